@@ -1,0 +1,14 @@
+const { getDefaultConfig } = require('expo/metro-config');
+
+const config = getDefaultConfig(__dirname);
+
+// These bundle for the web but throw as soon as the page loads: fail the build instead.
+const phoneOnly =
+  /^(react-native-(quick-crypto|quick-base64|nitro-modules)|@powersync\/react-native|@op-engineering\/op-sqlite|expo-(secure-store|file-system))(\/|$)/;
+config.resolver.resolveRequest = (context, name, platform) => {
+  if (platform === 'web' && phoneOnly.test(name) && !context.originModulePath.includes('/node_modules/'))
+    throw new Error(`${name} is for phones only: import it in a file that has a .web.ts twin (${context.originModulePath})`);
+  return context.resolveRequest(context, name, platform);
+};
+
+module.exports = config;

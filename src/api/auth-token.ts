@@ -1,0 +1,56 @@
+import { events } from '@/platform/events';
+import { log } from '@/platform/log';
+import { secrets } from '@/platform/secrets';
+import { settings } from '@/platform/settings';
+
+const SERVICE = `${settings.applicationId}.auth.prod`;
+
+/** The key store's copy of the access token. Requests take theirs from the session record. */
+export async function saveAuthToken(token: string) {
+  try {
+    await secrets.write(SERVICE, 'auth_token', token, 'first-unlock');
+  } catch (failure) {
+    log.error('Failed to save the auth token:', failure);
+    throw failure;
+  }
+}
+
+export async function getAuthToken(): Promise<string | null> {
+  try {
+    return (await secrets.read(SERVICE)) || null;
+  } catch (failure) {
+    log.error('Failed to read the auth token:', failure);
+    return null;
+  }
+}
+
+export async function deleteAuthToken() {
+  try {
+    await secrets.remove(SERVICE);
+  } catch (failure) {
+    log.error('Failed to delete the auth token:', failure);
+    throw failure;
+  }
+}
+
+async function saveToken(token: string) {
+  events.emit('token', token);
+  try {
+    await saveAuthToken(token);
+  } catch (failure) {
+    log.warn('The key store keeps no copy of the token:', failure);
+  }
+}
+
+/** Announces the sign-out. The session record stays: the next start finds it again. */
+async function removeToken() {
+  events.emit('token', null);
+  try {
+    await deleteAuthToken();
+  } catch (failure) {
+    log.warn('The key store still holds a copy of the token:', failure);
+  }
+}
+
+/** Holds no screen state and may be called anywhere. */
+export const useToken = () => ({ saveToken, removeToken });

@@ -1,0 +1,87 @@
+import { log } from '@/platform/log';
+import { vault } from '@/platform/vault';
+import { deleteAuthToken, getAuthToken, saveAuthToken } from './auth-token';
+import type { UserSession } from './user-data';
+
+const KEY = 'user_session_prod';
+
+const LOCKED = [
+  'user not authenticated',
+  'authentication',
+  'locked',
+  'keychain',
+  'keystore',
+  'secure storage',
+  'osstatus',
+  '-25308',
+  '-25293',
+];
+
+/** A locked store can't be read yet, typically before the first unlock since the device started. It is not an empty one. */
+export function isLockedStorageError(failure: unknown): boolean {
+  if (!failure) return false;
+  const text = (failure instanceof Error ? failure.message : String(failure)).toLowerCase();
+  return LOCKED.some((word) => text.includes(word));
+}
+
+function isUsable(user: Partial<UserSession['user']> & { id?: unknown }) {
+  const isPlaceholder = user.firstName === 'User' && !user.id && !user._id;
+  return !isPlaceholder && Boolean(user.firstName || user.lastName || user.alias);
+}
+
+type StoredSession = { session: string | null; error?: unknown; isLocked?: boolean };
+
+/** Gives the stored text. A record without a usable user is removed, not repaired. */
+export async function retrieveUserSessionWithStatus(): Promise<StoredSession> {
+  try {
+    const text = await vault.read(KEY);
+    if (text) {
+      try {
+        const { user } = JSON.parse(text) as Partial<UserSession>;
+        if (user && isUsable(user)) return { session: text };
+      } catch (failure) {
+        log.warn('The stored session is unreadable:', failure);
+      }
+      await removeUserSession();
+    }
+    await dropTokenCopy();
+    return { session: null };
+  } catch (error) {
+    log.error('The encrypted store failed:', error);
+    const isLocked = isLockedStorageError(error);
+    if (!isLocked) await dropTokenCopy();
+    return { session: null, error, isLocked };
+  }
+}
+
+async function dropTokenCopy() {
+  if (!(await getAuthToken())) return;
+  await deleteAuthToken().catch((failure) => log.warn('A token copy without a session stays behind:', failure));
+}
+
+export const retrieveUserSession = async () => (await retrieveUserSessionWithStatus()).session;
+
+/** The stored session as a record, or nothing. */
+export async function readSession(): Promise<UserSession | null> {
+  const text = await retrieveUserSession();
+  return text ? (JSON.parse(text) as UserSession) : null;
+}
+
+export async function storeUserSession(session: UserSession) {
+  try {
+    await vault.write(KEY, JSON.stringify(session));
+  } catch (failure) {
+    log.error('Failed to store the session:', failure);
+    return;
+  }
+  if (session.token) await saveAuthToken(session.token).catch((failure) => log.warn('The key store keeps no copy of the token:', failure));
+}
+
+export async function removeUserSession() {
+  try {
+    await vault.remove(KEY);
+  } catch {
+    return;
+  }
+  await deleteAuthToken().catch((failure) => log.warn('The key store still holds a copy of the token:', failure));
+}

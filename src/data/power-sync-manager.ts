@@ -1,0 +1,161 @@
+import type { CommonPowerSyncDatabase } from '@powersync/common';
+import { wrapPowerSyncWithDrizzle } from '@powersync/drizzle-driver';
+import { wait } from '@/platform/clock';
+import { databasePlatform } from '@/platform/database';
+import { log } from '@/platform/log';
+import { AppSchema, tables } from './schema/schema';
+
+const FILENAME = 'powersync-prod.db';
+
+const wrap = (powerSync: CommonPowerSyncDatabase) => wrapPowerSyncWithDrizzle(powerSync as never, { schema: tables });
+
+/** The typed query layer. A query runs only when awaited; inside a transaction use only what the transaction hands out. */
+export type Database = ReturnType<typeof wrap>;
+export type PowerSyncInstance = { powerSync: CommonPowerSyncDatabase; db: Database };
+
+/** SQLite's own words for a file that can't be saved. A file that can't be opened just now isn't one. */
+const CORRUPTION = ['file is not a database', 'database disk image is malformed', 'sqlite_notadb'];
+
+/** Owns the one database instance of the process. */
+export class PowerSyncManager {
+  private static manager: PowerSyncManager | undefined;
+  private instance: PowerSyncInstance | undefined;
+  private isRecovering = false;
+  private recoveryAttempted = false;
+
+  static getInstance(): PowerSyncManager {
+    PowerSyncManager.manager ??= new PowerSyncManager();
+    return PowerSyncManager.manager;
+  }
+
+  getPowerSyncInstance(): PowerSyncInstance {
+    this.instance ??= this.createPowerSyncInstance();
+    return this.instance;
+  }
+
+  createPowerSyncInstance(): PowerSyncInstance {
+    const powerSync = databasePlatform.open(FILENAME, AppSchema);
+    return { powerSync, db: wrap(powerSync) };
+  }
+
+  getDbFilename = () => FILENAME;
+
+  getDbFilePaths() {
+    const db = `${databasePlatform.folder()}/${FILENAME}`;
+    return { db, wal: `${db}-wal`, shm: `${db}-shm` };
+  }
+
+  executeRaw(sql: string, parameters?: unknown[]) {
+    return this.getPowerSyncInstance().powerSync.execute(sql, parameters);
+  }
+
+  async checkpointWAL() {
+    await this.executeRaw('PRAGMA wal_checkpoint(TRUNCATE)');
+  }
+
+  /** Writes a compact copy of the whole database. */
+  async vacuumInto(path: string) {
+    await this.executeRaw('VACUUM INTO ?', [path]);
+  }
+
+  async verifyIntegrity(): Promise<boolean> {
+    const { array } = await this.executeRaw('PRAGMA integrity_check');
+    return array.length === 1 && array[0]?.integrity_check === 'ok';
+  }
+
+  async getTableStats() {
+    const count = async (table: string): Promise<number> => {
+      const { array } = await this.executeRaw(`SELECT COUNT(*) as count FROM ${table}`);
+      return Number(array[0]?.count ?? 0);
+    };
+    return {
+      messages: await count('messages'),
+      conversations: await count('conversations'),
+      contacts: await count('contacts'),
+      media: await count('message_media'),
+    };
+  }
+
+  /**
+   * Empties the open database, local-only tables and search entries included, so that every handle on it stays good.
+   * Deleting the files instead would leave them readable through whoever holds them open.
+   */
+  async clearInPlace() {
+    const { powerSync } = this.getPowerSyncInstance();
+    await powerSync.disconnectAndClear();
+    const searchTables = await powerSync.getAll<{ name: string }>(
+      "SELECT name FROM sqlite_master WHERE type = 'table' AND sql LIKE 'CREATE VIRTUAL TABLE%fts5%'",
+    );
+    for (const { name } of searchTables) await powerSync.execute(`DELETE FROM "${name}"`);
+    await powerSync.execute('VACUUM');
+  }
+
+  async deleteCorruptedDatabase(): Promise<boolean> {
+    try {
+      for (const path of Object.values(this.getDbFilePaths())) {
+        try {
+          await databasePlatform.remove(path);
+        } catch (failure) {
+          log.warn(`[PowerSyncManager] Failed to delete ${path}:`, failure);
+        }
+      }
+      return true;
+    } catch (failure) {
+      log.error('[PowerSyncManager] Failed to delete corrupted database:', failure);
+      return false;
+    }
+  }
+
+  isCorruptionError(failure: unknown): boolean {
+    if (!(failure instanceof Error)) return false;
+    const message = failure.message.toLowerCase();
+    return CORRUPTION.some((text) => message.includes(text));
+  }
+
+  /** Deletes the files and starts afresh, at most once in a process. */
+  async recoverFromCorruption(): Promise<PowerSyncInstance | undefined> {
+    if (this.isRecovering) return undefined;
+    if (this.recoveryAttempted) {
+      log.error('[PowerSyncManager] Recovery already attempted, not retrying');
+      return undefined;
+    }
+    this.isRecovering = true;
+    this.recoveryAttempted = true;
+    try {
+      this.instance = undefined;
+      if (!(await this.deleteCorruptedDatabase())) {
+        log.error('[PowerSyncManager] Failed to delete corrupted database');
+        return undefined;
+      }
+      await wait(500);
+      this.instance = this.createPowerSyncInstance();
+      return this.instance;
+    } catch (failure) {
+      log.error('[PowerSyncManager] Recovery failed:', failure);
+      return undefined;
+    } finally {
+      this.isRecovering = false;
+    }
+  }
+
+  resetRecoveryState() {
+    this.recoveryAttempted = false;
+    this.isRecovering = false;
+  }
+
+  /** Leaves the sync service and forgets the instance. Who still holds it goes on with the files that it opened. */
+  async closePowerSyncInstance() {
+    const closing = this.instance;
+    if (!closing) return;
+    await closing.powerSync.disconnect();
+    if (this.instance === closing) this.instance = undefined;
+  }
+
+  reset() {
+    this.instance = undefined;
+    this.resetRecoveryState();
+  }
+}
+
+export const getPowerSyncInstance = () => PowerSyncManager.getInstance().getPowerSyncInstance();
+export const closePowerSyncInstance = () => PowerSyncManager.getInstance().closePowerSyncInstance();

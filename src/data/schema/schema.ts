@@ -1,0 +1,42 @@
+import { DrizzleAppSchema } from '@powersync/drizzle-driver';
+import * as conversationTables from './conversations';
+import * as keyTables from './keys';
+import * as messageTables from './messages';
+import * as peopleTables from './people';
+import * as relations from './relations';
+
+/** The part before the first dot decides whether a backup can be restored. */
+export const SCHEMA_VERSION = '1.10.1';
+
+/** Every table and relation, for the typed query layer. */
+export const tables = { ...conversationTables, ...peopleTables, ...messageTables, ...keyTables, ...relations };
+
+const local = <Table>(tableDefinition: Table) => ({ tableDefinition, options: { localOnly: true } });
+
+/**
+ * The tables as the sync client keeps them. Local-only ones are neither filled by the server nor uploaded.
+ * A local-only table that is missing here at one single opening loses its rows for good.
+ */
+export const AppSchema = new DrizzleAppSchema({
+  conversations: conversationTables.conversations,
+  conversationParticipants: conversationTables.conversationParticipants,
+  conversationRoles: conversationTables.conversationRoles,
+  rolePermissions: conversationTables.rolePermissions,
+  contacts: peopleTables.contacts,
+  devices: peopleTables.devices,
+  messageReadReceipts: messageTables.messageReadReceipts,
+  messageReactions: messageTables.messageReactions,
+  signalDeviceKeys: keyTables.signalDeviceKeys,
+  signalSignedPrekeys: keyTables.signalSignedPrekeys,
+  messages: local(messageTables.messages),
+  messageMedia: local(messageTables.messageMedia),
+  messageLinks: local(messageTables.messageLinks),
+  signalIdentity: local(keyTables.signalIdentity),
+  signalPrekeys: local(keyTables.signalPrekeys),
+  signalSignedPrekey: local(keyTables.signalSignedPrekey),
+  signalSessions: local(keyTables.signalSessions),
+  signalSenderKeys: local(keyTables.signalSenderKeys),
+  signalGroupEpochs: local(keyTables.signalGroupEpochs),
+  signalTrustState: local(keyTables.signalTrustState),
+  pendingGroupMessages: local(keyTables.pendingGroupMessages),
+});

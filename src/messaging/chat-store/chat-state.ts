@@ -1,0 +1,94 @@
+import type { Channel } from 'phoenix';
+import type { UserData } from '@/api/user-data';
+import type { ChatConversation, ChatMedia, ChatMessage } from '../chat-message';
+
+/** Shared empty values: their identity never changes, so selecting them never draws anything anew. Nobody adds to them. */
+export const EMPTY_ARRAY: never[] = [];
+export const EMPTY_OBJECT: Record<string, never> = {};
+
+export type By<Value> = Record<string, Value>;
+export type ChatUser = UserData & { id: string };
+
+export type NewConversationSettings = {
+  isPrivate: boolean;
+  isEncrypted: boolean;
+  requireAdminApproval: boolean;
+  canEditGroupSettings: boolean;
+  canSendMessages: boolean;
+  canAddMembers: boolean;
+};
+
+/** The message that the next one answers. */
+export type ComposerReplyContext = {
+  messageId: string;
+  content?: string | null;
+  senderId?: string;
+  senderName?: string;
+  media?: ChatMedia[];
+  mediaIndex?: number;
+  [further: string]: unknown;
+};
+export type ComposerEditContext = { messageId: string; originalContent: string; startedAt: number };
+export type ComposerForwardContext = Record<string, unknown>;
+export type ComposerLinkPreview = { url: string; [further: string]: unknown };
+
+export const initialChatState = {
+  user: null as ChatUser | null,
+  userToken: '',
+  /** the joined channel of the conversation being worked on */
+  channel: null as Channel | null,
+  inboxChannel: null as Channel | null,
+  conversations: EMPTY_ARRAY as ChatConversation[],
+  activeConversation: null as ChatConversation | null,
+  activeThread: null as ChatConversation | null | undefined,
+  /** people picked on the new-conversation screens */
+  participants: EMPTY_ARRAY as unknown[],
+
+  /** a window of each conversation, newest first */
+  messages: {} as By<ChatMessage[]>,
+  threadMessages: {} as By<ChatMessage[]>,
+  hasLoadedHistory: {} as By<boolean>,
+  isUserScrolledUp: {} as By<boolean>,
+  unreadCountWhileScrolledUp: {} as By<number>,
+  messageCursors: {} as By<string | null>,
+  hasMoreMessages: {} as By<boolean>,
+  isLoadingHistory: {} as By<boolean>,
+
+  /** percent by the name of the file */
+  mediaUploadProgress: {} as By<number>,
+  scrollToMessage: null as string | null,
+  showMessageOptionsFor: '',
+  replyMessage: {} as By<unknown>,
+  linkPreviews: {} as By<unknown[]>,
+  media: {} as By<ChatMedia[]>,
+  newConversationSettings: {
+    isPrivate: false,
+    isEncrypted: false,
+    requireAdminApproval: false,
+    canEditGroupSettings: true,
+    canSendMessages: true,
+    canAddMembers: true,
+  } as NewConversationSettings,
+  shouldTriggerSearch: false,
+
+  composerMedia: {} as By<ChatMedia[]>,
+  composerTexts: {} as By<string>,
+  composerDrafts: {} as By<{ text: string; timestamp: Date }>,
+  composerReplyContext: {} as By<ComposerReplyContext | null>,
+  composerForwardContext: {} as By<ComposerForwardContext | null>,
+  composerEditContext: {} as By<ComposerEditContext | null>,
+  composerLinkPreviews: {} as By<ComposerLinkPreview[]>,
+};
+
+export type ChatState = typeof initialChatState;
+
+/** Changes the state and tells the readers. A change that returns the state itself wakes nobody. */
+export type Change<State> = (change: Partial<State> | ((state: State) => Partial<State> | State)) => void;
+
+/** A new map in which one key holds a new value; the others keep theirs. */
+export const put = <Value>(map: By<Value>, key: string, value: Value): By<Value> => ({ ...map, [key]: value });
+
+export function drop<Value>(map: By<Value>, key: string): By<Value> {
+  const { [key]: _dropped, ...rest } = map;
+  return rest;
+}

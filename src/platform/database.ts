@@ -1,0 +1,16 @@
+import { ANDROID_DATABASE_PATH, IOS_LIBRARY_PATH } from '@op-engineering/op-sqlite';
+import { PowerSyncDatabase } from '@powersync/react-native';
+import { File } from 'expo-file-system';
+import { Platform } from 'react-native';
+import type { DatabasePlatform } from './database.types';
+
+const folder = () => String(Platform.OS === 'ios' ? IOS_LIBRARY_PATH : ANDROID_DATABASE_PATH).replace(/\/$/, '');
+
+export const databasePlatform: DatabasePlatform = {
+  open: (filename, schema) => new PowerSyncDatabase({ schema, database: { dbFilename: filename, dbLocation: folder() } }),
+  folder,
+  async remove(path) {
+    const file = new File(`file://${path}`);
+    if (file.exists) file.delete();
+  },
+};

@@ -1,0 +1,3 @@
+import type { Device } from './device.types';
+
+export const device: Device = { uniqueId: async () => 'node-device', model: () => 'Node', name: () => 'Node' };

@@ -1,0 +1,17 @@
+import { v4 } from 'uuid';
+import type { Device } from './device.types';
+
+const KEY = 'mivra-device-id';
+
+/** A browser has no identifier of its own: a random one is kept for as long as the browser keeps the page's data, also over a sign-out. */
+export const device: Device = {
+  async uniqueId() {
+    const known = localStorage.getItem(KEY);
+    if (known) return known;
+    const id = v4();
+    localStorage.setItem(KEY, id);
+    return id;
+  },
+  model: () => 'Browser',
+  name: () => /(Edg|Firefox|Chrome|Safari)\//.exec(navigator.userAgent)?.[1]?.replace('Edg', 'Edge') ?? 'Browser',
+};

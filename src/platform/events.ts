@@ -1,0 +1,28 @@
+/** Every app event with what it carries. */
+export type AppEvents = {
+  /** sign-in with the access token, sign-out with null */
+  token: string | null;
+  tokenRefreshed: { token: string; user: Record<string, unknown> };
+  /** the local database was cleared, recovered or restored: read again */
+  databaseReinitialized: undefined;
+  /** a notification that was opened while the app was in the background */
+  backgroundNotificationNavigation: string;
+  loader: boolean;
+  requestAutoScroll: { conversationId: string };
+  renderedItemIndex: { conversationId: string; index: number };
+};
+
+type Listener<Name extends keyof AppEvents> = (payload: AppEvents[Name]) => void;
+const listeners = new Map<keyof AppEvents, Set<Listener<never>>>();
+
+export const events = {
+  /** Gives back the function that ends the listening. */
+  on<Name extends keyof AppEvents>(name: Name, listener: Listener<Name>): () => void {
+    const set = listeners.get(name) ?? new Set();
+    listeners.set(name, set.add(listener as Listener<never>));
+    return () => set.delete(listener as Listener<never>);
+  },
+  emit<Name extends keyof AppEvents>(name: Name, payload: AppEvents[Name]) {
+    for (const listener of [...(listeners.get(name) ?? [])]) (listener as Listener<Name>)(payload);
+  },
+};

@@ -1,0 +1,13 @@
+import { createMMKV } from 'react-native-mmkv';
+import type { FastStore } from './key-value.types';
+
+export function openFastStore(name: string): FastStore {
+  const store = createMMKV({ id: name });
+  return {
+    read: (key) => store.getString(key),
+    write: (key, value) => store.set(key, value),
+    remove: (key) => void store.remove(key),
+    keys: () => store.getAllKeys(),
+    clear: () => store.clearAll(),
+  };
+}

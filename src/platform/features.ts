@@ -1,0 +1,13 @@
+import { isSet } from './settings';
+
+/** The optional features of this build. */
+export const features = {
+  media: isSet(process.env.EXPO_PUBLIC_FEATURE_MEDIA),
+  gifs: isSet(process.env.EXPO_PUBLIC_FEATURE_GIFS),
+  cloudBackup: isSet(process.env.EXPO_PUBLIC_FEATURE_CLOUD_BACKUP),
+  notificationService: isSet(process.env.EXPO_PUBLIC_FEATURE_NOTIFICATIONS),
+  contactDiscovery: false,
+} as const;
+
+/** This build carries no push messaging service. */
+export const isPushAvailable = () => false;

@@ -1,0 +1,27 @@
+import NetInfo from '@react-native-community/netinfo';
+import type { Network } from './network.types';
+import { settings } from './settings';
+
+// Our own server is asked whether the network works: by default a third party would be, and no answer from there counts as offline.
+NetInfo.configure({
+  reachabilityUrl: `${settings.serverUrl}/api/public/health`,
+  reachabilityTest: async (response) => response.status < 500,
+});
+
+let reachable = true;
+const listeners = new Set<(reachable: boolean) => void>();
+
+NetInfo.addEventListener(({ isConnected }) => {
+  const next = isConnected !== false;
+  if (next === reachable) return;
+  reachable = next;
+  for (const listener of listeners) listener(next);
+});
+
+export const network: Network = {
+  isReachable: () => reachable,
+  onChange(listener) {
+    listeners.add(listener);
+    return () => listeners.delete(listener);
+  },
+};

@@ -1,0 +1,9 @@
+import type { Secrets } from './secrets.types';
+
+const entries = new Map<string, string>();
+
+export const secrets: Secrets = {
+  read: async (service) => entries.get(service) ?? null,
+  write: async (service, _account, secret) => void entries.set(service, secret),
+  remove: async (service) => void entries.delete(service),
+};

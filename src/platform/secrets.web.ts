@@ -1,0 +1,10 @@
+import { openSealedStore } from './sealed-store.web';
+import type { Secrets } from './secrets.types';
+
+const store = openSealedStore('mivra-secrets');
+
+export const secrets: Secrets = {
+  read: (service) => store.read(service),
+  write: (service, _account, secret) => store.write(service, secret),
+  remove: (service) => store.remove(service),
+};

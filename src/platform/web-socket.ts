@@ -1,0 +1,2 @@
+/** The transport of the channel socket. */
+export const Transport = globalThis.WebSocket;
