@@ -1,0 +1,46 @@
+// npm test: everything that proves the project works, with one count at the end.
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { findBrowser, installPackages, run } from './prepare.mjs';
+
+installPackages();
+const env = { CHROME_PATH: findBrowser() };
+const reports = mkdtempSync(join(tmpdir(), 'mivra-test-'));
+let passed = 0;
+let failed = 0;
+
+async function check(name, ...command) {
+  const ok = (await run(...command)) === 0;
+  console.log(`${ok ? '✓' : '✗'} ${name}`);
+  if (ok) passed++;
+  else failed++;
+  return ok;
+}
+
+/** Counts each test; a run that breaks off before its report counts as a failure. */
+async function tests(name, projects) {
+  const report = join(reports, `${name}.json`);
+  const args = projects.flatMap((project) => ['--project', project]);
+  const code = await run('vitest', ['run', ...args, '--reporter=default', '--reporter=json', `--outputFile.json=${report}`], env);
+  try {
+    const result = JSON.parse(readFileSync(report, 'utf8'));
+    passed += result.numPassedTests;
+    const broken = result.testResults.filter((file) => file.status === 'failed' && !file.assertionResults.length).length;
+    failed += result.numFailedTests + broken;
+    if (code !== 0 && result.numFailedTests + broken === 0) failed++;
+  } catch {
+    failed++;
+  }
+}
+
+await check('database worker', 'powersync-web', ['copy-assets', '--output', 'public']);
+await check('types', 'tsc', ['--noEmit']);
+await check('lint, format, import cycles', 'biome', ['check', '--error-on-warnings', '.']);
+await check('packages fit together', 'expo', ['install', '--check']);
+await tests('unit', ['logic', 'ui']);
+if (await check('web build', 'expo', ['export', '--platform', 'web'])) await tests('flows', ['flows']);
+
+rmSync(reports, { recursive: true, force: true });
+console.log(`\n${passed} passed, ${failed} failed`);
+process.exit(failed ? 1 : 0);

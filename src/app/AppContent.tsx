@@ -1,0 +1,81 @@
+import { BottomSheetModalProvider } from '@gorhom/bottom-sheet';
+import { PortalHost, PortalProvider } from '@gorhom/portal';
+import { PowerSyncContext } from '@powersync/react';
+import { DefaultTheme, NavigationContainer } from '@react-navigation/native';
+import { QueryClientProvider } from '@tanstack/react-query';
+import * as LaunchScreen from 'expo-splash-screen';
+import type { ReactNode } from 'react';
+import { StatusBar } from 'react-native';
+import { KeyboardProvider } from 'react-native-keyboard-controller';
+import { GlobalStateProvider } from '@/api/global-state';
+import { queryClient } from '@/api/query-client';
+import type { PowerSyncInstance } from '@/data/power-sync-manager';
+import { PowerSyncProvider } from '@/data/sync-provider';
+import { ChatStoreProvider } from '@/messaging/chat-store/chat-store';
+import { OverlayProvider } from '@/ui/components/overlay/overlay';
+import { useTheme } from '@/ui/design';
+import { AppNavigator } from './AppNavigator';
+import { AppStateProvider } from './app-state-provider';
+import { ContactProvider } from './ContactProvider';
+import { linking } from './linking';
+import { navigationRef } from './navigation-ref';
+
+// From the first ready on, services outside screens may navigate, also while the splash shows.
+const handleNavigationReady = () => {
+  navigationRef.isReady = () => true;
+};
+
+const hideLaunchScreen = () => void LaunchScreen.hideAsync().catch(() => {});
+
+function Navigation({ children }: { children: ReactNode }) {
+  const { colors, colorScheme } = useTheme();
+  const theme = { ...DefaultTheme, dark: colorScheme === 'dark', colors: { ...DefaultTheme.colors, background: colors.surface_elevated } };
+  return (
+    <NavigationContainer
+      ref={navigationRef}
+      theme={theme}
+      linking={linking}
+      documentTitle={{ formatter: () => 'Mivra' }}
+      onReady={handleNavigationReady}
+    >
+      <StatusBar
+        translucent
+        backgroundColor={colors.surface_elevated}
+        barStyle={colorScheme === 'light' ? 'dark-content' : 'light-content'}
+      />
+      {children}
+    </NavigationContainer>
+  );
+}
+
+/** A provider may use every one above it, never one below. */
+export function AppContent({ powerSyncInstance }: { powerSyncInstance: PowerSyncInstance }) {
+  return (
+    <KeyboardProvider>
+      <OverlayProvider>
+        <PortalProvider>
+          <Navigation>
+            <BottomSheetModalProvider>
+              <PowerSyncContext value={powerSyncInstance.powerSync as never}>
+                <QueryClientProvider client={queryClient}>
+                  <ContactProvider>
+                    <GlobalStateProvider>
+                      <AppStateProvider>
+                        <ChatStoreProvider>
+                          <PowerSyncProvider>
+                            <AppNavigator onAuthInitialized={hideLaunchScreen} />
+                            <PortalHost name="message-portal" />
+                          </PowerSyncProvider>
+                        </ChatStoreProvider>
+                      </AppStateProvider>
+                    </GlobalStateProvider>
+                  </ContactProvider>
+                </QueryClientProvider>
+              </PowerSyncContext>
+            </BottomSheetModalProvider>
+          </Navigation>
+        </PortalProvider>
+      </OverlayProvider>
+    </KeyboardProvider>
+  );
+}

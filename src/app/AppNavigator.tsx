@@ -1,0 +1,27 @@
+import { createStackNavigator } from '@react-navigation/stack';
+import { useEffect } from 'react';
+import { LoginRouter } from '@/features/sign-in/LoginRouter';
+import { AppRouter } from './AppRouter';
+import { SplashScreen } from './SplashScreen';
+import { useAuthState } from './use-auth-state';
+
+const Stack = createStackNavigator();
+
+/** Shows the splash until the session is known, then the signed-in screens or the sign-in ones. */
+export function AppNavigator({ onAuthInitialized }: { onAuthInitialized: () => void }) {
+  const { userToken, initialized } = useAuthState();
+  useEffect(() => {
+    if (initialized) onAuthInitialized();
+  }, [initialized, onAuthInitialized]);
+
+  if (!initialized) return <SplashScreen />;
+  return (
+    <Stack.Navigator screenOptions={{ headerShown: false }}>
+      {userToken ? (
+        <Stack.Screen name="appRouter" component={AppRouter} options={{ animation: 'none' }} />
+      ) : (
+        <Stack.Screen name="loginRouter" component={LoginRouter} options={{ animation: 'none' }} />
+      )}
+    </Stack.Navigator>
+  );
+}

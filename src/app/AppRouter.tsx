@@ -1,0 +1,15 @@
+import { createNativeStackNavigator } from '@react-navigation/native-stack';
+import { Platform } from 'react-native';
+import { BottomTabNavigator } from './BottomTabNavigator';
+import { ROUTES } from './routes';
+
+const Stack = createNativeStackNavigator();
+
+/** Every signed-in screen, with the tabs at its base. */
+export function AppRouter() {
+  return (
+    <Stack.Navigator screenOptions={{ headerShown: false, animation: Platform.OS === 'ios' ? 'slide_from_right' : 'default' }}>
+      <Stack.Screen name={ROUTES.HOME} component={BottomTabNavigator} />
+    </Stack.Navigator>
+  );
+}

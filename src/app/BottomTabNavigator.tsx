@@ -1,0 +1,52 @@
+import { createBottomTabNavigator } from '@react-navigation/bottom-tabs';
+import { memo } from 'react';
+import { Platform, StyleSheet } from 'react-native';
+import { HomeScreen } from '@/features/home/HomeScreen';
+import { ProfileScreen } from '@/features/settings/ProfileScreen';
+import { GLYPHS, QueltText, useTheme } from '@/ui/design';
+
+const Tab = createBottomTabNavigator();
+
+const TABS = [
+  { name: 'Chats', component: HomeScreen, glyph: GLYPHS['bubble-left-and-bubble-right'] },
+  { name: 'You', component: ProfileScreen, glyph: GLYPHS['person-circle'] },
+];
+
+export const BottomTabNavigator = memo(function BottomTabNavigator() {
+  const { colors } = useTheme();
+  const tint = (focused: boolean) => (focused ? colors.blue : colors.tab_unselected);
+  return (
+    <Tab.Navigator
+      screenOptions={{
+        headerShown: false,
+        tabBarHideOnKeyboard: true,
+        tabBarStyle: {
+          height: Platform.OS === 'ios' ? 93 : 70,
+          backgroundColor: colors.surface_elevated,
+          borderTopColor: colors.separator_opaque,
+          borderTopWidth: StyleSheet.hairlineWidth,
+        },
+      }}
+    >
+      {TABS.map(({ name, component, glyph }) => (
+        <Tab.Screen
+          key={name}
+          name={name}
+          component={component}
+          options={{
+            tabBarIcon: ({ focused }) => (
+              <QueltText Title2_Emphasized color={tint(focused)}>
+                {glyph.char}
+              </QueltText>
+            ),
+            tabBarLabel: ({ focused }) => (
+              <QueltText Caption2Emphasized color={tint(focused)} style={{ textTransform: 'capitalize' }}>
+                {name}
+              </QueltText>
+            ),
+          }}
+        />
+      ))}
+    </Tab.Navigator>
+  );
+});

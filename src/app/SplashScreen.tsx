@@ -1,0 +1,12 @@
+import { View } from 'react-native';
+import { AppLoader } from '@/ui/components/AppLoader';
+import { useTheme } from '@/ui/design';
+
+export function SplashScreen() {
+  const { colors } = useTheme();
+  return (
+    <View style={{ flex: 1, backgroundColor: colors.surface_elevated }}>
+      <AppLoader />
+    </View>
+  );
+}

@@ -1,0 +1,54 @@
+import { deleteAuthToken } from '@/api/auth-token';
+import { DEVICE_KEY_SERVICES } from '@/api/personal-data';
+import { removeUserSession } from '@/api/session';
+import { clock } from '@/platform/clock';
+import { files } from '@/platform/files';
+import { log } from '@/platform/log';
+import { secrets } from '@/platform/secrets';
+
+const MARKER = '.install_marker';
+
+/** Recognises the first start of an installation. The system key store outlives the app and may hold what an earlier one left. */
+export class DevInstallDetector {
+  private static detector: DevInstallDetector | undefined;
+  private isNewInstallFlag: boolean | undefined;
+
+  static getInstance(): DevInstallDetector {
+    DevInstallDetector.detector ??= new DevInstallDetector();
+    return DevInstallDetector.detector;
+  }
+
+  async isNewInstall(): Promise<boolean> {
+    if (this.isNewInstallFlag !== undefined) return this.isNewInstallFlag;
+    try {
+      this.isNewInstallFlag = !(await files.exists(MARKER));
+      if (this.isNewInstallFlag) await files.writeText(MARKER, String(clock.now()));
+    } catch (failure) {
+      log.error('[DevInstallDetector] Error checking install marker:', failure);
+      this.isNewInstallFlag = false;
+    }
+    return this.isNewInstallFlag;
+  }
+
+  handleNewInstall = () => this.clearStaleData();
+
+  /** Each deletion stands alone: one that fails doesn't keep the next from running. */
+  async clearStaleData() {
+    const attempt = (warning: string, deletion: Promise<unknown>) =>
+      deletion.catch((failure) => log.warn(`[DevInstallDetector] ${warning}:`, failure));
+    await attempt('Failed to remove auth token', deleteAuthToken());
+    await attempt('Failed to remove user session', removeUserSession());
+    for (const service of DEVICE_KEY_SERVICES) await attempt(`Failed to clear Keychain service ${service}`, secrets.remove(service));
+  }
+
+  async getInstallTimestamp(): Promise<number | undefined> {
+    try {
+      if (!(await files.exists(MARKER))) return undefined;
+      return Number.parseInt(await files.readText(MARKER), 10) || undefined;
+    } catch {
+      return undefined;
+    }
+  }
+}
+
+export const devInstallDetector = DevInstallDetector.getInstance();

@@ -1,0 +1,46 @@
+import { getPathFromState, type LinkingOptions, type NavigationState, type PartialState } from '@react-navigation/native';
+import { ensureValidTokenForNavigation } from '@/api/token-refresh';
+import { linkEvents } from '@/platform/links';
+import { log } from '@/platform/log';
+import type { RouteParams } from './navigation-ref';
+import { ROUTES } from './routes';
+
+type State = NavigationState | PartialState<NavigationState>;
+
+/** The only parameters that a browser's address shows: ids. Tokens, keys and messages never enter it. */
+const ADDRESS_IDS = ['conversationId', 'threadId'];
+
+function keepIds<Whole extends State>(state: Whole): Whole {
+  const routes = state.routes.map((route) => ({
+    ...route,
+    path: undefined,
+    params: route.params && Object.fromEntries(Object.entries(route.params).filter(([name]) => ADDRESS_IDS.includes(name))),
+    state: route.state && keepIds(route.state as State),
+  }));
+  return { ...state, routes } as Whole;
+}
+
+export const linking: LinkingOptions<RouteParams> = {
+  prefixes: ['mivra://'],
+  config: {
+    screens: {
+      appRouter: {
+        initialRouteName: ROUTES.HOME,
+        screens: { [ROUTES.HOME]: 'home', [ROUTES.CONVERSATION]: 'conversations/:conversationId' },
+      },
+      loginRouter: 'login',
+    } as never,
+  },
+  getPathFromState: (state, options) => getPathFromState(keepIds(state as State) as never, options),
+  // The link that opened the app never opens a screen by itself: the token comes first.
+  getInitialURL: () => null,
+  subscribe: (listener) =>
+    linkEvents.on(async (url) => {
+      try {
+        if (!(await ensureValidTokenForNavigation())) log.error('[App] Failed to validate token for runtime URL event');
+      } catch (failure) {
+        log.error('[App] Token validation failed for runtime URL event:', failure);
+      }
+      listener(url);
+    }),
+};

@@ -1,0 +1,45 @@
+import { ActivityIndicator, Pressable, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
+import { QueltText, SPACING_16, useTheme } from '@/ui/design';
+
+type Props = {
+  title: string;
+  onPress: () => void;
+  outlined?: boolean;
+  disabled?: boolean;
+  busy?: boolean;
+  testID?: string;
+  style?: StyleProp<ViewStyle>;
+};
+
+/** The large button at the foot of the sign-in screens. */
+export function FormButton({ title, onPress, outlined, disabled, busy, testID, style }: Props) {
+  const { colors } = useTheme();
+  const caption = outlined ? colors.figure_gray : colors.fill_primary;
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={title}
+      accessibilityState={{ disabled, busy }}
+      testID={testID}
+      disabled={disabled}
+      onPress={onPress}
+      style={({ pressed }) => [
+        styles.button,
+        { borderColor: colors.figure_gray, backgroundColor: outlined ? 'transparent' : colors.figure_gray, opacity: pressed ? 0.7 : 1 },
+        style,
+      ]}
+    >
+      {busy ? (
+        <ActivityIndicator color={caption} />
+      ) : (
+        <QueltText BodyEmphasized color={caption} numberOfLines={1}>
+          {title}
+        </QueltText>
+      )}
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  button: { height: 52, borderRadius: SPACING_16, borderWidth: 1, alignItems: 'center', justifyContent: 'center' },
+});

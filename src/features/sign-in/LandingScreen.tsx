@@ -1,0 +1,74 @@
+import { useNavigation } from '@react-navigation/native';
+import { useState } from 'react';
+import { StatusBar, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { signInAsGuest } from '@/api/auth-requests';
+import type { RouteParams } from '@/app/navigation-ref';
+import { ROUTES } from '@/app/routes';
+import { alerts } from '@/platform/alerts';
+import { log } from '@/platform/log';
+import { Logo } from '@/ui/components/Logo';
+import { QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { FormButton } from './FormButton';
+import { useCompleteSignIn } from './use-complete-sign-in';
+
+export function LandingScreen() {
+  const { colors, colorScheme } = useTheme();
+  const insets = useSafeAreaInsets();
+  const { width, height } = useWindowDimensions();
+  const navigation = useNavigation<{ navigate(name: keyof RouteParams): void }>();
+  const completeSignIn = useCompleteSignIn();
+  const [isRunning, setRunning] = useState(false);
+
+  const tryDemo = async () => {
+    setRunning(true);
+    try {
+      await completeSignIn(await signInAsGuest());
+    } catch (failure) {
+      log.error('The demo could not start:', failure);
+      alerts.show("Couldn't start the demo", failure instanceof Error ? failure.message : 'Please try again.');
+    } finally {
+      setRunning(false);
+    }
+  };
+
+  return (
+    <View style={[styles.screen, { paddingTop: insets.top, paddingBottom: insets.bottom, backgroundColor: colors.surface_elevated }]}>
+      <StatusBar translucent backgroundColor="transparent" barStyle={colorScheme === 'light' ? 'dark-content' : 'light-content'} />
+      <View style={styles.column}>
+        <View style={styles.product}>
+          {/* In a wide window the drawing would outgrow the column. */}
+          <Logo width={Math.min(width * 0.32, 180)} height={Math.min(height * 0.225, 180)} />
+          <QueltText Title1_Emphasized>Mivra</QueltText>
+        </View>
+        <View style={styles.words}>
+          <QueltText Title3_Emphasized>Private messaging, end to end.</QueltText>
+          <QueltText SubheadRegular color={colors.text_secondary}>
+            End-to-end encrypted chat with offline sync, typing indicators, read receipts and voice and video calls. Try it with a guest
+            account; no sign-up needed.
+          </QueltText>
+        </View>
+        <View style={styles.buttons}>
+          <FormButton
+            title="Try the demo"
+            testID="try-demo-button"
+            onPress={tryDemo}
+            disabled={isRunning}
+            busy={isRunning}
+            style={styles.half}
+          />
+          <FormButton title="Sign in" outlined onPress={() => navigation.navigate(ROUTES.LOGIN)} disabled={isRunning} style={styles.half} />
+        </View>
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  screen: { flex: 1, alignItems: 'center' },
+  column: { flex: 1, width: '100%', maxWidth: 480, paddingHorizontal: SPACING_24 },
+  product: { flex: 1, alignItems: 'center', justifyContent: 'center', gap: SPACING_12 },
+  words: { gap: SPACING_8, marginBottom: SPACING_24 },
+  buttons: { flexDirection: 'row', gap: SPACING_12, marginBottom: SPACING_16 },
+  half: { flex: 1 },
+});

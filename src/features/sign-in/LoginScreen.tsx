@@ -1,0 +1,111 @@
+import { useState } from 'react';
+import { ActivityIndicator, KeyboardAvoidingView, Platform, Pressable, ScrollView, StatusBar, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { signInAsGuest, signInWithPassword } from '@/api/auth-requests';
+import type { UserSession } from '@/api/user-data';
+import { alerts } from '@/platform/alerts';
+import { events } from '@/platform/events';
+import { log } from '@/platform/log';
+import { MivraHeader } from '@/ui/components/MivraHeader';
+import { MivraTextInput } from '@/ui/components/MivraTextInput';
+import { QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { FormButton } from './FormButton';
+import { useCompleteSignIn } from './use-complete-sign-in';
+import { validateEmail, validatePassword } from './validation';
+
+export function LoginScreen() {
+  const { colors, colorScheme } = useTheme();
+  const insets = useSafeAreaInsets();
+  const completeSignIn = useCompleteSignIn();
+  const [email, setEmail] = useState('');
+  const [password, setPassword] = useState('');
+  const [isSubmitted, setSubmitted] = useState(false);
+  const [isRunning, setRunning] = useState(false);
+  const emailCheck = validateEmail(email);
+  const passwordCheck = validatePassword(password);
+
+  const signIn = async (request: () => Promise<UserSession>) => {
+    setRunning(true);
+    try {
+      await completeSignIn(await request());
+    } catch (failure) {
+      log.error('Sign-in failed:', failure);
+      alerts.show('Login Error', failure instanceof Error ? failure.message : 'Login failed. Please try again.');
+    } finally {
+      setRunning(false);
+    }
+  };
+
+  const logIn = async () => {
+    setSubmitted(true);
+    if (emailCheck.isValid && passwordCheck.isValid) {
+      await signIn(() => signInWithPassword(email, password));
+      events.emit('loader', false);
+      return;
+    }
+    if (!emailCheck.isValid) alerts.show('Invalid Email', 'Please enter a valid email address');
+    if (!passwordCheck.isValid) alerts.show('Invalid Password', 'Password must be more than 5 characters');
+  };
+
+  return (
+    <KeyboardAvoidingView
+      behavior={Platform.OS === 'ios' ? 'padding' : 'height'}
+      style={[styles.screen, { backgroundColor: colors.surface_elevated, paddingBottom: insets.bottom }]}
+    >
+      <StatusBar translucent backgroundColor="transparent" barStyle={colorScheme === 'light' ? 'dark-content' : 'light-content'} />
+      <MivraHeader />
+      <View style={styles.column}>
+        <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.fields}>
+          <QueltText Title3_Emphasized>Login</QueltText>
+          <MivraTextInput
+            label="Email"
+            placeholder="Email"
+            value={email}
+            onChange={setEmail}
+            keyboardType="email-address"
+            autoCapitalize="none"
+            autoCorrect={false}
+            maxLength={80}
+            autoFocus
+            isValid={!isSubmitted || emailCheck.isValid}
+            errorMessage={isSubmitted ? emailCheck.error : ''}
+            isSubmitCalled={isSubmitted}
+          />
+          <MivraTextInput
+            label="Password"
+            placeholder="Password"
+            value={password}
+            onChange={setPassword}
+            password
+            isValid={!isSubmitted || passwordCheck.isValid}
+            errorMessage={isSubmitted ? passwordCheck.error : ''}
+            isSubmitCalled={isSubmitted}
+          />
+        </ScrollView>
+        <View style={[styles.actions, isRunning && styles.faded]}>
+          <FormButton title="Log in" onPress={logIn} disabled={isRunning} />
+          <Pressable accessibilityRole="button" disabled={isRunning} onPress={() => signIn(signInAsGuest)} style={styles.link}>
+            <QueltText SubheadRegular color={colors.text_secondary}>
+              No account? Try the demo
+            </QueltText>
+          </Pressable>
+        </View>
+      </View>
+      {isRunning && (
+        <View style={styles.busy} accessibilityLabel="Signing in">
+          <ActivityIndicator size="large" color={colors.figure_gray} />
+        </View>
+      )}
+    </KeyboardAvoidingView>
+  );
+}
+
+const styles = StyleSheet.create({
+  screen: { flex: 1, alignItems: 'center' },
+  column: { flex: 1, width: '100%', maxWidth: 480, paddingHorizontal: SPACING_24 },
+  fields: { flexGrow: 1, gap: SPACING_16, paddingTop: SPACING_16 },
+  actions: { gap: SPACING_16, marginBottom: SPACING_16 },
+  faded: { opacity: 0.6 },
+  link: { minHeight: 44, alignItems: 'center', justifyContent: 'center' },
+  busy: { position: 'absolute', inset: 0, alignItems: 'center', justifyContent: 'center' },
+});

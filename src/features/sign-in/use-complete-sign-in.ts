@@ -1,0 +1,33 @@
+import { useCallback } from 'react';
+import { AuthRequestError } from '@/api/auth-requests';
+import { useToken } from '@/api/auth-token';
+import { useGlobalState } from '@/api/global-state';
+import { prepareDeviceFor } from '@/api/personal-data';
+import { storeUserSession } from '@/api/session';
+import type { UserSession } from '@/api/user-data';
+import { useSetUser, useSetUserToken } from '@/messaging/chat-store/chat-store';
+import { events } from '@/platform/events';
+
+/** Turns a sign-in response into a signed-in app. */
+export function useCompleteSignIn() {
+  const { saveToken } = useToken();
+  const { setUserData, setAuthToken } = useGlobalState();
+  const setUser = useSetUser();
+  const setUserToken = useSetUserToken();
+
+  return useCallback(
+    async (session: UserSession) => {
+      if (!session.token || !session.user?._id) throw new AuthRequestError("The server's answer can't be used. Please try again.", 200);
+      await prepareDeviceFor(session.user._id);
+      await storeUserSession(session);
+      await saveToken(session.token);
+      setUserData(session.user);
+      setAuthToken(session.token);
+      setUserToken(session.token);
+      setUser({ ...session.user, id: session.user._id });
+      // Once more: only now do the global state and the chat store hold the person.
+      events.emit('token', session.token);
+    },
+    [saveToken, setUserData, setAuthToken, setUser, setUserToken],
+  );
+}
