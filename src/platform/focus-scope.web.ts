@@ -1,0 +1,46 @@
+import { type RefObject, useEffect } from 'react';
+import type { View } from 'react-native';
+
+const CONTROLS = 'a[href], button, input, textarea, [tabindex="0"]';
+const open: HTMLElement[] = [];
+
+const controlsOf = (box: HTMLElement) =>
+  [...box.querySelectorAll<HTMLElement>(CONTROLS)].filter((one) => !one.matches(':disabled, [aria-disabled="true"]') && one.checkVisibility());
+
+/**
+ * Brings the keyboard into a box above the screen, keeps it there (Tab goes round, in a menu the arrow keys too) and back to
+ * where it was when the box closes. Of several open boxes the last has the keyboard.
+ */
+export function useFocusScope(ref: RefObject<View | null>, isOpen: boolean, keys?: 'menu') {
+  useEffect(() => {
+    const box = ref.current as unknown as HTMLElement | null;
+    if (!isOpen || !box) return;
+    const before = document.activeElement;
+    open.push(box);
+    if (!box.contains(before)) {
+      const first = controlsOf(box)[0];
+      if (first) first.focus({ preventScroll: true });
+      else (before as HTMLElement | null)?.blur();
+    }
+
+    const steps: Record<string, 'next' | 'previous' | 'first' | 'last'> =
+      keys === 'menu' ? { ArrowDown: 'next', ArrowUp: 'previous', Home: 'first', End: 'last' } : {};
+    const move = (event: KeyboardEvent) => {
+      const step = event.key === 'Tab' ? (event.shiftKey ? 'previous' : 'next') : steps[event.key];
+      if (!step || open.at(-1) !== box) return;
+      const controls = controlsOf(box);
+      const at = controls.indexOf(document.activeElement as HTMLElement);
+      const to = { next: at + 1, previous: at < 0 ? -1 : at - 1, first: 0, last: -1 }[step];
+      // Inside the box the browser's own Tab is right; only its ends are tied together.
+      if (event.key === 'Tab' && at >= 0 && controls[to]) return;
+      event.preventDefault();
+      controls.at(to % controls.length)?.focus();
+    };
+    document.addEventListener('keydown', move, true);
+    return () => {
+      document.removeEventListener('keydown', move, true);
+      open.splice(open.indexOf(box), 1);
+      if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
+    };
+  }, [ref, isOpen, keys]);
+}
