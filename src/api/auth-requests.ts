@@ -1,6 +1,9 @@
+import { log } from '@/platform/log';
 import { apiUrl } from '@/platform/settings';
 import { getDeviceId } from './device-id';
 import type { UserSession } from './user-data';
+
+export const UNREACHABLE = "Couldn't reach the server. Check your connection and try again.";
 
 /** Its message is shown to people as it stands. The status is 0 when no answer came. */
 export class AuthRequestError extends Error {
@@ -15,7 +18,7 @@ export class AuthRequestError extends Error {
 
 export const publicApiUrl = () => apiUrl().replace(/\/api\/?$/, '/api/public');
 
-async function post<Answer>(path: string, body: object): Promise<Answer> {
+async function post<Answer extends { token: string }>(path: string, body: object): Promise<Answer> {
   const abort = new AbortController();
   const timer = setTimeout(() => abort.abort(), 15000);
   try {
@@ -30,12 +33,17 @@ async function post<Answer>(path: string, body: object): Promise<Answer> {
       if (abort.signal.aborted || !(failure instanceof SyntaxError)) throw failure;
       return {};
     });
-    if (response.ok) return answer as Answer;
+    if (response.ok) {
+      // A network that wants its own sign-in first answers everything with a page of its own.
+      if (typeof answer?.token !== 'string' || !answer.token) throw new Error('The answer carries no token.');
+      return answer;
+    }
     const error = (answer as { error?: unknown } | null)?.error;
     throw new AuthRequestError(typeof error === 'string' ? error : `Request failed (${response.status})`, response.status);
   } catch (failure) {
     if (failure instanceof AuthRequestError) throw failure;
-    throw new AuthRequestError("Couldn't reach the server. Check your connection and try again.", 0);
+    log.warn(`The request to ${path} failed:`, failure);
+    throw new AuthRequestError(UNREACHABLE, 0);
   } finally {
     clearTimeout(timer);
   }

@@ -1,8 +1,9 @@
 import { keyValue } from '@/platform/key-value';
 import { log } from '@/platform/log';
 import { secrets } from '@/platform/secrets';
-import { vault } from '@/platform/vault';
+import { workQueue } from '@/platform/work-queue';
 import { deleteAuthToken } from './auth-token';
+import { clearVault } from './session';
 
 /** What a signed-in person leaves on the device, by who holds it. */
 type Step = () => unknown;
@@ -11,7 +12,7 @@ const OWED = 'mivra-owed-clearing';
 const LAST_USER = 'mivra-last-user';
 
 /** The device's private keys. They outlive a sign-out, so that the same person finds their identity again. */
-const KEY_SERVICES = [
+export const DEVICE_KEY_SERVICES = [
   'mivra-signal-identity',
   'mivra-signal-prekeys',
   'mivra-signal-signed-prekey',
@@ -20,33 +21,40 @@ const KEY_SERVICES = [
 ];
 
 const removeKeys = async () => {
-  for (const service of KEY_SERVICES) await secrets.remove(service);
+  for (const service of DEVICE_KEY_SERVICES) await secrets.remove(service);
 };
 
 const steps = new Map<string, Step>([
+  ['vault', clearVault],
   ['token', deleteAuthToken],
-  ['vault', () => vault.clear()],
 ]);
 
 /** Whoever keeps something of the signed-in person names here how it is emptied. */
 export const onClearPersonalData = (name: string, step: Step) => void steps.set(name, step);
 
-async function run(names: string[]) {
-  const owed: string[] = [];
-  for (const name of names) {
-    try {
-      await (name === 'keys' ? removeKeys() : steps.get(name)?.());
-    } catch (failure) {
-      log.error(`Clearing "${name}" failed and is owed:`, failure);
-      owed.push(name);
+const queue = workQueue();
+
+const run = (names: string[]) =>
+  queue('clearing', async () => {
+    // Keys are removed only for somebody else, whose next try runs every step again.
+    const remember = (owed: string[]) => {
+      const later = owed.filter((name) => name !== 'keys');
+      return later.length ? keyValue.write(OWED, JSON.stringify(later)) : keyValue.remove(OWED);
+    };
+    // Written down first: the app may be closed in the middle.
+    await remember(names).catch((failure) => log.error('What has to be cleared could not be written down:', failure));
+    const owed: string[] = [];
+    for (const name of names) {
+      try {
+        await (name === 'keys' ? removeKeys() : steps.get(name)?.());
+      } catch (failure) {
+        log.error(`Clearing "${name}" failed and is owed:`, failure);
+        owed.push(name);
+      }
     }
-  }
-  // Keys are removed only for somebody else, whose next try runs every step again.
-  const later = owed.filter((name) => name !== 'keys');
-  if (later.length) await keyValue.write(OWED, JSON.stringify(later));
-  else await keyValue.remove(OWED);
-  return owed;
-}
+    await remember(owed).catch((failure) => log.error('What is still to be cleared could not be written down:', failure));
+    return owed;
+  });
 
 /** Empties everything that belongs to the person who signs out. What fails is done at the next start or before the next session. */
 export const clearPersonalData = async () => void (await run([...steps.keys()]));

@@ -1,9 +1,14 @@
 import { log } from '@/platform/log';
 import { vault } from '@/platform/vault';
+import { workQueue } from '@/platform/work-queue';
 import { deleteAuthToken, getAuthToken, saveAuthToken } from './auth-token';
 import type { UserSession } from './user-data';
 
 const KEY = 'user_session_prod';
+
+// Changes of the record follow one another, so that none is laid over a sign-out which came while it was under way.
+const queue = workQueue();
+const inTurn = <Result>(change: () => Promise<Result>) => queue(KEY, change);
 
 const LOCKED = [
   'user not authenticated',
@@ -39,8 +44,9 @@ export async function retrieveUserSessionWithStatus(): Promise<StoredSession> {
       try {
         const { user } = JSON.parse(text) as Partial<UserSession>;
         if (user && isUsable(user)) return { session: text };
-      } catch (failure) {
-        log.warn('The stored session is unreadable:', failure);
+      } catch {
+        // The parser's own message would quote a piece of the record.
+        log.warn('The stored session is unreadable.');
       }
       await removeUserSession();
     }
@@ -67,21 +73,43 @@ export async function readSession(): Promise<UserSession | null> {
   return text ? (JSON.parse(text) as UserSession) : null;
 }
 
-export async function storeUserSession(session: UserSession) {
-  try {
-    await vault.write(KEY, JSON.stringify(session));
-  } catch (failure) {
-    log.error('Failed to store the session:', failure);
-    return;
-  }
-  if (session.token) await saveAuthToken(session.token).catch((failure) => log.warn('The key store keeps no copy of the token:', failure));
-}
+const keepTokenCopy = (token: string) =>
+  saveAuthToken(token).catch((failure) => log.warn('The key store keeps no copy of the token:', failure));
 
-export async function removeUserSession() {
-  try {
-    await vault.remove(KEY);
-  } catch {
-    return;
-  }
-  await deleteAuthToken().catch((failure) => log.warn('The key store still holds a copy of the token:', failure));
-}
+/** Never fails; false says that the device keeps nothing, so that requests would go out without a session. */
+export const storeUserSession = (session: UserSession) =>
+  inTurn(async (): Promise<boolean> => {
+    try {
+      await vault.write(KEY, JSON.stringify(session));
+    } catch (failure) {
+      log.error('Failed to store the session:', failure);
+      return false;
+    }
+    if (session.token) await keepTokenCopy(session.token);
+    return true;
+  });
+
+/** Puts a refreshed token into the record that it was refreshed for. Gives nothing when somebody signed out, or in anew, meanwhile. */
+export const replaceToken = (refreshToken: string, token: string) =>
+  inTurn(async (): Promise<UserSession | null> => {
+    const text = await vault.read(KEY);
+    const session: UserSession | null = text ? JSON.parse(text) : null;
+    if (session?.refreshToken !== refreshToken) return null;
+    const refreshed = { ...session, token };
+    await vault.write(KEY, JSON.stringify(refreshed));
+    await keepTokenCopy(token);
+    return refreshed;
+  });
+
+export const removeUserSession = () =>
+  inTurn(async () => {
+    try {
+      await vault.remove(KEY);
+    } catch {
+      return;
+    }
+    await deleteAuthToken().catch((failure) => log.warn('The key store still holds a copy of the token:', failure));
+  });
+
+/** Empties the whole encrypted store. */
+export const clearVault = () => inTurn(() => vault.clear());

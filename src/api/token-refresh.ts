@@ -2,8 +2,9 @@ import { clock } from '@/platform/clock';
 import { events } from '@/platform/events';
 import { log } from '@/platform/log';
 import { singleFlight } from '@/platform/single-flight';
-import { AuthRequestError, refreshAccessToken } from './auth-requests';
-import { readSession, storeUserSession } from './session';
+import { AuthRequestError, refreshAccessToken, UNREACHABLE } from './auth-requests';
+import { readSession, replaceToken, retrieveUserSessionWithStatus } from './session';
+import type { UserSession } from './user-data';
 
 /** 'refused' is the server's final no. 'unreachable' says nothing about the session: the client goes on with local data. */
 export type TokenState = 'valid' | 'refused' | 'unreachable';
@@ -31,7 +32,10 @@ export async function isTokenValid(): Promise<boolean> {
 const isFinal = (status: number) => status >= 400 && status < 500 && ![408, 425, 429].includes(status);
 
 async function refresh(): Promise<TokenState> {
-  const session = await readSession();
+  const { session: text, error } = await retrieveUserSessionWithStatus();
+  // A store that can't be read just now doesn't say that nobody is signed in.
+  if (error) return 'unreachable';
+  const session: UserSession | null = text ? JSON.parse(text) : null;
   if (!session?.refreshToken) return 'refused';
   let token: string;
   try {
@@ -40,12 +44,10 @@ async function refresh(): Promise<TokenState> {
     log.error('[Auth] Token refresh failed', failure);
     return failure instanceof AuthRequestError && isFinal(failure.status) ? 'refused' : 'unreachable';
   }
-  if (!token) return 'unreachable';
-  // Somebody may have signed out, or in anew, while the request was under way: that stands.
-  const current = await readSession();
-  if (current?.refreshToken !== session.refreshToken) return current ? 'valid' : 'refused';
-  await storeUserSession({ ...current, token });
-  events.emit('tokenRefreshed', { token, user: current.user });
+  const refreshed = await replaceToken(session.refreshToken, token);
+  // Somebody signed out, or in anew, while the request was under way: that stands.
+  if (!refreshed) return (await readSession()) ? 'valid' : 'refused';
+  events.emit('tokenRefreshed', { token, user: refreshed.user });
   return 'valid';
 }
 
@@ -72,3 +74,11 @@ export const triggerTokenRefresh = async (force = false) => (await run(force)) =
 export const ensureToken = async (): Promise<TokenState> => ((await isTokenValid()) ? 'valid' : run(true));
 
 export const ensureValidTokenForNavigation = async () => (await ensureToken()) === 'valid';
+
+/** Comes before a call that must not go out with an expired token. */
+export async function requireValidToken() {
+  const state = await ensureToken();
+  if (state === 'valid') return;
+  log.error(`Token validation and refresh failed: ${state}`);
+  throw new Error(state === 'refused' ? 'Authentication failed. Please log in again.' : UNREACHABLE);
+}

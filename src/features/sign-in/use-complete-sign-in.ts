@@ -19,7 +19,7 @@ export function useCompleteSignIn() {
     async (session: UserSession) => {
       if (!session.token || !session.user?._id) throw new AuthRequestError("The server's answer can't be used. Please try again.", 200);
       await prepareDeviceFor(session.user._id);
-      await storeUserSession(session);
+      if (!(await storeUserSession(session))) throw new Error("Couldn't keep your sign-in on this device. Please try again.");
       await saveToken(session.token);
       setUserData(session.user);
       setAuthToken(session.token);
