@@ -1,0 +1,5 @@
+declare module '*.ttf' {
+  /** The bundler's own handle: a number on phones, an address in the browser. */
+  const asset: number | string;
+  export default asset;
+}
