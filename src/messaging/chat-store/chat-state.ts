@@ -78,6 +78,12 @@ export const initialChatState = {
   composerForwardContext: {} as By<ComposerForwardContext | null>,
   composerEditContext: {} as By<ComposerEditContext | null>,
   composerLinkPreviews: {} as By<ComposerLinkPreview[]>,
+
+  /** display names by user id */
+  typingUsers: {} as By<By<string>>,
+  threadTypingUsers: {} as By<By<string>>,
+  messageSearchResults: null as { id: string }[] | null,
+  messageSearchIndex: 0,
 };
 
 export type ChatState = typeof initialChatState;

@@ -1,12 +1,24 @@
-import { createContext, type ReactNode, useContext, useEffect, useRef, useState } from 'react';
+import { createContext, type ReactNode, useCallback, useContext, useEffect, useRef, useState } from 'react';
 import { createStore, type StoreApi, useStore } from 'zustand';
 import { shallow } from 'zustand/shallow';
 import { onClearPersonalData } from '@/api/personal-data';
 import type { Message } from '@/data/schema/messages';
 import type { ChatConversation, ChatMedia, ChatMessage } from '../chat-message';
-import { type Change, type ChatState, EMPTY_ARRAY, initialChatState, type NewConversationSettings, put } from './chat-state';
+import {
+  type By,
+  type Change,
+  type ChatState,
+  EMPTY_ARRAY,
+  EMPTY_OBJECT,
+  initialChatState,
+  type NewConversationSettings,
+  put,
+} from './chat-state';
 import { composerActions } from './composer-actions';
 import { messageActions } from './message-actions';
+import { reactionActions } from './reaction-actions';
+import { searchActions } from './search-actions';
+import { typingActions } from './typing-actions';
 
 function screenActions(set: Change<ChatState>, get: () => ChatState) {
   return {
@@ -43,13 +55,19 @@ export function createChatStore(initialState: ChatState = initialChatState) {
     ...screenActions(set as Change<ChatState>, get),
     ...messageActions(set as Change<ChatState>),
     ...composerActions(set as Change<ChatState>, get),
+    ...reactionActions(set as Change<ChatState>, get),
+    ...typingActions(set as Change<ChatState>),
+    ...searchActions(set as Change<ChatState>),
   }));
 }
 
 export type ChatStore = ChatState &
   ReturnType<typeof screenActions> &
   ReturnType<typeof messageActions> &
-  ReturnType<typeof composerActions>;
+  ReturnType<typeof composerActions> &
+  ReturnType<typeof reactionActions> &
+  ReturnType<typeof typingActions> &
+  ReturnType<typeof searchActions>;
 export type ChatStoreApi = StoreApi<ChatStore>;
 
 const ChatStoreContext = createContext<ChatStoreApi | null>(null);
@@ -90,8 +108,13 @@ export const useSetMessages = () => useChatStore((state) => state.setMessages);
 export const useSetHistoryMessages = () => useChatStore((state) => state.setHistoryMessages);
 export const useActiveConversation = () => useChatStore((state) => state.activeConversation);
 export const useSetActiveConversation = () => useChatStore((state) => state.setActiveConversation);
+export const useTypingUsers = (conversationId?: string): By<string> =>
+  useChatStore((state) => (conversationId && state.typingUsers[conversationId]) || EMPTY_OBJECT);
 export const useUpdateMessageStatus = () => {
   const setMessage = useChatStore((state) => state.setMessage);
-  return (conversationId: string, messageId: string, status: Message['status']) =>
-    setMessage(conversationId, messageId, (message) => ({ ...message, status }));
+  return useCallback(
+    (conversationId: string, messageId: string, status: Message['status']) =>
+      setMessage(conversationId, messageId, (message) => ({ ...message, status })),
+    [setMessage],
+  );
 };

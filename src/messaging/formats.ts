@@ -1,0 +1,25 @@
+const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
+const UNITS = ['B', 'KB', 'MB', 'GB', 'TB'];
+
+// Birthdays are stored as midnight at this offset, and shown as that day wherever the reader is.
+const BIRTHDAY_OFFSET_MS = 19_800_000;
+
+/** A birthday, stored in seconds, as "Jan 1, 1970". */
+export function formatDateFromUnix(seconds: number): string {
+  const day = new Date(seconds * 1000 + BIRTHDAY_OFFSET_MS);
+  if (Number.isNaN(day.getTime())) return '';
+  return `${MONTHS[day.getUTCMonth()]} ${day.getUTCDate()}, ${day.getUTCFullYear()}`;
+}
+
+export function formatFileSize(bytes: number): string {
+  let size = bytes;
+  let unit = 0;
+  while (size >= 1024 && unit < UNITS.length - 1) {
+    size /= 1024;
+    unit++;
+  }
+  return `${Math.round(size)} ${UNITS[unit]}`;
+}
+
+/** The server names some times in seconds, others in milliseconds. */
+export const toMs = (value: number) => (value < 1_000_000_000_000 ? value * 1000 : value);

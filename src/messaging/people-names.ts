@@ -1,0 +1,44 @@
+import type { ChatConversation, ChatParticipant } from './chat-message';
+
+type Person = { alias?: string | null; avatarUrl?: string | null };
+
+/** A server's copy of a participant may carry the person's own record beside the contact. */
+type Participant = Pick<ChatParticipant, 'userId' | 'userAlias' | 'userAvatar'> & { contact?: Person | null; user?: Person | null };
+type Conversation = Pick<ChatConversation, 'name' | 'type' | 'avatar'> & { participants?: Participant[] };
+type Maybe<Value> = Value | null | undefined;
+
+export const getParticipantDisplayName = (participant: Maybe<Participant>): string =>
+  participant?.contact?.alias || participant?.userAlias || participant?.user?.alias || 'Unknown User';
+
+export const getParticipantDisplayAvatar = (participant: Maybe<Participant>): string | null =>
+  participant?.contact?.avatarUrl || participant?.userAvatar || participant?.user?.avatarUrl || null;
+
+export const getParticipantName = (conversation: Maybe<Conversation>, userId: string): string =>
+  conversation ? getParticipantDisplayName(conversation.participants?.find((one) => one.userId === userId)) : 'Conversation not found';
+
+/** The conversation's own name, or those of the others in it. */
+export function getConversationName(conversation: Maybe<Conversation>, currentUserId: Maybe<string>): string | undefined {
+  if (conversation?.name) return conversation.name;
+  if (!conversation?.participants) return undefined;
+  const others = conversation.participants.filter(({ userId }) => userId !== currentUserId).map(getParticipantDisplayName);
+  return `${conversation.type === 'direct' ? '' : 'you, '}${others.join(', ')}`;
+}
+
+export function getConversationAvatar(conversation: Maybe<Conversation>, currentUserId: Maybe<string>): string | null {
+  if (!conversation) return null;
+  if (conversation.type !== 'direct') return conversation.avatar;
+  return getParticipantDisplayAvatar(conversation.participants?.find(({ userId }) => userId !== currentUserId));
+}
+
+/** The avatar as an image source, in the form in which the avatar component takes its addresses. */
+export function getConversationAvatarURI(conversation: Maybe<Conversation>, currentUserId: Maybe<string>): { uri: string } | undefined {
+  const avatar = getConversationAvatar(conversation, currentUserId);
+  return avatar ? { uri: `/${avatar}` } : undefined;
+}
+
+/** The first letters of the first and the last word. */
+export function getInitials(name: Maybe<string>): string {
+  const words = (name ?? '').trim().split(' ');
+  const ends = words.length > 1 ? [words[0], words.at(-1)] : words;
+  return ends.map((word) => [...(word ?? '')][0]?.toUpperCase() ?? '').join('');
+}
