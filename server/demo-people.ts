@@ -1,0 +1,30 @@
+import { hashPassword } from './passwords';
+import { addContact, createAccount } from './people';
+import type { Store } from './store';
+
+export type DemoPerson = { id: string; email: string; password: string; alias: string; firstName: string; lastName: string };
+
+export const DEMO_PEOPLE = [
+  { email: 'mara@mivra.example', alias: 'mara', firstName: 'Mara', lastName: 'Lindqvist' },
+  { email: 'jonas@mivra.example', alias: 'jonas', firstName: 'Jonas', lastName: 'Weber' },
+  { email: 'amina@mivra.example', alias: 'amina', firstName: 'Amina', lastName: 'Diallo' },
+];
+
+/** The people that a fresh server starts with. They know each other already. */
+export async function settleDemoPeople(store: Store, password: string): Promise<DemoPerson[]> {
+  // The password is a setting: an older file follows it.
+  const passwordHash = await hashPassword(password);
+  return store.atomically(() => {
+    const isNew = !store.get('SELECT 1 FROM users');
+    if (isNew) {
+      const ids = DEMO_PEOPLE.map((person) => createAccount(store, { ...person, passwordHash }));
+      for (const owner of ids) for (const person of ids) if (owner !== person) addContact(store, owner, person);
+    }
+    return DEMO_PEOPLE.flatMap((person) => {
+      const user = store.get<{ id: string }>('SELECT id FROM users WHERE email = ?', person.email);
+      if (!user) return [];
+      store.update('users', user.id, { password_hash: passwordHash });
+      return [{ ...person, id: user.id, password }];
+    });
+  });
+}

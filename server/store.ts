@@ -1,0 +1,90 @@
+import Database from 'better-sqlite3';
+import { SCHEMA } from './schema';
+import { SYNC_SCHEMA } from './sync-schema';
+
+export type Value = string | number | null;
+export type Row = Record<string, Value>;
+
+/** The server's one SQLite file. Values are always bound; column names come from our own code only. */
+export class Store {
+  private readonly db: Database.Database;
+  private readonly statements = new Map<string, Database.Statement>();
+  private readonly columnNames = new Map<string, Set<string>>();
+  /** called after every write, also inside a transaction */
+  onWrite: () => void = () => {};
+
+  constructor(file: string) {
+    this.db = new Database(file);
+    this.db.pragma('journal_mode = WAL');
+    this.db.pragma('synchronous = NORMAL');
+    this.db.pragma('foreign_keys = ON');
+    this.db.exec(SCHEMA);
+    this.db.exec(SYNC_SCHEMA);
+  }
+
+  private statement(sql: string) {
+    const known = this.statements.get(sql);
+    if (known) return known;
+    const statement = this.db.prepare(sql);
+    this.statements.set(sql, statement);
+    return statement;
+  }
+
+  all<Result = Row>(sql: string, ...values: Value[]) {
+    return this.statement(sql).all(...values) as Result[];
+  }
+
+  get<Result = Row>(sql: string, ...values: Value[]) {
+    return this.statement(sql).get(...values) as Result | undefined;
+  }
+
+  /** Gives the number of changed rows. */
+  run(sql: string, ...values: Value[]) {
+    const { changes } = this.statement(sql).run(...values);
+    if (changes) this.onWrite();
+    return changes;
+  }
+
+  atomically<Result>(work: () => Result): Result {
+    return this.db.inTransaction ? work() : this.db.transaction(work)();
+  }
+
+  columns(table: string) {
+    let names = this.columnNames.get(table);
+    if (!names) {
+      names = new Set((this.db.pragma(`table_info(${table})`) as { name: string }[]).map((column) => column.name));
+      this.columnNames.set(table, names);
+    }
+    return names;
+  }
+
+  private checked(table: string, row: Row) {
+    const names = Object.keys(row);
+    for (const name of names) if (!this.columns(table).has(name)) throw new Error(`${table} has no column ${name}`);
+    return names;
+  }
+
+  insert(table: string, row: Row) {
+    const names = this.checked(table, row);
+    this.run(`INSERT INTO ${table} (${names.join(', ')}) VALUES (${names.map(() => '?').join(', ')})`, ...Object.values(row));
+  }
+
+  update(table: string, id: string, changes: Row) {
+    const names = this.checked(table, changes);
+    if (names.length)
+      this.run(`UPDATE ${table} SET ${names.map((name) => `${name} = ?`).join(', ')} WHERE id = ?`, ...Object.values(changes), id);
+  }
+
+  /** A value that lives as long as the file; `make` gives its first one. */
+  setting(name: string, make: () => string): string {
+    const known = this.get<{ value: string }>('SELECT value FROM settings WHERE name = ?', name);
+    if (known) return known.value;
+    const value = make();
+    this.insert('settings', { name, value });
+    return value;
+  }
+
+  close() {
+    this.db.close();
+  }
+}

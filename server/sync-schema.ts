@@ -1,0 +1,54 @@
+/**
+ * Which bucket each streamed row lies in, by the column that names the bucket's owner.
+ * A client holds the bucket of its person, those of the conversations it takes part in, and the keys of the people there.
+ */
+export const SYNCED_TABLES: Record<string, { bucket: 'person' | 'conversation' | 'keys'; owner: string }> = {
+  contacts: { bucket: 'person', owner: 'owner_user_id' },
+  devices: { bucket: 'person', owner: 'user_id' },
+  conversations: { bucket: 'conversation', owner: 'id' },
+  conversation_participants: { bucket: 'conversation', owner: 'conversation_id' },
+  conversation_roles: { bucket: 'conversation', owner: 'conversation_id' },
+  role_permissions: { bucket: 'conversation', owner: 'conversation_id' },
+  message_reactions: { bucket: 'conversation', owner: 'conversation_id' },
+  message_read_receipts: { bucket: 'conversation', owner: 'conversation_id' },
+  signal_device_keys: { bucket: 'keys', owner: 'user_id' },
+  signal_signed_prekeys: { bucket: 'keys', owner: 'user_id' },
+};
+
+const triggers = Object.entries(SYNCED_TABLES).flatMap(([table, { bucket, owner }]) =>
+  (['INSERT', 'UPDATE', 'DELETE'] as const).map((event) => {
+    const row = event === 'DELETE' ? 'OLD' : 'NEW';
+    const name = `'${bucket}:' || ${row}.${owner}`;
+    return `
+CREATE TRIGGER IF NOT EXISTS sync_${table}_${event.toLowerCase()} AFTER ${event} ON ${table} BEGIN
+  DELETE FROM sync_log WHERE bucket = ${name} AND table_name = '${table}' AND row_id = ${row}.id;
+  INSERT INTO sync_log (bucket, table_name, row_id) VALUES (${name}, '${table}', ${row}.id);
+END;`;
+  }),
+);
+
+/**
+ * The newest change of every streamed row, in order. Written by triggers, so that no write can miss it.
+ * The rows themselves are read when they are sent; a row that is gone by then is sent as removed.
+ */
+export const SYNC_SCHEMA = `
+CREATE TABLE IF NOT EXISTS sync_log (
+  op_id INTEGER PRIMARY KEY AUTOINCREMENT,
+  bucket TEXT NOT NULL,
+  table_name TEXT NOT NULL,
+  row_id TEXT NOT NULL,
+  UNIQUE (bucket, table_name, row_id)
+);
+CREATE INDEX IF NOT EXISTS sync_log_bucket ON sync_log (bucket, op_id);
+${triggers.join('\n')}
+
+-- Who sees what changes with membership only, not with every mute or reading position.
+CREATE TRIGGER IF NOT EXISTS membership_insert AFTER INSERT ON conversation_participants BEGIN
+  DELETE FROM sync_log WHERE bucket = 'membership' AND row_id = NEW.conversation_id AND table_name = 'conversations';
+  INSERT INTO sync_log (bucket, table_name, row_id) VALUES ('membership', 'conversations', NEW.conversation_id);
+END;
+CREATE TRIGGER IF NOT EXISTS membership_update AFTER UPDATE OF status ON conversation_participants WHEN OLD.status <> NEW.status BEGIN
+  DELETE FROM sync_log WHERE bucket = 'membership' AND row_id = NEW.conversation_id AND table_name = 'conversations';
+  INSERT INTO sync_log (bucket, table_name, row_id) VALUES ('membership', 'conversations', NEW.conversation_id);
+END;
+`;
