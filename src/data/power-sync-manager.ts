@@ -11,6 +11,8 @@ const wrap = (powerSync: CommonPowerSyncDatabase) => wrapPowerSyncWithDrizzle(po
 
 /** The typed query layer. A query runs only when awaited; inside a transaction use only what the transaction hands out. */
 export type Database = ReturnType<typeof wrap>;
+/** What a transaction offers too. Inside one, nothing else may be asked. */
+export type Queries = Pick<Database, 'select' | 'insert' | 'update' | 'delete' | '$count'>;
 export type PowerSyncInstance = { powerSync: CommonPowerSyncDatabase; db: Database };
 
 /** SQLite's own words for a file that can't be saved. A file that can't be opened just now isn't one. */

@@ -1,0 +1,141 @@
+import { and, asc, desc, eq, gt, isNull, lt, sql } from 'drizzle-orm';
+import { logged, readOr } from './failures';
+import { MessageResponses } from './message-responses';
+import { oneOf } from './one-of';
+import {
+  type Message,
+  type MessageLink,
+  type MessageMedia,
+  type MessageReaction,
+  type MessageReadReceipt,
+  type MessageStatus,
+  messages,
+} from './schema/messages';
+import { type Moment, timeText } from './time-text';
+
+/** A message with everything that hangs off it. */
+export type MessageWithRelations = Message & {
+  readReceipts: MessageReadReceipt[];
+  reactions: MessageReaction[];
+  media: MessageMedia[];
+  links: MessageLink[];
+};
+
+const relations = { readReceipts: true, reactions: true, media: true, links: true } as const;
+
+/**
+ * Reads of stored messages. Pages are cut at the creation time, exclusively: the caller asks for the next one with the time of the last
+ * message that it holds.
+ */
+export class MessageQueries extends MessageResponses {
+  getMessage(id: string): Promise<MessageWithRelations | undefined> {
+    return readOr(undefined, 'Failed to fetch message:', () =>
+      this.db.query.messages.findFirst({ where: eq(messages.id, id), with: relations }),
+    );
+  }
+
+  getMessagesByStatus(status: MessageStatus, conversationId?: string, limit?: number): Promise<MessageWithRelations[]> {
+    return readOr([], 'Failed to fetch messages by status:', () =>
+      this.db.query.messages.findMany({
+        where: and(eq(messages.status, status), conversationId ? eq(messages.conversationId, conversationId) : undefined),
+        with: relations,
+        orderBy: asc(messages.createdAt),
+        limit: limit || 50,
+      }),
+    );
+  }
+
+  getMessagesByConversation(conversationId: string, limit = 50, before?: string | Date | null): Promise<MessageWithRelations[]> {
+    return readOr([], 'Failed to fetch messages:', () => this.olderThan(before, conversationId, limit));
+  }
+
+  getMessagesByConversationAfter(conversationId: string, limit = 50, after?: string | Date | null): Promise<MessageWithRelations[]> {
+    return readOr([], 'Failed to fetch newer messages:', () => this.newerThan(after, conversationId, limit));
+  }
+
+  /** The message between its neighbours, newest first. */
+  getMessagesAroundMessage(conversationId: string, messageId: string, count = 20): Promise<MessageWithRelations[]> {
+    return readOr([], 'Failed to fetch messages around target:', async () => {
+      const target = await this.getMessage(messageId);
+      if (target?.conversationId !== conversationId) return [];
+      const half = Math.max(1, Math.floor(count / 2));
+      const [older, newer] = await Promise.all([
+        this.olderThan(target.createdAt, conversationId, half),
+        this.newerThan(target.createdAt, conversationId, half),
+      ]);
+      return [...newer.reverse(), target, ...older];
+    });
+  }
+
+  async getMessagesByIds(ids: string[], conversationId?: string): Promise<MessageWithRelations[]> {
+    if (!ids.length) return [];
+    return readOr([], 'Failed to fetch messages by IDs:', () =>
+      this.db.query.messages.findMany({
+        where: and(oneOf(messages.id, ids), conversationId ? eq(messages.conversationId, conversationId) : undefined),
+        with: relations,
+      }),
+    );
+  }
+
+  getAllMessageIdsByConversation(conversationId: string): Promise<string[]> {
+    return readOr([], 'Failed to fetch message IDs:', async () => {
+      const rows = await this.db.select({ id: messages.id }).from(messages).where(eq(messages.conversationId, conversationId));
+      return rows.map(({ id }) => id);
+    });
+  }
+
+  getThreadMessages(parentMessageId: string, limit = 50, before?: Moment | null): Promise<Message[]> {
+    return this.db
+      .select()
+      .from(messages)
+      .where(
+        and(
+          eq(messages.replyToMessageId, parentMessageId),
+          isNull(messages.deletedAt),
+          before ? lt(messages.createdAt, timeText(before)) : undefined,
+        ),
+      )
+      .orderBy(desc(messages.createdAt))
+      .limit(limit)
+      .execute();
+  }
+
+  getPinnedMessages(conversationId: string): Promise<MessageWithRelations[]> {
+    return this.db.query.messages
+      .findMany({
+        where: and(eq(messages.conversationId, conversationId), eq(messages.isPinned, true), isNull(messages.deletedAt)),
+        with: relations,
+        orderBy: desc(messages.pinnedAt),
+      })
+      .execute();
+  }
+
+  /** The whole history, oldest first, as another of the person's devices copies it. */
+  getMessagesPaginated(limit: number, offset: number): Promise<{ messages: Message[]; hasMore: boolean; total: number }> {
+    return logged('Failed to get paginated messages:', async () => {
+      const alive = isNull(messages.deletedAt);
+      const [row] = await this.db.select({ total: sql<number>`count(*)` }).from(messages).where(alive);
+      const page = await this.db.select().from(messages).where(alive).orderBy(asc(messages.createdAt)).limit(limit).offset(offset);
+      const total = row?.total ?? 0;
+      return { messages: page, hasMore: offset + page.length < total, total };
+    });
+  }
+
+  private olderThan(time: string | Date | null | undefined, conversationId: string, limit: number) {
+    return this.db.query.messages.findMany({
+      where: and(eq(messages.conversationId, conversationId), time ? lt(messages.createdAt, timeText(time)) : undefined),
+      with: relations,
+      orderBy: desc(messages.createdAt),
+      limit,
+    });
+  }
+
+  private newerThan(time: string | Date | null | undefined, conversationId: string, limit: number) {
+    return this.db.query.messages.findMany({
+      where: and(eq(messages.conversationId, conversationId), time ? gt(messages.createdAt, timeText(time)) : undefined),
+      with: relations,
+      orderBy: asc(messages.createdAt),
+      limit,
+    });
+  }
+}

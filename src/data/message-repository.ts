@@ -1,0 +1,211 @@
+import { eq } from 'drizzle-orm';
+import { clock } from '@/platform/clock';
+import { log } from '@/platform/log';
+import { logged, readOr } from './failures';
+import {
+  editedMessage,
+  isSameMessage,
+  logForeignId,
+  type MessagePatch,
+  type MessageRecord,
+  mergeCopy,
+  normalizeDateFields,
+} from './message-copies';
+import { MessageQueries } from './message-queries';
+import { oneOf } from './one-of';
+import { rowCodec } from './row-codec';
+import { type Message, type MessageStatus, messageLinks, messageMedia, messages } from './schema/messages';
+import { type Moment, timeText } from './time-text';
+
+type Pin = Pick<Message, 'isPinned' | 'pinnedAt' | 'pinnedBy'>;
+type Edit = { content: string; isEdited: boolean; editedAt?: Moment | null; updatedAt?: Moment | null };
+
+const codec = rowCodec(messages);
+/** so few that a screen can draw between two slices, so many that the trips to the database don't count */
+const SLICE = 250;
+
+/** The one way to the stored messages of all conversations and to what hangs off them. */
+export class MessageRepository extends MessageQueries {
+  createMessage(message: MessageRecord): Promise<Message> {
+    return logged('Failed to create message:', async () => {
+      const now = clock.iso();
+      const row = codec.complete({ createdAt: now, updatedAt: now, ...normalizeDateFields(message) });
+      await this.powerSync.execute(codec.insertSql, codec.insertParameters(row));
+      return row;
+    });
+  }
+
+  /** Inserts the rows exactly as they are, all or none. */
+  async createBulkMessages(rows: (typeof messages.$inferInsert)[]): Promise<Message[]> {
+    const complete = rows.map((row) => codec.complete(row));
+    await this.powerSync.writeTransaction((tx) => tx.executeBatch(codec.insertSql, complete.map(codec.insertParameters)));
+    return complete;
+  }
+
+  /** Gives nothing for a record under the id of somebody else's message. Its media must then not be stored either. */
+  async upsertMessage(message: MessageRecord): Promise<Message | undefined> {
+    try {
+      const [row] = await this.store([normalizeDateFields(message) as Message]);
+      return row;
+    } catch (failure) {
+      log.error(`[upsertMessage] Failed to upsert message: ${message.id}`, failure);
+      throw failure;
+    }
+  }
+
+  /** All or none, in input order. Records under the id of somebody else's message are left out. */
+  async upsertMany(records: MessageRecord[]): Promise<Message[]> {
+    if (!records.length) return [];
+    const now = clock.iso();
+    return this.store(records.map((record) => ({ createdAt: now, updatedAt: now, ...normalizeDateFields(record) }) as Message));
+  }
+
+  private store(copies: Message[]): Promise<Message[]> {
+    return this.powerSync.writeTransaction(async (tx) => {
+      const result: Message[] = [];
+      for (let start = 0; start < copies.length; start += SLICE) {
+        const slice = copies.slice(start, start + SLICE);
+        const ids = JSON.stringify(slice.map(({ id }) => id));
+        const found = await tx.getAll<Record<string, unknown>>('SELECT * FROM messages WHERE id IN (SELECT value FROM json_each(?))', [
+          ids,
+        ]);
+        const stored = new Map(found.map((row) => [row.id as string, codec.decode(row)]));
+        const inserted = new Map<string, Message>();
+        const updated = new Map<string, Message>();
+        const deleted: string[] = [];
+        for (const copy of slice) {
+          const known = inserted.get(copy.id) ?? updated.get(copy.id) ?? stored.get(copy.id);
+          if (known && !isSameMessage(known, copy)) {
+            logForeignId(copy.id);
+            continue;
+          }
+          const row = mergeCopy(known ?? codec.complete(copy), copy);
+          (stored.has(row.id) ? updated : inserted).set(row.id, row);
+          if (row.deletedAt && !known?.deletedAt) deleted.push(row.id);
+          result.push(row);
+        }
+        if (inserted.size) await tx.executeBatch(codec.insertSql, [...inserted.values()].map(codec.insertParameters));
+        if (updated.size) await tx.executeBatch(codec.updateSql, [...updated.values()].map(codec.updateParameters));
+        for (const table of deleted.length ? ['message_media', 'message_links'] : [])
+          await tx.execute(`DELETE FROM ${table} WHERE message_id IN (SELECT value FROM json_each(?))`, [JSON.stringify(deleted)]);
+      }
+      return result;
+    });
+  }
+
+  updateMessage(id: string, patch: MessagePatch): Promise<Message | undefined> {
+    return readOr(undefined, 'Failed to update message:', async () => {
+      const [row] = await this.db.update(messages).set(normalizeDateFields(patch)).where(eq(messages.id, id)).returning();
+      return row;
+    });
+  }
+
+  updateMessageStatus(id: string, status: MessageStatus) {
+    return this.updateMessage(id, { status, statusUpdatedAt: clock.iso() });
+  }
+
+  markMessageAsDelivered(id: string) {
+    const now = clock.iso();
+    return this.updateMessage(id, { status: 'delivered', deliveredAt: now, statusUpdatedAt: now });
+  }
+
+  markMessageAsRead(id: string, readAt?: Moment) {
+    const now = clock.iso();
+    return this.updateMessage(id, { status: 'read', readAt: readAt ?? now, statusUpdatedAt: now });
+  }
+
+  incrementRetryCount(id: string) {
+    return this.change(id, ({ retryCount }) => ({ retryCount: (retryCount ?? 0) + 1 }));
+  }
+
+  /** The person edited a message of their own. */
+  editMessage(id: string, content: string) {
+    return this.change(id, (stored) => ({ ...editedMessage(stored, content), isEdited: true, updatedAt: clock.iso() }));
+  }
+
+  /** A channel reports an edit. A message that was deleted meanwhile stays without text. */
+  updateMessageAfterEdit(id: string, { content, isEdited, editedAt, updatedAt }: Edit) {
+    return this.change(id, (stored) => {
+      if (stored.deletedAt) return {};
+      const at = editedAt ? new Date(editedAt).getTime() : clock.now();
+      return { ...editedMessage(stored, content, at), isEdited, updatedAt: updatedAt ? timeText(updatedAt) : clock.iso() };
+    });
+  }
+
+  async pinMessage(id: string, pinnedBy: string) {
+    const now = clock.iso();
+    await this.db.update(messages).set({ isPinned: true, pinnedAt: now, pinnedBy, updatedAt: now }).where(eq(messages.id, id));
+  }
+
+  async unpinMessage(id: string) {
+    const patch = { isPinned: false, pinnedAt: null, pinnedBy: null, updatedAt: clock.iso() };
+    await this.db.update(messages).set(patch).where(eq(messages.id, id));
+  }
+
+  updateMessageAfterPin(id: string, { isPinned, pinnedAt, pinnedBy }: Pin) {
+    return this.updateMessage(id, { isPinned, pinnedAt, pinnedBy, updatedAt: clock.iso() });
+  }
+
+  updateMessageAfterUnpin(id: string, pin: Pin) {
+    return this.updateMessageAfterPin(id, pin);
+  }
+
+  /** Takes away the text, the place, the media and the previews. Receipts, reactions and the quoted text stay. */
+  async softDeleteMessage(id: string, isDeletedForAll = false): Promise<Message | undefined> {
+    const [row] = await this.softDelete([id], isDeletedForAll);
+    return row;
+  }
+
+  async softDeleteMessages(ids: string[], isDeletedForAll = false) {
+    if (ids.length) await this.softDelete(ids, isDeletedForAll);
+  }
+
+  /** One transaction: an app that dies halfway must not leave a message that only lost its pictures. */
+  private softDelete(ids: string[], isDeletedForAll: boolean) {
+    return this.db.transaction(async (tx) => {
+      await tx.delete(messageMedia).where(oneOf(messageMedia.messageId, ids));
+      await tx.delete(messageLinks).where(oneOf(messageLinks.messageId, ids));
+      return tx
+        .update(messages)
+        .set({ deletedAt: clock.iso(), isDeletedForAll, content: null, locationType: null, locationData: null })
+        .where(oneOf(messages.id, ids))
+        .returning();
+    });
+  }
+
+  hardDeleteMessage(id: string) {
+    return this.hardDeleteMessages([id]);
+  }
+
+  async hardDeleteMessages(ids: string[]) {
+    if (!ids.length) return;
+    await this.db.transaction(async (tx) => {
+      await tx.delete(messageMedia).where(oneOf(messageMedia.messageId, ids));
+      await tx.delete(messageLinks).where(oneOf(messageLinks.messageId, ids));
+      await tx.delete(messages).where(oneOf(messages.id, ids));
+    });
+  }
+
+  async deleteMessagesByConversation(conversationId: string) {
+    await logged('Failed to delete messages by conversation:', () =>
+      this.db.transaction(async (tx) => {
+        await tx.delete(messageMedia).where(eq(messageMedia.conversationId, conversationId));
+        await tx.delete(messageLinks).where(eq(messageLinks.conversationId, conversationId));
+        await tx.delete(messages).where(eq(messages.conversationId, conversationId));
+      }),
+    );
+  }
+
+  /** Reads and writes in one transaction, so that of two quick edits none is lost. */
+  private change(id: string, patch: (stored: Message) => Partial<Message>): Promise<Message | undefined> {
+    return readOr(undefined, 'Failed to update message:', () =>
+      this.db.transaction(async (tx) => {
+        const [stored] = await tx.select().from(messages).where(eq(messages.id, id));
+        const changes = stored && patch(stored);
+        if (!changes || !Object.keys(changes).length) return stored;
+        const [row] = await tx.update(messages).set(changes).where(eq(messages.id, id)).returning();
+        return row;
+      }),
+    );
+  }
+}
