@@ -1,0 +1,140 @@
+import { and, eq } from 'drizzle-orm';
+import type { Queries } from '@/data/power-sync-manager';
+import { signalIdentity as identity, signalTrustState as trust } from '@/data/schema/keys';
+import { fromBase64, toBase64 } from '@/platform/base64';
+import { clock } from '@/platform/clock';
+import { primitives } from '@/platform/crypto';
+import { randomId } from '@/platform/ids';
+import { log } from '@/platform/log';
+import { secrets } from '@/platform/secrets';
+import { SIGNAL_KEYCHAIN } from './constants';
+import type { KeyPair } from './curve';
+import { E2EError } from './e2e-error';
+
+const { IDENTITY_KEY } = SIGNAL_KEYCHAIN;
+
+/** The identity as the key store keeps it, with both keys as base64. */
+export type StoredIdentity = { pubKey: string; privKey: string; registrationId: number };
+export type TrustState = { trustLevel: 'unverified' | 'verified'; fingerprint: string; firstSeenAt: string; verifiedAt: string | null };
+
+const isLocal = eq(identity.id, 'local');
+const of = (userId: string, deviceId: string) => and(eq(trust.userId, userId), eq(trust.deviceId, deviceId));
+
+/** The first key of a wrong length, the private one before the public one. */
+function wrongLength({ privKey, pubKey }: KeyPair) {
+  if (privKey.length !== 32) return { name: 'private', field: 'privKey', length: privKey.length, expected: 32 };
+  if (pubKey.length !== 33) return { name: 'public', field: 'pubKey', length: pubKey.length, expected: 33 };
+  return undefined;
+}
+
+/**
+ * This device's identity, and the identity under which each remote device was last met. A device's first identity is trusted.
+ * A later one takes its place when a session is built anew, and costs the device its "verified" mark.
+ */
+export class SignalIdentityKeyStore {
+  readonly arrayBufferToBase64 = toBase64;
+  readonly base64ToArrayBuffer = fromBase64;
+
+  constructor(private readonly db: Queries) {}
+
+  async getIdentityKeyPair(): Promise<KeyPair> {
+    const entry = await secrets.read(IDENTITY_KEY);
+    if (!entry) throw new E2EError('Identity key not found in Keychain', 'IDENTITY_KEY_NOT_FOUND');
+    const stored: StoredIdentity = JSON.parse(entry);
+    const pair = { pubKey: fromBase64(stored.pubKey), privKey: fromBase64(stored.privKey) };
+    const wrong = wrongLength(pair);
+    if (wrong) {
+      log.error(`[SignalIdentityKeyStore] Invalid ${wrong.field} length: ${wrong.length}, expected ${wrong.expected}`);
+      throw new E2EError(`Invalid ${wrong.name} key length: ${wrong.length}`, 'IDENTITY_KEY_NOT_FOUND');
+    }
+    return pair;
+  }
+
+  async getLocalRegistrationId(): Promise<number> {
+    const [row] = await this.db.select({ registrationId: identity.registrationId }).from(identity).where(isLocal).limit(1);
+    if (!row) throw new E2EError('Registration ID not found', 'REGISTRATION_ID_NOT_FOUND');
+    return row.registrationId;
+  }
+
+  /** Fails when the key store can't be read: taken for "none", that would cost the device its identity. */
+  async hasLocalIdentity(): Promise<boolean> {
+    return (await secrets.read(IDENTITY_KEY)) !== null;
+  }
+
+  async saveLocalIdentity(pair: KeyPair, registrationId: number) {
+    const wrong = wrongLength(pair);
+    if (wrong) throw new E2EError(`Cannot save invalid ${wrong.name} key length: ${wrong.length}`, 'IDENTITY_KEY_NOT_FOUND');
+    const stored: StoredIdentity = { pubKey: toBase64(pair.pubKey), privKey: toBase64(pair.privKey), registrationId };
+    await secrets.write(IDENTITY_KEY, IDENTITY_KEY, JSON.stringify(stored));
+    const row = { registrationId, identityKeyPublic: stored.pubKey };
+    const updated = await this.db.update(identity).set(row).where(isLocal).returning({ id: identity.id });
+    if (updated.length === 0) await this.db.insert(identity).values({ id: 'local', ...row, createdAt: clock.iso() });
+  }
+
+  /** The number that outlives the database. Nothing when the entry holds none; a key store that can't be read is a failure. */
+  async getRegistrationIdFromKeychain(): Promise<number | undefined> {
+    const entry = await secrets.read(IDENTITY_KEY);
+    if (!entry) return undefined;
+    try {
+      const registrationId = Number(JSON.parse(entry).registrationId);
+      return Number.isFinite(registrationId) ? registrationId : undefined;
+    } catch (failure) {
+      log.warn('[SignalIdentityKeyStore] Failed to read registration ID from Keychain:', failure);
+      return undefined;
+    }
+  }
+
+  /** Answers whether the device was known under another identity. */
+  async saveIdentity(userId: string, deviceId: string, identityKey: Uint8Array): Promise<boolean> {
+    const fingerprint = this.computeFingerprint(identityKey);
+    const known = await this.getTrustState(userId, deviceId);
+    if (known?.fingerprint === fingerprint) return false;
+    if (known) {
+      await this.db
+        .update(trust)
+        .set({ identityKeyFingerprint: fingerprint, trustLevel: 'unverified', verifiedAt: null })
+        .where(of(userId, deviceId));
+      return true;
+    }
+    const firstSeen = { identityKeyFingerprint: fingerprint, trustLevel: 'unverified', firstSeenAt: clock.iso() } as const;
+    await this.db.insert(trust).values({ id: randomId(), userId, deviceId, ...firstSeen });
+    return false;
+  }
+
+  /** Only answers. Whoever sees the device prove its identity records it with `saveIdentity`. */
+  async isTrustedIdentity(userId: string, deviceId: string, identityKey: Uint8Array, _direction?: unknown): Promise<boolean> {
+    const known = await this.getTrustState(userId, deviceId);
+    return !known || known.fingerprint === this.computeFingerprint(identityKey);
+  }
+
+  async getTrustState(userId: string, deviceId: string): Promise<TrustState | undefined> {
+    const [state] = await this.db
+      .select({
+        trustLevel: trust.trustLevel,
+        fingerprint: trust.identityKeyFingerprint,
+        firstSeenAt: trust.firstSeenAt,
+        verifiedAt: trust.verifiedAt,
+      })
+      .from(trust)
+      .where(of(userId, deviceId))
+      .limit(1);
+    return state;
+  }
+
+  async setVerified(userId: string, deviceId: string, verified: boolean) {
+    await this.db
+      .update(trust)
+      .set(verified ? { trustLevel: 'verified', verifiedAt: clock.iso() } : { trustLevel: 'unverified', verifiedAt: null })
+      .where(of(userId, deviceId));
+  }
+
+  async deleteLocalIdentity() {
+    await secrets.remove(IDENTITY_KEY);
+    await this.db.delete(identity).where(isLocal);
+  }
+
+  /** The first 16 bytes of the key's SHA-256, as hexadecimal digits. */
+  computeFingerprint(identityKey: Uint8Array): string {
+    return Array.from(primitives.sha256(identityKey).subarray(0, 16), (byte) => byte.toString(16).padStart(2, '0')).join('');
+  }
+}

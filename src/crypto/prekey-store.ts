@@ -1,0 +1,162 @@
+import { desc, eq, inArray, isNull, lt, max } from 'drizzle-orm';
+import type { Queries } from '@/data/power-sync-manager';
+import { signalPrekeys as prekeys, signalSignedPrekey as signedPrekeys } from '@/data/schema/keys';
+import { fromBase64, toBase64 } from '@/platform/base64';
+import { clock } from '@/platform/clock';
+import { randomId } from '@/platform/ids';
+import { SIGNAL_CONFIG } from './constants';
+import type { KeyPair } from './curve';
+import { E2EError } from './e2e-error';
+import { privatePreKeys, privateSignedPreKeys } from './private-key-map';
+
+export type PreKey = { keyId: number; keyPair: KeyPair };
+export type PublicPreKey = { keyId: number; publicKey: string };
+export type SignedPublicPreKey = PublicPreKey & { signature: string };
+
+const DAY = 86_400_000;
+const ROWS_PER_INSERT = 50;
+
+/**
+ * The one-time prekeys of this device. Rows keep the public halves, consumed ones included, so that no number is given out twice;
+ * the key store keeps the private halves until they are used.
+ */
+export class SignalPreKeyStore {
+  readonly arrayBufferToBase64 = toBase64;
+  readonly base64ToArrayBuffer = fromBase64;
+
+  constructor(private readonly db: Queries) {}
+
+  async loadPreKey(keyId: number): Promise<KeyPair> {
+    const [row] = await this.db.select({ publicKey: prekeys.publicKey }).from(prekeys).where(eq(prekeys.prekeyId, keyId)).limit(1);
+    if (!row) throw new E2EError(`PreKey ${keyId} not found`, 'PREKEY_NOT_FOUND');
+    const privKey = (await privatePreKeys.read())[keyId];
+    if (!privKey) throw new E2EError(`PreKey ${keyId} private key not found in Keychain`, 'PREKEY_NOT_FOUND');
+    return { pubKey: fromBase64(row.publicKey), privKey: fromBase64(privKey) };
+  }
+
+  storePreKey = (keyId: number, keyPair: KeyPair) => this.storePreKeys([{ keyId, keyPair }]);
+
+  async storePreKeys(added: PreKey[]) {
+    await privatePreKeys.add(Object.fromEntries(added.map(({ keyId, keyPair }) => [keyId, toBase64(keyPair.privKey)])));
+    const createdAt = clock.iso();
+    const rows = added.map(({ keyId, keyPair }) => ({
+      id: randomId(),
+      prekeyId: keyId,
+      publicKey: toBase64(keyPair.pubKey),
+      createdAt,
+    }));
+    for (let at = 0; at < rows.length; at += ROWS_PER_INSERT) await this.db.insert(prekeys).values(rows.slice(at, at + ROWS_PER_INSERT));
+  }
+
+  async containsPreKey(keyId: number): Promise<boolean> {
+    return (await this.db.$count(prekeys, eq(prekeys.prekeyId, keyId))) > 0;
+  }
+
+  /** The key is used up: its row stays, its private half goes. */
+  async removePreKey(keyId: number) {
+    await this.db.update(prekeys).set({ consumedAt: clock.iso() }).where(eq(prekeys.prekeyId, keyId));
+    await privatePreKeys.remove([keyId]);
+  }
+
+  async markUploaded(keyIds: number[]) {
+    await this.db.update(prekeys).set({ uploadedAt: clock.iso() }).where(inArray(prekeys.prekeyId, keyIds));
+  }
+
+  getAvailableCount = (): Promise<number> => this.db.$count(prekeys, isNull(prekeys.consumedAt));
+
+  async getMaxPrekeyId(): Promise<number> {
+    const [row] = await this.db.select({ largest: max(prekeys.prekeyId) }).from(prekeys);
+    return row?.largest ?? 0;
+  }
+
+  async getAvailablePreKeys(): Promise<PublicPreKey[]> {
+    return this.db.select({ keyId: prekeys.prekeyId, publicKey: prekeys.publicKey }).from(prekeys).where(isNull(prekeys.consumedAt));
+  }
+
+  async deleteAllPreKeys() {
+    await this.db.delete(prekeys);
+    await privatePreKeys.clear();
+  }
+}
+
+/** The prekeys that the identity key has signed. The newest is the published one; older ones still open messages on their way. */
+export class SignalSignedPreKeyStore {
+  readonly arrayBufferToBase64 = toBase64;
+  readonly base64ToArrayBuffer = fromBase64;
+
+  constructor(private readonly db: Queries) {}
+
+  async loadSignedPreKey(keyId: number): Promise<KeyPair> {
+    const [row] = await this.db
+      .select({ publicKey: signedPrekeys.publicKey })
+      .from(signedPrekeys)
+      .where(eq(signedPrekeys.prekeyId, keyId))
+      .limit(1);
+    if (!row) throw new E2EError(`Signed PreKey ${keyId} not found`, 'PREKEY_NOT_FOUND');
+    const privKey = (await privateSignedPreKeys.read())[keyId];
+    if (!privKey) throw new E2EError(`Signed PreKey ${keyId} private key not found in Keychain`, 'PREKEY_NOT_FOUND');
+    return { pubKey: fromBase64(row.publicKey), privKey: fromBase64(privKey) };
+  }
+
+  async storeSignedPreKey(keyId: number, keyPair: KeyPair, signature: Uint8Array) {
+    await privateSignedPreKeys.add({ [keyId]: toBase64(keyPair.privKey) });
+    await this.db.insert(signedPrekeys).values({
+      id: randomId(),
+      prekeyId: keyId,
+      publicKey: toBase64(keyPair.pubKey),
+      signature: toBase64(signature),
+      createdAt: clock.iso(),
+      expiresAt: new Date(clock.now() + SIGNAL_CONFIG.SIGNED_PREKEY_ROTATION_DAYS * DAY).toISOString(),
+    });
+  }
+
+  async containsSignedPreKey(keyId: number): Promise<boolean> {
+    return (await this.db.$count(signedPrekeys, eq(signedPrekeys.prekeyId, keyId))) > 0;
+  }
+
+  async removeSignedPreKey(keyId: number) {
+    await this.db.delete(signedPrekeys).where(eq(signedPrekeys.prekeyId, keyId));
+    await privateSignedPreKeys.remove([keyId]);
+  }
+
+  /** Gives how many were deleted. */
+  async pruneOldSignedPreKeys(days: number = SIGNAL_CONFIG.SIGNED_PREKEY_RETENTION_DAYS): Promise<number> {
+    const cutOff = new Date(clock.now() - days * DAY).toISOString();
+    const pruned = await this.db
+      .delete(signedPrekeys)
+      .where(lt(signedPrekeys.createdAt, cutOff))
+      .returning({ keyId: signedPrekeys.prekeyId });
+    if (pruned.length > 0) await privateSignedPreKeys.remove(pruned.map(({ keyId }) => keyId));
+    return pruned.length;
+  }
+
+  async getCurrentSignedPreKey(): Promise<KeyPair | undefined> {
+    const current = await this.newest();
+    return current && this.loadSignedPreKey(current.prekeyId);
+  }
+
+  async needsRotation(): Promise<boolean> {
+    const current = await this.newest();
+    return !current || clock.now() - Date.parse(current.createdAt) >= SIGNAL_CONFIG.SIGNED_PREKEY_ROTATION_DAYS * DAY;
+  }
+
+  async getNextSignedPreKeyId(): Promise<number> {
+    const [row] = await this.db.select({ largest: max(signedPrekeys.prekeyId) }).from(signedPrekeys);
+    return (row?.largest ?? 0) + 1;
+  }
+
+  async getForUpload(): Promise<SignedPublicPreKey | undefined> {
+    const current = await this.newest();
+    return current && { keyId: current.prekeyId, publicKey: current.publicKey, signature: current.signature };
+  }
+
+  async deleteAllSignedPreKeys() {
+    await this.db.delete(signedPrekeys);
+    await privateSignedPreKeys.clear();
+  }
+
+  private async newest() {
+    const [row] = await this.db.select().from(signedPrekeys).orderBy(desc(signedPrekeys.createdAt)).limit(1);
+    return row;
+  }
+}

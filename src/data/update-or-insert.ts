@@ -1,0 +1,14 @@
+import type { Database, Queries } from './power-sync-manager';
+
+type Statement = (db: Queries) => PromiseLike<unknown[]>;
+
+/**
+ * Updates the one row of a subject, or inserts it. Nothing in the database keeps a second row out, so two first writes at once would
+ * leave two; an update alone, which is what most calls need, stays a single statement. Both statements answer the rows they touched.
+ */
+export async function updateOrInsert(db: Database, update: Statement, insert: Statement) {
+  if ((await update(db)).length > 0) return;
+  await db.transaction(async (tx) => {
+    if ((await update(tx)).length === 0) await insert(tx);
+  });
+}
