@@ -1,3 +1,4 @@
+import { PowerSyncManager } from '@/data/power-sync-manager';
 import { keyValue } from '@/platform/key-value';
 import { log } from '@/platform/log';
 import { secrets } from '@/platform/secrets';
@@ -27,6 +28,7 @@ const removeKeys = async () => {
 const steps = new Map<string, Step>([
   ['vault', clearVault],
   ['token', deleteAuthToken],
+  ['database', () => PowerSyncManager.getInstance().clearInPlace()],
 ]);
 
 /** Whoever keeps something of the signed-in person names here how it is emptied. */

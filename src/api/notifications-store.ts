@@ -1,0 +1,87 @@
+import type { Channel } from 'phoenix';
+import { create } from 'zustand';
+import { onClearPersonalData } from './personal-data';
+
+export type NotificationLevel = 'IN_APP' | 'PUSH' | 'SILENT';
+
+/** A notice of something that happened in a conversation. Records from the notification service carry its own names of the ids too. */
+export type InAppNotification = {
+  _id?: string;
+  conversationId?: string;
+  messageId?: string;
+  senderId?: string;
+  userId?: string;
+  conversationID?: string;
+  messageID?: string;
+  senderID?: string;
+  userID?: string;
+  notificationLevel?: NotificationLevel;
+  notificationType?: string;
+  isRead?: boolean;
+  isViewed?: boolean;
+  messageTimestamp?: number;
+  createdAt?: number;
+  [further: string]: unknown;
+};
+
+export const notificationTime = ({ messageTimestamp, createdAt }: InAppNotification) => messageTimestamp || createdAt || 0;
+
+const isNamed = (id: string) => (record: InAppNotification) => record._id === id || record.messageID === id;
+/** Unread, and from somebody else. */
+const isNews = (record: InAppNotification, userId?: string) => !record.isRead && record.senderId !== userId;
+const isAddressedTo = (record: InAppNotification, userId?: string) => !userId || record.userId === userId;
+const isAudible = (record: InAppNotification) => record.notificationLevel !== 'SILENT';
+
+type NotificationsStore = {
+  /** the newest arrival first */
+  notifications: InAppNotification[];
+  inboxChannel: Channel | null;
+  getNotifications(): InAppNotification[];
+  setNotifications(notifications: InAppNotification[]): void;
+  addNotification(notification: InAppNotification): void;
+  /** The id is the notification's own or its message's. */
+  updateNotification(id: string, changes: Partial<InAppNotification>): void;
+  removeNotification(id: string): void;
+  clearNotifications(): void;
+  setInboxChannel(channel: Channel | null): void;
+  getInboxChannel(): Channel | null;
+  getUnreadCount(conversationId: string, userId?: string): number;
+  getTotalUnreadCount(userId?: string): number;
+  getNotificationsByConversation(conversationId: string): InAppNotification[];
+  getNotificationsByLevel(levels: NotificationLevel[]): InAppNotification[];
+  getUnreadCountByLevel(conversationId: string, level: NotificationLevel, userId?: string): number;
+  getTotalUnreadCountByLevel(level: NotificationLevel, userId?: string): number;
+};
+
+export const useNotificationsStore = create<NotificationsStore>()((set, get) => {
+  const change = (next: (list: InAppNotification[]) => InAppNotification[]) =>
+    set(({ notifications }) => ({ notifications: next(notifications) }));
+  const select = (matches: (record: InAppNotification) => boolean) => get().notifications.filter(matches);
+
+  return {
+    notifications: [],
+    inboxChannel: null,
+    getNotifications: () => get().notifications,
+    setNotifications: (notifications) => set({ notifications }),
+    addNotification: (notification) => change((list) => [notification, ...list]),
+    updateNotification: (id, changes) => change((list) => list.map((record) => (isNamed(id)(record) ? { ...record, ...changes } : record))),
+    removeNotification: (id) => change((list) => list.filter((record) => !isNamed(id)(record))),
+    clearNotifications: () => change(() => []),
+    setInboxChannel: (inboxChannel) => set({ inboxChannel }),
+    getInboxChannel: () => get().inboxChannel,
+    getUnreadCount: (conversationId, userId) =>
+      select(
+        (record) =>
+          record.conversationId === conversationId && isNews(record, userId) && isAddressedTo(record, userId) && isAudible(record),
+      ).length,
+    getTotalUnreadCount: (userId) => select((record) => isNews(record, userId) && isAudible(record)).length,
+    getNotificationsByConversation: (conversationId) => select((record) => record.conversationId === conversationId),
+    getNotificationsByLevel: (levels) =>
+      select(({ notificationLevel }) => Boolean(notificationLevel && levels.includes(notificationLevel))),
+    getUnreadCountByLevel: (conversationId, level, userId) =>
+      select((record) => record.conversationId === conversationId && record.notificationLevel === level && isNews(record, userId)).length,
+    getTotalUnreadCountByLevel: (level, userId) => select((record) => record.notificationLevel === level && isNews(record, userId)).length,
+  };
+});
+
+onClearPersonalData('notifications', () => useNotificationsStore.setState({ notifications: [], inboxChannel: null }));
