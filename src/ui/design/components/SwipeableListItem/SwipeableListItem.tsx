@@ -1,0 +1,126 @@
+import { type ReactNode, useMemo } from 'react';
+import { type ColorValue, type StyleProp, View, type ViewStyle } from 'react-native';
+import { Touchable, type TouchableProps } from '@/platform/touchable';
+import { useTheme } from '../../theme/theme-context';
+import SwipeableComponent from '../SwipeableComponent';
+import { SwipeableListItemContext } from './row-context';
+import {
+  SwipeableListItemAvatar,
+  SwipeableListItemContent,
+  SwipeableListItemIcon,
+  SwipeableListItemMetadata,
+  SwipeableListItemSubTitle,
+  SwipeableListItemTitle,
+} from './row-parts';
+import { SwipeableListItemSelected, SwipeableListItemSelection, SwipeableListItemUnselected } from './SwipeableListItemSelection';
+import {
+  buildLeftSwipeActions,
+  buildRightSwipeActions,
+  readDeclarations,
+  SwipeActions,
+  SwipeLeftAction,
+  SwipeLeftActions,
+  SwipeRightAction,
+  SwipeRightActions,
+} from './swipe-actions';
+
+type Props = Omit<TouchableProps, 'onPress' | 'onLongPress'> & {
+  children?: ReactNode;
+  containerStyle?: StyleProp<ViewStyle>;
+  backgroundColor?: ColorValue;
+  isSelection?: boolean;
+  selected?: boolean;
+  onSelectChange?: (selected: boolean) => void;
+  onPress?: () => void;
+  onLongPress?: () => void;
+};
+
+function Row({
+  children,
+  containerStyle,
+  backgroundColor,
+  isSelection = false,
+  selected = false,
+  onSelectChange,
+  onPress,
+  onLongPress,
+  ...others
+}: Props) {
+  const { colors } = useTheme();
+  const { content, config, left, right } = useMemo(() => readDeclarations(children), [children]);
+  const leftActions = useMemo(() => (left.length > 0 ? left : buildLeftSwipeActions(config, colors)), [left, config, colors]);
+  const rightActions = useMemo(() => (right.length > 0 ? right : buildRightSwipeActions(config, colors)), [right, config, colors]);
+  const canSwipeLeft = !isSelection && leftActions.length > 0;
+  const canSwipeRight = !isSelection && rightActions.length > 0;
+
+  const row = (
+    <Touchable
+      activeOpacity={0.8}
+      onPress={onPress}
+      onLongPress={onLongPress}
+      // While rows are being selected, the control inside is the button.
+      role={isSelection ? undefined : 'button'}
+      style={[
+        {
+          flexDirection: 'row',
+          alignItems: 'flex-start',
+          width: '100%',
+          height: 77.33,
+          paddingLeft: 16,
+          paddingTop: 10,
+          paddingRight: 31,
+          backgroundColor: backgroundColor || colors.background_primary,
+        },
+        containerStyle,
+      ]}
+      {...others}
+    >
+      {content}
+      <View
+        style={{
+          position: 'absolute',
+          right: 0,
+          bottom: 0.1,
+          width: '88%',
+          borderBottomWidth: 0.3,
+          borderBottomColor: colors.separator_non_opaque,
+        }}
+      />
+    </Touchable>
+  );
+
+  return (
+    <SwipeableListItemContext value={{ backgroundColor, onPress, onLongPress, selected, onSelectChange, isSelection, swipeConfig: config }}>
+      {canSwipeLeft || canSwipeRight ? (
+        <SwipeableComponent
+          leftSwipeEnabled={canSwipeLeft}
+          rightSwipeEnabled={canSwipeRight}
+          leftActions={leftActions}
+          rightActions={rightActions}
+        >
+          {row}
+        </SwipeableComponent>
+      ) : (
+        row
+      )}
+    </SwipeableListItemContext>
+  );
+}
+
+/** A row of a list: picture, texts, marks, and actions behind it on both sides. */
+export const SwipeableListItem = Object.assign(Row, {
+  Avatar: SwipeableListItemAvatar,
+  Content: SwipeableListItemContent,
+  Title: SwipeableListItemTitle,
+  SubTitle: SwipeableListItemSubTitle,
+  Metadata: SwipeableListItemMetadata,
+  Icon: SwipeableListItemIcon,
+  Selection: SwipeableListItemSelection,
+  Selected: SwipeableListItemSelected,
+  Unselected: SwipeableListItemUnselected,
+  SwipeActions,
+  SwipeLeftActions,
+  SwipeLeftAction,
+  SwipeRightActions,
+  SwipeRightAction,
+});
