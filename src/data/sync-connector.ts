@@ -1,0 +1,184 @@
+import {
+  type CommonPowerSyncDatabase,
+  type CrudEntry,
+  type PowerSyncCredentials,
+  type SyncOptions,
+  SyncStreamConnectionMethod,
+} from '@powersync/common';
+import { apiClient } from '@/api/api-client';
+import { readSession } from '@/api/session';
+import { triggerTokenRefresh } from '@/api/token-refresh';
+import { clock } from '@/platform/clock';
+import { log } from '@/platform/log';
+import { apiUrl, syncUrl } from '@/platform/settings';
+import { type ColumnValues, transformOpData } from './upload-body';
+
+export const DEFAULT_POWERSYNC_ENDPOINT = syncUrl();
+
+/** Where the server takes changes of a table. Changes of other tables stay on the device. */
+const PATHS: Record<string, string> = {
+  message_reactions: 'message-reactions',
+  message_read_receipts: 'message-read-receipts',
+  contacts: 'contacts',
+  devices: 'devices',
+  conversation_participants: 'participants',
+  conversations: 'conversations',
+};
+
+const LONGEST_PAUSE_MS = 60_000;
+
+const statusOf = (failure: unknown) => (failure as { response?: { status?: number } } | undefined)?.response?.status;
+
+/** Asking again would only bring the same answer. */
+const isRefusal = (status = 0) => status >= 400 && status < 500 && ![401, 408, 425, 429].includes(status);
+
+/** A session that ended meanwhile is renewed once before the request counts as failed. */
+async function withSession<Answer>(request: () => Promise<Answer>): Promise<Answer> {
+  try {
+    return await request();
+  } catch (failure) {
+    if (statusOf(failure) !== 401 || !(await triggerTokenRefresh(true))) throw failure;
+    return request();
+  }
+}
+
+export async function fetchPowerSyncCredentials(): Promise<{ token?: string; endpoint?: string }> {
+  const { data } = await withSession(() => apiClient.get(`${apiUrl()}/powersync/token`));
+  return { token: data?.token, endpoint: data?.endpoint };
+}
+
+/** Sends one change. */
+export async function uploadOperation(table: string, operation: string, body: ColumnValues, id: string) {
+  const path = PATHS[table];
+  if (!path) return;
+  const address = `${apiUrl()}/${path}`;
+  const row = `${address}/${encodeURIComponent(id)}`;
+  const send = {
+    PUT: () => apiClient.post(address, body),
+    PATCH: () => apiClient.put(table === 'conversations' ? `${row}/powersync` : row, body),
+    DELETE: () => apiClient.delete(row),
+  }[operation];
+  if (!send) return log.warn(`[PowerSync] Unknown operation: ${operation}`);
+  await withSession<unknown>(send);
+}
+
+type Uploader = { userId: string | undefined; database: CommonPowerSyncDatabase };
+
+/** Whether the server is to hear of a change at all. */
+function isForServer({ op, table, opData }: CrudEntry, userId: string | undefined): boolean {
+  if (op === 'DELETE') return true;
+  if (!opData || !Object.keys(opData).length) return false;
+  if (table === 'contacts') return !userId || opData.contact_user_id !== userId;
+  if (table === 'message_reactions') return Boolean(userId) && (opData.user_id ?? opData.userId) === userId;
+  return true;
+}
+
+async function bodyOf({ op, table, id, opData }: CrudEntry, database: CommonPowerSyncDatabase): Promise<ColumnValues> {
+  const body = transformOpData(table, { ...opData, id });
+  if (table !== 'devices' || op !== 'PATCH' || body.device_id) return body;
+  try {
+    const device = await database.getOptional<{ device_id: string | null }>('SELECT device_id FROM devices WHERE id = ?', [id]);
+    if (device?.device_id) body.device_id = device.device_id;
+  } catch (failure) {
+    log.warn('[PowerSync] Could not fetch device_id for update:', failure);
+  }
+  return body;
+}
+
+async function upload(change: CrudEntry, { userId, database }: Uploader) {
+  if (!isForServer(change, userId)) return;
+  const { op, table, id } = change;
+  try {
+    await uploadOperation(table, op, await bodyOf(change, database), id);
+  } catch (failure) {
+    const status = statusOf(failure);
+    // The reply to an earlier try was lost: the server has the row already, or no longer.
+    const isDone = (op === 'PUT' && status === 409) || (op === 'DELETE' && status === 404);
+    if (isDone) return;
+    log.error(`[PowerSync] Failed to upload ${op} to ${table}: ${id}`, failure);
+    // While a change waits, nothing from the server is applied. One that is refused for good gives way to the server's row.
+    if (!isRefusal(status)) throw failure;
+  }
+}
+
+/** Connects the local database with the sync service and sends the person's own changes to the server. */
+export class LocalPowerSyncConnector {
+  private failures = 0;
+  private failure: unknown;
+  private resumeAt = 0;
+
+  constructor(
+    private readonly powerSync: CommonPowerSyncDatabase,
+    private readonly timing: Pick<SyncOptions, 'retryDelayMs' | 'crudUploadThrottleMs'> = {},
+  ) {}
+
+  /** Succeeds as soon as the client has taken over: it goes on trying by itself when the service is away. */
+  async connectToLocal(endpoint = DEFAULT_POWERSYNC_ENDPOINT): Promise<true> {
+    this.resumeAt = 0;
+    const connector = { fetchCredentials: () => this.fetchCredentials(endpoint), uploadData: () => this.uploadData() };
+    try {
+      await this.powerSync.connect(connector, { connectionMethod: SyncStreamConnectionMethod.HTTP, ...this.timing });
+      return true;
+    } catch (failure) {
+      log.error('[PowerSync] Connection failed:', failure);
+      throw failure;
+    }
+  }
+
+  async disconnect() {
+    await this.powerSync.disconnect();
+  }
+
+  /** Empties the tables that the server fills. What only this device has, its messages and keys above all, stays. */
+  async disconnectAndClear() {
+    try {
+      await this.powerSync.disconnectAndClear({ clearLocal: false });
+    } catch (failure) {
+      log.error('[PowerSync] Error clearing database:', failure);
+      throw failure;
+    }
+  }
+
+  async handleSchemaChangeError() {
+    try {
+      await this.disconnect();
+      await this.connectToLocal();
+    } catch (failure) {
+      log.error('[PowerSync] Error handling schema change:', failure);
+      await this.disconnectAndClear();
+      throw failure;
+    }
+  }
+
+  private async fetchCredentials(fallback: string): Promise<PowerSyncCredentials> {
+    const session = await readSession().catch((failure) => log.warn('[PowerSync] Could not retrieve user token from store:', failure));
+    if (!session?.token || session.token === 'mock-badge') throw new Error('No valid authentication token available');
+    const { token, endpoint } = await fetchPowerSyncCredentials();
+    if (!token) throw new Error('PowerSync token missing from server response');
+    return { token, endpoint: (endpoint || fallback).replace(/\/+$/, '') };
+  }
+
+  /** Each change leaves the queue as soon as the server has it, so a failure further on sends none of them again. */
+  private async uploadData() {
+    // The client asks again every few seconds. It must not be kept waiting here: a disconnect would wait as well.
+    if (clock.now() < this.resumeAt) throw this.failure;
+    try {
+      const session = await readSession().catch((failure) => log.warn('[PowerSync] Could not retrieve current user ID:', failure));
+      const uploader = { userId: session?.user._id, database: this.powerSync };
+      for (let next = await this.powerSync.getCrudBatch(1); next; next = await this.powerSync.getCrudBatch(1)) {
+        for (const change of next.crud) await upload(change, uploader);
+        await next.complete();
+        this.failures = 0;
+      }
+    } catch (failure) {
+      this.pause(failure);
+      throw failure;
+    }
+  }
+
+  private pause(failure: unknown) {
+    const first = this.timing.retryDelayMs ?? 5000;
+    this.failure = failure;
+    this.resumeAt = clock.now() + Math.min(first * 2 ** this.failures++, LONGEST_PAUSE_MS);
+  }
+}
