@@ -1,0 +1,81 @@
+import type { ConversationParticipant } from '@/data/schema/conversations';
+import { clock } from '@/platform/clock';
+import { log } from '@/platform/log';
+import { apiUrl } from '@/platform/settings';
+import { apiClient } from './api-client';
+import { convertResponseToCamelCase } from './key-case';
+import { requireValidToken } from './token-refresh';
+
+/** A person in a group with the devices that need its keys. */
+export type ParticipantWithDevices = { userId: string; devices: { deviceId: string }[] };
+
+const DURATIONS_MS: Record<string, number> = {
+  '15min': 900_000,
+  '1hour': 3_600_000,
+  '3hours': 10_800_000,
+  '8hours': 28_800_000,
+  '24hours': 86_400_000,
+};
+
+const participant = (id: string) => `${apiUrl()}/participants/${encodeURIComponent(id)}`;
+const participantsOf = (conversationId: string, rest = '') =>
+  `${apiUrl()}/conversations/${encodeURIComponent(conversationId)}/participants${rest}`;
+
+async function request<Answer>(name: string, send: () => Promise<{ data: unknown }>): Promise<Answer> {
+  try {
+    return convertResponseToCamelCase<Answer>((await send()).data);
+  } catch (failure) {
+    log.error(`${name} request failed:`, failure);
+    throw failure;
+  }
+}
+
+export const addParticipants = (conversationId: string, userIds: string[]) =>
+  request<unknown>('Add participants', async () => {
+    await requireValidToken();
+    return apiClient.post(participantsOf(conversationId), { participant_ids: userIds });
+  });
+
+export async function fetchGroupParticipantsWithDevices(conversationId: string): Promise<ParticipantWithDevices[]> {
+  const answer = await request<{ participants?: ParticipantWithDevices[] | null }>('Fetch participants with devices', () =>
+    apiClient.get(participantsOf(conversationId, '/devices')),
+  );
+  return answer.participants ?? [];
+}
+
+/** The patch goes out as it stands: its fields bear the server's names. */
+export const updateParticipant = (participantId: string, patch: Record<string, unknown>) =>
+  request<unknown>('Update participant', async () => {
+    await requireValidToken();
+    return apiClient.put(participant(participantId), patch);
+  });
+
+/** Gives nothing when the server or the network refused. */
+export async function updateConversationParticipantStatus(participantId: string, status: ConversationParticipant['status']) {
+  try {
+    await requireValidToken();
+    return (await apiClient.put(participant(participantId), { status })).data as unknown;
+  } catch (failure) {
+    log.error('Update participant status request failed:', failure);
+    return undefined;
+  }
+}
+
+/** The time until which a mute holds; none: until it is ended by hand. */
+function muteEnd(duration = ''): string | undefined {
+  const length = DURATIONS_MS[duration];
+  if (length) return new Date(clock.now() + length).toISOString();
+  return duration.includes('T') && duration.includes('Z') ? duration : undefined;
+}
+
+/** The duration is a name such as "1hour", the time of the end, or "until_manual". */
+export const muteConversation = (participantId: string, duration?: string) =>
+  updateParticipant(participantId, { is_muted: true, muted_until: muteEnd(duration) });
+
+export const unmuteConversation = (participantId: string) => updateParticipant(participantId, { is_muted: false });
+
+export const removeParticipant = (_conversationId: string, participantId: string) =>
+  request<unknown>('Remove participant', async () => {
+    await requireValidToken();
+    return apiClient.delete(participant(participantId));
+  });
