@@ -8,8 +8,8 @@ import { randomId } from '@/platform/ids';
 import { log } from '@/platform/log';
 import { secrets } from '@/platform/secrets';
 import { SIGNAL_KEYCHAIN } from './constants';
-import type { KeyPair } from './curve';
 import { E2EError } from './e2e-error';
+import type { KeyPair } from './signal/primitives';
 
 const { IDENTITY_KEY } = SIGNAL_KEYCHAIN;
 

@@ -5,16 +5,37 @@ import { fromBase64, toBase64 } from '@/platform/base64';
 import { clock } from '@/platform/clock';
 import { randomId } from '@/platform/ids';
 import { SIGNAL_CONFIG } from './constants';
-import type { KeyPair } from './curve';
 import { E2EError } from './e2e-error';
-import { privatePreKeys, privateSignedPreKeys } from './private-key-map';
+import { type PrivateKeys, privatePreKeys, privateSignedPreKeys } from './private-key-map';
+import type { PreKey } from './signal/keys';
+import type { KeyPair } from './signal/primitives';
 
-export type PreKey = { keyId: number; keyPair: KeyPair };
 export type PublicPreKey = { keyId: number; publicKey: string };
 export type SignedPublicPreKey = PublicPreKey & { signature: string };
 
 const DAY = 86_400_000;
 const ROWS_PER_INSERT = 50;
+
+export const privateHalves = (keys: PreKey[]): PrivateKeys =>
+  Object.fromEntries(keys.map(({ keyId, keyPair }) => [keyId, toBase64(keyPair.privKey)]));
+
+export function preKeyRows(keys: PreKey[]): (typeof prekeys.$inferInsert)[] {
+  const createdAt = clock.iso();
+  return keys.map(({ keyId, keyPair }) => ({ id: randomId(), prekeyId: keyId, publicKey: toBase64(keyPair.pubKey), createdAt }));
+}
+
+export async function insertPreKeys(db: Queries, rows: (typeof prekeys.$inferInsert)[]) {
+  for (let at = 0; at < rows.length; at += ROWS_PER_INSERT) await db.insert(prekeys).values(rows.slice(at, at + ROWS_PER_INSERT));
+}
+
+export const signedPreKeyRow = ({ keyId, keyPair, signature }: PreKey & { signature: Uint8Array }): typeof signedPrekeys.$inferInsert => ({
+  id: randomId(),
+  prekeyId: keyId,
+  publicKey: toBase64(keyPair.pubKey),
+  signature: toBase64(signature),
+  createdAt: clock.iso(),
+  expiresAt: new Date(clock.now() + SIGNAL_CONFIG.SIGNED_PREKEY_ROTATION_DAYS * DAY).toISOString(),
+});
 
 /**
  * The one-time prekeys of this device. Rows keep the public halves, consumed ones included, so that no number is given out twice;
@@ -37,15 +58,8 @@ export class SignalPreKeyStore {
   storePreKey = (keyId: number, keyPair: KeyPair) => this.storePreKeys([{ keyId, keyPair }]);
 
   async storePreKeys(added: PreKey[]) {
-    await privatePreKeys.add(Object.fromEntries(added.map(({ keyId, keyPair }) => [keyId, toBase64(keyPair.privKey)])));
-    const createdAt = clock.iso();
-    const rows = added.map(({ keyId, keyPair }) => ({
-      id: randomId(),
-      prekeyId: keyId,
-      publicKey: toBase64(keyPair.pubKey),
-      createdAt,
-    }));
-    for (let at = 0; at < rows.length; at += ROWS_PER_INSERT) await this.db.insert(prekeys).values(rows.slice(at, at + ROWS_PER_INSERT));
+    await privatePreKeys.add(privateHalves(added));
+    await insertPreKeys(this.db, preKeyRows(added));
   }
 
   async containsPreKey(keyId: number): Promise<boolean> {
@@ -99,15 +113,8 @@ export class SignalSignedPreKeyStore {
   }
 
   async storeSignedPreKey(keyId: number, keyPair: KeyPair, signature: Uint8Array) {
-    await privateSignedPreKeys.add({ [keyId]: toBase64(keyPair.privKey) });
-    await this.db.insert(signedPrekeys).values({
-      id: randomId(),
-      prekeyId: keyId,
-      publicKey: toBase64(keyPair.pubKey),
-      signature: toBase64(signature),
-      createdAt: clock.iso(),
-      expiresAt: new Date(clock.now() + SIGNAL_CONFIG.SIGNED_PREKEY_ROTATION_DAYS * DAY).toISOString(),
-    });
+    await privateSignedPreKeys.add(privateHalves([{ keyId, keyPair }]));
+    await this.db.insert(signedPrekeys).values(signedPreKeyRow({ keyId, keyPair, signature }));
   }
 
   async containsSignedPreKey(keyId: number): Promise<boolean> {

@@ -1,0 +1,163 @@
+import type { Database } from '@/data/power-sync-manager';
+import { toBase64 } from '@/platform/base64';
+import { log } from '@/platform/log';
+import { SIGNAL_CONFIG } from './constants';
+import { getE2EErrorCode } from './e2e-error';
+import { SignalIdentityKeyStore } from './identity-key-store';
+import { type DerivedState, emptyDerivedState, replaceKeys } from './key-set';
+import {
+  type PublicPreKey,
+  preKeyRows,
+  privateHalves,
+  SignalPreKeyStore,
+  SignalSignedPreKeyStore,
+  type SignedPublicPreKey,
+  signedPreKeyRow,
+} from './prekey-store';
+import { protocolPrimitives as p } from './protocol';
+import {
+  generateIdentityKeyPair,
+  generatePreKey,
+  generateRegistrationId,
+  generateSignedPreKey,
+  type PreKey,
+  type SignedPreKey,
+} from './signal/keys';
+import type { KeyPair } from './signal/primitives';
+
+const { PREKEY_BATCH_SIZE, PREKEY_REPLENISH_THRESHOLD } = SIGNAL_CONFIG;
+const SESSION_STATE: DerivedState[] = ['sessions', 'senderKeys', 'groupEpochs', 'pendingGroupMessages'];
+const ALL_STATE: DerivedState[] = [...SESSION_STATE, 'trust'];
+
+export type GeneratedKeys = { registrationId: number; identityKeyPair: KeyPair; signedPreKey: SignedPreKey; preKeys: PreKey[] };
+
+/** The public half of this device's keys, as the key server is to know them. */
+export type LocalPreKeyBundle = {
+  registrationId: number;
+  deviceId: string;
+  identityKey: string;
+  signedPreKey: SignedPublicPreKey;
+  /** every one that isn't used up, published or not */
+  preKeys: PublicPreKey[];
+};
+
+/** Makes this device's keys and keeps them fit for use. Publishing them is its callers' business. */
+export class KeyGenerationService {
+  private readonly identity: SignalIdentityKeyStore;
+  private readonly preKeys: SignalPreKeyStore;
+  private readonly signedPreKeys: SignalSignedPreKeyStore;
+
+  constructor(private readonly db: Database) {
+    this.identity = new SignalIdentityKeyStore(db);
+    this.preKeys = new SignalPreKeyStore(db);
+    this.signedPreKeys = new SignalSignedPreKeyStore(db);
+  }
+
+  /** A whole new identity. `emptied` names what was built on a former one. */
+  generateInitialKeys = (emptied: DerivedState[] = []): Promise<GeneratedKeys> =>
+    this.makeKeys(generateIdentityKeyPair(p), generateRegistrationId(p), emptied);
+
+  async hasRegisteredKeys(): Promise<boolean> {
+    if (!(await this.identity.hasLocalIdentity())) return false;
+    try {
+      await this.identity.getLocalRegistrationId();
+      return true;
+    } catch (failure) {
+      if (getE2EErrorCode(failure) !== 'REGISTRATION_ID_NOT_FOUND') throw failure;
+      log.warn('[E2E] Keychain identity exists but local registration is missing');
+      return false;
+    }
+  }
+
+  /** The identity outlived the database: it stays, all else is made anew. */
+  async rebuildAfterReinstall(): Promise<GeneratedKeys> {
+    const identity = await this.identity.getIdentityKeyPair();
+    const registrationId = await this.identity.getRegistrationIdFromKeychain();
+    return this.makeKeys(identity, registrationId ?? generateRegistrationId(p), ALL_STATE);
+  }
+
+  needsSignedPreKeyRotation = () => this.signedPreKeys.needsRotation();
+
+  async needsPreKeyReplenishment(): Promise<boolean> {
+    return (await this.preKeys.getAvailableCount()) < PREKEY_REPLENISH_THRESHOLD;
+  }
+
+  async generateMorePreKeys(count: number = PREKEY_BATCH_SIZE): Promise<PreKey[]> {
+    const added = await this.generatePreKeyBatch((await this.preKeys.getMaxPrekeyId()) + 1, count);
+    await this.preKeys.storePreKeys(added);
+    return added;
+  }
+
+  async rotateSignedPreKey(): Promise<SignedPreKey> {
+    const identity = await this.identity.getIdentityKeyPair();
+    const next = generateSignedPreKey(p, identity, await this.signedPreKeys.getNextSignedPreKeyId());
+    await this.signedPreKeys.storeSignedPreKey(next.keyId, next.keyPair, next.signature);
+    return next;
+  }
+
+  async getPreKeyBundle(deviceId: string): Promise<LocalPreKeyBundle> {
+    const registrationId = await this.identity.getLocalRegistrationId();
+    const { pubKey } = await this.identity.getIdentityKeyPair();
+    const signedPreKey = await this.signedPreKeys.getForUpload();
+    const preKeys = await this.preKeys.getAvailablePreKeys();
+    if (!signedPreKey) throw new Error('No signed prekey available');
+    return { registrationId, deviceId, identityKey: toBase64(pubKey), signedPreKey, preKeys };
+  }
+
+  markPreKeysUploaded = (keyIds: number[]) => this.preKeys.markUploaded(keyIds);
+
+  /** Rotation comes before pruning, which goes by age alone: the current signed prekey is then never old enough. */
+  async runMaintenance() {
+    const rotatedSignedPreKey = await this.needsSignedPreKeyRotation();
+    if (rotatedSignedPreKey) await this.rotateSignedPreKey();
+    const replenishedPreKeys = await this.needsPreKeyReplenishment();
+    const newPreKeyCount = replenishedPreKeys ? (await this.generateMorePreKeys()).length : 0;
+    await this.signedPreKeys
+      .pruneOldSignedPreKeys()
+      .catch((failure) => log.warn('[KeyGenerationService] Failed to prune signed prekeys:', failure));
+    return { rotatedSignedPreKey, replenishedPreKeys, newPreKeyCount };
+  }
+
+  async getKeyStatus() {
+    const hasIdentity = await this.hasRegisteredKeys();
+    return {
+      hasIdentity,
+      registrationId: hasIdentity ? await this.identity.getLocalRegistrationId().catch(() => null) : null,
+      availablePreKeys: await this.preKeys.getAvailableCount(),
+      signedPreKeyNeedsRotation: await this.needsSignedPreKeyRotation(),
+    };
+  }
+
+  async deleteAllKeys() {
+    await this.identity.deleteLocalIdentity();
+    await this.preKeys.deleteAllPreKeys();
+    await this.signedPreKeys.deleteAllSignedPreKeys();
+  }
+
+  clearAndRegenerateKeys = () => this.generateInitialKeys(ALL_STATE);
+
+  /** The database is back at an older state, whose sessions would use message keys twice. Own keys and trust hold. */
+  async clearEphemeralStateAfterRestore() {
+    await emptyDerivedState(this.db, SESSION_STATE);
+  }
+
+  async generatePreKeyBatch(first: number, count: number): Promise<PreKey[]> {
+    return Array.from({ length: count }, (_, at) => generatePreKey(p, first + at));
+  }
+
+  /** Nothing is stored before everything is made. */
+  private async makeKeys(identityKeyPair: KeyPair, registrationId: number, emptied: DerivedState[]): Promise<GeneratedKeys> {
+    const signedPreKey = generateSignedPreKey(p, identityKeyPair, 1);
+    const preKeys = await this.generatePreKeyBatch(1, PREKEY_BATCH_SIZE);
+    const identity = { pubKey: toBase64(identityKeyPair.pubKey), privKey: toBase64(identityKeyPair.privKey), registrationId };
+    const keys = {
+      identity,
+      preKeys: preKeyRows(preKeys),
+      privatePreKeys: privateHalves(preKeys),
+      signedPreKeys: [signedPreKeyRow(signedPreKey)],
+      privateSignedPreKeys: privateHalves([signedPreKey]),
+    };
+    await replaceKeys(this.db, keys, emptied);
+    return { registrationId, identityKeyPair, signedPreKey, preKeys };
+  }
+}
