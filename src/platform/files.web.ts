@@ -1,3 +1,4 @@
+import type { Bytes } from './crypto.types';
 import type { Files } from './files.types';
 
 /** The origin-private file system: real files that no other page can see. */
@@ -12,33 +13,43 @@ async function locate(path: string, create: boolean) {
 
 const missing = (failure: unknown) => failure instanceof DOMException && failure.name === 'NotFoundError';
 
-export const files: Files = {
+const opened = async (path: string) => {
+  const { folder, name } = await locate(path, false);
+  return (await folder.getFileHandle(name)).getFile();
+};
+
+async function write(path: string, content: string | Bytes) {
+  const { folder, name } = await locate(path, true);
+  const stream = await (await folder.getFileHandle(name, { create: true })).createWritable();
+  await stream.write(content);
+  await stream.close();
+}
+
+const filesIn = (root: string): Files => ({
   async exists(path) {
     try {
-      const { folder, name } = await locate(path, false);
-      await folder.getFileHandle(name);
+      await opened(root + path);
       return true;
     } catch (failure) {
       if (missing(failure)) return false;
       throw failure;
     }
   },
-  async readText(path) {
-    const { folder, name } = await locate(path, false);
-    return (await (await folder.getFileHandle(name)).getFile()).text();
-  },
-  async writeText(path, text) {
-    const { folder, name } = await locate(path, true);
-    const stream = await (await folder.getFileHandle(name, { create: true })).createWritable();
-    await stream.write(text);
-    await stream.close();
-  },
+  readText: async (path) => (await opened(root + path)).text(),
+  writeText: (path, text) => write(root + path, text),
+  readBytes: async (path) => new Uint8Array(await (await opened(root + path)).arrayBuffer()),
+  writeBytes: (path, bytes) => write(root + path, bytes),
   async remove(path) {
     try {
-      const { folder, name } = await locate(path, false);
+      const { folder, name } = await locate(root + path, false);
       await folder.removeEntry(name);
     } catch (failure) {
       if (!missing(failure)) throw failure;
     }
   },
-};
+});
+
+/** the documents folder, which lasts */
+export const files = filesIn('');
+/** working files */
+export const temporaryFiles = filesIn('.temporary/');
