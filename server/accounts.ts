@@ -8,21 +8,22 @@ import { badRequest, Refusal } from './refusal';
 import type { Sessions } from './sessions';
 import type { Store } from './store';
 
-const GUEST_NAMES = ['Otter', 'Heron', 'Marten', 'Lynx', 'Puffin', 'Badger', 'Swift', 'Hare', 'Wren', 'Seal'];
+const COLOURS = ['Amber', 'Silver', 'Scarlet', 'Hazel', 'Indigo', 'Olive', 'Coral', 'Ivory', 'Copper', 'Azure', 'Jade', 'Violet'];
+const ANIMALS = ['Otter', 'Heron', 'Marten', 'Lynx', 'Puffin', 'Badger', 'Swift', 'Hare', 'Wren', 'Seal', 'Falcon', 'Fox'];
 
-/** A guest has a name of its own and knows the demo people, who know the guest in turn. */
+/** A name that nobody has yet, such as Silver Otter. */
+function guestName(store: Store) {
+  const pick = (words: string[]) => words[randomInt(words.length)] ?? '';
+  for (let attempt = 0; ; attempt++) {
+    const [firstName, lastName] = [pick(COLOURS), pick(ANIMALS)];
+    const alias = `${firstName}${lastName}${attempt < 5 ? '' : randomInt(10, 1_000_000)}`;
+    if (!store.get('SELECT 1 FROM users WHERE alias = ?', alias)) return { alias, firstName, lastName };
+  }
+}
+
+/** A guest has a name of their own and knows the demo people, who know the guest in turn. */
 function createGuest(store: Store) {
-  const name = GUEST_NAMES[randomInt(GUEST_NAMES.length)] ?? 'Guest';
-  let number = randomInt(100, 1000);
-  while (store.get('SELECT 1 FROM users WHERE alias = ?', `${name}${number}`)) number = randomInt(100, 1_000_000);
-  const id = createAccount(store, {
-    email: null,
-    passwordHash: null,
-    alias: `${name}${number}`.toLowerCase(),
-    firstName: name,
-    lastName: String(number),
-    role: 'guest',
-  });
+  const id = createAccount(store, { ...guestName(store), email: null, passwordHash: null, role: 'guest' });
   for (const { email } of DEMO_PEOPLE) {
     const friend = store.get<{ id: string }>('SELECT id FROM users WHERE email = ?', email);
     if (!friend) continue;

@@ -47,13 +47,12 @@ export function createAccount(store: Store, account: NewAccount) {
   return id;
 }
 
-/** A contact row carries a copy of the person's public fields. An address that is already in the list stays as it is. */
-export function addContact(store: Store, ownerId: string, personId: string) {
+/** A contact row carries a copy of the person's public fields. Somebody who is in the list already stays as they are. */
+export function addContact(store: Store, ownerId: string, personId: string, id: string = randomUUID()) {
   const known = store.get<{ id: string }>('SELECT id FROM contacts WHERE owner_user_id = ? AND contact_user_id = ?', ownerId, personId);
   if (known) return known.id;
   const person = store.get<User>('SELECT * FROM users WHERE id = ?', personId);
   if (!person) return undefined;
-  const id = randomUUID();
   store.insert('contacts', {
     id,
     owner_user_id: ownerId,

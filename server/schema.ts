@@ -192,4 +192,32 @@ CREATE TABLE IF NOT EXISTS signal_signed_prekeys (
   updated_at TEXT NOT NULL,
   UNIQUE (user_id, device_id)
 );
+
+-- Who belonged to a conversation between which messages. Somebody gets exactly what was sent in their time.
+CREATE TABLE IF NOT EXISTS memberships (
+  conversation_id TEXT NOT NULL REFERENCES conversations (id),
+  user_id TEXT NOT NULL REFERENCES users (id),
+  after_message INTEGER NOT NULL,
+  up_to_message INTEGER
+);
+CREATE INDEX IF NOT EXISTS memberships_person ON memberships (user_id, conversation_id);
+
+-- Grows with every change of a group's membership.
+CREATE TABLE IF NOT EXISTS group_epochs (conversation_id TEXT PRIMARY KEY, epoch INTEGER NOT NULL);
+
+-- Messages as they came from the sending device: of an encrypted one the server holds nothing but the ciphertext.
+CREATE TABLE IF NOT EXISTS messages (
+  number INTEGER PRIMARY KEY AUTOINCREMENT,
+  id TEXT NOT NULL UNIQUE,
+  conversation_id TEXT NOT NULL REFERENCES conversations (id),
+  sender_id TEXT NOT NULL REFERENCES users (id),
+  sender_device_id TEXT NOT NULL,
+  content TEXT NOT NULL,
+  is_encrypted INTEGER NOT NULL,
+  created_at TEXT NOT NULL,
+  received_at TEXT NOT NULL,
+  delivered_at TEXT,
+  deleted_at TEXT
+);
+CREATE INDEX IF NOT EXISTS messages_conversation ON messages (conversation_id, number);
 `;

@@ -2,9 +2,16 @@ import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { accountRoutes } from './accounts';
+import { contactRoutes } from './contact-routes';
+import { conversationRoutes } from './conversation-routes';
 import { type DemoPerson, settleDemoPeople } from './demo-people';
+import { deviceRoutes } from './device-routes';
 import { allowBrowsers, answerJson, type FindRoute, publicRoute, readBody, route, router } from './http';
+import { Membership } from './membership';
+import { participantRoutes } from './participant-routes';
+import { peopleRoutes } from './people-routes';
 import { Refusal } from './refusal';
+import { responseRoutes } from './response-routes';
 import { Sessions } from './sessions';
 import { Store } from './store';
 import { SyncStreams } from './sync-stream';
@@ -33,7 +40,8 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
   const store = new Store(file);
   const tokens = new Tokens(store.setting('token_secret', () => randomBytes(32).toString('base64url')));
   const sessions = new Sessions(store, tokens, options.accessTokenSeconds ?? 3600);
-  const people = await settleDemoPeople(store, demoPassword);
+  const membership = new Membership(store);
+  const people = await settleDemoPeople(store, membership, demoPassword);
   const sync = new SyncStreams(store, sessions, options.syncHeartbeatMs ?? 5000);
   store.onWrite = () => sync.wake();
 
@@ -44,6 +52,12 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
       token: sessions.token('sync', caller),
       endpoint: `http://${address}`,
     })),
+    ...conversationRoutes(store, membership),
+    ...participantRoutes(store, membership),
+    ...peopleRoutes(store, membership),
+    ...contactRoutes(store),
+    ...deviceRoutes(store),
+    ...responseRoutes(store, membership),
   ]);
 
   const http = createServer((request, response) => {

@@ -11,17 +11,17 @@ export type Operation = {
   data?: string;
 };
 
-type Change = { op_id: number; bucket: string; table_name: string; row_id: string };
+type Change = { op_id: number; table_name: string; row_id: string };
 
 /** Everything that a person may see: their own rows, those of their conversations, and the keys of the people there. */
 export function bucketsOf(store: Store, userId: string): Set<string> {
   const joined = store.all<{ conversation_id: string }>(
-    "SELECT conversation_id FROM conversation_participants WHERE user_id = ? AND status IN ('active', 'pending', 'deleted')",
+    "SELECT conversation_id FROM conversation_participants WHERE user_id = ? AND status IN ('active', 'pending')",
     userId,
   );
   const people = store.all<{ user_id: string }>(
     `SELECT DISTINCT other.user_id FROM conversation_participants own JOIN conversation_participants other USING (conversation_id)
-     WHERE own.user_id = ? AND own.status IN ('active', 'pending', 'deleted')`,
+     WHERE own.user_id = ? AND own.status IN ('active', 'pending')`,
     userId,
   );
   return new Set([
@@ -55,19 +55,28 @@ export function newsSince(store: Store, change: number) {
 }
 
 /** The newest change and the number of rows. */
-export const bucketState = (store: Store, bucket: string) =>
-  store.get<{ newest: number; count: number }>(
-    'SELECT coalesce(max(op_id), 0) AS newest, count(*) AS count FROM sync_log WHERE bucket = ?',
-    bucket,
-  ) ?? { newest: 0, count: 0 };
+export const bucketState = (store: Store, bucket: string) => ({
+  newest: newestUpTo(store, bucket, Number.MAX_SAFE_INTEGER),
+  count: store.get<{ count: number }>('SELECT count(*) AS count FROM sync_log WHERE bucket = ? AND is_current', bucket)?.count ?? 0,
+});
+
+/** What a client holds of a bucket that was up to date at the given change. */
+export const newestUpTo = (store: Store, bucket: string, change: number) =>
+  store.get<{ newest: number | null }>('SELECT max(op_id) AS newest FROM sync_log WHERE bucket = ? AND op_id <= ?', bucket, change)
+    ?.newest ?? 0;
 
 /**
- * The changes that a client at `after` lacks. Each one's checksum is its distance from the one before, so a bucket's sum is always
- * the number of its newest change: replaced changes can be forgotten, and a client that missed one still notices.
+ * The changes that a client lacks which got as far as `held`. Each one's checksum is its distance from the one before, so that a
+ * bucket's sum is always the number of its newest change: replaced changes needn't be sent, and a client that missed one notices.
  */
-export function changesAfter(store: Store, bucket: string, after: number, limit: number): Operation[] {
-  const changes = store.all<Change>('SELECT * FROM sync_log WHERE bucket = ? AND op_id > ? ORDER BY op_id LIMIT ?', bucket, after, limit);
-  let previous = after;
+export function changesAfter(store: Store, bucket: string, held: number, limit: number): Operation[] {
+  const changes = store.all<Change>(
+    'SELECT op_id, table_name, row_id FROM sync_log WHERE bucket = ? AND op_id > ? AND is_current ORDER BY op_id LIMIT ?',
+    bucket,
+    held,
+    limit,
+  );
+  let previous = held;
   return changes.map(({ op_id, table_name, row_id }) => {
     const checksum = (op_id - previous) >>> 0;
     previous = op_id;

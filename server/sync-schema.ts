@@ -15,20 +15,22 @@ export const SYNCED_TABLES: Record<string, { bucket: 'person' | 'conversation' |
   signal_signed_prekeys: { bucket: 'keys', owner: 'user_id' },
 };
 
+const log = (bucket: string, table: string, row: string) => `
+  UPDATE sync_log SET is_current = 0 WHERE bucket = ${bucket} AND table_name = '${table}' AND row_id = ${row} AND is_current;
+  INSERT INTO sync_log (bucket, table_name, row_id) VALUES (${bucket}, '${table}', ${row});`;
+
 const triggers = Object.entries(SYNCED_TABLES).flatMap(([table, { bucket, owner }]) =>
   (['INSERT', 'UPDATE', 'DELETE'] as const).map((event) => {
     const row = event === 'DELETE' ? 'OLD' : 'NEW';
-    const name = `'${bucket}:' || ${row}.${owner}`;
     return `
 CREATE TRIGGER IF NOT EXISTS sync_${table}_${event.toLowerCase()} AFTER ${event} ON ${table} BEGIN
-  DELETE FROM sync_log WHERE bucket = ${name} AND table_name = '${table}' AND row_id = ${row}.id;
-  INSERT INTO sync_log (bucket, table_name, row_id) VALUES (${name}, '${table}', ${row}.id);
+  ${log(`'${bucket}:' || ${row}.${owner}`, table, `${row}.id`)}
 END;`;
   }),
 );
 
 /**
- * The newest change of every streamed row, in order. Written by triggers, so that no write can miss it.
+ * Every change of a streamed row, in order. Written by triggers, so that no write can miss it.
  * The rows themselves are read when they are sent; a row that is gone by then is sent as removed.
  */
 export const SYNC_SCHEMA = `
@@ -37,18 +39,19 @@ CREATE TABLE IF NOT EXISTS sync_log (
   bucket TEXT NOT NULL,
   table_name TEXT NOT NULL,
   row_id TEXT NOT NULL,
-  UNIQUE (bucket, table_name, row_id)
+  -- the newest change of its row: only those are sent
+  is_current INTEGER NOT NULL DEFAULT 1
 );
+CREATE UNIQUE INDEX IF NOT EXISTS sync_log_row ON sync_log (bucket, table_name, row_id) WHERE is_current;
 CREATE INDEX IF NOT EXISTS sync_log_bucket ON sync_log (bucket, op_id);
+CREATE INDEX IF NOT EXISTS sync_log_current ON sync_log (bucket, op_id) WHERE is_current;
 ${triggers.join('\n')}
 
 -- Who sees what changes with membership only, not with every mute or reading position.
 CREATE TRIGGER IF NOT EXISTS membership_insert AFTER INSERT ON conversation_participants BEGIN
-  DELETE FROM sync_log WHERE bucket = 'membership' AND row_id = NEW.conversation_id AND table_name = 'conversations';
-  INSERT INTO sync_log (bucket, table_name, row_id) VALUES ('membership', 'conversations', NEW.conversation_id);
+  ${log("'membership'", 'conversations', 'NEW.conversation_id')}
 END;
 CREATE TRIGGER IF NOT EXISTS membership_update AFTER UPDATE OF status ON conversation_participants WHEN OLD.status <> NEW.status BEGIN
-  DELETE FROM sync_log WHERE bucket = 'membership' AND row_id = NEW.conversation_id AND table_name = 'conversations';
-  INSERT INTO sync_log (bucket, table_name, row_id) VALUES ('membership', 'conversations', NEW.conversation_id);
+  ${log("'membership'", 'conversations', 'NEW.conversation_id')}
 END;
 `;

@@ -4,7 +4,7 @@ import { answerJson, readBody } from './http';
 import { type Input, isRecord } from './input';
 import type { Sessions } from './sessions';
 import type { Store } from './store';
-import { bucketState, bucketsOf, changesAfter, newestChange, newsSince, reserveChange } from './sync-buckets';
+import { bucketState, bucketsOf, changesAfter, newestChange, newestUpTo, newsSince, reserveChange } from './sync-buckets';
 
 const EXPIRED = { error: { code: 'PSYNC_S2103', status: 401, description: 'JWT has expired', name: 'AuthorizationError' } };
 const INVALID = { error: { code: 'PSYNC_S2101', status: 401, description: 'Invalid token', name: 'AuthorizationError' } };
@@ -25,11 +25,15 @@ class Stream {
   ) {
     for (const known of Array.isArray(request.buckets) ? request.buckets : [])
       if (isRecord(known) && typeof known.name === 'string' && known.name.startsWith(feed))
-        this.held.set(known.name.slice(feed.length), Number(known.after) || 0);
+        this.hold(known.name.slice(feed.length), Number(known.after) || 0);
     this.visible = bucketsOf(store, userId);
     const newest = String(newestChange(store));
     this.line({ checkpoint: { last_op_id: newest, write_checkpoint: newest, buckets: this.describe([...this.visible]) } });
     this.complete([...this.visible], newest);
+  }
+
+  private hold(bucket: string, after: number) {
+    this.held.set(bucket, newestUpTo(this.store, bucket, after));
   }
 
   line(value: object) {
