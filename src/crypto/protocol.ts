@@ -1,7 +1,14 @@
 import { fromBase64, toBase64 } from '@/platform/base64';
+import { clock } from '@/platform/clock';
 import { primitives } from '@/platform/crypto';
 import { Curve25519Wrapper } from './curve';
 import type { Primitives } from './signal/primitives';
 
 /** What the pairwise protocol runs on, on this platform. */
-export const protocolPrimitives: Primitives = { ...primitives, curve: new Curve25519Wrapper(), toBase64, fromBase64 };
+export const protocolPrimitives: Primitives = {
+  ...primitives,
+  curve: new Curve25519Wrapper(),
+  toBase64,
+  fromBase64,
+  now: () => clock.now(),
+};

@@ -1,36 +1,38 @@
 import { concat } from './bytes';
 import type { Bytes, KeyPair, Primitives } from './primitives';
+import { ProtocolError } from './protocol-error';
 
 const TYPE = Uint8Array.of(0x05);
 
 export type PreKey = { keyId: number; keyPair: KeyPair };
 export type SignedPreKey = PreKey & { signature: Bytes };
 
-/** Thirty-two bytes twice: a source that is missing, stuck or empty must not make a single key. */
-export function requireRandomness({ randomBytes }: Primitives) {
-  const [first, second] = [randomBytes(32), randomBytes(32)];
-  if (first.length !== 32 || first.every((byte, at) => byte === second[at])) throw new Error('No secure random source');
-}
-
+/** Refuses a source that is missing or empty: thirty-two equal bytes are no chance. */
 export function generateKeyPair({ curve, randomBytes }: Primitives): KeyPair {
-  const { pubKey, privKey } = curve.keyPair(randomBytes(32));
+  const seed = randomBytes(32);
+  if (seed.length !== 32 || seed.every((byte) => byte === seed[0])) throw new Error('No secure random source');
+  const { pubKey, privKey } = curve.keyPair(seed);
   return { pubKey: concat(TYPE, pubKey), privKey };
 }
 
-export const isPublicKey = (key: Uint8Array) => key.length === 33 && key[0] === TYPE[0];
+/** DH(ours, theirs). A key that leads to no secret is none. */
+export function agree({ curve }: Primitives, ours: Uint8Array, theirs: Uint8Array): Bytes {
+  try {
+    return curve.sharedSecret(theirs, ours);
+  } catch (failure) {
+    throw new ProtocolError('malformed', `No agreement: ${failure instanceof Error ? failure.message : failure}`);
+  }
+}
 
 export function requirePublicKey(key: Uint8Array, what: string) {
-  if (!isPublicKey(key)) throw new Error(`Malformed ${what}`);
+  if (key.length !== 33 || key[0] !== TYPE[0]) throw new ProtocolError('malformed', `Malformed ${what}`);
 }
 
 function requireKeyId(keyId: number) {
   if (!Number.isInteger(keyId) || keyId < 0) throw new TypeError(`Invalid key id: ${keyId}`);
 }
 
-export function generateIdentityKeyPair(p: Primitives): KeyPair {
-  requireRandomness(p);
-  return generateKeyPair(p);
-}
+export const generateIdentityKeyPair = generateKeyPair;
 
 /** 0 to 16383 */
 export function generateRegistrationId({ randomBytes }: Primitives): number {

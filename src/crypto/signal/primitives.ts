@@ -25,4 +25,6 @@ export type Primitives = {
   };
   toBase64(bytes: Uint8Array): string;
   fromBase64(text: string): Bytes;
+  /** milliseconds */
+  now(): number;
 };

@@ -1,0 +1,27 @@
+export type Reason =
+  /** the other device shows another identity key than the known one */
+  | 'untrusted-identity'
+  /** no session here that could have made this message, or none to write on */
+  | 'no-session'
+  /** the message was read before, or given up */
+  | 'repeated'
+  /** a first message for a prekey that is used up, or that this device no longer has */
+  | 'missing-prekey'
+  /** the authentication code or a signature is wrong */
+  | 'forged'
+  /** not a message, bundle or key of this protocol */
+  | 'malformed';
+
+/** Why the protocol refused. Whatever else is thrown comes from storage or primitives, and may pass. */
+export class ProtocolError extends Error {
+  override readonly name = 'ProtocolError';
+
+  constructor(
+    readonly reason: Reason,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+export const untrustedIdentity = () => new ProtocolError('untrusted-identity', 'Untrusted identity key');

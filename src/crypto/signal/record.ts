@@ -1,0 +1,94 @@
+/**
+ * What is stored of the sessions with one remote device, as JSON text. Keys are base64, but for the names of the sessions:
+ * each is its base key as binary text. At most one session is open, the one that messages go out on;
+ * closed ones still read what was on its way.
+ */
+export type SessionRecord = { sessions: Record<string, Session>; version: 'v1' };
+
+export type Session = {
+  indexInfo: {
+    /** when it was closed, in milliseconds; -1 while it is open */
+    closed: number;
+    remoteIdentityKey: string;
+    baseKey: string;
+    /** who made the base key */
+    baseKeyType: typeof OURS | typeof THEIRS;
+  };
+  registrationId: number;
+  currentRatchet: {
+    rootKey: string;
+    ephemeralKeyPair: { pubKey: string; privKey: string };
+    lastRemoteEphemeralKey: string;
+    previousCounter: number;
+  };
+  /** While it is there, messages carry what the other side needs to set the session up. */
+  pendingPreKey?: { baseKey: string; preKeyId?: number; signedKeyId: number };
+  /** the closed receiving chains, oldest first */
+  oldRatchetList: { ephemeralKey: string; added: number }[];
+  /** by their ratchet key */
+  chains: Record<string, Chain>;
+};
+
+export type Chain = {
+  chainType: typeof SENDING | typeof RECEIVING;
+  /** The counter is the number of the last message, -1 before the first. A closed chain has no key. */
+  chainKey: { key?: string; counter: number };
+  /** seeds of the messages that were skipped, by their numbers */
+  messageKeys: Record<string, string>;
+};
+
+export const OURS = 1;
+export const THEIRS = 2;
+export const SENDING = 1;
+export const RECEIVING = 2;
+
+const OPEN = -1;
+/** Closed sessions that are kept for late messages. */
+const MAX_CLOSED = 10;
+
+/** Always a copy: nothing that happens to it is stored before the caller says so. Unreadable text is as good as none. */
+export function readRecord(text: unknown): SessionRecord {
+  try {
+    const record = JSON.parse(text as string);
+    if (typeof record?.sessions === 'object' && record.sessions) return record;
+  } catch {
+    // A new session takes its place.
+  }
+  return { sessions: {}, version: 'v1' };
+}
+
+export const writeRecord = (record: SessionRecord) => JSON.stringify(record);
+
+export const openSession = ({ sessions }: SessionRecord) => Object.values(sessions).find(({ indexInfo }) => indexInfo.closed === OPEN);
+
+/** The open session first, then the closed ones, the latest first. */
+export const byAge = ({ sessions }: SessionRecord) => {
+  const age = ({ indexInfo: { closed } }: Session) => (closed === OPEN ? Number.POSITIVE_INFINITY : closed);
+  return Object.values(sessions).sort((a, b) => (age(a) === age(b) ? 0 : age(b) - age(a)));
+};
+
+/** Adds a session as the open one. The former one is closed, or dropped if no message ever went either way. */
+export function addSession(record: SessionRecord, baseKey: string, session: Session, now: number) {
+  for (const [name, former] of Object.entries(record.sessions)) {
+    if (former.indexInfo.closed !== OPEN) continue;
+    if (isUnused(former)) delete record.sessions[name];
+    else former.indexInfo.closed = now;
+  }
+  record.sessions[baseKey] = session;
+  for (const old of byAge(record).slice(1 + MAX_CLOSED)) {
+    for (const [name, kept] of Object.entries(record.sessions)) if (kept === old) delete record.sessions[name];
+  }
+}
+
+const isUnused = ({ chains }: Session) => Object.values(chains).every(({ chainKey }) => chainKey.counter < 0);
+
+/** Whether the other side has ever shown that it knows one of these sessions. */
+export const isAnswered = ({ sessions }: SessionRecord) =>
+  Object.values(sessions).some(({ chains }) => Object.values(chains).some(({ chainType }) => chainType === RECEIVING));
+
+/** Gives whether there was anything to clear. */
+export function clearPendingPreKeys({ sessions }: SessionRecord): boolean {
+  const pending = Object.values(sessions).filter((session) => session.pendingPreKey);
+  for (const session of pending) delete session.pendingPreKey;
+  return pending.length > 0;
+}

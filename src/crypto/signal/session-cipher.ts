@@ -1,0 +1,116 @@
+import { fromBinary, toBinary } from './bytes';
+import type { Bytes, Primitives } from './primitives';
+import { ProtocolError, untrustedIdentity } from './protocol-error';
+import { addSession, byAge, clearPendingPreKeys, openSession, readRecord, type SessionRecord, writeRecord } from './record';
+import { acceptSession, expectsNewChain, open, receivingChain, seal } from './session';
+import type { ProtocolAddress, ProtocolStore } from './store';
+import { type PreKeyMessage, readPreKey, readWhisper, writePreKey } from './wire';
+
+const WHISPER = 1;
+const PREKEY = 3;
+
+/** Bodies are binary text, one character a byte. */
+export type Message = { type: typeof WHISPER | typeof PREKEY; body: string };
+
+/**
+ * Encrypts and decrypts what goes between us and one remote device. Every operation loads the record once and, if all went well,
+ * stores it once; when one throws, nothing has changed.
+ */
+export class SessionCipher {
+  constructor(
+    private readonly p: Primitives,
+    private readonly store: ProtocolStore,
+    private readonly address: ProtocolAddress,
+  ) {}
+
+  /**
+   * Until the other side answers, messages on a session that we started are of type 3. Whoever knows that this one will arrive
+   * clears the pending prekey along with it, and the next is of type 1.
+   */
+  async encrypt(plaintext: Uint8Array, { clearPendingPreKey = false } = {}): Promise<Message> {
+    const { p, store } = this;
+    const address = this.address.toString();
+    const record = readRecord(await store.loadSession(address));
+    const session = openSession(record);
+    if (!session) throw new ProtocolError('no-session', `No session with ${address}`);
+    const { remoteIdentityKey } = session.indexInfo;
+    if (!(await store.isTrustedIdentity(address, p.fromBase64(remoteIdentityKey), 'sending'))) throw untrustedIdentity();
+
+    const identityKey = await store.getIdentityKey();
+    const message = seal(p, session, identityKey, plaintext);
+    const pending = session.pendingPreKey;
+    const body = pending
+      ? writePreKey({
+          registrationId: await store.getLocalRegistrationId(),
+          preKeyId: pending.preKeyId ?? 0,
+          signedPreKeyId: pending.signedKeyId,
+          baseKey: p.fromBase64(pending.baseKey),
+          identityKey,
+          message,
+        })
+      : message;
+    if (clearPendingPreKey) clearPendingPreKeys(record);
+    await store.storeSession(address, writeRecord(record));
+    return { type: pending ? PREKEY : WHISPER, body: toBinary(body) };
+  }
+
+  async decryptWhisperMessage(body: string): Promise<Bytes> {
+    const { store } = this;
+    const message = readWhisper(fromBinary(body));
+    const address = this.address.toString();
+    const record = readRecord(await store.loadSession(address));
+    const plaintext = this.openWithAny(record, await store.getIdentityKey(), message);
+    await store.storeSession(address, writeRecord(record));
+    return plaintext;
+  }
+
+  private openWithAny(record: SessionRecord, identityKey: Bytes, message: ReturnType<typeof readWhisper>): Bytes {
+    const { p } = this;
+    const name = p.toBase64(message.ratchetKey);
+    const known = Object.values(record.sessions).find((session) => receivingChain(session, name));
+    if (known) return open(p, known, identityKey, message);
+    for (const session of byAge(record).filter(expectsNewChain)) {
+      try {
+        return open(p, session, identityKey, message);
+      } catch (failure) {
+        if (!(failure instanceof ProtocolError)) throw failure;
+      }
+    }
+    throw new ProtocolError('no-session', `No session with ${this.address} opens this message`);
+  }
+
+  /** A first message. The sender is checked before anything is decrypted, and nothing is stored before the message has proved genuine. */
+  async decryptPreKeyWhisperMessage(body: string): Promise<Bytes> {
+    const { p, store } = this;
+    const first = readPreKey(fromBinary(body));
+    const message = readWhisper(first.message);
+    const address = this.address.toString();
+    const record = readRecord(await store.loadSession(address));
+    const baseKey = toBinary(first.baseKey);
+
+    const known = record.sessions[baseKey];
+    if (known) {
+      if (known.indexInfo.remoteIdentityKey !== p.toBase64(first.identityKey)) throw untrustedIdentity();
+      const plaintext = open(p, known, await store.getIdentityKey(), message);
+      await store.storeSession(address, writeRecord(record));
+      return plaintext;
+    }
+
+    if (!(await store.isTrustedIdentity(address, first.identityKey, 'receiving'))) throw untrustedIdentity();
+    const ours = await this.ownKeys(first);
+    const session = acceptSession(p, ours, first.identityKey, first.baseKey, first.registrationId);
+    const plaintext = open(p, session, ours.identity.pubKey, message);
+    addSession(record, baseKey, session, p.now());
+    await store.storeSession(address, writeRecord(record));
+    await store.saveIdentity(address, first.identityKey);
+    if (first.preKeyId) await store.removePreKey(first.preKeyId);
+    return plaintext;
+  }
+
+  private async ownKeys({ preKeyId, signedPreKeyId }: PreKeyMessage) {
+    const signedPreKey = await this.store.loadSignedPreKey(signedPreKeyId);
+    const preKey = preKeyId ? await this.store.loadPreKey(preKeyId) : undefined;
+    if (!signedPreKey || (preKeyId && !preKey)) throw new ProtocolError('missing-prekey', 'The prekey of this first message is gone');
+    return { identity: await this.store.getIdentityKeyPair(), signedPreKey, preKey };
+  }
+}
