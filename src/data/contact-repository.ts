@@ -2,9 +2,11 @@ import { and, desc, eq, like, or, type SQL, sql } from 'drizzle-orm';
 import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
 import { clock } from '@/platform/clock';
 import { newId } from '@/platform/ids';
+import { contactIndex, findContacts } from './contact-search';
 import { logged, readOr } from './failures';
 import type { Database, PowerSyncInstance } from './power-sync-manager';
 import { type Contact, contacts } from './schema/people';
+import { prepareSearch } from './search-index';
 import { timeOrNull, type WithMoments } from './time-text';
 
 const TIMES = ['lastInteractionAt', 'lastSeenAt', 'onlineAt', 'lastSyncedAt'] as const;
@@ -127,6 +129,14 @@ export class ContactRepository {
       const [row] = await this.db.select({ count: sql<number>`count(*)` }).from(contacts).where(eq(contacts.ownerUserId, ownerUserId));
       return row?.count ?? 0;
     });
+  }
+
+  setupSearch() {
+    return logged('Failed to set up contacts search schema and triggers:', () => prepareSearch(this.powerSync, contactIndex()));
+  }
+
+  searchContactsFTS(ownerUserId: string, query: string, limit = 50): Promise<Contact[]> {
+    return readOr([], 'Failed to search contacts with FTS:', () => findContacts(this.powerSync, ownerUserId, query, limit));
   }
 
   private async first(where: SQL | undefined): Promise<Contact | undefined> {

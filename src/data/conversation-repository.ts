@@ -1,6 +1,7 @@
 import { and, desc, eq, lt, ne, type SQL, sql } from 'drizzle-orm';
 import { clock } from '@/platform/clock';
 import { newId } from '@/platform/ids';
+import { type ConversationHit, conversationIndex, findConversations, findParticipants } from './conversation-search';
 import { logged, readOr } from './failures';
 import { oneOf } from './one-of';
 import type { Database, PowerSyncInstance } from './power-sync-manager';
@@ -13,6 +14,7 @@ import {
 } from './schema/conversations';
 import type { Message } from './schema/messages';
 import type { Contact } from './schema/people';
+import { prepareSearch } from './search-index';
 import { type Moment, timeOrNull, type WithMoments } from './time-text';
 
 export type ParticipantWithRelations = ConversationParticipant & { contact: Contact | null; conversationRole: ConversationRole | null };
@@ -175,10 +177,23 @@ export class ConversationRepository {
     });
   }
 
+  setupSearch() {
+    return logged('Failed to set up conversations search schema and triggers:', () => prepareSearch(this.powerSync, conversationIndex()));
+  }
+
+  /** Finds the conversations of the user by their names, their participants and what contacts are called. */
+  searchConversations(query: string, userId: string, limit = 20): Promise<ConversationHit[]> {
+    return readOr([], 'Failed to search conversations:', () => findConversations(this.powerSync, query, userId, limit));
+  }
+
+  /** Members who left are found too. */
+  searchConversationParticipants(conversationId: string, query: string, limit = 10): Promise<ConversationParticipant[]> {
+    return readOr([], 'Failed to search conversation participants:', () => findParticipants(this.powerSync, conversationId, query, limit));
+  }
+
   private list(where: SQL | undefined, limit?: number, offset?: number) {
     return this.db.query.conversations.findMany({ where, with: relations, orderBy: desc(conversations.lastMessageId), limit, offset });
   }
-
 
   private changeOwn(userId: string, conversationIds: string[], patch: ParticipantPatch) {
     return this.change(

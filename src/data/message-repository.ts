@@ -12,9 +12,11 @@ import {
   normalizeDateFields,
 } from './message-copies';
 import { MessageQueries } from './message-queries';
+import { addEntrySql, findMessages, type MessageHit, messageIndex, removeEntrySql } from './message-search';
 import { oneOf } from './one-of';
 import { rowCodec } from './row-codec';
 import { type Message, type MessageStatus, messageLinks, messageMedia, messages } from './schema/messages';
+import { prepareSearch } from './search-index';
 import { type Moment, timeText } from './time-text';
 
 type Pin = Pick<Message, 'isPinned' | 'pinnedAt' | 'pinnedBy'>;
@@ -194,6 +196,34 @@ export class MessageRepository extends MessageQueries {
         await tx.delete(messages).where(eq(messages.conversationId, conversationId));
       }),
     );
+  }
+
+  setupSearch() {
+    return logged('Failed to set up search schema and triggers:', () => prepareSearch(this.powerSync, messageIndex()));
+  }
+
+  searchMessages(query: string, conversationId?: string, limit = 20): Promise<MessageHit[]> {
+    return readOr([], 'Failed to search messages:', () => findMessages(this.powerSync, query, conversationId, limit));
+  }
+
+  /** Writes the message's entry anew, as the triggers do by themselves. */
+  async updateSearchIndex({ id, content }: Pick<Message, 'id' | 'content'>) {
+    if (!content) return;
+    await readOr(undefined, 'Failed to update search index:', () =>
+      this.powerSync.writeTransaction(async (tx) => {
+        await tx.execute(removeEntrySql(), [id]);
+        await tx.execute(addEntrySql(), [id]);
+      }),
+    );
+  }
+
+  async removeFromSearchIndex(id: string) {
+    await readOr(undefined, 'Failed to remove from search index:', () => this.powerSync.execute(removeEntrySql(), [id]));
+  }
+
+  /** Every entry, for a look at the index while something is wrong with it. */
+  inspectSearchIndex(): Promise<Record<string, unknown>[]> {
+    return logged('Failed to inspect search index:', () => this.powerSync.getAll('SELECT * FROM messages_fts'));
   }
 
   /** Reads and writes in one transaction, so that of two quick edits none is lost. */

@@ -1,0 +1,47 @@
+import type { CommonPowerSyncDatabase } from '@powersync/common';
+import { columns, isFilled, matchExpression, rowsOf, type SearchIndex, trigger } from './search-index';
+
+/** A message as its table holds it, under the names of the columns. */
+export type MessageHit = { id: string; message_id: string; conversation_id: string; content: string | null; [column: string]: unknown };
+
+/** An entry has its row's own number, so that it is found again without reading the whole index. */
+const addEntry = (where: string) => `INSERT INTO messages_fts(rowid, message_id, content, conversation_id)
+  SELECT m.rowid, m.id, ${columns('m', ['content', 'conversation_id'])} FROM ${rowsOf('messages')} m
+  WHERE ${isFilled('m', 'content')} AND ${where}`;
+
+export function messageIndex(): SearchIndex {
+  const rows = rowsOf('messages');
+  const addNew = addEntry('m.rowid = new.rowid');
+  const removeOld = 'DELETE FROM messages_fts WHERE rowid = old.rowid';
+  return {
+    tables: { messages_fts: 'message_id UNINDEXED, content, conversation_id UNINDEXED' },
+    triggers: {
+      messages_after_insert: trigger('INSERT', rows, [addNew]),
+      messages_after_delete: trigger('DELETE', rows, [removeOld]),
+      messages_after_update: trigger({ UPDATE: ['content'] }, rows, [removeOld, addNew]),
+    },
+    fill: [addEntry('true')],
+    misplaced: [
+      `SELECT 1 FROM (SELECT rowid AS n, message_id FROM messages_fts ORDER BY rowid DESC LIMIT 1)
+       WHERE message_id IS NOT (SELECT id FROM ${rows} WHERE rowid = n)`,
+    ],
+  };
+}
+
+export async function findMessages(powerSync: CommonPowerSyncDatabase, query: string, conversationId: string | undefined, limit: number) {
+  const expression = matchExpression(query);
+  if (!expression) return [];
+  const inConversation = conversationId ? 'AND conversation_id = ?' : '';
+  return powerSync.getAll<MessageHit>(
+    `SELECT m.*, hit.message_id FROM (
+       SELECT message_id, rank FROM messages_fts WHERE messages_fts MATCH ? ${inConversation} ORDER BY rank LIMIT ?
+     ) hit JOIN messages m ON m.id = hit.message_id ORDER BY hit.rank`,
+    [expression, ...(conversationId ? [conversationId] : []), limit],
+  );
+}
+
+/** The statement that takes one message out of the index, by its id. */
+export const removeEntrySql = () => `DELETE FROM messages_fts WHERE rowid = (SELECT rowid FROM ${rowsOf('messages')} WHERE id = ?)`;
+
+/** The statement that adds one message's entry, by its id. */
+export const addEntrySql = () => addEntry('m.id = ?');
