@@ -35,7 +35,8 @@ export function participantRoutes(store: Store, membership: Membership): Route[]
     if (status === 'left' || status === 'deleted') return membership.leave(participant, status);
     if (!isMember(participant) && type !== 'direct') throw forbidden('You are no longer in this group.');
     const changes = writable(body, OWN);
-    if (changes.is_muted === 0) changes.muted_until = null;
+    // A mute without an end holds until it is ended by hand, also after one that had an end.
+    if (changes.is_muted === 0 || (changes.is_muted && changes.muted_until === undefined)) changes.muted_until = null;
     if (status === 'active' && participant.status === 'pending') changes.status = status;
     store.update('conversation_participants', participant.id, { ...changes, updated_at: now() });
   }

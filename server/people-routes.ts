@@ -26,14 +26,14 @@ const containing = (text: string) =>
     .replace(/^@/, '')
     .replace(/[\\%_]/g, '\\$&')}%`;
 
-const MATCHES = `(alias LIKE ?1 ESCAPE '\\' OR first_name || ' ' || last_name LIKE ?1 ESCAPE '\\' OR email LIKE ?1 ESCAPE '\\')`;
+const MATCHES = `(alias LIKE ? ESCAPE '\\' OR first_name || ' ' || last_name LIKE ? ESCAPE '\\' OR email LIKE ? ESCAPE '\\')`;
 
 export function peopleRoutes(store: Store, membership: Membership): Route[] {
   const search = (text: string, excluded: string[], from: number, size: number) =>
     text.trim()
       ? store.all<User>(
-          `SELECT * FROM users WHERE ${MATCHES} AND id NOT IN (SELECT value FROM json_each(?2)) ORDER BY alias LIMIT ?3 OFFSET ?4`,
-          containing(text),
+          `SELECT * FROM users WHERE ${MATCHES} AND id NOT IN (SELECT value FROM json_each(?)) ORDER BY alias LIMIT ? OFFSET ?`,
+          ...Array(3).fill(containing(text)),
           JSON.stringify(excluded),
           size,
           from,
@@ -69,7 +69,7 @@ export function peopleRoutes(store: Store, membership: Membership): Route[] {
     }),
     // Some clients read the record itself, with either kind of names, and some what lies under "data".
     route('GET', '/api/users/:idOrAlias', ({ params }) => {
-      const user = store.get<User>('SELECT * FROM users WHERE id = ?1 OR alias = ?1', params.idOrAlias as string);
+      const user = store.get<User>('SELECT * FROM users WHERE ? IN (id, alias)', params.idOrAlias as string);
       if (!user) throw notFound('Person');
       const record = card(user);
       return {

@@ -193,6 +193,17 @@ CREATE TABLE IF NOT EXISTS signal_signed_prekeys (
   UNIQUE (user_id, device_id)
 );
 
+-- Numbers begin at 1 again after a reinstall, so a prekey is known by its key. Each is handed out once.
+CREATE TABLE IF NOT EXISTS one_time_prekeys (
+  user_id TEXT NOT NULL REFERENCES users (id),
+  device_id TEXT NOT NULL,
+  public_key TEXT NOT NULL,
+  prekey_id INTEGER NOT NULL,
+  is_handed_out INTEGER NOT NULL DEFAULT 0,
+  PRIMARY KEY (user_id, device_id, public_key)
+) WITHOUT ROWID;
+CREATE INDEX IF NOT EXISTS prekeys_left ON one_time_prekeys (user_id, device_id, prekey_id) WHERE NOT is_handed_out;
+
 -- Who belonged to a conversation between which messages. Somebody gets exactly what was sent in their time.
 CREATE TABLE IF NOT EXISTS memberships (
   conversation_id TEXT NOT NULL REFERENCES conversations (id),

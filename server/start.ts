@@ -7,6 +7,8 @@ import { conversationRoutes } from './conversation-routes';
 import { type DemoPerson, settleDemoPeople } from './demo-people';
 import { deviceRoutes } from './device-routes';
 import { allowBrowsers, answerJson, type FindRoute, publicRoute, readBody, route, router } from './http';
+import { KeyDirectory } from './key-directory';
+import { keyRoutes } from './key-routes';
 import { Membership } from './membership';
 import { participantRoutes } from './participant-routes';
 import { peopleRoutes } from './people-routes';
@@ -41,6 +43,7 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
   const tokens = new Tokens(store.setting('token_secret', () => randomBytes(32).toString('base64url')));
   const sessions = new Sessions(store, tokens, options.accessTokenSeconds ?? 3600);
   const membership = new Membership(store);
+  const directory = new KeyDirectory(store);
   const people = await settleDemoPeople(store, membership, demoPassword);
   const sync = new SyncStreams(store, sessions, options.syncHeartbeatMs ?? 5000);
   store.onWrite = () => sync.wake();
@@ -58,6 +61,7 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
     ...contactRoutes(store),
     ...deviceRoutes(store),
     ...responseRoutes(store, membership),
+    ...keyRoutes(store, directory),
   ]);
 
   const http = createServer((request, response) => {

@@ -9,6 +9,7 @@ export type Row = Record<string, Value>;
 export class Store {
   private readonly db: Database.Database;
   private readonly statements = new Map<string, Database.Statement>();
+  private readonly numbered = new Set<Database.Statement>();
   private readonly columnNames = new Map<string, Set<string>>();
   /** called after every write, also inside a transaction */
   onWrite: () => void = () => {};
@@ -22,25 +23,32 @@ export class Store {
     this.db.exec(SYNC_SCHEMA);
   }
 
-  private statement(sql: string) {
-    const known = this.statements.get(sql);
-    if (known) return known;
-    const statement = this.db.prepare(sql);
-    this.statements.set(sql, statement);
-    return statement;
+  private statement(sql: string, values: Value[]) {
+    let statement = this.statements.get(sql);
+    if (!statement) {
+      statement = this.db.prepare(sql);
+      // The driver takes numbered parameters by name.
+      if (sql.includes('?1')) this.numbered.add(statement);
+      this.statements.set(sql, statement);
+    }
+    const bound = this.numbered.has(statement) ? [Object.fromEntries(values.map((value, i) => [i + 1, value]))] : values;
+    return { statement, bound };
   }
 
   all<Result = Row>(sql: string, ...values: Value[]) {
-    return this.statement(sql).all(...values) as Result[];
+    const { statement, bound } = this.statement(sql, values);
+    return statement.all(...bound) as Result[];
   }
 
   get<Result = Row>(sql: string, ...values: Value[]) {
-    return this.statement(sql).get(...values) as Result | undefined;
+    const { statement, bound } = this.statement(sql, values);
+    return statement.get(...bound) as Result | undefined;
   }
 
   /** Gives the number of changed rows. */
   run(sql: string, ...values: Value[]) {
-    const { changes } = this.statement(sql).run(...values);
+    const { statement, bound } = this.statement(sql, values);
+    const { changes } = statement.run(...bound);
     if (changes) this.onWrite();
     return changes;
   }
