@@ -1,0 +1,123 @@
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { log } from '@/platform/log';
+import type { ConversationRepository } from './conversation-repository';
+import type { ConversationHit } from './conversation-search';
+import { getOrderedSectionsByRelevance } from './match-strength';
+import type { MessageWithRelations } from './message-queries';
+import type { MessageRepository } from './message-repository';
+import { type SearchKind, useLazySearch } from './use-lazy-search';
+
+const QUIET_MS = 300;
+const LIMIT = 50;
+const NOTHING: never[] = [];
+const NO_TITLES: Record<string, string> = {};
+const KINDS: SearchKind[] = ['conversations', 'messages'];
+
+export type HomeSearchScope = {
+  conversationsRepo: Pick<ConversationRepository, 'searchConversations'> | null;
+  messagesRepo: Pick<MessageRepository, 'searchMessages' | 'getMessagesByIds'> | null;
+  userId: string | undefined;
+  /** Only these conversations and their messages are found. Without any, all are. */
+  allowedConversationIds?: string[];
+};
+
+type HomeSearchState = {
+  isSearchActive: boolean;
+  searchQuery: string;
+  conversationResults: ConversationHit[];
+  messageResults: MessageWithRelations[];
+};
+
+const IDLE: HomeSearchState = { isSearchActive: false, searchQuery: '', conversationResults: NOTHING, messageResults: NOTHING };
+
+/** Asks once the typing pauses. However long an answer takes, only the one to the newest question is shown. */
+export class HomeSearch {
+  scope: HomeSearchScope = { conversationsRepo: null, messagesRepo: null, userId: undefined };
+  private state = IDLE;
+  private generation = 0;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private readonly listeners = new Set<() => void>();
+
+  getState = () => this.state;
+
+  subscribe = (listener: () => void) => {
+    this.listeners.add(listener);
+    return () => void this.listeners.delete(listener);
+  };
+
+  handleSearch = Object.assign(
+    (text: string) => {
+      clearTimeout(this.timer);
+      this.timer = setTimeout(() => void this.answer(text), QUIET_MS);
+    },
+    { cancel: () => clearTimeout(this.timer) },
+  );
+
+  clearSearch = () => {
+    this.generation++;
+    this.handleSearch.cancel();
+    this.publish(IDLE);
+  };
+
+  private publish(change: Partial<HomeSearchState>) {
+    this.state = { ...this.state, ...change };
+    for (const listener of [...this.listeners]) listener();
+  }
+
+  private async answer(searchQuery: string) {
+    const generation = ++this.generation;
+    const query = searchQuery.trim();
+    const { conversationsRepo, messagesRepo, userId, allowedConversationIds } = this.scope;
+    if (!query || !userId || !conversationsRepo || !messagesRepo) return this.publish({ ...IDLE, searchQuery });
+    this.publish({ searchQuery, isSearchActive: true });
+    const allowed = allowedConversationIds?.length ? new Set(allowedConversationIds) : undefined;
+    let results: Pick<HomeSearchState, 'conversationResults' | 'messageResults'>;
+    try {
+      const [conversations, hits] = await Promise.all([
+        conversationsRepo.searchConversations(query, userId, LIMIT),
+        messagesRepo.searchMessages(query, undefined, LIMIT),
+      ]);
+      if (generation !== this.generation) return;
+      const messages = new Map((await messagesRepo.getMessagesByIds(hits.map(({ id }) => id))).map((message) => [message.id, message]));
+      results = {
+        conversationResults: conversations.filter(({ id }) => !allowed || allowed.has(id)),
+        messageResults: hits
+          .flatMap(({ id }) => messages.get(id) ?? [])
+          .filter(({ conversationId }) => !allowed || allowed.has(conversationId)),
+      };
+    } catch (failure) {
+      log.error('[useUnifiedHomeSearch] Failed to run unified search:', failure);
+      results = { conversationResults: NOTHING, messageResults: NOTHING };
+    }
+    if (generation === this.generation) this.publish(results);
+  }
+}
+
+type HomeSearchInputs = HomeSearchScope & {
+  /** the titles that the list shows, by conversation */
+  conversationPrimaryTextById?: Record<string, string>;
+};
+
+/** The chats home's one search field: conversations and messages together. */
+export function useUnifiedHomeSearch(inputs: HomeSearchInputs) {
+  const { conversationPrimaryTextById: titles = NO_TITLES, ...scope } = inputs;
+  const [search] = useState(() => new HomeSearch());
+  const state = useSyncExternalStore(search.subscribe, search.getState);
+  useLazySearch(KINDS);
+  useEffect(() => {
+    search.scope = scope;
+  });
+  useEffect(() => search.handleSearch.cancel, [search]);
+
+  const { isSearchActive, searchQuery, conversationResults, messageResults } = state;
+  const orderedSections = useMemo(() => {
+    if (!isSearchActive) return NOTHING;
+    return getOrderedSectionsByRelevance(
+      searchQuery,
+      conversationResults.flatMap(({ id, name }) => titles[id] || name || []),
+      messageResults.flatMap(({ content }) => content || []),
+    );
+  }, [isSearchActive, searchQuery, conversationResults, messageResults, titles]);
+
+  return { ...state, orderedSections, handleSearch: search.handleSearch, clearSearch: search.clearSearch };
+}

@@ -1,0 +1,67 @@
+import type { CommonPowerSyncDatabase } from '@powersync/common';
+import { type QueryKey, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useEffect } from 'react';
+import { log } from '@/platform/log';
+import { usePowerSync } from './sync-provider';
+
+/** A query of the typed layer, as `db.query…findMany()` and `db.select()…` give it. */
+export type WatchableQuery<Rows> = { toSQL(): { sql: string; params: unknown[] }; execute(): Promise<Rows> };
+
+type Watched = { sql: string; params: unknown[]; throttleMs: number };
+
+/** Calls back once at the start, and again when a table that the statement reads has changed, at most once in the interval. */
+export function watchTables(powerSync: CommonPowerSyncDatabase, { sql, params, throttleMs }: Watched, onChange: () => Promise<void>) {
+  let subscription = new AbortController();
+  let resolving = 0;
+  let isStopped = false;
+
+  async function subscribe() {
+    const run = ++resolving;
+    try {
+      const tables = await powerSync.resolveTables(sql, params);
+      if (isStopped || run !== resolving) return;
+      subscription.abort();
+      subscription = new AbortController();
+      if (tables.length) powerSync.onChange({ onChange }, { tables, throttleMs, signal: subscription.signal });
+      await onChange();
+    } catch (failure) {
+      log.warn('[useThrottledWatchedQuery] resolveTables failed:', failure);
+    }
+  }
+
+  const stopListening = powerSync.registerListener({ schemaChanged: () => void subscribe() });
+  void subscribe();
+  return () => {
+    isStopped = true;
+    subscription.abort();
+    stopListening();
+  };
+}
+
+/** Keeps the query's rows in the cache under the key, and current while the local tables change. */
+export function useThrottledWatchedQuery<Rows>(queryKey: QueryKey, query: WatchableQuery<Rows> | null, throttleMs = 300) {
+  const powerSync = usePowerSync();
+  const cache = useQueryClient();
+  const key = JSON.stringify(queryKey);
+  const statement = query && JSON.stringify(query.toSQL());
+
+  useEffect(() => {
+    if (!powerSync || !statement) return;
+    const filter = { queryKey: JSON.parse(key) as QueryKey, exact: true };
+    const read = () => cache.invalidateQueries(filter, { cancelRefetch: false });
+    return watchTables(powerSync, { ...JSON.parse(statement), throttleMs }, async () => {
+      // A read under way is joined. It may have begun before the change, so one more follows it.
+      const isReading = cache.isFetching(filter) > 0;
+      await read();
+      if (isReading) await read();
+    });
+  }, [powerSync, cache, key, statement, throttleMs]);
+
+  return useQuery({
+    queryKey,
+    queryFn: () => query?.execute() as Promise<Rows>,
+    enabled: Boolean(query),
+    // The rows are on the device: reading them never waits for the network.
+    networkMode: 'always',
+  });
+}
