@@ -104,6 +104,12 @@ export class KeyGenerationService {
     return { registrationId, deviceId, identityKey: toBase64(pubKey), signedPreKey, preKeys };
   }
 
+  /** Whether the key server has all that others need. An upload that failed is found here, also after a restart. */
+  async isPublished(): Promise<boolean> {
+    const publishedAt = await this.preKeys.getPublishedAt();
+    return publishedAt !== undefined && this.signedPreKeys.existedAt(publishedAt);
+  }
+
   markPreKeysUploaded = (keyIds: number[]) => this.preKeys.markUploaded(keyIds);
 
   /** Rotation comes before pruning, which goes by age alone: the current signed prekey is then never old enough. */
@@ -136,8 +142,9 @@ export class KeyGenerationService {
 
   clearAndRegenerateKeys = () => this.generateInitialKeys(ALL_STATE);
 
-  /** The database is back at an older state, whose sessions would use message keys twice. Own keys and trust hold. */
+  /** The database is back at an older state: its sessions would use message keys twice, and what it says of the server is outdated. */
   async clearEphemeralStateAfterRestore() {
+    await this.preKeys.markUnpublished();
     await emptyDerivedState(this.db, SESSION_STATE);
   }
 

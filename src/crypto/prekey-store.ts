@@ -1,4 +1,4 @@
-import { desc, eq, inArray, isNull, lt, max } from 'drizzle-orm';
+import { and, desc, eq, inArray, isNull, lt, max } from 'drizzle-orm';
 import type { Queries } from '@/data/power-sync-manager';
 import { signalPrekeys as prekeys, signalSignedPrekey as signedPrekeys } from '@/data/schema/keys';
 import { fromBase64, toBase64 } from '@/platform/base64';
@@ -76,6 +76,17 @@ export class SignalPreKeyStore {
     await this.db.update(prekeys).set({ uploadedAt: clock.iso() }).where(inArray(prekeys.prekeyId, keyIds));
   }
 
+  /** When the key server last had them all; nothing while one of them has never been there. */
+  async getPublishedAt(): Promise<string | undefined> {
+    const unpublished = await this.db.$count(prekeys, and(isNull(prekeys.consumedAt), isNull(prekeys.uploadedAt)));
+    const [row] = await this.db.select({ latest: max(prekeys.uploadedAt) }).from(prekeys);
+    return unpublished > 0 ? undefined : (row?.latest ?? undefined);
+  }
+
+  async markUnpublished() {
+    await this.db.update(prekeys).set({ uploadedAt: null });
+  }
+
   getAvailableCount = (): Promise<number> => this.db.$count(prekeys, isNull(prekeys.consumedAt));
 
   async getMaxPrekeyId(): Promise<number> {
@@ -145,6 +156,12 @@ export class SignalSignedPreKeyStore {
   async needsRotation(): Promise<boolean> {
     const current = await this.newest();
     return !current || clock.now() - Date.parse(current.createdAt) >= SIGNAL_CONFIG.SIGNED_PREKEY_ROTATION_DAYS * DAY;
+  }
+
+  /** Whether the current one was there at that time. */
+  async existedAt(time: string): Promise<boolean> {
+    const current = await this.newest();
+    return current !== undefined && current.createdAt <= time;
   }
 
   async getNextSignedPreKeyId(): Promise<number> {

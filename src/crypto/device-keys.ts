@@ -1,0 +1,86 @@
+import type { Database } from '@/data/power-sync-manager';
+import { KeyRecoveryService } from '@/features/backup/key-recovery-service';
+import { KeyGenerationService } from './key-generation';
+import { getDeviceStatus, publishPreKeys, registerDeviceKeys, updateSignedPreKey } from './key-server';
+import type { PublicPreKey } from './prekey-store';
+
+/** How a device stands once its keys were looked after. */
+export type KeysOutcome =
+  /** The person has to choose: the cloud copy of the keys, or new ones. */
+  | { outcome: 'undecided'; hasCloudBackup: boolean }
+  /** Others can write to this device. */
+  | { outcome: 'published'; sessionsReset: boolean; mayOfferBackup: boolean };
+
+const published = ({ keyId: id, publicKey }: PublicPreKey) => ({ id, publicKey });
+
+/** Tells the key server all that others need to write to this device. */
+export async function registerKeys(generation: KeyGenerationService, deviceId: string) {
+  const { registrationId, identityKey, signedPreKey, preKeys } = await generation.getPreKeyBundle(deviceId);
+  const signedPrekey = { ...published(signedPreKey), signature: signedPreKey.signature };
+  await registerDeviceKeys({ registrationId, deviceId, identityKey, signedPrekey, prekeys: preKeys.map(published) });
+  await generation.markPreKeysUploaded(preKeys.map(({ keyId }) => keyId));
+}
+
+/**
+ * Makes, keeps or renews this device's keys and sees that the server knows them.
+ * `proceed` comes before every step that others would notice; it throws when the person has signed out or the database is another one.
+ */
+export async function settleKeys(db: Database, deviceId: string, proceed: () => void): Promise<KeysOutcome> {
+  const recovery = new KeyRecoveryService(db);
+  const generation = new KeyGenerationService(db);
+  const register = () => {
+    proceed();
+    return registerKeys(generation, deviceId);
+  };
+  const done = (state: { sessionsReset?: boolean; isBackedUp?: boolean } = {}): KeysOutcome => ({
+    outcome: 'published',
+    sessionsReset: state.sessionsReset ?? false,
+    mayOfferBackup: state.isBackedUp === false,
+  });
+
+  const { status, details } = await recovery.getKeyIntegrityStatus();
+  if (status === 'sqlite_only' || status === 'mismatch' || status === 'none') {
+    const { exists } = await recovery.getCloudBackupStatus();
+    if (exists || status !== 'none') return { outcome: 'undecided', hasCloudBackup: exists };
+  }
+  proceed();
+
+  if (status === 'keychain_only' && details.hasKeychainIdentity) {
+    await generation.rebuildAfterReinstall();
+    await register();
+    return done({ sessionsReset: true, isBackedUp: await recovery.autoBackupIfConfigured() });
+  }
+  if (!(await generation.hasRegisteredKeys())) {
+    await generation.generateInitialKeys();
+    await register();
+    return done({ isBackedUp: await recovery.autoBackupIfConfigured() });
+  }
+
+  const { identityKey } = await generation.getPreKeyBundle(deviceId);
+  const server = await getDeviceStatus(deviceId, identityKey);
+  proceed();
+  if (server.registered && !server.identityKeyMatches) {
+    await generation.clearAndRegenerateKeys();
+    await register();
+    await recovery.autoBackupIfConfigured();
+    return done({ sessionsReset: true });
+  }
+  if (!server.registered || !(await generation.isPublished())) {
+    await register();
+    return done();
+  }
+  await maintain(generation, deviceId, recovery, proceed);
+  return done();
+}
+
+async function maintain(generation: KeyGenerationService, deviceId: string, recovery: KeyRecoveryService, proceed: () => void) {
+  const { rotatedSignedPreKey, replenishedPreKeys } = await generation.runMaintenance();
+  if (!rotatedSignedPreKey && !replenishedPreKeys) return;
+  const { signedPreKey, preKeys } = await generation.getPreKeyBundle(deviceId);
+  proceed();
+  if (rotatedSignedPreKey) await updateSignedPreKey({ ...published(signedPreKey), signature: signedPreKey.signature });
+  if (replenishedPreKeys) await publishPreKeys(preKeys.map(published));
+  // Marked after a rotation too: the time says when the server last had everything.
+  await generation.markPreKeysUploaded(preKeys.map(({ keyId }) => keyId));
+  await recovery.autoBackupIfConfigured();
+}

@@ -1,0 +1,176 @@
+import { concat, equal } from '@/crypto/signal/bytes';
+import { fromBase64, toBase64 } from '@/platform/base64';
+import { asyncPrimitives, primitives } from '@/platform/crypto';
+import type { Bytes } from '@/platform/crypto.types';
+import { temporaryFiles } from '@/platform/files';
+import { log } from '@/platform/log';
+import { secrets } from '@/platform/secrets';
+import { workQueue } from '@/platform/work-queue';
+import { BACKUP_CONSTANTS } from './backup-constants';
+import { BackupError } from './backup-error';
+
+const { SALT_LENGTH, IV_LENGTH, AUTH_TAG_LENGTH, PBKDF2_ITERATIONS, KEYCHAIN_SERVICE: KEY } = BACKUP_CONSTANTS;
+const SALT = `${KEY}-salt`;
+const KEY_LENGTH = 32;
+const IV_AT = SALT_LENGTH;
+const TAG_AT = IV_AT + IV_LENGTH;
+export const HEADER_LENGTH = TAG_AT + AUTH_TAG_LENGTH;
+
+export type SealedBuffer = { encrypted: Bytes; iv: Bytes; authTag: Bytes };
+export type PassphraseKey = { key: Bytes; salt: Bytes };
+
+/** Key and salt are two entries: whoever reads both must not come between the writes of a new passphrase. */
+const inTurn = workQueue();
+const withKeys = <Result>(task: () => Promise<Result>) => inTurn(KEY, task);
+
+export const generateEncryptionKey = () => primitives.randomBytes(KEY_LENGTH);
+export const generateSalt = () => primitives.randomBytes(SALT_LENGTH);
+export const generateIV = () => primitives.randomBytes(IV_LENGTH);
+
+export async function deriveKeyFromPassphrase(passphrase: string, salt: Uint8Array): Promise<Bytes> {
+  try {
+    return await asyncPrimitives.pbkdf2Sha256(new TextEncoder().encode(passphrase), salt, PBKDF2_ITERATIONS, KEY_LENGTH);
+  } catch (failure) {
+    throw new BackupError('Failed to derive key from passphrase', 'ENCRYPTION_FAILED', failure);
+  }
+}
+
+// ---- the file: salt, IV, tag, ciphertext
+
+export const packFile = (salt: Uint8Array, { encrypted, iv, authTag }: SealedBuffer): Bytes => concat(salt, iv, authTag, encrypted);
+
+export const extractSaltFromFile = (file: Bytes): Bytes => file.slice(0, SALT_LENGTH);
+
+/** Expects at least a whole header. */
+export const unpackFile = (file: Bytes): SealedBuffer => ({
+  iv: file.slice(IV_AT, TAG_AT),
+  authTag: file.slice(TAG_AT, HEADER_LENGTH),
+  encrypted: file.subarray(HEADER_LENGTH),
+});
+
+export async function encryptBuffer(plaintext: Uint8Array, key: Uint8Array): Promise<SealedBuffer> {
+  const iv = generateIV();
+  const sealed = await asyncPrimitives.aesGcm.seal(key, iv, plaintext);
+  return { encrypted: sealed.subarray(0, -AUTH_TAG_LENGTH), iv, authTag: sealed.slice(-AUTH_TAG_LENGTH) };
+}
+
+export async function decryptBuffer(encrypted: Uint8Array, key: Uint8Array, iv: Uint8Array, authTag: Uint8Array): Promise<Bytes> {
+  if (key.length !== KEY_LENGTH) throw new RangeError(`Invalid key length: ${key.length}`);
+  try {
+    return await asyncPrimitives.aesGcm.open(key, iv, concat(encrypted, authTag));
+  } catch (failure) {
+    throw new BackupError('Decryption failed - wrong key or corrupted data', 'DECRYPTION_FAILED', failure);
+  }
+}
+
+/** Both paths name working files. */
+export async function encryptFile(source: string, target: string, key: Uint8Array, salt: Bytes = generateSalt()) {
+  const sealed = await encryptBuffer(await temporaryFiles.readBytes(source), key);
+  const file = packFile(salt, sealed);
+  await temporaryFiles.writeBytes(target, file);
+  return { salt, iv: sealed.iv, authTag: sealed.authTag, encryptedSize: file.length };
+}
+
+export async function decryptFile(source: string, target: string, key: Uint8Array) {
+  const file = await temporaryFiles.readBytes(source);
+  if (file.length < HEADER_LENGTH) throw new BackupError('Encrypted file is too small - missing header', 'DECRYPTION_FAILED');
+  const { encrypted, iv, authTag } = unpackFile(file);
+  try {
+    await temporaryFiles.writeBytes(target, await decryptBuffer(encrypted, key, iv, authTag));
+  } catch (failure) {
+    throw new BackupError('Decryption failed - wrong passphrase or corrupted backup', 'WRONG_PASSPHRASE', failure);
+  }
+}
+
+// ---- the device's backup key: made from a passphrase when there is a salt beside it, else random
+
+/** A key store that can't be read fails: taken for an empty one, it would get a new key and all backups under the old one were lost. */
+async function read(service: string, what: string): Promise<Bytes | null> {
+  try {
+    const text = await secrets.read(service);
+    return text ? fromBase64(text) : null;
+  } catch (failure) {
+    log.error(`[Encryption] Failed to retrieve ${what} from Keychain:`, failure);
+    throw failure;
+  }
+}
+
+export const getKeyFromKeychain = () => read(KEY, 'key');
+export const getSaltFromKeychain = () => read(SALT, 'salt');
+
+export async function storeKeyInKeychain(key: Uint8Array) {
+  try {
+    await secrets.write(KEY, KEY, toBase64(key));
+  } catch (failure) {
+    throw new BackupError('Failed to store encryption key in Keychain', 'ENCRYPTION_FAILED', failure);
+  }
+}
+
+/** The key and the salt it was made with, where a passphrase is configured. */
+export const getPassphraseKey = () =>
+  withKeys(async (): Promise<PassphraseKey | null> => {
+    const [key, salt] = [await getKeyFromKeychain(), await getSaltFromKeychain()];
+    return key && salt && { key, salt };
+  });
+
+/** Expects that no salt is stored. */
+export async function getOrCreateEncryptionKey() {
+  const stored = await getKeyFromKeychain();
+  const key = stored ?? generateEncryptionKey();
+  if (!stored) await storeKeyInKeychain(key);
+  return { key, isPassphraseDerived: false };
+}
+
+export async function getEncryptionKeyForBackup(passphrase?: string) {
+  if (passphrase) {
+    const salt = generateSalt();
+    return { key: await deriveKeyFromPassphrase(passphrase, salt), salt, isPassphraseDerived: true };
+  }
+  return withKeys(async () => {
+    const salt = await getSaltFromKeychain();
+    if (!salt) return { ...(await getOrCreateEncryptionKey()), salt: null };
+    const key = await getKeyFromKeychain();
+    if (!key) throw new BackupError('Passphrase configured but key not found in Keychain', 'KEYCHAIN_ERROR');
+    return { key, salt, isPassphraseDerived: true };
+  });
+}
+
+export async function getEncryptionKeyForRestore(encryptedFile: string, passphrase?: string): Promise<Bytes> {
+  if (passphrase) return deriveKeyFromPassphrase(passphrase, extractSaltFromFile(await temporaryFiles.readBytes(encryptedFile)));
+  const key = await getKeyFromKeychain();
+  if (key) return key;
+  throw new BackupError('No encryption key found in Keychain - backup may require a passphrase', 'DECRYPTION_FAILED');
+}
+
+/** When any step fails, the former key and salt are in place. */
+export async function storePassphraseDerivedKey(passphrase: string): Promise<PassphraseKey> {
+  const salt = generateSalt();
+  const key = await deriveKeyFromPassphrase(passphrase, salt);
+  return withKeys(async () => {
+    const former = await secrets.read(KEY);
+    await storeKeyInKeychain(key);
+    try {
+      await secrets.write(SALT, SALT, toBase64(salt));
+    } catch (failure) {
+      // A key beside a salt that it wasn't made with would seal backups that no passphrase opens.
+      await (former === null ? secrets.remove(KEY) : secrets.write(KEY, KEY, former));
+      throw new BackupError('Failed to store salt in Keychain', 'KEYCHAIN_ERROR', failure);
+    }
+    return { key, salt };
+  });
+}
+
+export async function verifyPassphrase(passphrase: string): Promise<boolean> {
+  const stored = await getPassphraseKey();
+  return stored !== null && equal(await deriveKeyFromPassphrase(passphrase, stored.salt), stored.key);
+}
+
+export const deleteKeyFromKeychain = () =>
+  withKeys(async () => {
+    try {
+      await secrets.remove(KEY);
+      await secrets.remove(SALT).catch(() => {});
+    } catch (failure) {
+      log.warn('[Encryption] Failed to delete key from Keychain:', failure);
+    }
+  });

@@ -1,0 +1,123 @@
+import { create } from 'zustand';
+import { useShallow } from 'zustand/react/shallow';
+import { onClearPersonalData } from '@/api/personal-data';
+import { keyValue } from '@/platform/key-value';
+import { log } from '@/platform/log';
+import type { BackupFrequency } from './backup-constants';
+
+/** What is stored, in this order. */
+export type BackupSettings = {
+  /** automatic backups are on */
+  enabled: boolean;
+  frequency: BackupFrequency;
+  lastBackupAt: number | null;
+  lastBackupSize: number | null;
+  encryptionEnabled: boolean;
+  usePassphrase: boolean;
+  /** this device holds a backup key made from a passphrase */
+  passphraseConfigured: boolean;
+  /** when the person last proved that they know the passphrase */
+  lastPassphraseVerifiedAt: number | null;
+};
+
+export const DEFAULT_BACKUP_SETTINGS: BackupSettings = {
+  enabled: false,
+  frequency: 'weekly',
+  lastBackupAt: null,
+  lastBackupSize: null,
+  encryptionEnabled: true,
+  usePassphrase: true,
+  passphraseConfigured: false,
+  lastPassphraseVerifiedAt: null,
+};
+
+type State = BackupSettings & { userId: string | null };
+type Actions = {
+  setEnabled(enabled: boolean): void;
+  setFrequency(frequency: BackupFrequency): void;
+  setEncryptionEnabled(encryptionEnabled: boolean): void;
+  setUsePassphrase(usePassphrase: boolean): void;
+  setPassphraseConfigured(passphraseConfigured: boolean): void;
+  setLastPassphraseVerifiedAt(lastPassphraseVerifiedAt: number): void;
+  updateLastBackup(lastBackupAt: number, lastBackupSize: number): void;
+  resetSettings(): void;
+  initializeForUser(userId: string): Promise<void>;
+  clearForUser(): void;
+};
+
+const FIELDS = Object.keys(DEFAULT_BACKUP_SETTINGS) as (keyof BackupSettings)[];
+const keyOf = (userId: string | null) => (userId ? `@mivra_backup_settings_${userId}` : '@mivra_backup_settings');
+
+async function readSettings(userId: string): Promise<Partial<BackupSettings>> {
+  try {
+    return JSON.parse((await keyValue.read(keyOf(userId))) ?? '{}');
+  } catch (failure) {
+    log.error('[BackupSettings] Failed to load user settings:', failure);
+    return {};
+  }
+}
+
+/** The signed-in person's backup settings. Each change is stored at once, without waiting for it. */
+export const useBackupSettingsStore = create<State & Actions>()((set, get) => {
+  /** Whose settings are wanted: what was asked for earlier may arrive later. */
+  let wanted: string | null = null;
+
+  const change = (settings: Partial<BackupSettings>) => {
+    set(settings);
+    const { userId, ...state } = get();
+    const record = JSON.stringify(state, FIELDS);
+    keyValue.write(keyOf(userId), record).catch((failure) => log.error('[BackupSettings] Failed to persist settings:', failure));
+  };
+
+  return {
+    ...DEFAULT_BACKUP_SETTINGS,
+    userId: null,
+    setEnabled: (enabled) => change({ enabled }),
+    setFrequency: (frequency) => change({ frequency }),
+    setEncryptionEnabled: (encryptionEnabled) => change({ encryptionEnabled }),
+    setUsePassphrase: (usePassphrase) => change({ usePassphrase }),
+    setPassphraseConfigured: (passphraseConfigured) => change({ passphraseConfigured }),
+    setLastPassphraseVerifiedAt: (lastPassphraseVerifiedAt) => change({ lastPassphraseVerifiedAt }),
+    updateLastBackup: (lastBackupAt, lastBackupSize) => change({ lastBackupAt, lastBackupSize }),
+    resetSettings: () => change(DEFAULT_BACKUP_SETTINGS),
+    async initializeForUser(userId) {
+      wanted = userId;
+      if (get().userId === userId) return;
+      const stored = await readSettings(userId);
+      if (wanted === userId) set({ ...DEFAULT_BACKUP_SETTINGS, ...stored, userId });
+    },
+    clearForUser() {
+      wanted = null;
+      set({ ...DEFAULT_BACKUP_SETTINGS, userId: null });
+    },
+  };
+});
+
+onClearPersonalData('backup settings', () => useBackupSettingsStore.getState().clearForUser());
+
+export const useBackupEnabled = () => useBackupSettingsStore((state) => state.enabled);
+export const useBackupFrequency = () => useBackupSettingsStore((state) => state.frequency);
+export const useLastBackupInfo = () =>
+  useBackupSettingsStore(useShallow(({ lastBackupAt, lastBackupSize }) => ({ lastBackupAt, lastBackupSize })));
+export const useEncryptionSettings = () =>
+  useBackupSettingsStore(
+    useShallow(({ encryptionEnabled, usePassphrase, passphraseConfigured }) => ({
+      encryptionEnabled,
+      usePassphrase,
+      passphraseConfigured,
+    })),
+  );
+export const useSetEnabled = () => useBackupSettingsStore((state) => state.setEnabled);
+export const useSetFrequency = () => useBackupSettingsStore((state) => state.setFrequency);
+export const useSetUsePassphrase = () => useBackupSettingsStore((state) => state.setUsePassphrase);
+export const useSetPassphraseConfigured = () => useBackupSettingsStore((state) => state.setPassphraseConfigured);
+export const useInitializeForUser = () => useBackupSettingsStore((state) => state.initializeForUser);
+
+/** For code outside screens. */
+export function getBackupSettings(): State {
+  const { userId, ...state } = useBackupSettingsStore.getState();
+  return { ...(Object.fromEntries(FIELDS.map((field) => [field, state[field]])) as BackupSettings), userId };
+}
+
+export const updateLastBackupInfo = (lastBackupAt: number, lastBackupSize: number) =>
+  useBackupSettingsStore.getState().updateLastBackup(lastBackupAt, lastBackupSize);

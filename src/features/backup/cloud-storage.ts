@@ -1,0 +1,98 @@
+import { cloud } from '@/platform/cloud-drive';
+import type { CloudDrive } from '@/platform/cloud-drive.types';
+import { features } from '@/platform/features';
+import { log } from '@/platform/log';
+import { BackupError } from './backup-error';
+
+export type CloudFileInfo = { size: number; createdAt: Date | null; modifiedAt: Date | null };
+
+let drive: CloudDrive | undefined;
+let isSignedIn = false;
+
+/** The app's own space in the person's cloud drive, opened at first use. */
+export function cloudStorage(): CloudDrive {
+  if (!drive) {
+    drive = cloud.openDrive();
+    drive.setOptions({ scope: 'application-data' });
+  }
+  return drive;
+}
+
+export const getCloudProvider = () => cloud.provider;
+export const getCloudProviderDisplayName = () => (cloud.provider === 'icloud' ? 'iCloud' : 'Google Drive');
+export const getCloudProviderName = getCloudProviderDisplayName;
+
+const textOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));
+const isMissing = (failure: unknown) => /not found|NOT_FOUND/.test(textOf(failure));
+
+const orFalse = (complaint: string, answer: Promise<boolean>) =>
+  answer.catch((failure) => {
+    log.error(complaint, failure);
+    return false;
+  });
+
+export const isCloudAvailable = () => orFalse('[cloudStorage] isCloudAvailable check failed:', cloudStorage().isAvailable());
+export const isCloudStorageAvailable = () => orFalse('[cloud] Failed to check cloud availability:', cloudStorage().isAvailable());
+export const cloudExists = (path: string) => orFalse(`[cloudStorage] Failed to check existence of ${path}:`, cloudStorage().exists(path));
+
+/** A file that is gone already counts as deleted. */
+export async function deleteCloudFile(path: string) {
+  try {
+    await cloudStorage().remove(path);
+  } catch (failure) {
+    if (!isMissing(failure)) throw new BackupError(`Failed to delete ${path}: ${textOf(failure)}`, 'UNKNOWN', failure);
+  }
+}
+
+export async function getCloudFileInfo(path: string): Promise<CloudFileInfo> {
+  try {
+    const { size = 0, createdMs, modifiedMs } = await cloudStorage().stat(path);
+    const date = (ms: number | undefined) => (ms ? new Date(ms) : null);
+    return { size, createdAt: date(createdMs), modifiedAt: date(modifiedMs) };
+  } catch (failure) {
+    if (isMissing(failure)) throw new BackupError(`File not found: ${path}`, 'FILE_NOT_FOUND', failure);
+    throw new BackupError(`Failed to get file info for ${path}: ${textOf(failure)}`, 'UNKNOWN', failure);
+  }
+}
+
+/** Comes before everything that touches the drive. What it throws is written for people. */
+export async function ensureCloudAuth() {
+  if (isSignedIn) return;
+  if (!features.cloudBackup) throw new BackupError('Cloud backup is not available in this build.', 'CLOUD_UNAVAILABLE');
+  if (cloud.signIn === 'google') await signInToGoogleDrive();
+  if (cloud.signIn === 'system' && !(await isCloudStorageAvailable()))
+    throw new BackupError('iCloud is not configured. Please sign in to iCloud in Settings.', 'ICLOUD_NOT_CONFIGURED');
+  isSignedIn = true;
+}
+
+export function resetCloudAuth() {
+  isSignedIn = false;
+}
+
+const refused = (message: string, cause?: unknown) => new BackupError(message, 'CLOUD_AUTH_FAILED', cause);
+
+async function signInToGoogleDrive() {
+  const { google } = cloud;
+  await google.hasPlayServices().catch((failure) => {
+    throw refused('Google Play Services are not available', failure);
+  });
+  try {
+    if ((await google.signInSilently()) === 'no-saved-credential') await chooseAccount();
+  } catch (failure) {
+    if (failure instanceof BackupError) throw failure;
+    if (google.isSignInRequired(failure)) await chooseAccount();
+    else {
+      log.error('[cloud] Google sign-in error:', failure);
+      throw refused('Failed to authenticate with Google', failure);
+    }
+  }
+  const accessToken = await google.accessToken().catch((failure) => {
+    throw refused('Failed to get Google access token', failure);
+  });
+  if (!accessToken) throw refused('Google access token missing (check webClientId & scopes)');
+  cloudStorage().setOptions({ scope: 'application-data', accessToken });
+}
+
+async function chooseAccount() {
+  if ((await cloud.google.signIn()) !== 'success') throw refused('Google sign-in was cancelled or failed');
+}
