@@ -8,7 +8,7 @@ import {
 import { apiClient } from '@/api/api-client';
 import { readSession } from '@/api/session';
 import { triggerTokenRefresh } from '@/api/token-refresh';
-import { clock } from '@/platform/clock';
+import { clock, wait } from '@/platform/clock';
 import { log } from '@/platform/log';
 import { apiUrl, syncUrl } from '@/platform/settings';
 import { type ColumnValues, transformOpData } from './upload-body';
@@ -26,6 +26,7 @@ const PATHS: Record<string, string> = {
 };
 
 const LONGEST_PAUSE_MS = 60_000;
+const HANDOVER_MS = 5000;
 
 const statusOf = (failure: unknown) => (failure as { response?: { status?: number } } | undefined)?.response?.status;
 
@@ -112,12 +113,13 @@ export class LocalPowerSyncConnector {
     private readonly timing: Pick<SyncOptions, 'retryDelayMs' | 'crudUploadThrottleMs'> = {},
   ) {}
 
-  /** Succeeds as soon as the client has taken over: it goes on trying by itself when the service is away. */
+  /** Succeeds as soon as the client has taken over: it goes on trying by itself when the service is away, or never answers. */
   async connectToLocal(endpoint = DEFAULT_POWERSYNC_ENDPOINT): Promise<true> {
     this.resumeAt = 0;
     const connector = { fetchCredentials: () => this.fetchCredentials(endpoint), uploadData: () => this.uploadData() };
     try {
-      await this.powerSync.connect(connector, { connectionMethod: SyncStreamConnectionMethod.HTTP, ...this.timing });
+      const connecting = this.powerSync.connect(connector, { connectionMethod: SyncStreamConnectionMethod.HTTP, ...this.timing });
+      await Promise.race([connecting, wait(HANDOVER_MS)]);
       return true;
     } catch (failure) {
       log.error('[PowerSync] Connection failed:', failure);

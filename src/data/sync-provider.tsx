@@ -4,8 +4,6 @@ import { useUser, useUserToken } from '@/messaging/chat-store/chat-store';
 import { SyncConnection, type SyncState } from './sync-connection';
 
 export type PowerSyncContextValue = SyncState & {
-  /** The database and its repositories are there. */
-  isReady: boolean;
   connected: boolean;
   clearDatabase(): Promise<void>;
   reinitializeDatabase(): Promise<void>;
@@ -30,7 +28,6 @@ export function PowerSyncProvider({ children }: { children: ReactNode }) {
   const value = useMemo(
     () => ({
       ...state,
-      isReady: state.powerSync !== null,
       connected: state.connectionStatus === 'connected',
       clearDatabase: connection.clearDatabase,
       reinitializeDatabase: connection.reinitializeDatabase,
@@ -61,5 +58,5 @@ export function usePowerSyncStatus() {
 /** The provider's own word beside the sync client's. */
 export function usePowerSyncConnectionStatus() {
   const { connected, powerSync } = usePowerSyncContext();
-  return { connected, currentStatus: powerSync?.currentStatus?.getMessage() ?? 'unknown' };
+  return { connected, currentStatus: powerSync.currentStatus?.getMessage() ?? 'unknown' };
 }

@@ -46,7 +46,7 @@ export function useThrottledWatchedQuery<Rows>(queryKey: QueryKey, query: Watcha
   const statement = query && JSON.stringify(query.toSQL());
 
   useEffect(() => {
-    if (!powerSync || !statement) return;
+    if (!statement) return;
     const filter = { queryKey: JSON.parse(key) as QueryKey, exact: true };
     const read = () => cache.invalidateQueries(filter, { cancelRefetch: false });
     return watchTables(powerSync, { ...JSON.parse(statement), throttleMs }, async () => {
