@@ -1,8 +1,9 @@
-import { and, asc, desc, eq, gte, like, lt, or, sql } from 'drizzle-orm';
+import { and, eq, gte, like, lt, or, sql } from 'drizzle-orm';
 import { clock } from '@/platform/clock';
 import { newId } from '@/platform/ids';
 import { log } from '@/platform/log';
 import { logged } from './failures';
+import { newestFirst, olderThan, oldestFirst, type Place } from './page-place';
 import type { Database, PowerSyncInstance } from './power-sync-manager';
 import { type Message, type MessageLink, type MessageMedia, messageLinks, messageMedia, messages } from './schema/messages';
 import { type Moment, timeText, type WithMoments } from './time-text';
@@ -39,7 +40,11 @@ export class MessageAttachments {
 
   getMediaByMessage(messageId: string): Promise<MessageMedia[]> {
     return logged('Failed to get media by message:', () =>
-      this.db.select().from(messageMedia).where(eq(messageMedia.messageId, messageId)).orderBy(asc(messageMedia.createdAt)),
+      this.db
+        .select()
+        .from(messageMedia)
+        .where(eq(messageMedia.messageId, messageId))
+        .orderBy(...oldestFirst(messageMedia)),
     );
   }
 
@@ -54,18 +59,18 @@ export class MessageAttachments {
   getMediaByConversation(
     conversationId: string,
     limit = 50,
-    before?: Moment,
+    before?: Moment | Place,
     typePrefixes?: string[],
   ): Promise<(MessageMedia & { message: Message | null })[]> {
     return logged('Failed to get media by conversation:', () =>
       this.db.query.messageMedia.findMany({
         where: and(
           eq(messageMedia.conversationId, conversationId),
-          before ? lt(messageMedia.createdAt, timeText(before)) : undefined,
+          olderThan(messageMedia, before),
           typePrefixes?.length ? or(...typePrefixes.map((prefix) => like(messageMedia.type, `${prefix}/%`))) : undefined,
         ),
         with: { message: true },
-        orderBy: desc(messageMedia.createdAt),
+        orderBy: newestFirst(messageMedia),
         limit,
       }),
     );
@@ -112,16 +117,16 @@ export class MessageAttachments {
   }
 
   /** Newest first, and only those whose preview was fetched. */
-  getConversationLinks(conversationId: string, limit = 50, before?: Moment): Promise<(MessageLink & { message: Message | null })[]> {
+  getConversationLinks(
+    conversationId: string,
+    limit = 50,
+    before?: Moment | Place,
+  ): Promise<(MessageLink & { message: Message | null })[]> {
     return logged('Failed to get conversation links:', () =>
       this.db.query.messageLinks.findMany({
-        where: and(
-          eq(messageLinks.conversationId, conversationId),
-          eq(messageLinks.status, 'extracted'),
-          before ? lt(messageLinks.createdAt, timeText(before)) : undefined,
-        ),
+        where: and(eq(messageLinks.conversationId, conversationId), eq(messageLinks.status, 'extracted'), olderThan(messageLinks, before)),
         with: { message: true },
-        orderBy: desc(messageLinks.createdAt),
+        orderBy: newestFirst(messageLinks),
         limit,
       }),
     );

@@ -1,7 +1,8 @@
-import { and, asc, desc, eq, gt, isNull, lt, sql } from 'drizzle-orm';
+import { and, desc, eq, isNull, sql } from 'drizzle-orm';
 import { logged, readOr } from './failures';
 import { MessageResponses } from './message-responses';
 import { oneOf } from './one-of';
+import { newerThan, newestFirst, olderThan, oldestFirst, type Place } from './page-place';
 import {
   type Message,
   type MessageLink,
@@ -11,7 +12,7 @@ import {
   type MessageStatus,
   messages,
 } from './schema/messages';
-import { type Moment, timeText } from './time-text';
+import type { Moment } from './time-text';
 
 /** A message with everything that hangs off it. */
 export type MessageWithRelations = Message & {
@@ -23,10 +24,7 @@ export type MessageWithRelations = Message & {
 
 const relations = { readReceipts: true, reactions: true, media: true, links: true } as const;
 
-/**
- * Reads of stored messages. Pages are cut at the creation time, exclusively: the caller asks for the next one with the time of the last
- * message that it holds.
- */
+/** Reads of stored messages. The caller asks for the next page with the last message that it holds; a time alone may skip its equals. */
 export class MessageQueries extends MessageResponses {
   getMessage(id: string): Promise<MessageWithRelations | undefined> {
     return readOr(undefined, 'Failed to fetch message:', () =>
@@ -39,18 +37,18 @@ export class MessageQueries extends MessageResponses {
       this.db.query.messages.findMany({
         where: and(eq(messages.status, status), conversationId ? eq(messages.conversationId, conversationId) : undefined),
         with: relations,
-        orderBy: asc(messages.createdAt),
+        orderBy: oldestFirst(messages),
         limit: limit || 50,
       }),
     );
   }
 
-  getMessagesByConversation(conversationId: string, limit = 50, before?: string | Date | null): Promise<MessageWithRelations[]> {
-    return readOr([], 'Failed to fetch messages:', () => this.olderThan(before, conversationId, limit));
+  getMessagesByConversation(conversationId: string, limit = 50, before?: Moment | Place | null): Promise<MessageWithRelations[]> {
+    return readOr([], 'Failed to fetch messages:', () => this.before(before, conversationId, limit));
   }
 
-  getMessagesByConversationAfter(conversationId: string, limit = 50, after?: string | Date | null): Promise<MessageWithRelations[]> {
-    return readOr([], 'Failed to fetch newer messages:', () => this.newerThan(after, conversationId, limit));
+  getMessagesByConversationAfter(conversationId: string, limit = 50, after?: Moment | Place | null): Promise<MessageWithRelations[]> {
+    return readOr([], 'Failed to fetch newer messages:', () => this.after(after, conversationId, limit));
   }
 
   /** The message between its neighbours, newest first. */
@@ -59,10 +57,7 @@ export class MessageQueries extends MessageResponses {
       const target = await this.getMessage(messageId);
       if (target?.conversationId !== conversationId) return [];
       const half = Math.max(1, Math.floor(count / 2));
-      const [older, newer] = await Promise.all([
-        this.olderThan(target.createdAt, conversationId, half),
-        this.newerThan(target.createdAt, conversationId, half),
-      ]);
+      const [older, newer] = await Promise.all([this.before(target, conversationId, half), this.after(target, conversationId, half)]);
       return [...newer.reverse(), target, ...older];
     });
   }
@@ -84,18 +79,12 @@ export class MessageQueries extends MessageResponses {
     });
   }
 
-  getThreadMessages(parentMessageId: string, limit = 50, before?: Moment | null): Promise<Message[]> {
+  getThreadMessages(parentMessageId: string, limit = 50, before?: Moment | Place | null): Promise<Message[]> {
     return this.db
       .select()
       .from(messages)
-      .where(
-        and(
-          eq(messages.replyToMessageId, parentMessageId),
-          isNull(messages.deletedAt),
-          before ? lt(messages.createdAt, timeText(before)) : undefined,
-        ),
-      )
-      .orderBy(desc(messages.createdAt))
+      .where(and(eq(messages.replyToMessageId, parentMessageId), isNull(messages.deletedAt), olderThan(messages, before)))
+      .orderBy(...newestFirst(messages))
       .limit(limit)
       .execute();
   }
@@ -115,26 +104,32 @@ export class MessageQueries extends MessageResponses {
     return logged('Failed to get paginated messages:', async () => {
       const alive = isNull(messages.deletedAt);
       const [row] = await this.db.select({ total: sql<number>`count(*)` }).from(messages).where(alive);
-      const page = await this.db.select().from(messages).where(alive).orderBy(asc(messages.createdAt)).limit(limit).offset(offset);
+      const page = await this.db
+        .select()
+        .from(messages)
+        .where(alive)
+        .orderBy(...oldestFirst(messages))
+        .limit(limit)
+        .offset(offset);
       const total = row?.total ?? 0;
       return { messages: page, hasMore: offset + page.length < total, total };
     });
   }
 
-  private olderThan(time: string | Date | null | undefined, conversationId: string, limit: number) {
+  private before(from: Moment | Place | null | undefined, conversationId: string, limit: number) {
     return this.db.query.messages.findMany({
-      where: and(eq(messages.conversationId, conversationId), time ? lt(messages.createdAt, timeText(time)) : undefined),
+      where: and(eq(messages.conversationId, conversationId), olderThan(messages, from)),
       with: relations,
-      orderBy: desc(messages.createdAt),
+      orderBy: newestFirst(messages),
       limit,
     });
   }
 
-  private newerThan(time: string | Date | null | undefined, conversationId: string, limit: number) {
+  private after(from: Moment | Place | null | undefined, conversationId: string, limit: number) {
     return this.db.query.messages.findMany({
-      where: and(eq(messages.conversationId, conversationId), time ? gt(messages.createdAt, timeText(time)) : undefined),
+      where: and(eq(messages.conversationId, conversationId), newerThan(messages, from)),
       with: relations,
-      orderBy: asc(messages.createdAt),
+      orderBy: oldestFirst(messages),
       limit,
     });
   }
