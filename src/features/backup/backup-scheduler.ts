@@ -1,23 +1,77 @@
-import { features } from '@/platform/features';
+import { appState } from '@/platform/app-state';
+import type { AppStateName } from '@/platform/app-state.types';
+import { clock } from '@/platform/clock';
+import { log } from '@/platform/log';
+import { BACKUP_CONSTANTS, BACKUP_PERIOD_MS, type BackupFrequency } from './backup-constants';
+import { getBackupSettings, updateLastBackupInfo, useBackupSettingsStore } from './backup-settings';
 
-export type BackupSchedulerStatus = 'idle' | 'scheduled' | 'running';
+export type BackupService = {
+  isOperationInProgress(): boolean;
+  backup(userId: string): Promise<{ timestamp: number; size: number }>;
+};
 
-/** Starts a backup when the signed-in person's last one is too old. It stays idle while the build has no cloud backup. */
+const FOREGROUND_DELAY_MS = 5000;
+
+/** Starts a backup when the signed-in person wants them and the last one is too old. Without a service it stays idle. */
 export class BackupScheduler {
-  private userId: string | null = null;
-  private readonly status: BackupSchedulerStatus = 'idle';
+  private status: 'idle' | 'scheduled' | 'running' = 'idle';
+  private debounceTimer: ReturnType<typeof setTimeout> | undefined;
+  private stopAppStateListener: (() => void) | undefined;
+
+  constructor(private readonly service: BackupService | null) {}
 
   async initialize(userId: string) {
-    if (features.cloudBackup) this.userId = userId;
+    await useBackupSettingsStore.getState().initializeForUser(userId);
+    // Somebody who signed out meanwhile is no longer the one whose settings are loaded.
+    if (getBackupSettings().userId !== userId) return;
+    this.stopAppStateListener ??= appState.onChange((state) => this.handleAppStateChange(state));
+    this.scheduleBackupIfDue();
   }
 
   cleanup() {
-    this.userId = null;
+    this.cancelScheduledBackup();
+    this.stopAppStateListener?.();
+    this.stopAppStateListener = undefined;
+    useBackupSettingsStore.getState().clearForUser();
   }
 
-  getStatus(): BackupSchedulerStatus {
-    return this.userId ? this.status : 'idle';
+  getStatus = () => this.status;
+
+  isBackupDue(lastBackupAt: number | null, frequency: BackupFrequency): boolean {
+    return lastBackupAt === null || clock.now() - lastBackupAt >= BACKUP_PERIOD_MS[frequency];
+  }
+
+  scheduleBackupIfDue({ force = false } = {}) {
+    const { enabled, userId, lastBackupAt, frequency } = getBackupSettings();
+    if (!this.service || !enabled || !userId || this.status !== 'idle' || this.service.isOperationInProgress()) return;
+    if (!force && !this.isBackupDue(lastBackupAt, frequency)) return;
+    this.status = 'scheduled';
+    this.debounceTimer = setTimeout(() => void this.executeBackup(userId), BACKUP_CONSTANTS.DEBOUNCE_DELAY_MS);
+  }
+
+  /** A running backup goes on. */
+  cancelScheduledBackup() {
+    clearTimeout(this.debounceTimer);
+    if (this.status === 'scheduled') this.status = 'idle';
+  }
+
+  private async executeBackup(userId: string) {
+    this.status = 'running';
+    try {
+      const result = getBackupSettings().enabled && (await this.service?.backup(userId));
+      if (result && getBackupSettings().userId === userId) updateLastBackupInfo(result.timestamp, result.size);
+    } catch (failure) {
+      log.error('[BackupScheduler] Scheduled backup failed:', failure);
+    } finally {
+      this.status = 'idle';
+    }
+  }
+
+  private handleAppStateChange(state: AppStateName) {
+    if (state === 'active') setTimeout(() => this.scheduleBackupIfDue(), FOREGROUND_DELAY_MS);
+    if (state === 'background') this.cancelScheduledBackup();
   }
 }
 
-export const backupScheduler = new BackupScheduler();
+/** This build has no cloud backup yet, so there is nothing to run. */
+export const backupScheduler = new BackupScheduler(null);
