@@ -1,0 +1,178 @@
+import type { Channel, Socket } from 'phoenix';
+import { log } from '@/platform/log';
+
+/** how long a join or a push waits for its answer */
+export const REPLY_MS = 5000;
+
+/** 'timeout' says that no answer came in time, or that the connection dropped and none can come any more. */
+export type Reply = { status: 'ok' | 'error'; response: unknown } | { status: 'timeout'; response?: undefined };
+
+type Handler = (payload: unknown) => void | Promise<void>;
+type Watcher = (topic: Topic) => void;
+type Opened = { channel: Channel; users: number; waiting: Set<(reply: Reply) => void>; views: Map<Watcher, Topic> };
+
+/** A topic that was lent out. Its channel is shared: only `giveBack` ends one's use of it, never the channel's own `leave`. */
+export class Topic {
+  private readonly stops: (() => void)[] = [];
+
+  constructor(
+    readonly name: string,
+    private readonly opened: Opened,
+    private readonly onGivenBack: () => void,
+  ) {}
+
+  /** For services that push by themselves. */
+  get channel() {
+    return this.opened.channel;
+  }
+
+  isJoined = () => this.channel.state === 'joined';
+
+  /** Tells how the join ended, the present one or, after a drop, the next. */
+  joined(timeoutMs = REPLY_MS): Promise<Reply> {
+    if (this.isJoined()) return Promise.resolve({ status: 'ok', response: {} });
+    return new Promise((done) => {
+      const settle = (reply: Reply) => {
+        clearTimeout(timer);
+        this.opened.waiting.delete(settle);
+        done(reply);
+      };
+      const timer = setTimeout(settle, timeoutMs, { status: 'timeout' });
+      this.opened.waiting.add(settle);
+    });
+  }
+
+  /** Sends once the topic is joined, and never fails. What couldn't be sent counts as unanswered. */
+  async push(event: string, payload: object = {}, timeoutMs = REPLY_MS): Promise<Reply> {
+    if ((await this.joined(timeoutMs)).status !== 'ok') return { status: 'timeout' };
+    return new Promise((done) => {
+      const settle = (reply: Reply) => {
+        this.channel.off('phx_error', lost);
+        done(reply);
+      };
+      // The answer would come over the connection that has just gone.
+      const lost = this.channel.onError(() => settle({ status: 'timeout' }));
+      this.channel
+        .push(event, payload, timeoutMs)
+        .receive('ok', (response) => settle({ status: 'ok', response }))
+        .receive('error', (response) => settle({ status: 'error', response }))
+        .receive('timeout', () => settle({ status: 'timeout' }));
+    });
+  }
+
+  /** Ends with the returned function, at the latest when the topic is given back. One handler's failure doesn't reach the others. */
+  on(event: string, handler: Handler): () => void {
+    const failed = (failure: unknown) => log.error(`[Topics] A handler of "${event}" failed:`, failure);
+    const ref = this.channel.on(event, (payload) => {
+      try {
+        void Promise.resolve(handler(payload)).catch(failed);
+      } catch (failure) {
+        failed(failure);
+      }
+    });
+    const stop = () => this.channel.off(event, ref);
+    this.stops.push(stop);
+    return stop;
+  }
+
+  giveBack() {
+    for (const stop of this.stops.splice(0)) stop();
+    this.onGivenBack();
+  }
+}
+
+/**
+ * The joined topics of one socket. The channel client drops the first join of a topic when it is joined a second time, so there is
+ * one channel for each, shared by all who need it and left by the last of them.
+ */
+export class TopicRegistry {
+  private readonly topics = new Map<string, Opened>();
+  private readonly watchers = new Set<Watcher>();
+
+  constructor(private readonly socket: Socket) {}
+
+  /** Joins when nobody else has. Handlers that are installed right away miss nothing. */
+  lend(name: string): Topic {
+    const opened = this.topics.get(name) ?? this.open(name);
+    opened.users++;
+    let isLent = true;
+    return new Topic(name, opened, () => {
+      if (!isLent) return;
+      isLent = false;
+      opened.users--;
+      if (!opened.users) this.close(name, opened);
+    });
+  }
+
+  /** Shows the watcher every topic, whoever opens it, so that nothing that arrives on it is lost. Watching keeps no topic open. */
+  watch(watcher: Watcher): () => void {
+    this.watchers.add(watcher);
+    for (const [name, opened] of this.topics) this.show(watcher, name, opened);
+    return () => {
+      this.watchers.delete(watcher);
+      for (const { views } of this.topics.values()) {
+        views.get(watcher)?.giveBack();
+        views.delete(watcher);
+      }
+    };
+  }
+
+  private show(watcher: Watcher, name: string, opened: Opened) {
+    const view = new Topic(name, opened, () => {});
+    opened.views.set(watcher, view);
+    watcher(view);
+  }
+
+  private open(name: string): Opened {
+    const channel = this.socket.channel(name);
+    const opened: Opened = { channel, users: 0, waiting: new Set(), views: new Map() };
+    this.topics.set(name, opened);
+    for (const watcher of this.watchers) this.show(watcher, name, opened);
+    const tell = (reply: Reply) => {
+      for (const settle of [...opened.waiting]) settle(reply);
+    };
+    channel
+      .join()
+      .receive('ok', (response) => tell({ status: 'ok', response }))
+      .receive('error', (response) => tell({ status: 'error', response }))
+      .receive('timeout', () => tell({ status: 'timeout' }));
+    return opened;
+  }
+
+  private close(name: string, { channel }: Opened) {
+    this.topics.delete(name);
+    try {
+      channel.leave();
+    } catch (failure) {
+      log.warn(`[Topics] Failed to leave ${name}:`, failure);
+    }
+  }
+}
+
+const registries = new WeakMap<Socket, TopicRegistry>();
+
+/** The one registry of a socket. Nobody joins a topic past it. */
+export function topicsOf(socket: Socket): TopicRegistry {
+  const registry = registries.get(socket) ?? new TopicRegistry(socket);
+  registries.set(socket, registry);
+  return registry;
+}
+
+const reasonOf = (response: unknown) => {
+  const { reason } = (response ?? {}) as { reason?: unknown };
+  return typeof reason === 'string' ? reason : 'refused';
+};
+
+/** Joins a topic for one exchange. Fails when it can't be joined, or as the exchange does. */
+export async function withTopic<Result>(socket: Socket, name: string, exchange: (topic: Topic) => Promise<Result>): Promise<Result> {
+  const topic = topicsOf(socket).lend(name);
+  try {
+    const join = await topic.joined();
+    if (join.status !== 'ok') throw new Error(join.status === 'error' ? `Join failed: ${reasonOf(join.response)}` : 'join timeout');
+    return await exchange(topic);
+  } finally {
+    topic.giveBack();
+  }
+}
+
+export const conversationTopic = (conversationId: string) => `conversation:${conversationId}`;
