@@ -1,3 +1,4 @@
 import type { Device } from './device.types';
+import { thisDevice } from './on-device.node';
 
-export const device: Device = { uniqueId: async () => 'node-device', model: () => 'Node', name: () => 'Node' };
+export const device: Device = { uniqueId: async () => thisDevice(), model: () => 'Node', name: () => 'Node' };

@@ -1,9 +1,10 @@
 import type { KeyValue } from './key-value.types';
+import { entriesByDevice } from './on-device.node';
 
-const entries = new Map<string, string>();
+const entries = entriesByDevice();
 
 export const keyValue: KeyValue = {
-  read: async (key) => entries.get(key) ?? null,
-  write: async (key, value) => void entries.set(key, value),
-  remove: async (key) => void entries.delete(key),
+  read: async (key) => entries().get(key) ?? null,
+  write: async (key, value) => void entries().set(key, value),
+  remove: async (key) => void entries().delete(key),
 };

@@ -1,9 +1,10 @@
+import { entriesByDevice } from './on-device.node';
 import type { Secrets } from './secrets.types';
 
-const entries = new Map<string, string>();
+const entries = entriesByDevice();
 
 export const secrets: Secrets = {
-  read: async (service) => entries.get(service) ?? null,
-  write: async (service, _account, secret) => void entries.set(service, secret),
-  remove: async (service) => void entries.delete(service),
+  read: async (service) => entries().get(service) ?? null,
+  write: async (service, _account, secret) => void entries().set(service, secret),
+  remove: async (service) => void entries().delete(service),
 };

@@ -1,10 +1,11 @@
+import { entriesByDevice } from './on-device.node';
 import type { Vault } from './secrets.types';
 
-const entries = new Map<string, string>();
+const entries = entriesByDevice();
 
 export const vault: Vault = {
-  read: async (key) => entries.get(key) ?? null,
-  write: async (key, value) => void entries.set(key, value),
-  remove: async (key) => void entries.delete(key),
-  clear: async () => entries.clear(),
+  read: async (key) => entries().get(key) ?? null,
+  write: async (key, value) => void entries().set(key, value),
+  remove: async (key) => void entries().delete(key),
+  clear: async () => entries().clear(),
 };
