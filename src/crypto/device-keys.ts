@@ -21,6 +21,12 @@ export async function registerKeys(generation: KeyGenerationService, deviceId: s
   await generation.markPreKeysUploaded(preKeys.map(({ keyId }) => keyId));
 }
 
+/** After the database was restored or emptied. A key store that can't be read fails first, and then nothing is cleared. */
+export async function forgetSessions(db: Database) {
+  await new KeyRecoveryService(db).getKeyIntegrityStatus();
+  await new KeyGenerationService(db).clearEphemeralStateAfterRestore();
+}
+
 /**
  * Makes, keeps or renews this device's keys and sees that the server knows them.
  * `proceed` comes before every step that others would notice; it throws when the person has signed out or the database is another one.
