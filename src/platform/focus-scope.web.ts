@@ -5,7 +5,9 @@ const CONTROLS = 'a[href], button, input, textarea, [tabindex="0"]';
 const open: HTMLElement[] = [];
 
 const controlsOf = (box: HTMLElement) =>
-  [...box.querySelectorAll<HTMLElement>(CONTROLS)].filter((one) => !one.matches(':disabled, [aria-disabled="true"]') && one.checkVisibility());
+  [...box.querySelectorAll<HTMLElement>(CONTROLS)].filter(
+    (one) => !one.matches(':disabled, [aria-disabled="true"]') && one.checkVisibility(),
+  );
 
 /**
  * Brings the keyboard into a box above the screen, keeps it there (Tab goes round, in a menu the arrow keys too) and back to

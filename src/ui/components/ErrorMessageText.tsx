@@ -1,0 +1,16 @@
+import type { ColorValue, StyleProp, TextStyle } from 'react-native';
+import { useAppTheme } from '@/ui/design/theme/app-theme';
+import { MivraText } from '@/ui/design/typography/MivraText';
+
+type Props = { message: string; color?: ColorValue; isVisible?: boolean; style?: StyleProp<TextStyle> };
+
+/** The line under a field that says what is wrong with it. */
+export function ErrorMessageText({ message, color, isVisible = true, style }: Props) {
+  const { colors } = useAppTheme();
+  if (!isVisible) return null;
+  return (
+    <MivraText role="alert" color={color ?? colors.red} style={[{ marginTop: 0, paddingVertical: 0 }, style]}>
+      {message}
+    </MivraText>
+  );
+}

@@ -1,0 +1,114 @@
+import { useEffect, useRef } from 'react';
+import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
+import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from 'react-native-reanimated';
+import { scheduleOnRN } from 'react-native-worklets';
+import { Touchable } from '@/platform/touchable';
+import { QueltText, type ThemeColorTokens, useTheme } from '@/ui/design';
+import { useDialog } from '../use-dialog';
+import { type OverlayAction, type OverlayOptions, runAction } from './overlay-options';
+
+type Props = {
+  modal: Pick<OverlayOptions, 'title' | 'message' | 'actions'>;
+  isTopmost: boolean;
+  onHide: () => void;
+  /** What a tap beside the card and Escape stand for. Missing: they only close. Null: only a button answers. */
+  wayOut?: OverlayAction | null;
+};
+
+const EXIT = { duration: 200, easing: Easing.in(Easing.cubic) };
+const OK: OverlayAction = { label: 'OK', onPress: () => {}, style: 'primary' };
+
+const buttonLook = (style: OverlayAction['style'], colors: ThemeColorTokens) => {
+  if (style === 'primary') return { fill: colors.colors_blue, border: colors.colors_blue, label: colors.gray_white };
+  if (style === 'destructive') return { fill: 'transparent', border: colors.colors_red, label: colors.colors_red };
+  return { fill: 'transparent', border: colors.separator_non_opaque, label: colors.labels_secondary };
+};
+
+export function ModalItem({ modal, isTopmost, onHide, wayOut }: Props) {
+  const { title, message, actions } = modal;
+  const { colors } = useTheme();
+  const { width, height } = useWindowDimensions();
+  const opacity = useSharedValue(0);
+  const scale = useSharedValue(0.8);
+  const isLeaving = useRef(false);
+  const hide = useRef(onHide);
+  hide.current = onHide;
+  const hidden = () => hide.current();
+
+  useEffect(() => {
+    opacity.set(withTiming(1, { duration: 300, easing: Easing.out(Easing.cubic) }));
+    scale.set(withSpring(1, { damping: 15, stiffness: 150 }));
+  }, [opacity, scale]);
+
+  const leave = (action?: OverlayAction) => {
+    if (isLeaving.current) return;
+    isLeaving.current = true;
+    if (action) runAction(action);
+    opacity.set(withTiming(0, EXIT));
+    scale.set(
+      withTiming(0.8, EXIT, (isFinished) => {
+        if (isFinished) scheduleOnRN(hidden);
+      }),
+    );
+  };
+  const dismiss = () => {
+    if (wayOut !== null) leave(wayOut);
+  };
+  const box = useDialog(isTopmost, dismiss);
+
+  const fade = useAnimatedStyle(() => ({ opacity: opacity.get() }), [opacity]);
+  const grow = useAnimatedStyle(() => ({ transform: [{ scale: scale.get() }] }), [scale]);
+
+  return (
+    <Animated.View ref={box} role="alertdialog" aria-modal aria-label={title || message} style={[styles.layer, fade]}>
+      <Pressable
+        accessible={false}
+        tabIndex={-1}
+        onPress={dismiss}
+        style={[StyleSheet.absoluteFill, { backgroundColor: colors.overlay_modal }]}
+      />
+      <Animated.View
+        style={[styles.card, { maxWidth: Math.min(width - 64, 420), maxHeight: height - 96, backgroundColor: colors.fill_primary }, grow]}
+      >
+        {title ? (
+          <QueltText role="heading" BodyEmphasized color={colors.labels_primary} style={[styles.text, { marginBottom: 8 }]}>
+            {title}
+          </QueltText>
+        ) : null}
+        {message ? (
+          <ScrollView style={styles.message}>
+            <QueltText BodyRegular color={colors.labels_secondary} style={styles.text}>
+              {message}
+            </QueltText>
+          </ScrollView>
+        ) : null}
+        <View style={styles.buttons}>
+          {(actions?.length ? actions : [OK]).map((action) => {
+            const { fill, border, label } = buttonLook(action.style, colors);
+            return (
+              <Touchable
+                key={action.label}
+                activeOpacity={0.6}
+                onPress={() => leave(action)}
+                style={[styles.button, { backgroundColor: fill, borderColor: border }]}
+              >
+                <QueltText BodyEmphasized color={label} style={styles.text}>
+                  {action.label}
+                </QueltText>
+              </Touchable>
+            );
+          })}
+        </View>
+      </Animated.View>
+    </Animated.View>
+  );
+}
+
+const styles = StyleSheet.create({
+  layer: { position: 'absolute', inset: 0, zIndex: 10001, alignItems: 'center', justifyContent: 'center' },
+  card: { minWidth: 240, padding: 24, borderRadius: 16, boxShadow: '0 4px 8px rgba(0, 0, 0, 0.25)' },
+  text: { textAlign: 'center' },
+  message: { flexGrow: 0, flexShrink: 1, marginBottom: 24 },
+  buttons: { flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'center', gap: 12 },
+  button: { minWidth: 80, paddingHorizontal: 24, paddingVertical: 12, borderRadius: 8, borderWidth: 1 },
+});

@@ -1,0 +1,161 @@
+import { useEffect, useRef } from 'react';
+import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import { Gesture, GestureDetector } from 'react-native-gesture-handler';
+import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from 'react-native-reanimated';
+import { scheduleOnRN } from 'react-native-worklets';
+import { impactLight } from '@/platform/haptics';
+import { Touchable } from '@/platform/touchable';
+import { type OverlayAction, type OverlayRecord, runAction } from './overlay-options';
+
+type Props = { toast: OverlayRecord; onHide: () => void };
+
+const STAYS = 4000;
+const ENTRY = { duration: 300, easing: Easing.out(Easing.cubic) };
+const EXIT = { duration: 200, easing: Easing.in(Easing.cubic) };
+const SPRING = { damping: 15, stiffness: 150 };
+
+// The same under both schemes.
+const looks = {
+  success: { background: '#f0f9f0', bar: '#22c55e' },
+  error: { background: '#fef2f2', bar: '#ef4444' },
+  warning: { background: '#fffbeb', bar: '#f59e0b' },
+  info: { background: '#eff6ff', bar: '#3b82f6' },
+  plain: { background: '#ffffff', bar: '#e5e5e5' },
+};
+const buttons = {
+  primary: { fill: '#3b82f6', border: '#3b82f6', label: '#ffffff' },
+  destructive: { fill: 'transparent', border: '#ef4444', label: '#ef4444' },
+  default: { fill: 'transparent', border: '#d1d5db', label: '#4b5563' },
+};
+
+export function ToastItem({ toast, onHide }: Props) {
+  const { title, message, variant, actions = [] } = toast;
+  const { width } = useWindowDimensions();
+  const look = looks[variant ?? 'plain'] ?? looks.plain;
+  const drop = useSharedValue(-100);
+  const slide = useSharedValue(0);
+  const opacity = useSharedValue(0);
+  const isLeaving = useRef(false);
+  const hide = useRef(onHide);
+  hide.current = onHide;
+  const hidden = () => hide.current();
+
+  useEffect(() => {
+    drop.set(withTiming(0, ENTRY));
+    opacity.set(withTiming(1, ENTRY));
+  }, [drop, opacity]);
+
+  // The time runs only while the toast is there: a later one under the same id keeps its own.
+  const duration = toast.duration ?? STAYS;
+  useEffect(() => {
+    if (duration <= 0) return;
+    const timer = setTimeout(() => hide.current(), duration);
+    return () => clearTimeout(timer);
+  }, [duration]);
+
+  const leave = () => {
+    if (isLeaving.current) return;
+    isLeaving.current = true;
+    drop.set(withTiming(-100, EXIT));
+    opacity.set(
+      withTiming(0, EXIT, (isFinished) => {
+        if (isFinished) scheduleOnRN(hidden);
+      }),
+    );
+  };
+  const press = (action: OverlayAction) => {
+    if (isLeaving.current) return;
+    runAction(action);
+    leave();
+  };
+
+  const pan = Gesture.Pan()
+    .runOnJS(true)
+    .onStart(impactLight)
+    .onUpdate(({ translationX }) => {
+      if (isLeaving.current) return;
+      slide.set(translationX);
+      opacity.set(Math.max(0.3, 1 - Math.abs(translationX) / (0.5 * width)));
+    })
+    .onEnd(({ translationX, velocityX }) => {
+      if (isLeaving.current) return;
+      if (Math.abs(translationX) <= 0.3 * width && Math.abs(velocityX) <= 1000) {
+        slide.set(withSpring(0, SPRING));
+        opacity.set(withSpring(1, SPRING));
+        return;
+      }
+      isLeaving.current = true;
+      opacity.set(withTiming(0, { duration: 200 }));
+      slide.set(
+        withTiming(translationX > 0 ? width : -width, { duration: 200, easing: Easing.out(Easing.cubic) }, (isFinished) => {
+          if (isFinished) scheduleOnRN(hidden);
+        }),
+      );
+    });
+  const tap = Gesture.Tap()
+    .runOnJS(true)
+    .enabled(actions.length === 0)
+    .onEnd((_event, isRecognised) => {
+      if (isRecognised) leave();
+    });
+
+  const place = useAnimatedStyle(
+    () => ({ opacity: opacity.get(), transform: [{ translateY: drop.get() }, { translateX: slide.get() }] }),
+    [opacity, drop, slide],
+  );
+
+  return (
+    <GestureDetector gesture={Gesture.Simultaneous(pan, tap)}>
+      <Animated.View
+        role={variant === 'error' || variant === 'warning' ? 'alert' : 'status'}
+        aria-live="polite"
+        style={[styles.card, { backgroundColor: look.background, borderLeftColor: look.bar }, place]}
+      >
+        {title ? (
+          <Text numberOfLines={2} style={styles.title}>
+            {title}
+          </Text>
+        ) : null}
+        {message ? (
+          <Text numberOfLines={6} style={styles.message}>
+            {message}
+          </Text>
+        ) : null}
+        {actions.length > 0 && (
+          <View style={styles.actions}>
+            {actions.map((action) => {
+              const { fill, border, label } = buttons[action.style ?? 'default'] ?? buttons.default;
+              return (
+                <Touchable
+                  key={action.label}
+                  hitSlop={6}
+                  onPress={() => press(action)}
+                  style={[styles.button, { backgroundColor: fill, borderColor: border }]}
+                >
+                  <Text style={[styles.label, { color: label }]}>{action.label}</Text>
+                </Touchable>
+              );
+            })}
+          </View>
+        )}
+      </Animated.View>
+    </GestureDetector>
+  );
+}
+
+const styles = StyleSheet.create({
+  card: {
+    width: '100%',
+    maxWidth: 480,
+    marginBottom: 8,
+    padding: 16,
+    borderRadius: 12,
+    borderLeftWidth: 4,
+    boxShadow: '0 2px 4px rgba(0, 0, 0, 0.1)',
+  },
+  title: { fontSize: 16, fontWeight: '600', color: '#1a1a1a', marginBottom: 4 },
+  message: { fontSize: 14, lineHeight: 20, color: '#4a4a4a' },
+  actions: { flexDirection: 'row', flexWrap: 'wrap', gap: 8, marginTop: 12 },
+  button: { paddingHorizontal: 16, paddingVertical: 8, borderRadius: 8, borderWidth: 1 },
+  label: { fontSize: 14, fontWeight: '500' },
+});

@@ -1,0 +1,49 @@
+import { createContext, type ReactNode, useContext, useMemo, useRef, useState } from 'react';
+import { clock } from '@/platform/clock';
+import { AlertHost } from './AlertHost';
+import { OverlayRenderer } from './OverlayRenderer';
+import type { OverlayOptions, OverlayRecord } from './overlay-options';
+
+type Overlays = {
+  /** Shows from the next redraw on. Gives back the overlay's id. */
+  showOverlay: (options: OverlayOptions) => string;
+  hideOverlay: (id: string) => void;
+  hideAll: () => void;
+};
+
+const OverlayContext = createContext<Overlays | null>(null);
+
+/** Toasts, modals and action sheets above every screen. */
+export function OverlayProvider({ children }: { children?: ReactNode }) {
+  const [overlays, setOverlays] = useState<OverlayRecord[]>([]);
+  const count = useRef(0);
+
+  const operations = useMemo<Overlays>(
+    () => ({
+      showOverlay(options) {
+        const id = options.id || `toast_${clock.now()}_${Math.random()}`;
+        count.current += 1;
+        const record = { ...options, id, key: count.current };
+        setOverlays((shown) => [...shown, record]);
+        return id;
+      },
+      hideOverlay: (id) => setOverlays((shown) => (shown.some((one) => one.id === id) ? shown.filter((one) => one.id !== id) : shown)),
+      hideAll: () => setOverlays([]),
+    }),
+    [],
+  );
+
+  return (
+    <OverlayContext value={operations}>
+      {children}
+      <OverlayRenderer overlays={overlays} onHide={operations.hideOverlay} />
+      <AlertHost />
+    </OverlayContext>
+  );
+}
+
+export function useOverlay(): Overlays {
+  const operations = useContext(OverlayContext);
+  if (!operations) throw new Error('useOverlay must be used within a OverlayProvider');
+  return operations;
+}

@@ -1,0 +1,23 @@
+import { useEffect, useRef } from 'react';
+import type { View } from 'react-native';
+import { onBack } from '@/platform/back';
+import { useFocusScope } from '@/platform/focus-scope';
+
+/**
+ * What everything above the screen has in common: while it is the topmost, Escape and the phone's back button dismiss it and the
+ * keyboard stays inside. Gives the handle for its outermost view.
+ */
+export function useDialog(isTopmost: boolean, dismiss: () => void, keys?: 'menu') {
+  const box = useRef<View>(null);
+  const latest = useRef(dismiss);
+  latest.current = dismiss;
+  useEffect(() => {
+    if (!isTopmost) return;
+    return onBack(() => {
+      latest.current();
+      return true;
+    });
+  }, [isTopmost]);
+  useFocusScope(box, isTopmost, keys);
+  return box;
+}
