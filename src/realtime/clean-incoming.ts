@@ -1,0 +1,135 @@
+import type { Message, MessageMedia } from '@/data/schema/messages';
+
+type Fields = Record<string, unknown>;
+type Reader<Value> = (value: unknown) => Value | undefined;
+
+/** A message of another device with nothing in it but what may come from there. A field that it didn't carry is absent. */
+export type IncomingMessage = Partial<Omit<Message, 'id' | 'conversationId' | 'senderId' | 'createdAt'>> &
+  Pick<Message, 'id' | 'conversationId' | 'senderId' | 'createdAt'> & { media?: IncomingMedia[] };
+export type IncomingMedia = Pick<MessageMedia, 'id' | 'name' | 'url' | 'type' | 'size' | 'status' | 'metadata'> & { createdAt?: string };
+
+/** Says something only on the device that wrote it: taken over, it would point at whatever lies there on this one. */
+const DEVICE_ONLY = new Set([
+  'originalUri',
+  'uri',
+  'path',
+  'thumbnailPath',
+  'localCipherPath',
+  'forwardTempSourcePath',
+  'isReceiverDownload',
+  'receiverFilename',
+  'bookmarkData',
+  'hasPersistentPermission',
+]);
+
+export const isRecord = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value);
+const isWebAddress = (value: unknown) => typeof value === 'string' && /^https?:\/\//i.test(value);
+
+const nameOnly = (path: string) => {
+  const name = path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1).replaceAll('\0', '');
+  return /^\.*$/.test(name) ? 'file' : name;
+};
+
+/** Free-form data, at every depth. */
+function cleanData(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(cleanData);
+  if (!isRecord(value)) return value;
+  const kept = Object.entries(value).filter(([key, inner]) => !DEVICE_ONLY.has(key) && (!/url$/i.test(key) || isWebAddress(inner)));
+  return Object.fromEntries(
+    kept.map(([key, inner]) => [key, typeof inner === 'string' && /file_?name$/i.test(key) ? nameOnly(inner) : cleanData(inner)]),
+  );
+}
+
+const text: Reader<string> = (value) => (typeof value === 'string' ? value : undefined);
+const count: Reader<number> = (value) => (Number.isSafeInteger(value) ? (value as number) : undefined);
+const flag: Reader<boolean> = (value) => (value === true || value === 1 ? true : value === false || value === 0 ? false : undefined);
+const data: Reader<Fields> = (value) => (isRecord(value) ? (cleanData(value) as Fields) : undefined);
+const records: Reader<Fields[]> = (value) => (Array.isArray(value) ? (value.filter(isRecord).map(cleanData) as Fields[]) : undefined);
+const oneOf =
+  <Value extends string>(...values: Value[]): Reader<Value> =>
+  (value) =>
+    values.find((known) => known === value);
+
+const moment: Reader<string> = (value) => {
+  const isTime = typeof value === 'string' || typeof value === 'number' || value instanceof Date;
+  const time = isTime ? new Date(value) : undefined;
+  if (!time || Number.isNaN(time.getTime())) return undefined;
+  return typeof value === 'string' ? value : time.toISOString();
+};
+
+const place: Reader<Fields> = (value) => {
+  const { latitude, longitude } = isRecord(value) ? value : {};
+  return Number.isFinite(latitude) && Number.isFinite(longitude) ? data(value) : undefined;
+};
+
+const edits: Reader<Message['editHistory'] & object> = (value) =>
+  records(value)?.flatMap(({ content, editedAt }) =>
+    typeof content === 'string' && typeof editedAt === 'number' ? { content, editedAt } : [],
+  );
+
+const attachments: Reader<IncomingMedia[]> = (value) => {
+  if (!Array.isArray(value)) return undefined;
+  return value.filter(isRecord).flatMap((item) => {
+    const [id, type] = [text(item.id), text(item.type)];
+    if (!id || !type) return [];
+    const createdAt = moment(item.createdAt);
+    return {
+      id,
+      type,
+      name: nameOnly(text(item.name) ?? ''),
+      url: isWebAddress(item.url) ? (item.url as string) : '',
+      size: count(item.size) ?? 0,
+      status: oneOf('pending', 'uploading', 'uploaded')(item.status) ?? 'uploaded',
+      metadata: data(item.metadata) ?? {},
+      ...(createdAt && { createdAt }),
+    };
+  });
+};
+
+/** What may arrive, each field with its reader. Counts and marks that a device keeps for itself aren't among them. */
+const readers: { [Field in keyof IncomingMessage]?: Reader<NonNullable<IncomingMessage[Field]>> } = {
+  content: text,
+  isEdited: flag,
+  locationType: text,
+  locationData: place,
+  editHistory: edits,
+  mentions: records,
+  threadInfo: data,
+  metadata: data,
+  deletedAt: moment,
+  isDeletedForAll: flag,
+  readAt: moment,
+  deliveredAt: moment,
+  updatedAt: moment,
+  status: oneOf('sending', 'sent', 'delivered', 'read', 'failed'),
+  statusUpdatedAt: moment,
+  isPinned: flag,
+  pinnedAt: moment,
+  pinnedBy: text,
+  senderDeviceId: text,
+  forwardCount: count,
+  replyToMessageId: text,
+  replyPreview: text,
+  replySenderName: text,
+  replyMedia: attachments as Reader<Fields[]>,
+  replyMediaIndex: count,
+  media: attachments,
+};
+
+/**
+ * Everything that another device has written passes here right after decoding: live, in a push, from history. Gives nothing for what
+ * is no message. An empty field and one of a wrong kind are left out, so that they change nothing that is stored.
+ */
+export function cleanIncoming(value: unknown): IncomingMessage | undefined {
+  if (!isRecord(value)) return undefined;
+  const [id, conversationId, senderId] = [text(value.id), text(value.conversationId), text(value.senderId)];
+  const createdAt = moment(value.createdAt);
+  const type = oneOf('text', 'media', 'location')(value.type ?? 'text');
+  if (!id || !conversationId || !senderId || !createdAt || !type) return undefined;
+  const message: Fields = { id, conversationId, senderId, createdAt, type };
+  for (const [field, read] of Object.entries(readers)) {
+    const clean = read(value[field]);
+    if (clean !== undefined) message[field] = clean;
+  }
+  return message as IncomingMessage;
+}
