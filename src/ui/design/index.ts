@@ -1,8 +1,10 @@
 export { Button } from './components/Button';
 export { default as CardView } from './components/CardView';
+export { DateSelector } from './components/DateSelector/DateSelector';
 export { Header } from './components/Header/Header';
 export { default as ListCard } from './components/ListCard';
 export { NavigationHeader } from './components/NavigationHeader';
+export { QueltTextInput } from './components/QueltTextInput';
 export { default as SwipeableComponent, type SwipeAction } from './components/SwipeableComponent';
 export { SwipeableListItem } from './components/SwipeableListItem/SwipeableListItem';
 export { SwitchView } from './components/SwitchView';

@@ -1,7 +1,9 @@
-import { type ReactNode, useRef, useState } from 'react';
-import { type ColorValue, View } from 'react-native';
-import ReanimatedSwipeable, { type SwipeableMethods } from 'react-native-gesture-handler/ReanimatedSwipeable';
+import { type ReactNode, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type ColorValue, View, type ViewProps } from 'react-native';
+import ReanimatedSwipeable, { type SwipeableMethods, SwipeDirection } from 'react-native-gesture-handler/ReanimatedSwipeable';
 import Animated, { Extrapolation, interpolate, type SharedValue, useAnimatedStyle } from 'react-native-reanimated';
+import { onBack } from '@/platform/back';
+import { useFocusScope } from '@/platform/focus-scope';
 import { Touchable } from '@/platform/touchable';
 
 /** One cell of a panel. */
@@ -11,6 +13,8 @@ type Side = 'left' | 'right';
 
 type Props = {
   children?: ReactNode;
+  /** What the row shows. A list that uses its rows again says so here, and an open row comes back closed. */
+  rowId?: string;
   leftSwipeEnabled?: boolean;
   rightSwipeEnabled?: boolean;
   leftActions?: SwipeAction[];
@@ -25,59 +29,120 @@ const widthOf = ({ width }: SwipeAction) => width || 80;
 /** Slides a row aside and uncovers the actions behind it. A press on one runs it and closes the row. */
 export default function SwipeableComponent({
   children,
+  rowId,
   leftSwipeEnabled = true,
   rightSwipeEnabled = true,
   leftActions = NONE,
   rightActions = NONE,
 }: Props) {
   const row = useRef<SwipeableMethods>(null);
-  // Closed rows hold no cells: lists stay light, and the keyboard doesn't land behind a row.
-  const [isMoved, setMoved] = useState(false);
+  // Where cells are shown. A closed row has none: long lists stay light, and the keyboard doesn't land behind a row.
+  const [shown, setShown] = useState<Side | 'both'>();
+  const [keyboardSide, setKeyboardSide] = useState<Side>();
+  const [knownId, setKnownId] = useState(rowId);
 
-  const panel = (side: Side, actions: SwipeAction[]) => (progress: SharedValue<number>) => {
-    if (!isMoved) return <View style={{ width: actions.reduce((sum, action) => sum + widthOf(action), 0) }} />;
-    return (
-      <View style={{ flexDirection: 'row' }}>
-        {actions.map((action, at) => (
-          <Cell
-            // biome-ignore lint/suspicious/noArrayIndexKey: the cells of a panel are told apart by their place alone
-            key={at}
-            action={action}
-            progress={progress}
-            from={widthOf(action) * actions.length * (side === 'left' ? -1 : 1)}
-            onPressed={() => setTimeout(() => row.current?.close(), CLOSING_DELAY)}
-          />
-        ))}
-      </View>
-    );
+  const dragged = useCallback(() => setShown('both'), []);
+  const opened = useCallback((direction: SwipeDirection) => setShown(direction === SwipeDirection.RIGHT ? 'left' : 'right'), []);
+  const closed = useCallback(() => {
+    setShown(undefined);
+    setKeyboardSide(undefined);
+  }, []);
+
+  useLayoutEffect(() => {
+    if (knownId === rowId) return;
+    setKnownId(rowId);
+    if (!shown) return;
+    row.current?.reset();
+    row.current?.close();
+    closed();
+  }, [knownId, rowId, shown, closed]);
+
+  useEffect(() => {
+    if (!keyboardSide) return;
+    return onBack(() => {
+      row.current?.close();
+      return true;
+    });
+  }, [keyboardSide]);
+
+  // The arrow keys do in a browser what a finger does.
+  const openByKey = (event: { key: string; preventDefault(): void }) => {
+    const side = { ArrowRight: 'left', ArrowLeft: 'right' }[event.key] as Side | undefined;
+    const isOffered = side === 'left' ? leftSwipeEnabled && leftActions.length > 0 : rightSwipeEnabled && rightActions.length > 0;
+    if (!side || !isOffered || shown) return;
+    event.preventDefault();
+    setShown(side);
+    setKeyboardSide(side);
+    if (side === 'left') row.current?.openLeft();
+    else row.current?.openRight();
   };
 
+  const panel = (side: Side, actions: SwipeAction[]) => (progress: SharedValue<number>) =>
+    shown === side || shown === 'both' ? (
+      <Panel
+        side={side}
+        actions={actions}
+        progress={progress}
+        hasKeyboard={keyboardSide === side}
+        onPressed={() => setTimeout(() => row.current?.close(), CLOSING_DELAY)}
+      />
+    ) : (
+      <View style={{ width: actions.reduce((sum, action) => sum + widthOf(action), 0) }} />
+    );
+
   return (
-    <ReanimatedSwipeable
-      ref={row}
-      friction={2}
-      leftThreshold={15}
-      rightThreshold={15}
-      overshootLeft
-      overshootRight
-      overshootFriction={8}
-      onSwipeableOpenStartDrag={() => setMoved(true)}
-      onSwipeableClose={() => setMoved(false)}
-      renderLeftActions={leftSwipeEnabled ? panel('left', leftActions) : undefined}
-      renderRightActions={rightSwipeEnabled ? panel('right', rightActions) : undefined}
-    >
-      {children}
-    </ReanimatedSwipeable>
+    <View {...({ onKeyDown: openByKey } as ViewProps)}>
+      <ReanimatedSwipeable
+        ref={row}
+        friction={2}
+        leftThreshold={15}
+        rightThreshold={15}
+        overshootLeft
+        overshootRight
+        overshootFriction={8}
+        onSwipeableOpenStartDrag={dragged}
+        onSwipeableOpen={opened}
+        onSwipeableClose={closed}
+        renderLeftActions={leftSwipeEnabled ? panel('left', leftActions) : undefined}
+        renderRightActions={rightSwipeEnabled ? panel('right', rightActions) : undefined}
+      >
+        {/* A finger that moves or closes the row presses nothing in it. */}
+        <View style={{ pointerEvents: shown ? 'none' : 'auto' }}>{children}</View>
+      </ReanimatedSwipeable>
+    </View>
+  );
+}
+
+type PanelProps = { side: Side; actions: SwipeAction[]; progress: SharedValue<number>; hasKeyboard: boolean; onPressed: () => void };
+
+function Panel({ side, actions, progress, hasKeyboard, onPressed }: PanelProps) {
+  const box = useRef<View>(null);
+  useFocusScope(box, hasKeyboard);
+  return (
+    <View ref={box} style={{ flexDirection: 'row' }}>
+      {actions.map((action, at) => (
+        <Cell
+          key={at}
+          action={action}
+          progress={progress}
+          from={widthOf(action) * actions.length * (side === 'left' ? -1 : 1)}
+          onPressed={onPressed}
+        />
+      ))}
+    </View>
   );
 }
 
 type CellProps = { action: SwipeAction; progress: SharedValue<number>; from: number; onPressed: () => void };
 
 function Cell({ action, progress, from, onPressed }: CellProps) {
-  const slide = useAnimatedStyle(() => ({
-    opacity: interpolate(progress.value, [0, 0.3, 1], [0, 0.75, 1], Extrapolation.CLAMP),
-    transform: [{ translateX: interpolate(progress.value, [0, 1], [from, 0], Extrapolation.CLAMP) }],
-  }));
+  const slide = useAnimatedStyle(
+    () => ({
+      opacity: interpolate(progress.value, [0, 0.3, 1], [0, 0.75, 1], Extrapolation.CLAMP),
+      transform: [{ translateX: interpolate(progress.value, [0, 1], [from, 0], Extrapolation.CLAMP) }],
+    }),
+    [progress, from],
+  );
   return (
     <Animated.View style={slide}>
       <Touchable

@@ -26,6 +26,8 @@ import {
 
 type Props = Omit<TouchableProps, 'onPress' | 'onLongPress'> & {
   children?: ReactNode;
+  /** What the row shows; needed in lists that use their rows again, so that an open row comes back closed. */
+  rowId?: string;
   containerStyle?: StyleProp<ViewStyle>;
   backgroundColor?: ColorValue;
   isSelection?: boolean;
@@ -37,6 +39,7 @@ type Props = Omit<TouchableProps, 'onPress' | 'onLongPress'> & {
 
 function Row({
   children,
+  rowId,
   containerStyle,
   backgroundColor,
   isSelection = false,
@@ -93,6 +96,7 @@ function Row({
     <SwipeableListItemContext value={{ backgroundColor, onPress, onLongPress, selected, onSelectChange, isSelection, swipeConfig: config }}>
       {canSwipeLeft || canSwipeRight ? (
         <SwipeableComponent
+          rowId={rowId}
           leftSwipeEnabled={canSwipeLeft}
           rightSwipeEnabled={canSwipeRight}
           leftActions={leftActions}

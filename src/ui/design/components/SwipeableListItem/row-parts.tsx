@@ -150,7 +150,7 @@ function Marks({ isPinned, pinnedIcon, isMentioned, unreadCount }: MetadataProps
   return (
     <>
       {isPinned && (
-        <QueltText role="img" aria-label="Pinned">
+        <QueltText FootnoteRegular role="img" aria-label="Pinned">
           {pinnedIcon}
         </QueltText>
       )}
