@@ -4,6 +4,7 @@ import { signalIdentity as identity, signalTrustState as trust } from '@/data/sc
 import { fromBase64, toBase64 } from '@/platform/base64';
 import { clock } from '@/platform/clock';
 import { primitives } from '@/platform/crypto';
+import type { Bytes } from '@/platform/crypto.types';
 import { randomId } from '@/platform/ids';
 import { log } from '@/platform/log';
 import { secrets } from '@/platform/secrets';
@@ -48,6 +49,13 @@ export class SignalIdentityKeyStore {
       throw new E2EError(`Invalid ${wrong.name} key length: ${wrong.length}`, 'IDENTITY_KEY_NOT_FOUND');
     }
     return pair;
+  }
+
+  /** The public half from the database: messages on an established session need no look into the key store. */
+  async getIdentityKey(): Promise<Bytes> {
+    const [row] = await this.db.select({ key: identity.identityKeyPublic }).from(identity).where(isLocal).limit(1);
+    if (!row) throw new E2EError('Identity key not found in the database', 'IDENTITY_KEY_NOT_FOUND');
+    return fromBase64(row.key);
   }
 
   async getLocalRegistrationId(): Promise<number> {

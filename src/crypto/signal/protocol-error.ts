@@ -1,8 +1,10 @@
 export type Reason =
   /** the other device shows another identity key than the known one */
   | 'untrusted-identity'
-  /** no session here that could have made this message, or none to write on */
+  /** no session to write on, or none yet that the other side has written on */
   | 'no-session'
+  /** the other side knows our sessions, but this message belongs to none of them: forged, read long ago, or its session's first message is missing */
+  | 'unknown-session'
   /** the message was read before, or given up */
   | 'repeated'
   /** a first message for a prekey that is used up, or that this device no longer has */

@@ -1,7 +1,7 @@
 import { fromBinary, toBinary } from './bytes';
 import type { Bytes, Primitives } from './primitives';
 import { ProtocolError, untrustedIdentity } from './protocol-error';
-import { addSession, byAge, clearPendingPreKeys, openSession, readRecord, type SessionRecord, writeRecord } from './record';
+import { addSession, byAge, clearPendingPreKeys, isAnswered, openSession, readRecord, type SessionRecord, writeRecord } from './record';
 import { acceptSession, expectsNewChain, open, receivingChain, seal } from './session';
 import type { ProtocolAddress, ProtocolStore } from './store';
 import { type PreKeyMessage, readPreKey, readWhisper, writePreKey } from './wire';
@@ -76,7 +76,7 @@ export class SessionCipher {
         if (!(failure instanceof ProtocolError)) throw failure;
       }
     }
-    throw new ProtocolError('no-session', `No session with ${this.address} opens this message`);
+    throw new ProtocolError(isAnswered(record) ? 'unknown-session' : 'no-session', `No session with ${this.address} opens this message`);
   }
 
   /** A first message. The sender is checked before anything is decrypted, and nothing is stored before the message has proved genuine. */

@@ -1,4 +1,3 @@
-import { concat } from './bytes';
 import { requirePublicKey } from './keys';
 import type { Bytes } from './primitives';
 import { ProtocolError } from './protocol-error';
@@ -81,24 +80,30 @@ export function readPreKey(body: Uint8Array): PreKeyMessage {
 
 // Protobuf, as far as these messages need it: numbers (wire type 0) and byte strings (wire type 2).
 
-function varint(value: number): number[] {
-  const digits: number[] = [];
-  let rest = value;
-  while (rest > 0x7f) {
-    digits.push((rest & 0x7f) | 0x80);
-    rest = Math.floor(rest / 0x80);
-  }
-  digits.push(rest);
-  return digits;
-}
+const MAX_HEAD = 6;
 
 function write(fields: Field[]): Bytes {
-  const parts = fields.flatMap(([number, value]) =>
-    typeof value === 'number'
-      ? [Uint8Array.from([number << 3, ...varint(value)])]
-      : [Uint8Array.from([(number << 3) | 2, ...varint(value.length)]), value],
-  );
-  return concat(Uint8Array.of(VERSION), ...parts);
+  const size = fields.reduce((sum, [, value]) => sum + MAX_HEAD + (typeof value === 'number' ? 0 : value.length), 1);
+  const message = new Uint8Array(size);
+  message[0] = VERSION;
+  let at = 1;
+  const varint = (value: number) => {
+    let rest = value;
+    for (; rest > 0x7f; rest = Math.floor(rest / 0x80)) message[at++] = (rest & 0x7f) | 0x80;
+    message[at++] = rest;
+  };
+  for (const [number, value] of fields) {
+    if (typeof value === 'number') {
+      varint(number << 3);
+      varint(value);
+    } else {
+      varint((number << 3) | 2);
+      varint(value.length);
+      message.set(value, at);
+      at += value.length;
+    }
+  }
+  return message.slice(0, at);
 }
 
 function read(message: Uint8Array): Map<number, number | Bytes> {

@@ -1,0 +1,244 @@
+import type { Database } from '@/data/power-sync-manager';
+import { clock } from '@/platform/clock';
+import type { Bytes } from '@/platform/crypto.types';
+import { log } from '@/platform/log';
+import { SIGNAL_MESSAGE_TYPE } from './constants';
+import type { Device } from './device-address';
+import { E2EError } from './e2e-error';
+import { SignalIdentityKeyStore } from './identity-key-store';
+import { fetchUserDevices } from './key-server';
+import { SafetyNumberService } from './safety-number';
+import { SessionBuilderService } from './session-builder';
+import {
+  changeSessions,
+  decryptFromNewIdentity,
+  decryptOrStartAfresh,
+  encryptForDevices,
+  encryptOnNewSession,
+  isProtocolFailure,
+} from './session-changes';
+import { ProtocolError } from './signal/protocol-error';
+import type { Message } from './signal/session-cipher';
+
+export type PairwiseMessageType = 'whisper' | 'prekey';
+/** One device's entry of a direct message. The ciphertext is binary text. */
+export type RecipientCiphertext = Device & { ciphertext: string; messageType: PairwiseMessageType };
+/** What is encrypted: a JSON object that names its type and holds its text. */
+export type Payload = { type: string; content?: unknown };
+
+export type EncryptedMessage = {
+  messageId: string;
+  conversationId: string;
+  senderId: string;
+  senderDeviceId: string;
+  timestamp: number;
+  encryptionVersion: 1;
+  type: string;
+  recipients: RecipientCiphertext[];
+};
+
+export type DecryptedMessage<P extends Payload = Payload> = {
+  plaintext: P['content'];
+  senderUserId: string;
+  senderDeviceId: string;
+  timestamp: number;
+  type: string;
+  payload: P;
+};
+
+/** The cipher of direct messages: one entry for each device of the recipient, and for the sender's own others. */
+export class EncryptionService {
+  private readonly sessions: SessionBuilderService;
+  private readonly identities: SignalIdentityKeyStore;
+  private readonly safetyNumbers: SafetyNumberService;
+
+  constructor(
+    private readonly db: Database,
+    private readonly currentUserId: string,
+    private readonly currentDeviceId: string,
+  ) {
+    this.sessions = new SessionBuilderService(db);
+    this.identities = new SignalIdentityKeyStore(db);
+    this.safetyNumbers = new SafetyNumberService(db, currentUserId);
+  }
+
+  async encryptMessage(payload: Payload, recipientUserId: string, conversationId: string, messageId: string): Promise<EncryptedMessage> {
+    const plaintext = this.serializePlaintext(payload);
+    const [theirs, own] = await Promise.all([
+      this.sessions.ensureSessionsWithUser(recipientUserId),
+      this.sessions.getOwnOtherDeviceSessions(this.currentDeviceId, this.currentUserId).catch(() => []),
+    ]);
+    const recipients = await this.encryptForSessions([...theirs, ...own], plaintext);
+    // A message that only the sender's own devices could read has not been sent.
+    if (!recipients.slice(0, theirs.length).some(Boolean))
+      throw new E2EError('Failed to encrypt for any recipient device', 'ENCRYPTION_FAILED');
+    const readable = recipients.filter((entry) => entry !== undefined);
+    return this.envelope(payload, conversationId, messageId, readable);
+  }
+
+  private async encryptForSessions(devices: Device[], plaintext: Uint8Array): Promise<(RecipientCiphertext | undefined)[]> {
+    const results = await encryptForDevices(this.db, devices, plaintext);
+    return devices.map((device, at) => {
+      const result = results[at] as Message | Error;
+      if (!(result instanceof Error)) return entryFor(device, result);
+      log.error(`[E2E] Failed to encrypt for ${device.userId}:${device.deviceId}`, result);
+      return undefined;
+    });
+  }
+
+  /** Answers nothing when it fails, unless the failure is to be passed on. */
+  async encryptForSession(plaintext: Uint8Array, userId: string, deviceId: string, rethrow = false) {
+    const device = { userId, deviceId };
+    const [result] = await encryptForDevices(this.db, [device], plaintext);
+    if (result && !(result instanceof Error)) return entryFor(device, result);
+    log.error(`[E2E] Failed to encrypt for ${userId}:${deviceId}`, result);
+    if (rethrow) throw result;
+    return undefined;
+  }
+
+  /** Redelivers one message to one device. */
+  async encryptMessageForDevice(
+    payload: Payload,
+    userId: string,
+    deviceId: string,
+    conversationId: string,
+    messageId: string,
+    { forceSessionRebuild = false } = {},
+  ): Promise<EncryptedMessage> {
+    const plaintext = this.serializePlaintext(payload);
+    const device = { userId, deviceId };
+    const entry = forceSessionRebuild
+      ? entryFor(device, await encryptOnNewSession(this.db, device, plaintext))
+      : await this.encryptForSession(plaintext, userId, deviceId, true);
+    return this.envelope(payload, conversationId, messageId, entry ? [entry] : []);
+  }
+
+  private envelope(payload: Payload, conversationId: string, messageId: string, recipients: RecipientCiphertext[]): EncryptedMessage {
+    return {
+      messageId,
+      conversationId,
+      senderId: this.currentUserId,
+      senderDeviceId: this.currentDeviceId,
+      timestamp: clock.now(),
+      encryptionVersion: 1,
+      type: payload.type,
+      recipients,
+    };
+  }
+
+  async decryptMessage<P extends Payload = Payload>(
+    { ciphertext, messageType }: Pick<RecipientCiphertext, 'ciphertext'> & { messageType: string },
+    senderUserId: string,
+    senderDeviceId: string,
+    { recover = true } = {},
+  ): Promise<DecryptedMessage<P>> {
+    const sender = { userId: senderUserId, deviceId: senderDeviceId };
+    const opened = await this.open(ciphertext, messageType, sender).catch((failure) => ({ failure }));
+    const plaintext =
+      opened instanceof Uint8Array ? opened : await this.openAfter(opened.failure, ciphertext, messageType, sender, recover);
+    const payload: P = JSON.parse(new TextDecoder().decode(plaintext));
+    return { plaintext: payload.content, senderUserId, senderDeviceId, timestamp: clock.now(), type: payload.type, payload };
+  }
+
+  private async open(ciphertext: string, messageType: string, { userId, deviceId }: Device) {
+    const cipher = this.sessions.getSessionCipher(userId, deviceId);
+    if (messageType === 'prekey') return cipher.decryptPreKeyWhisperMessage(ciphertext);
+    try {
+      return await cipher.decryptWhisperMessage(ciphertext);
+    } catch (failure) {
+      // Only what is no whisper message at all can be a first message under the wrong name.
+      if (messageType !== 'whisper' || !this.shouldTryPreKeyFallback() || !isProtocolFailure(failure, 'malformed')) throw failure;
+      return cipher.decryptPreKeyWhisperMessage(ciphertext).catch(() => {
+        throw failure;
+      });
+    }
+  }
+
+  /** What can still be done about a message that didn't open. What storage or a locked key store refused may open the next time it comes. */
+  private async openAfter(first: unknown, ciphertext: string, messageType: string, sender: Device, recover: boolean) {
+    const who = `${sender.userId}:${sender.deviceId}`;
+    const hadExistingSession = await this.sessions.hasSession(sender.userId, sender.deviceId).catch(() => false);
+    let failure = first;
+    try {
+      if (recover && messageType === 'prekey' && this.isIdentityTrustError(first)) {
+        log.warn(`[E2E] Identity trust failure on prekey from ${who}. Sender likely reinstalled. Rebuilding session and retrying.`);
+        return await decryptFromNewIdentity(this.db, sender, ciphertext);
+      }
+      if (recover && this.shouldAttemptSessionRecovery(messageType) && isProtocolFailure(first, 'no-session')) {
+        log.warn(`[E2E] Attempting session rebuild after decrypt failure for ${who}`);
+        const plaintext = await decryptOrStartAfresh(this.db, sender, ciphertext);
+        if (plaintext) return plaintext;
+      }
+    } catch (later) {
+      failure = later;
+    }
+    const stack = failure instanceof Error ? failure.stack : undefined;
+    log.error(`[E2E] Decryption failed for ${who}`, 'messageType:', messageType, 'error:', failure, 'stack:', stack);
+    throw new E2EError(
+      `Failed to decrypt message from ${who}`,
+      mustBeSentAgain(messageType, first, failure) ? 'DIRECT_SESSION_RESET_REQUIRED' : 'DECRYPTION_FAILED',
+      failure instanceof Error ? failure : undefined,
+      { senderUserId: sender.userId, senderDeviceId: sender.deviceId, messageType, hadExistingSession },
+    );
+  }
+
+  shouldAttemptSessionRecovery = (messageType: string) => messageType === 'whisper';
+
+  /** Our own missing or locked keys say nothing about the other's identity. */
+  isIdentityTrustError = (failure: unknown) => isProtocolFailure(failure, 'untrusted-identity');
+
+  shouldTryPreKeyFallback = () => true;
+
+  serializePlaintext = (payload: Payload) => new TextEncoder().encode(JSON.stringify(payload));
+
+  canEncrypt = (userId: string) =>
+    fetchUserDevices(userId).then(
+      (devices) => devices.length > 0,
+      () => false,
+    );
+
+  async hasSessionsWithUser(userId: string): Promise<boolean> {
+    try {
+      const devices = await fetchUserDevices(userId);
+      const having = await Promise.all(devices.map(({ deviceId }) => this.sessions.hasSession(userId, deviceId)));
+      return having.length > 0 && having.every(Boolean);
+    } catch {
+      return false;
+    }
+  }
+
+  /** Records the identity that a device shows now. Sessions under a former one are replaced before the next message. */
+  async handleIdentityKeyChange(userId: string, deviceId: string, identityKey: Bytes): Promise<boolean> {
+    const device = { userId, deviceId };
+    const changed = await changeSessions(this.db, [device], (pairwise) => {
+      const { store, address } = pairwise(device);
+      return store.saveIdentity(address.toString(), identityKey);
+    });
+    if (changed) this.sessions.clearSessionCache(userId, deviceId);
+    return changed;
+  }
+
+  getTrustState = (userId: string, deviceId: string) => this.identities.getTrustState(userId, deviceId);
+  getSafetyNumber = (userId: string, deviceId: string) => this.safetyNumbers.getSafetyNumber(userId, deviceId);
+  getRemoteIdentityKey = (userId: string, deviceId: string) => this.safetyNumbers.getRemoteIdentityKeyForDevice(userId, deviceId);
+  setUserVerified = (userId: string, deviceId: string, verified: boolean) => this.identities.setVerified(userId, deviceId, verified);
+  preEstablishSessions = (userId: string) => this.sessions.ensureSessionsWithUser(userId);
+  clearAll = () => this.sessions.clearAllSessionCaches();
+  getCurrentIdentity = () => ({ userId: this.currentUserId, deviceId: this.currentDeviceId });
+}
+
+const entryFor = ({ userId, deviceId }: Device, { type, body }: Message): RecipientCiphertext => ({
+  userId,
+  deviceId,
+  ciphertext: body,
+  messageType: type === SIGNAL_MESSAGE_TYPE.PreKeyWhisperMessage ? 'prekey' : 'whisper',
+});
+
+/**
+ * Whether only a new message on a new session can bring the text. First messages count too: after a reinstall, the prekey that one
+ * names is gone, or is another one under the same number.
+ */
+function mustBeSentAgain(messageType: string, first: unknown, last: unknown): boolean {
+  if (messageType === 'whisper') return first instanceof ProtocolError;
+  return messageType === 'prekey' && last instanceof ProtocolError && last.reason !== 'malformed';
+}

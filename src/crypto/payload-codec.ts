@@ -1,0 +1,248 @@
+import type { Message, MessageMedia, MessageType } from '@/data/schema/messages';
+import { clock } from '@/platform/clock';
+import { log } from '@/platform/log';
+import { type E2EErrorCode, getE2EErrorCode } from './e2e-error';
+import type { EncryptionService, RecipientCiphertext } from './encryption-service';
+
+type Attachment = Pick<MessageMedia, 'id' | 'name' | 'type' | 'size' | 'metadata'> & { url: string };
+type Location = { latitude: number; longitude: number; address?: string };
+
+/** What travels encrypted. Peers rely on the names; a member without a value is left out, null is sent as null. */
+export type PlaintextPayload = {
+  content: string;
+  type: MessageType;
+  mentions?: Message['mentions'];
+  replyTo?: string;
+  replyPreview?: string;
+  replySenderName?: string;
+  replyMedia?: Message['replyMedia'];
+  replyMediaIndex?: number;
+  media?: Attachment[];
+  locationData?: Location;
+  metadata?: Message['metadata'];
+};
+
+/** A direct message as it is pushed: the outer names in snake case, those of the entries in camel case. */
+export type DirectEnvelope = {
+  message: {
+    id: string;
+    conversation_id: string;
+    type: MessageType;
+    encryption_version: 1;
+    recipients: RecipientCiphertext[];
+    created_at: string;
+    sender_id: string;
+    sender_device_id: string;
+    reply_to_message_id?: string;
+    forward_count?: number;
+  };
+};
+
+type Outgoing = Message & { media?: (Omit<MessageMedia, 'url'> & { url?: string | null })[] | null };
+/** What an envelope says of its message in clear text. */
+export type MessageMeta = Pick<Message, 'id' | 'conversationId' | 'senderId' | 'senderDeviceId' | 'createdAt'> &
+  Partial<Pick<Message, 'replyToMessageId' | 'forwardCount'>>;
+/** An entry as it arrives. Its kind is whatever the sender wrote there. */
+type ReceivedEntry = Omit<RecipientCiphertext, 'messageType'> & { messageType: string };
+export type ReceivedEnvelope = MessageMeta & { recipients?: ReceivedEntry[] | null };
+export type DecryptedEnvelope =
+  | { success: true; message: ReturnType<typeof buildMessageFromPlaintextPayload>; receivedMessageType: string }
+  | { success: false; error: string; errorCode?: E2EErrorCode; receivedMessageType?: string };
+
+export function messageToPlaintext(message: Outgoing): PlaintextPayload {
+  const { locationData } = message;
+  return {
+    content: message.content || '',
+    type: message.type,
+    mentions: message.mentions,
+    replyTo: message.replyToMessageId || undefined,
+    replyPreview: message.replyPreview || undefined,
+    replySenderName: message.replySenderName || undefined,
+    replyMedia: message.replyMedia ?? undefined,
+    replyMediaIndex: message.replyMediaIndex ?? undefined,
+    media: message.media?.map(({ id, name, url, type, size, metadata }) => ({ id, name, url: url || '', type, size, metadata })),
+    locationData: locationData
+      ? {
+          latitude: locationData.latitude as number,
+          longitude: locationData.longitude as number,
+          address: (locationData.address as string) || undefined,
+        }
+      : undefined,
+    metadata: message.metadata,
+  };
+}
+
+/** The local message with all its lists, as it is when it has just arrived. */
+export function buildMessageFromPlaintextPayload(payload: PlaintextPayload, meta: MessageMeta) {
+  const { id, conversationId, senderId, senderDeviceId, createdAt } = meta;
+  const { locationData } = payload;
+  return {
+    id,
+    conversationId,
+    senderId,
+    senderDeviceId,
+    content: payload.content,
+    type: payload.type,
+    status: 'delivered' as const,
+    statusUpdatedAt: null,
+    createdAt,
+    updatedAt: createdAt,
+    deliveredAt: null,
+    readAt: null,
+    replyToMessageId: payload.replyTo || meta.replyToMessageId || null,
+    replyPreview: payload.replyPreview || null,
+    replySenderName: payload.replySenderName || null,
+    replyMedia: payload.replyMedia ?? [],
+    replyMediaIndex: payload.replyMediaIndex ?? null,
+    forwardCount: meta.forwardCount || 0,
+    locationData: locationData
+      ? {
+          latitude: locationData.latitude,
+          longitude: locationData.longitude,
+          address: locationData.address,
+          timestamp: clock.now(),
+        }
+      : null,
+    locationType: locationData ? 'static' : null,
+    mentions: payload.mentions ?? [],
+    metadata: payload.metadata ?? {},
+    media: (payload.media ?? []).map((attachment) => ({
+      id: attachment.id,
+      messageId: id,
+      conversationId,
+      name: attachment.name,
+      url: attachment.url,
+      type: attachment.type,
+      size: attachment.size || 0,
+      status: 'uploaded' as const,
+      metadata: attachment.metadata ?? {},
+      createdAt,
+    })),
+    readReceipts: [],
+    reactions: [],
+    links: [],
+    replies: [],
+    editHistory: [],
+    isEdited: false,
+    deletedAt: null,
+    isDeletedForAll: false,
+    isPinned: false,
+    pinnedAt: null,
+    pinnedBy: null,
+    retryCount: 0,
+    threadInfo: null,
+  };
+}
+
+export async function createEncryptedPayload(
+  service: Pick<EncryptionService, 'encryptMessage'>,
+  message: Outgoing,
+  recipientUserId: string,
+): Promise<DirectEnvelope> {
+  const { id, conversationId, replyToMessageId, forwardCount } = message;
+  const encrypted = await service.encryptMessage(messageToPlaintext(message), recipientUserId, conversationId, id);
+  return {
+    message: {
+      id,
+      conversation_id: conversationId,
+      type: message.type,
+      encryption_version: 1,
+      recipients: encrypted.recipients,
+      created_at: message.createdAt,
+      sender_id: encrypted.senderId,
+      sender_device_id: encrypted.senderDeviceId,
+      ...(replyToMessageId && { reply_to_message_id: replyToMessageId }),
+      ...(forwardCount && { forward_count: forwardCount }),
+    },
+  };
+}
+
+export async function createEncryptedEditPayload(
+  service: Pick<EncryptionService, 'encryptMessage'>,
+  message: Outgoing,
+  recipientUserId: string,
+  content: string,
+) {
+  const { recipients } = await createEncryptedPayload(service, { ...message, content }, recipientUserId).then(({ message }) => message);
+  return { encryptionVersion: 1 as const, recipients };
+}
+
+const trimmed = (id: unknown) => String(id ?? '').trim();
+const reason = (failure: unknown) => (failure instanceof Error ? failure.message : 'Decryption failed');
+const devicesOf = (recipients: ReceivedEntry[]) => recipients.map(({ deviceId }) => deviceId).join(',');
+
+/** This device's entry; without one those for the user, or else all: the sender may not know this device by its present id. */
+function candidates(recipients: ReceivedEntry[], ourDeviceId: string, ourUserId: string) {
+  const own = recipients.find(({ deviceId }) => trimmed(deviceId) === ourDeviceId);
+  if (own) return { entries: [own], recover: true };
+  const ours = ourUserId ? recipients.filter(({ userId }) => trimmed(userId) === ourUserId) : [];
+  // That another device's entry doesn't open here is no sign of a broken session.
+  return { entries: ours.length > 0 ? ours : recipients, recover: false };
+}
+
+/** Never fails: what can't be read is an answer too. */
+export async function decryptIncomingMessage(
+  service: Pick<EncryptionService, 'decryptMessage'>,
+  envelope: ReceivedEnvelope,
+  deviceId: string,
+  userId?: string,
+): Promise<DecryptedEnvelope> {
+  const { id, senderId } = envelope;
+  const senderDeviceId = envelope.senderDeviceId ?? '';
+  const ourDeviceId = trimmed(deviceId);
+  const recipients = envelope.recipients ?? [];
+  const { entries, recover } = candidates(recipients, ourDeviceId, trimmed(userId));
+  let last: { failure: unknown; messageType: string } | undefined;
+  for (const entry of entries) {
+    const { messageType } = entry;
+    try {
+      const { payload } = await service.decryptMessage<PlaintextPayload>(entry, senderId, senderDeviceId, { recover });
+      return { success: true, message: buildMessageFromPlaintextPayload(payload, envelope), receivedMessageType: messageType };
+    } catch (failure) {
+      last = { failure, messageType };
+    }
+  }
+  if (last) {
+    const { failure, messageType } = last;
+    return { success: false, error: reason(failure), errorCode: getE2EErrorCode(failure), receivedMessageType: messageType };
+  }
+  log.warn(
+    `[E2E] Missing recipient ciphertext for device ${ourDeviceId}.`,
+    `message=${id}`,
+    `sender=${senderId}:${senderDeviceId}`,
+    `available=[${devicesOf(recipients)}]`,
+  );
+  return { success: false, error: `No ciphertext for our device (${ourDeviceId})` };
+}
+
+export async function decryptIncomingEdit(
+  service: Pick<EncryptionService, 'decryptMessage'>,
+  { senderId, senderDeviceId, recipients }: { senderId: string; senderDeviceId: string; recipients?: ReceivedEntry[] | null },
+  deviceId: string,
+): Promise<{ success: true; content: string } | { success: false; error: string }> {
+  const entry = recipients?.find((candidate) => String(candidate.deviceId) === String(deviceId));
+  if (!entry) {
+    log.warn(
+      `[E2E] Missing edit ciphertext for device ${deviceId}.`,
+      `sender=${senderId}:${senderDeviceId}`,
+      `available=[${devicesOf(recipients ?? [])}]`,
+    );
+    return { success: false, error: `No ciphertext for our device (${deviceId})` };
+  }
+  try {
+    const { payload } = await service.decryptMessage<PlaintextPayload>(entry, senderId, senderDeviceId);
+    return { success: true, content: payload.content };
+  } catch (failure) {
+    return { success: false, error: reason(failure) };
+  }
+}
+
+type Named = Record<string, unknown>;
+
+/** Whether it is a direct message with an entry for each device. */
+export const isEncryptedPayload = (payload: Named) =>
+  Number(payload.encryptionVersion ?? payload.encryption_version) === 1 && Array.isArray(payload.recipients);
+
+/** Whether the user wrote it on another device of theirs. */
+export const isOwnSentMessageSync = (message: Named, userId: string, deviceId: string) =>
+  (message.senderId ?? message.sender_id) === userId && (message.senderDeviceId ?? message.sender_device_id) !== deviceId;

@@ -1,0 +1,152 @@
+import type { Database } from '@/data/power-sync-manager';
+import { fromBase64 } from '@/platform/base64';
+import { clock } from '@/platform/clock';
+import { log } from '@/platform/log';
+import { type Device, normalizeDeviceId, parseSignalAddress } from './device-address';
+import { E2EError } from './e2e-error';
+import { fetchUserDevices, type UserDevice } from './key-server';
+import { createProtocolStore } from './protocol-store';
+import { changeSessions, requireBundle, startSession } from './session-changes';
+import { SignalSessionStore } from './session-store';
+import { clearPendingPreKeys, type SessionRecord, writeRecord } from './signal/record';
+import type { SessionCipher } from './signal/session-cipher';
+
+export type SessionWithDevice = Device & { hasSession: true };
+/** What goes between us and one remote device. Each call waits for its turn. */
+export type PairwiseCipher = Pick<SessionCipher, 'encrypt' | 'decryptWhisperMessage' | 'decryptPreKeyWhisperMessage'>;
+
+const DEVICES_KEPT_MS = 120_000;
+
+/** Owns the sessions between this device and all others, the user's own others included. Devices go by the server's ids for them. */
+export class SessionBuilderService {
+  readonly base64ToArrayBuffer = fromBase64;
+  readonly normalizeDeviceId = normalizeDeviceId;
+  readonly parseSignalAddress = parseSignalAddress;
+  private readonly sessions: SignalSessionStore;
+  private readonly ciphers = new Map<string, PairwiseCipher>();
+  private readonly deviceLists = new Map<string, { devices: UserDevice[]; timestamp: number }>();
+
+  constructor(private readonly db: Database) {
+    this.sessions = new SignalSessionStore(db);
+  }
+
+  async getCachedDevices(userId: string): Promise<UserDevice[]> {
+    const cached = this.deviceLists.get(userId);
+    if (cached && clock.now() - cached.timestamp < DEVICES_KEPT_MS) return cached.devices;
+    const devices = await fetchUserDevices(userId);
+    this.deviceLists.set(userId, { devices, timestamp: clock.now() });
+    return devices;
+  }
+
+  invalidateDeviceCache(userId: string) {
+    this.deviceLists.delete(userId);
+  }
+
+  getAddressKey = (userId: string, deviceId: string) => `${userId}:${deviceId}`;
+
+  createProtocolStore = (boundDeviceId: string) => createProtocolStore(this.db, boundDeviceId);
+
+  hasSession = (userId: string, deviceId: string) => this.sessions.containsSession({ userId, deviceId: normalizeDeviceId(deviceId) });
+
+  getSessionCipher(userId: string, deviceId: string): PairwiseCipher {
+    const key = this.getAddressKey(userId, deviceId);
+    const known = this.ciphers.get(key);
+    if (known) return known;
+    const device = { userId, deviceId };
+    const run = <Result>(use: (cipher: SessionCipher) => Promise<Result>) =>
+      changeSessions(this.db, [device], (pairwise) => use(pairwise(device).cipher));
+    const cipher: PairwiseCipher = {
+      encrypt: (plaintext, options) => run((session) => session.encrypt(plaintext, options)),
+      decryptWhisperMessage: (body) => run((session) => session.decryptWhisperMessage(body)),
+      decryptPreKeyWhisperMessage: (body) => run((session) => session.decryptPreKeyWhisperMessage(body)),
+    };
+    this.ciphers.set(key, cipher);
+    return cipher;
+  }
+
+  /** Starts a session from the device's published keys. Former ones still open what is on its way. */
+  async buildSession(userId: string, deviceId: string) {
+    const device = { userId, deviceId };
+    const bundle = await requireBundle(device);
+    await changeSessions(this.db, [device], (pairwise) => startSession(pairwise(device), device, bundle));
+  }
+
+  rebuildSession = (userId: string, deviceId: string) => this.buildSession(userId, deviceId);
+
+  /** The user's devices that there is a session with now. One that can't be had is left out. */
+  async ensureSessionsWithUser(userId: string): Promise<SessionWithDevice[]> {
+    const devices = await this.getCachedDevices(userId);
+    if (devices.length === 0) throw new E2EError(`No devices found for user ${userId}`, 'NO_RECIPIENT_DEVICES');
+    return this.ensureSessions(userId, devices, `with ${userId}:`);
+  }
+
+  async getOwnOtherDeviceSessions(currentDeviceId: string, userId: string): Promise<SessionWithDevice[]> {
+    const others = (await this.getCachedDevices(userId)).filter(({ deviceId }) => deviceId !== currentDeviceId);
+    return this.ensureSessions(userId, others, 'with own device ');
+  }
+
+  private async ensureSessions(userId: string, devices: UserDevice[], withWhom: string): Promise<SessionWithDevice[]> {
+    const known = new Set(await this.getSessionDeviceIds(userId));
+    const ensured = await Promise.all(
+      devices.map(async ({ deviceId }) => {
+        try {
+          if (!known.has(normalizeDeviceId(deviceId))) await this.buildSession(userId, deviceId);
+          return [{ userId, deviceId, hasSession: true as const }];
+        } catch (failure) {
+          log.error(`[E2E] Failed to build session ${withWhom}${deviceId}`, failure);
+          return [];
+        }
+      }),
+    );
+    return ensured.flat();
+  }
+
+  clearSessionCache(userId: string, deviceId: string) {
+    this.ciphers.delete(this.getAddressKey(userId, deviceId));
+  }
+
+  clearAllSessionCaches() {
+    this.ciphers.clear();
+    this.deviceLists.clear();
+  }
+
+  async deleteSession(userId: string, deviceId: string) {
+    this.clearSessionCache(userId, deviceId);
+    const address = { userId, deviceId: normalizeDeviceId(deviceId) };
+    await changeSessions(this.db, [{ userId, deviceId }], (_pairwise, tx) => new SignalSessionStore(tx).deleteSession(address));
+  }
+
+  /** From now on messages to the device don't set the session up any more. Gives whether they would have. */
+  clearPendingPreKey(userId: string, deviceId: string): Promise<boolean> {
+    const address = { userId, deviceId: normalizeDeviceId(deviceId) };
+    return changeSessions(this.db, [{ userId, deviceId }], async (_pairwise, tx) => {
+      const sessions = new SignalSessionStore(tx);
+      const record = this.parseSessionRecord(await sessions.loadSession(address));
+      if (!record?.sessions || !clearPendingPreKeys(record)) return false;
+      await sessions.storeSession(address, this.serializeSessionRecord(record));
+      return true;
+    });
+  }
+
+  parseSessionRecord(record: unknown): SessionRecord | undefined {
+    if (typeof record === 'object' && record) return record as SessionRecord;
+    if (typeof record !== 'string') return undefined;
+    try {
+      return JSON.parse(record);
+    } catch (failure) {
+      log.warn('[SessionBuilder] Failed to parse session record:', failure);
+      return undefined;
+    }
+  }
+
+  serializeSessionRecord = (record: SessionRecord | string) => (typeof record === 'string' ? record : writeRecord(record));
+
+  async deleteAllSessionsWithUser(userId: string) {
+    for (const key of this.ciphers.keys()) if (key.startsWith(`${userId}:`)) this.ciphers.delete(key);
+    const devices = (await this.getSessionDeviceIds(userId)).map((deviceId) => ({ userId, deviceId }));
+    await changeSessions(this.db, devices, (_pairwise, tx) => new SignalSessionStore(tx).deleteAllSessionsForUser(userId));
+  }
+
+  /** the normalised ids */
+  getSessionDeviceIds = (userId: string) => this.sessions.getSessionDeviceIds(userId);
+}

@@ -1,0 +1,149 @@
+import type { Database, Queries } from '@/data/power-sync-manager';
+import { fromBase64 } from '@/platform/base64';
+import type { Bytes } from '@/platform/crypto.types';
+import { log } from '@/platform/log';
+import { type Device, protocolAddress } from './device-address';
+import { E2EError } from './e2e-error';
+import { fetchPreKeyBundle, type PreKeyBundle } from './key-server';
+import { SignalPreKeyStore } from './prekey-store';
+import { protocolPrimitives as p } from './protocol';
+import { createProtocolStore } from './protocol-store';
+import { inTurn } from './session-turns';
+import { ProtocolError, type Reason } from './signal/protocol-error';
+import { SessionBuilder } from './signal/session-builder';
+import { type Message, SessionCipher } from './signal/session-cipher';
+import type { ProtocolAddress, ProtocolStore } from './signal/store';
+
+export type Pairwise = { store: ProtocolStore; address: ProtocolAddress; cipher: SessionCipher };
+
+export const isProtocolFailure = (failure: unknown, ...reasons: Reason[]) =>
+  failure instanceof ProtocolError && reasons.includes(failure.reason);
+
+/**
+ * All that happens to sessions goes through here: in its devices' turn, and in one transaction, so that a failure leaves nothing behind.
+ * The task must not use the database but through what it is given.
+ */
+export function changeSessions<Result>(
+  db: Database,
+  devices: Device[],
+  task: (pairwise: (device: Device) => Pairwise, tx: Queries) => Promise<Result>,
+): Promise<Result> {
+  const addresses = devices.map((device) => protocolAddress(device).toString());
+  return inTurn(addresses, async () => {
+    const usedPreKeys: number[] = [];
+    const result = await db.transaction(async (tx) => {
+      let identityKey: Promise<Bytes> | undefined;
+      const pairwise = (device: Device): Pairwise => {
+        const address = protocolAddress(device);
+        const stores = createProtocolStore(tx, String(address.deviceNumber));
+        const store: ProtocolStore = {
+          ...stores,
+          getIdentityKey() {
+            identityKey ??= stores.getIdentityKey();
+            return identityKey;
+          },
+          removePreKey: async (keyId) => void usedPreKeys.push(keyId),
+        };
+        return { store, address, cipher: new SessionCipher(p, store, address) };
+      };
+      return task(pairwise, tx);
+    });
+    // The key store takes no part in the transaction. A used key goes once the session that it opened is safe.
+    for (const keyId of usedPreKeys) {
+      await new SignalPreKeyStore(db)
+        .removePreKey(keyId)
+        .catch((failure) => log.warn(`[SessionBuilder] Used prekey ${keyId} stays:`, failure));
+    }
+    return result;
+  });
+}
+
+export async function requireBundle({ userId, deviceId }: Device): Promise<PreKeyBundle> {
+  const bundle = await fetchPreKeyBundle(userId, deviceId);
+  if (!bundle) throw new E2EError(`No pre-key bundle available for ${userId}:${deviceId}`, 'SESSION_BUILD_FAILED');
+  return bundle;
+}
+
+/** The new session is the open one; a former one stays closed beside it, for the messages on their way. */
+export async function startSession({ store, address }: Pairwise, { userId, deviceId }: Device, published: PreKeyBundle) {
+  const { registrationId, signedPrekey, oneTimePrekey } = published;
+  const identityKey = fromBase64(published.identityKey);
+  const bundle = {
+    registrationId,
+    identityKey,
+    signedPreKey: { keyId: signedPrekey.id, publicKey: fromBase64(signedPrekey.publicKey), signature: fromBase64(signedPrekey.signature) },
+    ...(oneTimePrekey && { preKey: { keyId: oneTimePrekey.id, publicKey: fromBase64(oneTimePrekey.publicKey) } }),
+  };
+  const builder = new SessionBuilder(p, store, address);
+  try {
+    await builder.processPreKey(bundle);
+  } catch (failure) {
+    if (!isProtocolFailure(failure, 'untrusted-identity')) throw failure;
+    log.warn(`[SessionBuilder] Identity changed for ${userId}:${deviceId}. Rebuilding session with refreshed identity.`);
+    // Should the rest of the bundle prove worthless, the transaction takes this back.
+    await store.saveIdentity(address.toString(), identityKey);
+    await builder.processPreKey(bundle);
+  }
+}
+
+/** Only the first message on a new session sets it up. */
+const encryptOnce = ({ cipher }: Pairwise, plaintext: Uint8Array) => cipher.encrypt(plaintext, { clearPendingPreKey: true });
+const asError = (failure: unknown) => (failure instanceof Error ? failure : new Error(String(failure)));
+
+/** The session and its first message are made in one turn, so that no other message takes that place. */
+export async function encryptOnNewSession(db: Database, device: Device, plaintext: Uint8Array): Promise<Message> {
+  const bundle = await requireBundle(device);
+  return changeSessions(db, [device], async (pairwise) => {
+    await startSession(pairwise(device), device, bundle);
+    return encryptOnce(pairwise(device), plaintext);
+  });
+}
+
+/**
+ * Encrypts one text for many devices. Whoever has no usable session, or meanwhile another identity than the session's,
+ * gets a new session and one more try.
+ */
+export async function encryptForDevices(db: Database, devices: Device[], plaintext: Uint8Array): Promise<(Message | Error)[]> {
+  const results = await changeSessions(db, devices, async (pairwise) => {
+    const messages: (Message | Error)[] = [];
+    for (const device of devices) messages.push(await encryptOnce(pairwise(device), plaintext).catch(asError));
+    return messages;
+  });
+  return Promise.all(
+    devices.map((device, at) => {
+      const result = results[at] as Message | Error;
+      const isOutdated = isProtocolFailure(result, 'no-session', 'untrusted-identity');
+      return isOutdated ? encryptOnNewSession(db, device, plaintext).catch(asError) : result;
+    }),
+  );
+}
+
+/**
+ * Opens a first message that shows another identity than the known one, if the key directory shows the same.
+ * The new identity takes the former one's place only along with a message that has proved genuine.
+ */
+export async function decryptFromNewIdentity(db: Database, device: Device, body: string): Promise<Bytes> {
+  const { identityKey } = await requireBundle(device);
+  return changeSessions(db, [device], async (pairwise) => {
+    const { store, address, cipher } = pairwise(device);
+    await store.saveIdentity(address.toString(), fromBase64(identityKey));
+    return cipher.decryptPreKeyWhisperMessage(body);
+  });
+}
+
+/**
+ * For a message that opens on no session while the other side has never written on one of ours: perhaps it knows none.
+ * A first message that has come meanwhile may open it after all. Otherwise our next message will set up a new session.
+ */
+export async function decryptOrStartAfresh(db: Database, device: Device, body: string): Promise<Bytes | undefined> {
+  const bundle = await requireBundle(device);
+  return changeSessions(db, [device], async (pairwise) => {
+    try {
+      return await pairwise(device).cipher.decryptWhisperMessage(body);
+    } catch (failure) {
+      if (!isProtocolFailure(failure, 'no-session')) throw failure;
+      await startSession(pairwise(device), device, bundle);
+      return undefined;
+    }
+  });
+}
