@@ -1,0 +1,94 @@
+import type { CommonPowerSyncDatabase, Transaction } from '@powersync/common';
+import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
+import { stableList } from '@/platform/stable-list';
+import { rowCodec } from './row-codec';
+import { type Conversation, type ConversationParticipant, conversationParticipants, conversations } from './schema/conversations';
+import { type Message, type MessageMedia, type MessageReadReceipt, messageMedia, messageReadReceipts, messages } from './schema/messages';
+import { type Contact, contacts } from './schema/people';
+import { column, rowsOf } from './search-index';
+import type { WatchableQuery } from './watched-query';
+
+type Listed = Conversation & {
+  participants: (ConversationParticipant & { contact: Contact | null })[];
+  lastMessage: (Message & { readReceipts: MessageReadReceipt[]; media: MessageMedia[] }) | null;
+};
+
+/** The rows as the sync client keeps them: a JSON text each, which also tells at a glance whether a row has changed. */
+function storedRows<Row>(table: SQLiteTable, name: string) {
+  const codec = rowCodec(table);
+  const decode = stableList(
+    ({ id, data }: { id: string; data: string }) => [id, data],
+    ({ id, data }) => codec.decode({ ...JSON.parse(data), id }) as Row,
+  );
+  return async (tx: Transaction, where = 'true') =>
+    decode(await tx.getAll<{ id: string; data: string }>(`SELECT t.id, t.data FROM ${rowsOf(name)} t WHERE ${where}`));
+}
+
+function groupBy<Row>(rows: Row[], key: (row: Row) => string): (key: string) => Row[] {
+  const groups = new Map<string, Row[]>();
+  for (const row of rows) {
+    const group = groups.get(key(row));
+    if (group) group.push(row);
+    else groups.set(key(row), [row]);
+  }
+  return (name) => groups.get(name) ?? [];
+}
+
+const lastChangeFirst = (a: Conversation, b: Conversation) => {
+  const [left, right] = a.updatedAt === b.updatedAt ? [a.id, b.id] : [a.updatedAt, b.updatedAt];
+  return left < right ? 1 : -1;
+};
+
+/**
+ * All conversations with their people and newest message, last change first. The list is read again at every message, so it goes
+ * past the query layer, which takes many times as long, and objects without a change stay the same.
+ */
+export function conversationListQuery(powerSync: CommonPowerSyncDatabase): WatchableQuery<Listed[]> {
+  const conversationRows = storedRows<Conversation>(conversations, 'conversations');
+  const participantRows = storedRows<ConversationParticipant>(conversationParticipants, 'conversation_participants');
+  const contactRows = storedRows<Contact>(contacts, 'contacts');
+  const messageRows = storedRows<Message>(messages, 'messages');
+  const receiptRows = storedRows<MessageReadReceipt>(messageReadReceipts, 'message_read_receipts');
+  const mediaRows = storedRows<MessageMedia>(messageMedia, 'message_media');
+
+  const newest = `(SELECT ${column('c', 'last_message_id')} FROM ${rowsOf('conversations')} c)`;
+  const ofNewest = `${column('t', 'message_id')} IN ${newest}`;
+
+  const joinPeople = stableList(
+    ({ row, contact }: { row: ConversationParticipant; contact: Contact | null }) => [row.id, row, contact],
+    ({ row, contact }) => ({ ...row, contact }),
+  );
+  type MessageParts = { row: Message; readReceipts: MessageReadReceipt[]; media: MessageMedia[] };
+  const joinMessages = stableList(
+    ({ row, readReceipts, media }: MessageParts) => [row.id, row, ...readReceipts, ...media],
+    ({ row, readReceipts, media }) => ({ ...row, readReceipts, media }),
+  );
+  type ConversationParts = Pick<Listed, 'participants' | 'lastMessage'> & { row: Conversation };
+  const joinConversations = stableList(
+    ({ row, participants, lastMessage }: ConversationParts) => [row.id, row, lastMessage, ...participants],
+    ({ row, participants, lastMessage }): Listed => ({ ...row, participants, lastMessage }),
+  );
+
+  return {
+    // Names the tables whose changes count; it is never run.
+    toSQL: () => ({
+      sql: 'SELECT * FROM conversations, conversation_participants, contacts, messages, message_read_receipts, message_media',
+      params: [],
+    }),
+    execute: () =>
+      powerSync.readTransaction(async (tx) => {
+        const people = new Map((await contactRows(tx)).map((contact) => [contact.contactUserId, contact]));
+        const participants = joinPeople((await participantRows(tx)).map((row) => ({ row, contact: people.get(row.userId) ?? null })));
+        const receipts = groupBy(await receiptRows(tx, ofNewest), ({ messageId }) => messageId);
+        const media = groupBy(await mediaRows(tx, ofNewest), ({ messageId }) => messageId);
+        const found = await messageRows(tx, `t.id IN ${newest}`);
+        const lastMessages = joinMessages(found.map((row) => ({ row, readReceipts: receipts(row.id), media: media(row.id) })));
+        const byId = new Map(lastMessages.map((message) => [message.id, message]));
+        const members = groupBy(participants, ({ conversationId }) => conversationId);
+        const rows = (await conversationRows(tx)).sort(lastChangeFirst);
+        return joinConversations(
+          rows.map((row) => ({ row, participants: members(row.id), lastMessage: byId.get(row.lastMessageId ?? '') ?? null })),
+        );
+      }),
+  };
+}
