@@ -1,0 +1,16 @@
+import { signInWithPassword } from '@/api/auth-requests';
+import { storeUserSession } from '@/api/session';
+import { onDevice } from '@/platform/on-device.node';
+import type { RunningServer } from '../server/start';
+import { openDatabase } from './open-database';
+
+/** One of several devices in a test's process, each with a key store, a session and a database of its own. */
+export async function signedInDevice(server: RunningServer, email: string, deviceId: string) {
+  const person = server.people.find((known) => known.email === email);
+  if (!person) throw new Error(`nobody has the address ${email}`);
+  const on = <Result>(task: () => Result) => onDevice(deviceId, task);
+  await on(async () => storeUserSession(await signInWithPassword(email, person.password)));
+  return { userId: person.id, deviceId, on, ...(await openDatabase()) };
+}
+
+export type SignedInDevice = Awaited<ReturnType<typeof signedInDevice>>;
