@@ -36,8 +36,8 @@ test('signing in says what is wrong, and lets the right password in', async () =
   await page.getByRole('button', { name: 'Sign in' }).click();
 
   await logIn.click();
-  await answer('Password must be more than 5 characters');
   await answer('Please enter a valid email address');
+  await answer('Password must be more than 5 characters');
   await page.getByText('Email is required').waitFor();
   await page.getByText('Password is required').waitFor();
 
