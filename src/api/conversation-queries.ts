@@ -25,6 +25,8 @@ import { setConversationSnapshot } from './snapshot-cache';
 export const conversationKeys = {
   lists: ['conversations'] as const,
   list: (limit = 20) => ['conversations', { limit }] as const,
+  /** every conversation with its people and newest message, for the lists that show them all */
+  withParticipants: ['local-conversations-with-participants'] as const,
   one: (id: string) => ['conversation', id] as const,
   /** the server's copy, which never takes the place of the local one */
   serverCopy: (id: string) => ['conversation-server-copy', id] as const,

@@ -29,8 +29,10 @@ export const notificationTime = ({ messageTimestamp, createdAt }: InAppNotificat
 const isNamed = (id: string) => (record: InAppNotification) => record._id === id || record.messageID === id;
 /** Unread, and from somebody else. */
 const isNews = (record: InAppNotification, userId?: string) => !record.isRead && record.senderId !== userId;
-const isAddressedTo = (record: InAppNotification, userId?: string) => !userId || record.userId === userId;
 const isAudible = (record: InAppNotification) => record.notificationLevel !== 'SILENT';
+/** What a conversation's badge counts. */
+export const isUnreadFor = (record: InAppNotification, userId?: string) =>
+  isNews(record, userId) && isAudible(record) && (!userId || record.userId === userId);
 
 type NotificationsStore = {
   /** the newest arrival first */
@@ -70,10 +72,7 @@ export const useNotificationsStore = create<NotificationsStore>()((set, get) => 
     setInboxChannel: (inboxChannel) => set({ inboxChannel }),
     getInboxChannel: () => get().inboxChannel,
     getUnreadCount: (conversationId, userId) =>
-      select(
-        (record) =>
-          record.conversationId === conversationId && isNews(record, userId) && isAddressedTo(record, userId) && isAudible(record),
-      ).length,
+      select((record) => record.conversationId === conversationId && isUnreadFor(record, userId)).length,
     getTotalUnreadCount: (userId) => select((record) => isNews(record, userId) && isAudible(record)).length,
     getNotificationsByConversation: (conversationId) => select((record) => record.conversationId === conversationId),
     getNotificationsByLevel: (levels) =>

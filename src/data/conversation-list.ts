@@ -1,5 +1,6 @@
 import type { CommonPowerSyncDatabase, Transaction } from '@powersync/common';
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
+import { groupBy } from '@/platform/group-by';
 import { stableList } from '@/platform/stable-list';
 import { rowCodec } from './row-codec';
 import { type Conversation, type ConversationParticipant, conversationParticipants, conversations } from './schema/conversations';
@@ -22,16 +23,6 @@ function storedRows<Row>(table: SQLiteTable, name: string) {
   );
   return async (tx: Transaction, where = 'true') =>
     decode(await tx.getAll<{ id: string; data: string }>(`SELECT t.id, t.data FROM ${rowsOf(name)} t WHERE ${where}`));
-}
-
-function groupBy<Row>(rows: Row[], key: (row: Row) => string): (key: string) => Row[] {
-  const groups = new Map<string, Row[]>();
-  for (const row of rows) {
-    const group = groups.get(key(row));
-    if (group) group.push(row);
-    else groups.set(key(row), [row]);
-  }
-  return (name) => groups.get(name) ?? [];
 }
 
 const lastChangeFirst = (a: Conversation, b: Conversation) => {
@@ -58,10 +49,10 @@ export function conversationListQuery(powerSync: CommonPowerSyncDatabase): Watch
     ({ row, contact }: { row: ConversationParticipant; contact: Contact | null }) => [row.id, row, contact],
     ({ row, contact }) => ({ ...row, contact }),
   );
-  type MessageParts = { row: Message; readReceipts: MessageReadReceipt[]; media: MessageMedia[] };
+  type MessageParts = { row: Message; readReceipts: readonly MessageReadReceipt[]; media: readonly MessageMedia[] };
   const joinMessages = stableList(
     ({ row, readReceipts, media }: MessageParts) => [row.id, row, ...readReceipts, ...media],
-    ({ row, readReceipts, media }) => ({ ...row, readReceipts, media }),
+    ({ row, readReceipts, media }) => ({ ...row, readReceipts: [...readReceipts], media: [...media] }),
   );
   type ConversationParts = Pick<Listed, 'participants' | 'lastMessage'> & { row: Conversation };
   const joinConversations = stableList(
@@ -87,7 +78,7 @@ export function conversationListQuery(powerSync: CommonPowerSyncDatabase): Watch
         const members = groupBy(participants, ({ conversationId }) => conversationId);
         const rows = (await conversationRows(tx)).sort(lastChangeFirst);
         return joinConversations(
-          rows.map((row) => ({ row, participants: members(row.id), lastMessage: byId.get(row.lastMessageId ?? '') ?? null })),
+          rows.map((row) => ({ row, participants: [...members(row.id)], lastMessage: byId.get(row.lastMessageId ?? '') ?? null })),
         );
       }),
   };

@@ -1,0 +1,122 @@
+import { useCallback, useMemo, useState } from 'react';
+import { conversationListQuery } from '@/data/conversation-list';
+import { useDatabase } from '@/data/sync-provider';
+import { useThrottledWatchedQuery } from '@/data/watched-query';
+import type { ChatConversation } from '@/messaging/chat-message';
+import { EMPTY_ARRAY } from '@/messaging/chat-store/chat-state';
+import { useChatStore, useUser } from '@/messaging/chat-store/chat-store';
+import { getConversationName } from '@/messaging/people-names';
+import { groupBy } from '@/platform/group-by';
+import { stableList } from '@/platform/stable-list';
+import { conversationKeys } from './conversation-queries';
+import { type InAppNotification, isUnreadFor, notificationTime, useNotificationsStore } from './notifications-store';
+
+/** A conversation as lists show it: named, with what is new in it and who is typing. */
+export type ConversationWithNotifications = ChatConversation & {
+  name: string;
+  notifications: InAppNotification[];
+  unreadCount: number;
+  hasNewMessages: boolean;
+  latestNotification?: InAppNotification;
+  typingUsers: { userId: string; userName: string }[];
+};
+
+/** Any other text filters nothing beyond membership. */
+export type ConversationFilter = 'active' | 'archived' | 'pending' | (string & {});
+
+/** A group that somebody hasn't joined yet isn't shown to them; a direct conversation is, as a request. */
+export function isListed({ type, participants }: ChatConversation, userId: string, filter: ConversationFilter): boolean {
+  const own = participants?.find((participant) => participant.userId === userId);
+  if (own?.status !== 'active' && !(own?.status === 'pending' && type === 'direct')) return false;
+  if (filter === 'active') return !own.isArchived;
+  if (filter === 'archived') return own.isArchived === true;
+  if (filter === 'pending') return own.status === 'pending';
+  return true;
+}
+
+type Parts = {
+  conversation: ChatConversation;
+  userId: string;
+  typing: Record<string, string> | undefined;
+  notices: readonly InAppNotification[];
+};
+
+function toItem({ conversation, userId, typing = {}, notices }: Parts): ConversationWithNotifications {
+  const notifications = notices.filter(({ notificationLevel }) => notificationLevel !== 'SILENT');
+  const unreadCount = notifications.filter((notice) => isUnreadFor(notice, userId)).length;
+  const newer = (latest: InAppNotification | undefined, notice: InAppNotification) =>
+    latest && notificationTime(latest) >= notificationTime(notice) ? latest : notice;
+  return {
+    ...conversation,
+    name: getConversationName(conversation, userId) ?? '',
+    notifications,
+    unreadCount,
+    hasNewMessages: unreadCount > 0,
+    latestNotification: notices.reduce(newer, undefined as InAppNotification | undefined),
+    typingUsers: Object.entries(typing).flatMap(([id, userName]) => (id === userId ? [] : [{ userId: id, userName }])),
+  };
+}
+
+/** An item whose conversation, notices and typing people are as before stays the same object. */
+export const createItems = () =>
+  stableList(({ conversation, userId, typing, notices }: Parts) => [conversation.id, conversation, userId, typing, ...notices], toItem);
+
+/** The person's conversations for lists, current with the local database, with the notices held on the device. */
+export function useConversationsWithNotifications({ filterType = 'active' }: { filterType?: ConversationFilter } = {}) {
+  const { powerSync } = useDatabase();
+  const userId = useUser()?.id;
+  const typingUsers = useChatStore((state) => state.typingUsers);
+  const held = useNotificationsStore((state) => state.notifications);
+  const [items] = useState(createItems);
+
+  const query = useMemo(() => (powerSync ? conversationListQuery(powerSync) : null), [powerSync]);
+  const stored = useThrottledWatchedQuery(conversationKeys.withParticipants, query);
+  const conversations: ChatConversation[] = stored.data ?? EMPTY_ARRAY;
+
+  const notices = useMemo(() => groupBy(held, ({ conversationId, conversationID }) => conversationId ?? conversationID), [held]);
+  const listed = useMemo(
+    () => (userId ? conversations.filter((conversation) => isListed(conversation, userId, filterType)) : EMPTY_ARRAY),
+    [conversations, userId, filterType],
+  );
+  const conversationsWithNotifications = useMemo(
+    () =>
+      items(
+        listed.map((conversation) => ({
+          conversation,
+          userId: userId ?? '',
+          typing: typingUsers[conversation.id],
+          notices: notices(conversation.id),
+        })),
+      ),
+    [items, listed, userId, typingUsers, notices],
+  );
+  const chatNotifications = useMemo(
+    () => conversationsWithNotifications.flatMap(({ notifications }) => notifications),
+    [conversationsWithNotifications],
+  );
+  const getUnreadCount = useCallback(
+    (id: string) => conversationsWithNotifications.find((item) => item.id === id)?.unreadCount ?? 0,
+    [conversationsWithNotifications],
+  );
+  const conversationIds = useMemo(() => conversations.map(({ id }) => id).sort(), [conversations]);
+
+  return {
+    conversationsWithNotifications,
+    conversations,
+    chatNotifications,
+    getUnreadCount,
+    totalUnreadCount: conversationsWithNotifications.reduce((sum, { unreadCount }) => sum + unreadCount, 0),
+    conversationIds,
+    refetch: stored.refetch,
+    refreshNotifications: stored.refetch,
+    isLoading: stored.isLoading,
+    error: stored.error,
+    // Whoever asks for these is drawn anew at every read of the list.
+    get isFetching() {
+      return stored.isFetching;
+    },
+    get isRefetching() {
+      return stored.isRefetching;
+    },
+  };
+}
