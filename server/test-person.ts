@@ -1,4 +1,6 @@
 import { SyncStreamConnectionMethod } from '@powersync/node';
+import { type Push, Socket } from 'phoenix';
+import { WebSocket } from 'ws';
 import { AppSchema } from '@/data/schema/schema';
 import { databasePlatform } from '@/platform/database.node';
 import type { RunningServer } from './start';
@@ -40,4 +42,52 @@ export async function openSynced(person: TestPerson) {
   );
   await db.waitForFirstSync();
   return db;
+}
+
+/** What a joined topic received so far, and a way to push on it. */
+export function joinTopic(socket: Socket, topic: string) {
+  const channel = socket.channel(topic);
+  const received: { event: string; payload: Answer['body'] }[] = [];
+  channel.onMessage = (event: string, payload: unknown) => {
+    if (!event.startsWith('phx_') && !event.startsWith('chan_')) received.push({ event, payload });
+    return payload;
+  };
+  const answered = (push: Push) =>
+    new Promise<Answer['body']>((done, failed) =>
+      push
+        .receive('ok', done)
+        .receive('error', failed)
+        .receive('timeout', () => failed(new Error('timeout'))),
+    );
+  return {
+    channel,
+    joined: answered(channel.join()),
+    push: (event: string, payload: object = {}, timeout = 5000) => answered(channel.push(event, payload, timeout)),
+    got: (event: string) => received.filter((entry) => entry.event === event).map((entry) => entry.payload),
+    received,
+  };
+}
+
+export type Joined = ReturnType<typeof joinTopic>;
+
+/** The channel client as the app uses it, with the topics that every signed-in device joins. */
+export async function goOnline(server: RunningServer, person: TestPerson) {
+  const socket = new Socket(`${server.url.replace('http', 'ws')}/socket`, {
+    transport: WebSocket,
+    params: { token: person.token, device_id: person.deviceId },
+    reconnectAfterMs: () => 50,
+    rejoinAfterMs: () => 50,
+  });
+  socket.connect();
+  const join = (topic: string) => joinTopic(socket, topic);
+  const [inbox, presence, sync] = [join(`inbox:${person.id}`), join(`user_presence:${person.id}`), join(`device_sync:${person.deviceId}`)];
+  await Promise.all([inbox.joined, presence.joined, sync.joined]);
+  return {
+    socket,
+    inbox,
+    presence,
+    sync,
+    open: (id: string) => join(`conversation:${id}`),
+    leave: () => new Promise<void>((done) => socket.disconnect(done)),
+  };
 }

@@ -1,0 +1,172 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { type RunningServer, startServer } from '../start';
+import { goOnline, signIn, type TestPerson } from '../test-person';
+
+const OPEN_AFTER_MS = 150;
+let server: RunningServer;
+let mara: TestPerson;
+let jonas: TestPerson;
+let chat: string;
+
+beforeEach(async () => {
+  server = await startServer({ openAfterMs: OPEN_AFTER_MS });
+  mara = await signIn(server, 'mara@mivra.example', 'mara-phone');
+  jonas = await signIn(server, 'jonas@mivra.example', 'jonas-phone');
+  chat = (await mara.ask('POST', '/api/conversations', { type: 'direct', participants: [jonas.id] })).body.id;
+});
+afterEach(() => server.close());
+
+const message = (id: string, text = id) => ({
+  messageWithMedia: { id, conversationId: chat, content: text, type: 'text', status: 'sending', senderId: 'forged' },
+});
+const encrypted = (id: string) => ({
+  message: {
+    id,
+    conversation_id: chat,
+    type: 'text',
+    encryption_version: 1,
+    recipients: [{ userId: jonas.id, deviceId: jonas.deviceId, ciphertext: 'ÿ\u0000', messageType: 'prekey' }],
+    created_at: '2026-05-01T10:00:00.000Z',
+    sender_id: 'forged',
+  },
+});
+const ids = (events: { message: { id: string } }[]) => events.map((event) => event.message.id);
+
+it('brings a message to the open conversation, to devices that have it closed, and later to those that are away', async () => {
+  const maraTablet = await signIn(server, 'mara@mivra.example', 'mara-tablet');
+  const [phone, tablet, other] = [await goOnline(server, mara), await goOnline(server, maraTablet), await goOnline(server, jonas)];
+  const [open, opposite] = [phone.open(chat), other.open(chat)];
+  await Promise.all([open.joined, opposite.joined]);
+  await new Promise((done) => setTimeout(done, 2 * OPEN_AFTER_MS));
+
+  const reply = await open.push('new:local_message', encrypted('m1'));
+  expect(reply).toMatchObject({ local_id: 'm1', message: { id: 'm1', status: 'sent', encryptionVersion: 1, senderId: mara.id } });
+  expect(await open.push('new:local_message', encrypted('m1'))).toEqual(reply);
+  await vi.waitFor(() => expect(ids(tablet.sync.got('device_sync_realtime'))).toEqual(['m1']));
+  expect(opposite.got('new:local_message')).toEqual([
+    {
+      message: {
+        id: 'm1',
+        conversationId: chat,
+        type: 'text',
+        encryptionVersion: 1,
+        recipients: encrypted('m1').message.recipients,
+        createdAt: '2026-05-01T10:00:00.000Z',
+        senderId: mara.id,
+        senderDeviceId: 'mara-phone',
+        status: 'delivered',
+      },
+    },
+  ]);
+  expect(other.sync.received).toEqual([]);
+  expect(other.inbox.got('notification:msg').at(-1)).toMatchObject({ id: 'm1', conversationId: chat, senderId: mara.id, isRead: true });
+  await vi.waitFor(() =>
+    expect(phone.presence.got('read_receipt').at(-1)).toMatchObject({ messageId: 'm1', userId: jonas.id, userName: 'Jonas' }),
+  );
+  expect(phone.presence.got('delivery_receipt').at(-1)).toMatchObject({ messageId: 'm1', conversationId: chat });
+
+  await other.leave();
+  await open.push('new:local_message', encrypted('m2'));
+  const back = await goOnline(server, jonas);
+  await vi.waitFor(() => expect(ids(back.sync.got('device_sync_realtime'))).toContain('m2'));
+  const again = back.open(chat);
+  await vi.waitFor(() => expect(again.got('new:unread_messages')).toMatchObject([{ isFirstBatch: true, messages: [{ id: 'm2' }] }]));
+});
+
+it('sends again what a device may not have stored when its connection broke', async () => {
+  const [phone, other] = [await goOnline(server, mara), await goOnline(server, jonas)];
+  const open = phone.open(chat);
+  await open.joined;
+  await open.push('new:local_message', message('before'));
+  server.controls.dropSockets(jonas.id);
+  await open.push('new:local_message', message('meanwhile'));
+  await vi.waitFor(() => expect(ids(other.sync.got('device_sync_realtime'))).toEqual(['before', 'before', 'meanwhile']));
+});
+
+it('reads nothing where a device only exchanges keys', async () => {
+  const [phone, other] = [await goOnline(server, mara), await goOnline(server, jonas)];
+  const open = phone.open(chat);
+  await open.joined;
+  await open.push('new:local_message', message('unseen'));
+  const exchange = other.open(chat);
+  await exchange.joined;
+  await exchange.push('request_sender_key', { target_user_id: mara.id, target_device_id: mara.deviceId });
+  exchange.channel.leave();
+  await vi.waitFor(() => expect(phone.presence.got('request_sender_key')).toHaveLength(1));
+  await new Promise((done) => setTimeout(done, 2 * OPEN_AFTER_MS));
+  expect(phone.presence.got('read_receipt')).toEqual([]);
+});
+
+it('refuses what is not allowed, with the code that clients act on', async () => {
+  const amina = await signIn(server, 'amina@mivra.example', 'amina-phone');
+  const [phone, other, stranger] = [await goOnline(server, mara), await goOnline(server, jonas), await goOnline(server, amina)];
+  await expect(stranger.open(chat).joined).rejects.toMatchObject({ code: 'NOT_PARTICIPANT' });
+  await expect(stranger.open(chat).joined).rejects.toMatchObject({ code: 'NOT_PARTICIPANT' });
+  const [open, opposite] = [phone.open(chat), other.open(chat)];
+  await Promise.all([open.joined, opposite.joined]);
+  await open.push('new:local_message', message('first'));
+  await mara.ask('PUT', `/api/conversations/${chat}/powersync`, { is_encrypted: true });
+
+  const update = (action: string, details: object) => ['message:update', { action, message_id: 'first', ...details }] as const;
+  const cases = [
+    [open, 'new:local_message', message('plain'), 'ENCRYPTION_REQUIRED'],
+    [opposite, 'new:local_message', encrypted('first'), 'INVALID_PAYLOAD'],
+    [open, 'new:local_message', { message: { id: 'x', encryption_version: 1 } }, 'INVALID_PAYLOAD'],
+    [open, ...update('edit', { content: 'plain' }), 'ENCRYPTION_REQUIRED'],
+    [opposite, ...update('edit', { content: 'not mine' }), 'UNAUTHORIZED'],
+    [opposite, ...update('delete', { message_ids: ['first'], is_deleted_for_all: true }), 'UNAUTHORIZED'],
+    [open, ...update('unpin', {}), 'NOT_PINNED'],
+    [open, ...update('pin', { message_id: 'unknown' }), 'NOT_FOUND'],
+    [open, 'request_sender_key', { target_user_id: amina.id, target_device_id: 'amina-phone' }, 'NOT_PARTICIPANT'],
+    [open, 'request_sender_key', {}, 'TARGET_USER_ID_REQUIRED'],
+    [open, 'nonsense', {}, 'INVALID_ACTION'],
+  ] as const;
+  for (const [channel, event, payload, code] of cases) await expect(channel.push(event, payload), event).rejects.toMatchObject({ code });
+
+  server.controls.expireTokens();
+  await expect(open.push('typing', { typing: true })).rejects.toMatchObject({ code: 'AUTH_REQUIRED' });
+  await expect(phone.open(chat).joined).rejects.toMatchObject({ reason: 'unauthorized' });
+});
+
+it('tells edits, deletions, pins, reactions and typing to those whom they concern', async () => {
+  const tablet = await goOnline(server, await signIn(server, 'mara@mivra.example', 'mara-tablet'));
+  const [phone, other] = [await goOnline(server, mara), await goOnline(server, jonas)];
+  const open = phone.open(chat);
+  await open.joined;
+  await open.push('new:local_message', message('m'));
+  await open.push('message:update', { action: 'edit', message_id: 'm', content: 'new', edited_at: 'then' });
+  await open.push('message:update', { action: 'pin', message_id: 'm', pinned_at: 'then' });
+  await open.push('message:update', { action: 'delete', message_ids: ['m'], is_deleted_for_all: false });
+  await open.push('message:update', { action: 'delete', message_ids: ['m'], is_deleted_for_all: true });
+  const actions = (sync: typeof other.sync) => sync.got('message:update').map(({ action, isDeletedForAll }) => [action, isDeletedForAll]);
+  await vi.waitFor(() =>
+    expect(actions(tablet.sync)).toEqual([
+      ['edit', undefined],
+      ['pin', undefined],
+      ['delete', false],
+      ['delete', true],
+    ]),
+  );
+  expect(actions(other.sync)).toEqual([
+    ['edit', undefined],
+    ['pin', undefined],
+    ['delete', true],
+  ]);
+  expect(other.sync.got('message:update')[0]).toMatchObject({
+    messageId: 'm',
+    content: 'new',
+    editedAt: 'then',
+    senderId: mara.id,
+    isEdited: true,
+  });
+
+  const opposite = other.open(chat);
+  await opposite.joined;
+  await opposite.push('typing', { typing: true });
+  opposite.channel.leave();
+  await vi.waitFor(() =>
+    expect(phone.presence.got('typing_indicator')).toMatchObject([{ typing: true, userName: 'Jonas' }, { typing: false }]),
+  );
+  await open.push('reaction:add', { reaction: { id: 'r', messageId: 'm', emoji: '👍' } });
+  expect((await jonas.ask('POST', '/api/message-reactions', { id: 'r' })).status).toBe(409);
+});

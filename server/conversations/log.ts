@@ -1,0 +1,137 @@
+import { now } from '../accounts/sessions';
+import type { Input } from '../rest/input';
+import type { Store } from '../store/store';
+
+export type Entry = {
+  number: number;
+  message_id: string | null;
+  conversation_id: string;
+  sender_id: string;
+  sender_device_id: string;
+  kind: 'message' | 'update';
+  payload: string;
+  only_user_id: string | null;
+  only_device_id: string | null;
+  received_at: string;
+  delivered_at: string | null;
+  deleted_at: string | null;
+  pinned_at: string | null;
+};
+
+export type NewEntry = {
+  kind: Entry['kind'];
+  conversationId: string;
+  senderId: string;
+  senderDeviceId: string;
+  payload: Input;
+  messageId?: string;
+  onlyUserId?: string;
+  onlyDeviceId?: string;
+};
+
+/** Whether somebody belonged to the conversation when an entry was written. */
+const IN_THEIR_TIME = `EXISTS (
+  SELECT 1 FROM memberships AS place WHERE place.conversation_id = entry.conversation_id AND place.user_id = ?1
+  AND entry.number > place.after_number AND entry.number <= coalesce(place.up_to_number, entry.number))`;
+
+/** What happened in conversations, in order. */
+export class ConversationLog {
+  constructor(private readonly store: Store) {}
+
+  newest() {
+    return this.store.get<{ newest: number | null }>('SELECT max(number) AS newest FROM conversation_log')?.newest ?? 0;
+  }
+
+  message(id: string) {
+    return this.store.get<Entry>('SELECT * FROM conversation_log WHERE message_id = ?', id);
+  }
+
+  append(entry: NewEntry): Entry {
+    return this.store.get<Entry>(
+      `INSERT INTO conversation_log
+         (kind, message_id, conversation_id, sender_id, sender_device_id, payload, only_user_id, only_device_id, received_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?) RETURNING *`,
+      entry.kind,
+      entry.messageId ?? null,
+      entry.conversationId,
+      entry.senderId,
+      entry.senderDeviceId,
+      JSON.stringify(entry.payload),
+      entry.onlyUserId ?? null,
+      entry.onlyDeviceId ?? null,
+      now(),
+    ) as Entry;
+  }
+
+  /** Nothing of a message that was deleted for everyone stays here. */
+  forget(messageIds: string[]) {
+    for (const id of messageIds)
+      this.store.run("UPDATE conversation_log SET deleted_at = ?, payload = '{}' WHERE message_id = ?", now(), id);
+  }
+
+  setPinned(messageId: string, pinnedAt: string | null) {
+    this.store.run('UPDATE conversation_log SET pinned_at = ? WHERE message_id = ?', pinnedAt, messageId);
+  }
+
+  /** True for the first device of somebody else that has the message. */
+  markDelivered(entry: Entry, at: string) {
+    return this.store.run('UPDATE conversation_log SET delivered_at = ? WHERE number = ? AND delivered_at IS NULL', at, entry.number) > 0;
+  }
+
+  /** What a device has missed since it was last here. */
+  missedBy(userId: string, deviceId: string, after: number) {
+    return this.store.all<Entry>(
+      `SELECT entry.* FROM conversation_log AS entry
+       WHERE entry.conversation_id IN (SELECT conversation_id FROM memberships WHERE user_id = ?1)
+       AND entry.number > ?3 AND entry.deleted_at IS NULL AND ${IN_THEIR_TIME}
+       AND coalesce(entry.only_user_id, ?1) = ?1 AND coalesce(entry.only_device_id, ?2) = ?2
+       AND NOT (entry.sender_id = ?1 AND entry.sender_device_id = ?2) ORDER BY entry.number`,
+      userId,
+      deviceId,
+      after,
+    );
+  }
+
+  /** The messages of others that a person hasn't read yet. */
+  unread(userId: string, conversationId: string) {
+    return this.store.all<Entry>(
+      `SELECT entry.* FROM conversation_log AS entry WHERE entry.conversation_id = ?2 AND entry.message_id IS NOT NULL
+       AND entry.number > coalesce((SELECT number FROM read_positions WHERE user_id = ?1 AND conversation_id = ?2), 0)
+       AND entry.sender_id <> ?1 AND entry.deleted_at IS NULL AND ${IN_THEIR_TIME} ORDER BY entry.number`,
+      userId,
+      conversationId,
+    );
+  }
+
+  setRead(userId: string, conversationId: string) {
+    this.store.run(
+      `INSERT INTO read_positions (user_id, conversation_id, number) VALUES (?, ?, ?)
+       ON CONFLICT (user_id, conversation_id) DO UPDATE SET number = excluded.number`,
+      userId,
+      conversationId,
+      this.newest(),
+    );
+  }
+
+  /** Older messages, newest first. `before` is the cursor of the page before. */
+  page(conversationId: string, userId: string, limit: number, before: number) {
+    const found = this.store.all<Entry>(
+      `SELECT entry.* FROM conversation_log AS entry WHERE entry.conversation_id = ?2 AND entry.number < ?3
+       AND entry.message_id IS NOT NULL AND entry.deleted_at IS NULL AND ${IN_THEIR_TIME} ORDER BY entry.number DESC LIMIT ?4`,
+      userId,
+      conversationId,
+      before || Number.MAX_SAFE_INTEGER,
+      limit + 1,
+    );
+    const page = found.slice(0, limit);
+    return {
+      messages: page.map((entry) => JSON.parse(messageText(entry, userId))),
+      has_more: found.length > limit,
+      cursor: page.length ? String(page.at(-1)?.number) : null,
+    };
+  }
+}
+
+/** A message as one of its readers gets it: to the sender's other devices it is sent, to everybody else delivered. */
+export const messageText = (entry: Entry, readerId: string) =>
+  `${entry.payload.slice(0, -1)},"status":"${entry.sender_id === readerId ? 'sent' : 'delivered'}"}`;

@@ -1,0 +1,152 @@
+import { randomUUID } from 'node:crypto';
+import { now } from '../accounts/sessions';
+import { forbidden, notFound } from '../rest/refusal';
+import type { Row, Store } from '../store/store';
+
+export type Participant = {
+  id: string;
+  conversation_id: string;
+  user_id: string;
+  role_id: string | null;
+  status: 'active' | 'pending' | 'left' | 'deleted';
+};
+export type Conversation = Row & { id: string; type: string; is_encrypted: number; direct_participants_key: string | null };
+export type MembershipChange = { conversation: Conversation; userId: string; action: 'added' | 'removed'; epoch: number };
+
+const MEMBER = "status IN ('active', 'pending')";
+export const isMember = (participant?: Participant) => participant?.status === 'active' || participant?.status === 'pending';
+
+/** Who takes part in which conversation, since when, and as what. */
+export class Membership {
+  /** hears of every change, once it is stored */
+  onChange: (change: MembershipChange) => void = () => {};
+
+  constructor(private readonly store: Store) {}
+
+  conversation(id: string): Conversation {
+    const found = this.store.get<Conversation>('SELECT * FROM conversations WHERE id = ?', id);
+    if (!found) throw notFound('Conversation');
+    return found;
+  }
+
+  participant(conversationId: string, userId: string) {
+    return this.store.get<Participant>(
+      'SELECT * FROM conversation_participants WHERE conversation_id = ? AND user_id = ?',
+      conversationId,
+      userId,
+    );
+  }
+
+  isIn(conversationId: string, userId: string) {
+    return isMember(this.participant(conversationId, userId));
+  }
+
+  /** A conversation that somebody doesn't belong to doesn't exist for them. */
+  conversationFor(id: string, userId: string): Conversation {
+    if (!this.isIn(id, userId)) throw notFound('Conversation');
+    return this.conversation(id);
+  }
+
+  memberIds(conversationId: string) {
+    return this.store
+      .all<{ user_id: string }>(`SELECT user_id FROM conversation_participants WHERE conversation_id = ? AND ${MEMBER}`, conversationId)
+      .map((row) => row.user_id);
+  }
+
+  role(participant?: Participant): string | undefined {
+    if (!participant?.role_id) return undefined;
+    return this.store.get<{ name: string }>('SELECT name FROM conversation_roles WHERE id = ?', participant.role_id)?.name;
+  }
+
+  isAdmin(conversationId: string, userId: string) {
+    const participant = this.participant(conversationId, userId);
+    return isMember(participant) && ['Owner', 'Admin'].includes(this.role(participant) ?? '');
+  }
+
+  epoch(conversationId: string) {
+    return this.store.get<{ epoch: number }>('SELECT epoch FROM group_epochs WHERE conversation_id = ?', conversationId)?.epoch ?? 0;
+  }
+
+  private moveEpoch(conversationId: string) {
+    this.store.run(
+      'INSERT INTO group_epochs (conversation_id, epoch) VALUES (?, 1) ON CONFLICT (conversation_id) DO UPDATE SET epoch = epoch + 1',
+      conversationId,
+    );
+    return this.epoch(conversationId);
+  }
+
+  private newestMessage() {
+    return this.store.get<{ newest: number }>('SELECT coalesce(max(number), 0) AS newest FROM conversation_log')?.newest ?? 0;
+  }
+
+  /** Gives whether the person is new; somebody who left or was removed can come back. */
+  add(conversation: Conversation, userId: string, role?: string): boolean {
+    const known = this.participant(conversation.id, userId);
+    if (isMember(known)) return false;
+    const person = this.store.get<{ alias: string; profile_picture: string }>(
+      'SELECT alias, profile_picture FROM users WHERE id = ?',
+      userId,
+    );
+    if (!person) throw notFound('Person');
+    const place = {
+      role_id: role ? this.roleId(conversation.id, role) : null,
+      status: 'active',
+      joined_at: now(),
+      is_archived: 0,
+      user_alias: person.alias,
+      user_avatar: person.profile_picture,
+      updated_at: now(),
+    };
+    this.store.atomically(() => {
+      if (known) this.store.update('conversation_participants', known.id, place);
+      else
+        this.store.insert('conversation_participants', {
+          id: randomUUID(),
+          conversation_id: conversation.id,
+          user_id: userId,
+          created_at: now(),
+          ...place,
+        });
+      this.store.insert('memberships', { conversation_id: conversation.id, user_id: userId, after_number: this.newestMessage() });
+    });
+    return true;
+  }
+
+  /** Adds to a standing group: its epoch moves, and everybody hears of it. */
+  join(conversation: Conversation, userIds: string[]) {
+    for (const userId of new Set(userIds)) {
+      const epoch = this.store.atomically(() => (this.add(conversation, userId) ? this.moveEpoch(conversation.id) : undefined));
+      if (epoch) this.onChange({ conversation, userId, action: 'added', epoch });
+    }
+  }
+
+  leave(participant: Participant, status: 'left' | 'deleted') {
+    if (!isMember(participant)) return;
+    const conversation = this.conversation(participant.conversation_id);
+    const epoch = this.store.atomically(() => {
+      this.store.update('conversation_participants', participant.id, { status, updated_at: now() });
+      this.store.run(
+        'UPDATE memberships SET up_to_number = ? WHERE conversation_id = ? AND user_id = ? AND up_to_number IS NULL',
+        this.newestMessage(),
+        conversation.id,
+        participant.user_id,
+      );
+      return conversation.type === 'direct' ? 0 : this.moveEpoch(conversation.id);
+    });
+    this.onChange({ conversation, userId: participant.user_id, action: 'removed', epoch });
+  }
+
+  startEpoch(conversationId: string) {
+    this.moveEpoch(conversationId);
+  }
+
+  roleId(conversationId: string, name: string) {
+    const role = this.store.get<{ id: string }>(
+      'SELECT id FROM conversation_roles WHERE conversation_id = ? AND name = ?',
+      conversationId,
+      name,
+    );
+    if (!role) throw forbidden(`There is no role "${name}" here.`);
+    return role.id;
+  }
+}

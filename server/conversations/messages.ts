@@ -1,0 +1,76 @@
+import { now } from '../accounts/sessions';
+import { type Channel, Refused } from '../realtime/channel';
+import { camelKeys } from '../rest/camel';
+import { type Input, isRecord } from '../rest/input';
+import type { ConversationServices } from './topic';
+
+/** Version 1 carries a ciphertext for each device, version 2 one for the group. */
+export function isEncrypted(payload: Input) {
+  const version = Number(payload.encryptionVersion);
+  const isWhole = version === 1 ? Array.isArray(payload.recipients) : version === 2 && isRecord(payload.groupCiphertext);
+  if (payload.encryptionVersion !== undefined && !isWhole) throw new Refused('INVALID_PAYLOAD', 'The message has no ciphertext.');
+  return isWhole;
+}
+
+function read(payload: Input): Input {
+  if (isRecord(payload.messageWithMedia)) return payload.messageWithMedia;
+  const message = camelKeys(payload.message);
+  if (!isRecord(message)) throw new Refused('INVALID_PAYLOAD', 'The message is missing.');
+  return message;
+}
+
+export function receiveMessage({ store, log, membership, delivery }: ConversationServices, channel: Channel, payload: Input) {
+  const { userId, deviceId } = channel.caller;
+  const { status: _, ...message } = read(payload);
+  const { id, conversationId } = message;
+  if (typeof id !== 'string' || !id) throw new Refused('INVALID_PAYLOAD', 'The message has no id.');
+  if (conversationId !== undefined && conversationId !== channel.id) throw new Refused('INVALID_PAYLOAD', 'The message belongs elsewhere.');
+
+  const known = log.message(id);
+  if (known) {
+    if (known.sender_id !== userId || known.conversation_id !== channel.id) throw new Refused('INVALID_PAYLOAD', 'This id is taken.');
+    return acknowledgement(known.payload ? JSON.parse(known.payload) : {}, id);
+  }
+
+  const conversation = membership.conversation(channel.id);
+  const encrypted = isEncrypted(message);
+  if (conversation.is_encrypted && !encrypted) throw new Refused('ENCRYPTION_REQUIRED', 'This conversation is encrypted.');
+  if (!conversation.can_send_messages && conversation.type !== 'direct' && !membership.isAdmin(channel.id, userId))
+    throw new Refused('FORBIDDEN', 'Only admins can write here.');
+
+  const sent = {
+    ...message,
+    id,
+    conversationId: channel.id,
+    senderId: userId,
+    senderDeviceId: deviceId,
+    createdAt: message.createdAt ?? now(),
+  };
+  const entry = store.atomically(() => {
+    // Somebody who deleted a direct conversation has it again with the next message.
+    for (const person of conversation.direct_participants_key?.split(':') ?? []) membership.add(conversation, person);
+    const written = log.append({
+      kind: 'message',
+      messageId: id,
+      conversationId: channel.id,
+      senderId: userId,
+      senderDeviceId: deviceId,
+      payload: sent,
+    });
+    store.run(
+      'UPDATE conversations SET last_message_id = ?, total_messages = total_messages + 1, updated_at = ? WHERE id = ?',
+      id,
+      now(),
+      channel.id,
+    );
+    return written;
+  });
+  channel.afterReply(() => delivery.send(entry));
+  return acknowledgement(sent, id);
+}
+
+/** The client lays this over its own copy, so it holds nothing that the client knows better. */
+const acknowledgement = ({ conversationId, senderId, senderDeviceId, createdAt, encryptionVersion }: Input, id: string) => ({
+  message: { id, conversationId, senderId, senderDeviceId, createdAt, encryptionVersion, status: 'sent' },
+  local_id: id,
+});

@@ -1,0 +1,53 @@
+import { now } from '../accounts/sessions';
+import { type Channel, Refused } from '../realtime/channel';
+import { type Input, isRecord } from '../rest/input';
+import type { ConversationServices } from './topic';
+
+/** Reactions reach those who have the conversation open at once, and everybody over the sync stream. */
+export function reactions({ store, log, membership, connections }: ConversationServices, channel: Channel) {
+  const { userId } = channel.caller;
+
+  function read(payload: Input) {
+    const reaction = isRecord(payload.reaction) ? payload.reaction : {};
+    const { id, messageId, emoji, createdAt } = reaction;
+    if (typeof id !== 'string' || typeof messageId !== 'string' || typeof emoji !== 'string' || !id || !emoji)
+      throw new Refused('INVALID_PAYLOAD', 'The reaction is incomplete.');
+    if (log.message(messageId)?.conversation_id !== channel.id) throw new Refused('NOT_FOUND', 'There is no such message here.');
+    return { id, messageId, emoji, createdAt: typeof createdAt === 'string' ? createdAt : now() };
+  }
+
+  function tell(event: string, reaction: object) {
+    const userName = store.get<{ alias: string }>('SELECT alias FROM users WHERE id = ?', userId)?.alias ?? '';
+    for (const memberId of membership.memberIds(channel.id))
+      for (const other of connections.channels(memberId, channel.topic))
+        if (other !== channel) other.push(event, { reaction, userId, userName });
+  }
+
+  return {
+    'reaction:add': (payload: Input) => {
+      const reaction = read(payload);
+      store.run(
+        `INSERT INTO message_reactions (id, message_id, user_id, user_name, emoji, conversation_id, created_at)
+         SELECT ?1, ?2, ?3, (SELECT alias FROM users WHERE id = ?3), ?4, ?5, ?6 WHERE NOT EXISTS (
+           SELECT 1 FROM message_reactions WHERE id = ?1 OR (message_id = ?2 AND user_id = ?3 AND emoji = ?4))`,
+        reaction.id,
+        reaction.messageId,
+        userId,
+        reaction.emoji,
+        channel.id,
+        reaction.createdAt,
+      );
+      channel.afterReply(() => tell('reaction:added', reaction));
+    },
+    'reaction:remove': (payload: Input) => {
+      const reaction = read(payload);
+      store.run(
+        'DELETE FROM message_reactions WHERE message_id = ? AND user_id = ? AND emoji = ?',
+        reaction.messageId,
+        userId,
+        reaction.emoji,
+      );
+      channel.afterReply(() => tell('reaction:removed', reaction));
+    },
+  };
+}

@@ -1,0 +1,64 @@
+import { type Channel, Refused, type Topic } from '../realtime/channel';
+import type { Connections } from '../realtime/connections';
+import type { Mailbox } from '../realtime/mailbox';
+import { presenceTopic } from '../realtime/mailbox';
+import type { Input } from '../rest/input';
+import type { Store } from '../store/store';
+import type { Delivery } from './delivery';
+import { keyExchange } from './key-exchange';
+import type { ConversationLog } from './log';
+import type { Membership } from './membership';
+import { receiveMessage } from './messages';
+import { reactions } from './reactions';
+import type { Reading } from './reading';
+import { receiveUpdate } from './updates';
+
+export type ConversationServices = {
+  store: Store;
+  log: ConversationLog;
+  membership: Membership;
+  connections: Connections;
+  mailbox: Mailbox;
+  delivery: Delivery;
+  reading: Reading;
+};
+
+/** An open conversation. Sender and device are those of the socket, whatever a payload says. */
+export function conversationTopic(services: ConversationServices): Topic {
+  const { store, membership, connections, reading } = services;
+
+  function tellTyping(channel: Channel, typing: boolean) {
+    const { userId } = channel.caller;
+    const userName = store.get<{ alias: string }>('SELECT alias FROM users WHERE id = ?', userId)?.alias ?? '';
+    for (const memberId of membership.memberIds(channel.id)) {
+      if (memberId === userId) continue;
+      for (const other of connections.channels(memberId, channel.topic)) other.push('user_typing', { typing, userId, userName });
+      for (const other of connections.channels(memberId, presenceTopic(memberId)))
+        other.push('typing_indicator', { conversationId: channel.id, typing, userId, userName });
+    }
+  }
+
+  return (channel) => {
+    if (!membership.isIn(channel.id, channel.caller.userId)) throw new Refused('NOT_PARTICIPANT', 'You are not in this conversation.');
+    let isTyping = false;
+    const setTyping = (typing: boolean) => {
+      if (typing === isTyping) return;
+      isTyping = typing;
+      tellTyping(channel, typing);
+    };
+    return {
+      joined: () => reading.expect(channel),
+      left: () => {
+        setTyping(false);
+        reading.close(channel);
+      },
+      events: {
+        typing: ({ typing }) => setTyping(typing === true),
+        'new:local_message': (payload: Input) => receiveMessage(services, channel, payload),
+        'message:update': (payload: Input) => receiveUpdate(services, channel, payload),
+        ...reactions(services, channel),
+        ...keyExchange(services, channel),
+      },
+    };
+  };
+}

@@ -1,0 +1,94 @@
+import { now } from '../accounts/sessions';
+import { type Channel, Refused } from '../realtime/channel';
+import { camelKeys } from '../rest/camel';
+import { type Input, textList } from '../rest/input';
+import type { Entry } from './log';
+import { isEncrypted } from './messages';
+import type { ConversationServices } from './topic';
+
+/** 15 minutes, and a little for the way */
+const EDIT_LIMIT_MS = 16 * 60_000;
+
+/** Edits, deletions and pins, told to everybody whom they concern. */
+export function receiveUpdate(services: ConversationServices, channel: Channel, pushed: Input) {
+  const { log, delivery } = services;
+  const { userId, deviceId } = channel.caller;
+  const update = camelKeys(pushed) as Input;
+  const apply = ACTIONS[String(update.action)];
+  if (!apply) throw new Refused('INVALID_ACTION', 'There is no such update.');
+  const isOwnOnly = update.action === 'delete' && update.isDeletedForAll !== true;
+  const details = apply(services, channel, update);
+  const entry = log.append({
+    kind: 'update',
+    conversationId: channel.id,
+    senderId: userId,
+    senderDeviceId: deviceId,
+    payload: { action: update.action, ...details, conversationId: channel.id, senderId: userId, senderDeviceId: deviceId },
+    ...(isOwnOnly && { onlyUserId: userId }),
+  });
+  channel.afterReply(() => delivery.send(entry));
+  return {};
+}
+
+type Action = (services: ConversationServices, channel: Channel, update: Input) => Input;
+
+const ACTIONS: Record<string, Action> = {
+  edit(services, channel, update) {
+    const message = find(services, channel, update.messageId);
+    if (message.sender_id !== channel.caller.userId) throw new Refused('UNAUTHORIZED', 'Only its author can edit a message.');
+    if (Date.now() - Date.parse(message.received_at) > EDIT_LIMIT_MS)
+      throw new Refused('EDIT_TIME_EXPIRED', 'It is too late to edit this message.');
+    const encrypted = isEncrypted(update);
+    if (!encrypted && services.membership.conversation(channel.id).is_encrypted)
+      throw new Refused('ENCRYPTION_REQUIRED', 'This conversation is encrypted.');
+    if (!encrypted && typeof update.content !== 'string') throw new Refused('INVALID_PAYLOAD', 'The new text is missing.');
+    const { messageId, content, editedAt, encryptionVersion, recipients, groupCiphertext } = update;
+    const text = encrypted ? { encryptionVersion, recipients, groupCiphertext } : { content };
+    return { messageId, editedAt: editedAt ?? now(), isEdited: true, ...text };
+  },
+
+  delete(services, channel, update) {
+    const messageIds = textList(update.messageIds);
+    const isDeletedForAll = update.isDeletedForAll === true;
+    if (isDeletedForAll) {
+      const messages = messageIds.map((id) => services.log.message(id));
+      if (messages.some((message) => message?.conversation_id !== channel.id))
+        throw new Refused('NOT_FOUND', 'There is no such message here.');
+      if (messages.some((message) => message?.sender_id !== channel.caller.userId))
+        throw new Refused('UNAUTHORIZED', 'Only its author can delete a message for everyone.');
+      services.log.forget(messageIds);
+    }
+    return { messageIds, isDeletedForAll, deletedAt: update.deletedAt ?? now() };
+  },
+
+  pin(services, channel, update) {
+    const message = findToPin(services, channel, update.messageId);
+    if (message.pinned_at) throw new Refused('ALREADY_PINNED', 'This message is pinned already.');
+    const pinnedAt = typeof update.pinnedAt === 'string' ? update.pinnedAt : now();
+    services.log.setPinned(message.message_id as string, pinnedAt);
+    return { messageId: update.messageId, pinnedAt, pinnedBy: channel.caller.userId, isPinned: true };
+  },
+
+  unpin(services, channel, update) {
+    const message = findToPin(services, channel, update.messageId);
+    if (!message.pinned_at) throw new Refused('NOT_PINNED', 'This message is not pinned.');
+    services.log.setPinned(message.message_id as string, null);
+    return { messageId: update.messageId, isPinned: false };
+  },
+};
+
+function find({ log }: ConversationServices, channel: Channel, id: unknown): Entry {
+  const message = typeof id === 'string' ? log.message(id) : undefined;
+  if (message?.conversation_id !== channel.id) throw new Refused('NOT_FOUND', 'There is no such message here.');
+  if (message.deleted_at) throw new Refused('MESSAGE_DELETED', 'This message was deleted.');
+  return message;
+}
+
+function findToPin(services: ConversationServices, channel: Channel, id: unknown): Entry {
+  const { membership } = services;
+  const { type, can_edit_group_settings, can_pin_messages } = membership.conversation(channel.id);
+  const mayPin = type === 'direct' || can_edit_group_settings === 1 || can_pin_messages === 1;
+  if (!mayPin && !membership.isAdmin(channel.id, channel.caller.userId))
+    throw new Refused('UNAUTHORIZED', 'Only admins can pin messages here.');
+  return find(services, channel, id);
+}

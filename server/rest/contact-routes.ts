@@ -1,0 +1,53 @@
+import { addContact } from '../accounts/people';
+import { now } from '../accounts/sessions';
+import type { Store } from '../store/store';
+import { type Route, route } from './http';
+import { requiredText, wholeNumber } from './input';
+import { asRecord, writable } from './records';
+import { badRequest, notFound, Refusal } from './refusal';
+
+/** The rest of a contact is the person's own, and follows their profile. */
+const OWN = ['status', 'custom_nickname', 'is_favorite', 'is_blocked', 'last_interaction_at'] as const;
+
+export function contactRoutes(store: Store): Route[] {
+  const find = (id: string, ownerId: string) => {
+    const contact = store.get('SELECT * FROM contacts WHERE id = ? AND owner_user_id = ?', id, ownerId);
+    if (!contact) throw notFound('Contact');
+    return contact;
+  };
+  const update = (id: string, body: Record<string, unknown>) => store.update('contacts', id, { ...writable(body, OWN), updated_at: now() });
+
+  return [
+    route('GET', '/api/contacts', ({ query, caller }) => {
+      const limit = wholeNumber(query.get('limit'), 20, 200);
+      const offset = wholeNumber(query.get('offset'), 0);
+      const found = store.all(
+        'SELECT * FROM contacts WHERE owner_user_id = ? ORDER BY alias LIMIT ? OFFSET ?',
+        caller.userId,
+        limit + 1,
+        offset,
+      );
+      return { data: found.slice(0, limit).map(asRecord), pagination: { limit, offset, has_more: found.length > limit } };
+    }),
+    route('POST', '/api/contacts', ({ body, caller }) => {
+      const personId = requiredText(body, 'contact_user_id');
+      if (personId === caller.userId) throw badRequest("You can't add yourself.");
+      if (store.get('SELECT 1 FROM contacts WHERE owner_user_id = ? AND contact_user_id = ?', caller.userId, personId))
+        throw new Refusal(409, 'This person is a contact already.');
+      const id = addContact(store, caller.userId, personId, typeof body.id === 'string' ? body.id : undefined);
+      if (!id) throw notFound('Person');
+      update(id, body);
+      return asRecord(find(id, caller.userId));
+    }),
+    route('PUT', '/api/contacts/:id', ({ params, body, caller }) => {
+      find(params.id as string, caller.userId);
+      update(params.id as string, body);
+      return asRecord(find(params.id as string, caller.userId));
+    }),
+    route('DELETE', '/api/contacts/:id', ({ params, caller }) => {
+      find(params.id as string, caller.userId);
+      store.run('DELETE FROM contacts WHERE id = ?', params.id as string);
+      return { success: true };
+    }),
+  ];
+}

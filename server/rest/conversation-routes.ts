@@ -1,0 +1,138 @@
+import { now } from '../accounts/sessions';
+import { conversationRecord, createGroup, openDirect } from '../conversations/conversations';
+import type { ConversationLog } from '../conversations/log';
+import type { Conversation, Membership } from '../conversations/membership';
+import type { Store } from '../store/store';
+import { type CallerRequest, type Route, route } from './http';
+import { type Input, isRecord, optionalText, textList, wholeNumber } from './input';
+import { writable } from './records';
+import { badRequest, forbidden, Refusal } from './refusal';
+
+const GROUP_TYPES = ['group', 'channel', 'broadcast'];
+const UNITS: Record<string, number> = { s: 1, m: 60 };
+
+const SETTINGS = [
+  'name',
+  'description',
+  'avatar',
+  'is_private',
+  'message_sync_enabled',
+  'can_edit_group_settings',
+  'can_send_messages',
+  'can_add_members',
+  'can_use_invite_link',
+  'can_send_media',
+  'can_send_photos',
+  'can_send_stickers_gifs',
+  'can_send_music',
+  'can_send_files',
+  'can_send_voice_messages',
+  'can_send_video_messages',
+  'can_embed_links',
+  'can_send_polls',
+  'can_pin_messages',
+  'can_create_topics',
+  'require_admin_approval',
+  'restrict_saving_content',
+  'hide_members',
+  'slow_mode_interval',
+  'auto_delete_messages',
+] as const;
+
+/** "5m" is 300 seconds; "off" and "custom" carry no duration. */
+function seconds(duration: unknown): number | null {
+  const [, count, unit] = /^(\d+)([sm])$/.exec(String(duration)) ?? [];
+  return count && unit ? Number(count) * (UNITS[unit] ?? 1) : null;
+}
+
+export function conversationRoutes(store: Store, membership: Membership, log: ConversationLog): Route[] {
+  const record = (id: string, viewerId: string) => conversationRecord(store, membership.conversationFor(id, viewerId), viewerId);
+
+  function create({ body, caller }: CallerRequest) {
+    const type = optionalText(body, 'type') ?? 'direct';
+    const people = textList(body.participants);
+    const unknown = people.find((id) => !store.get('SELECT 1 FROM users WHERE id = ?', id));
+    if (unknown) throw badRequest('One of the people is not known here.');
+    if (type === 'direct') {
+      const other = people.find((id) => id !== caller.userId);
+      if (!other) throw badRequest('A direct conversation needs another person.');
+      return record(openDirect(store, membership, caller.userId, other), caller.userId);
+    }
+    if (!GROUP_TYPES.includes(type)) throw badRequest(`There are no conversations of the type "${type}".`);
+    const id = optionalText(body, 'id') ?? undefined;
+    if (id && store.get('SELECT 1 FROM conversations WHERE id = ?', id)) throw new Refusal(409, 'This conversation exists already.');
+    const settings = isRecord(body.settings) ? body.settings : body;
+    const group = createGroup(store, membership, caller.userId, people, {
+      id,
+      type,
+      name: optionalText(body, 'name'),
+      settings: {
+        ...writable(settings, SETTINGS),
+        auto_delete_messages: seconds(settings.auto_delete_duration),
+      },
+    });
+    return record(group, caller.userId);
+  }
+
+  /** Both sides of a direct conversation may mark it encrypted; nothing ever marks one unencrypted. */
+  function update(conversation: Conversation, body: Input, userId: string) {
+    const changes = writable(body, SETTINGS);
+    const mayEdit =
+      conversation.type === 'direct' || conversation.can_edit_group_settings === 1 || membership.isAdmin(conversation.id, userId);
+    if (Object.keys(changes).length && !mayEdit) throw forbidden('Only admins can change this group.');
+    const turnsEncrypted = !conversation.is_encrypted && (body.is_encrypted === true || body.is_encrypted === 1);
+    if (turnsEncrypted) Object.assign(changes, { is_encrypted: 1, encryption_enabled_at: now() });
+    store.update('conversations', conversation.id, { ...changes, updated_at: now() });
+    return record(conversation.id, userId);
+  }
+
+  return [
+    route('POST', '/api/conversations', create),
+    route('GET', '/api/conversations/:id', ({ params, caller }) => record(params.id as string, caller.userId)),
+    route('PUT', '/api/conversations/:id', ({ params, body, caller }) => {
+      const changes = isRecord(body.conversation) ? body.conversation : body;
+      return { data: update(membership.conversationFor(params.id as string, caller.userId), changes, caller.userId) };
+    }),
+    route('PUT', '/api/conversations/:id/powersync', ({ params, body, caller }) =>
+      update(membership.conversationFor(params.id as string, caller.userId), body, caller.userId),
+    ),
+    // One's own copy of it goes; the others keep theirs.
+    route('DELETE', '/api/conversations/:id', ({ params, caller }) => {
+      membership.conversationFor(params.id as string, caller.userId);
+      const own = membership.participant(params.id as string, caller.userId);
+      if (own) membership.leave(own, 'deleted');
+      return { success: true };
+    }),
+    route('GET', '/api/conversations/:id/group-epoch', ({ params, caller }) => {
+      const { id } = membership.conversationFor(params.id as string, caller.userId);
+      return { group_epoch: membership.epoch(id) };
+    }),
+    route('GET', '/api/conversations/:id/messages', ({ params, query, caller }) => {
+      const { id } = membership.conversationFor(params.id as string, caller.userId);
+      return log.page(id, caller.userId, wholeNumber(query.get('limit'), 50, 200), wholeNumber(query.get('cursor'), 0));
+    }),
+    route('POST', '/api/conversations/:id/participants', ({ params, body, caller }) => {
+      const conversation = membership.conversationFor(params.id as string, caller.userId);
+      const people = textList(body.participant_ids);
+      if (conversation.type === 'direct') throw badRequest('A direct conversation has two people.');
+      if (!people.length) throw badRequest('Nobody was chosen.');
+      if (!conversation.can_add_members && !membership.isAdmin(conversation.id, caller.userId))
+        throw forbidden('Only admins can add people here.');
+      membership.join(conversation, people);
+      return record(conversation.id, caller.userId);
+    }),
+    route('GET', '/api/conversations/:id/participants/devices', ({ params, caller }) => {
+      const { id } = membership.conversationFor(params.id as string, caller.userId);
+      const devices = store.all<{ user_id: string; device_id: string }>(
+        `SELECT keys.user_id, keys.device_id FROM conversation_participants AS member JOIN signal_device_keys AS keys USING (user_id)
+         WHERE member.conversation_id = ? AND member.status IN ('active', 'pending') ORDER BY member.created_at, keys.created_at`,
+        id,
+      );
+      const people = new Map(
+        membership.memberIds(id).map((userId) => [userId, { user_id: userId, devices: [] as { device_id: string }[] }]),
+      );
+      for (const device of devices) people.get(device.user_id)?.devices.push({ device_id: device.device_id });
+      return { participants: [...people.values()] };
+    }),
+  ];
+}

@@ -1,0 +1,81 @@
+import { now } from '../accounts/sessions';
+import { participantRecord } from '../conversations/conversations';
+import { isMember, type Membership, type Participant } from '../conversations/membership';
+import type { Store } from '../store/store';
+import { type Route, route } from './http';
+import { type Input, optionalText, requiredText } from './input';
+import { writable } from './records';
+import { forbidden, notFound, Refusal } from './refusal';
+
+/** What people decide for themselves, and what an admin grants others. */
+const OWN = ['last_read_at', 'is_archived', 'is_muted', 'is_pinned', 'muted_until'] as const;
+const GRANTS = [
+  'can_change_group_info',
+  'can_delete_messages',
+  'can_ban_users',
+  'can_invite_users_via_link',
+  'can_pin_messages',
+  'can_manage_topics',
+  'can_manage_video_chats',
+  'can_add_new_admins',
+] as const;
+
+export function participantRoutes(store: Store, membership: Membership): Route[] {
+  function find(id: string, userId: string): Participant {
+    const participant = store.get<Participant>('SELECT * FROM conversation_participants WHERE id = ?', id);
+    if (!participant) throw notFound('Participant');
+    const isOwn = participant.user_id === userId;
+    if (!isOwn && !membership.isIn(participant.conversation_id, userId)) throw notFound('Participant');
+    return participant;
+  }
+
+  function updateOwn(participant: Participant, body: Input) {
+    const status = optionalText(body, 'status');
+    const { type } = membership.conversation(participant.conversation_id);
+    if (status === 'left' || status === 'deleted') return membership.leave(participant, status);
+    if (!isMember(participant) && type !== 'direct') throw forbidden('You are no longer in this group.');
+    const changes = writable(body, OWN);
+    // A mute without an end holds until it is ended by hand, also after one that had an end.
+    if (changes.is_muted === 0 || (changes.is_muted && changes.muted_until === undefined)) changes.muted_until = null;
+    if (status === 'active' && participant.status === 'pending') changes.status = status;
+    store.update('conversation_participants', participant.id, { ...changes, updated_at: now() });
+  }
+
+  function updateOther(participant: Participant, body: Input, userId: string) {
+    const { conversation_id: conversationId } = participant;
+    if (!membership.isAdmin(conversationId, userId)) throw forbidden('Only admins can change other members.');
+    if (membership.role(participant) === 'Owner') throw forbidden("The group's owner can't be changed.");
+    const status = optionalText(body, 'status');
+    if (status === 'left' || status === 'deleted') return membership.leave(participant, 'left');
+    const role = optionalText(body, 'role');
+    if (role === 'Owner') throw forbidden('A group has one owner.');
+    const changes = writable(body, GRANTS);
+    if (role) changes.role_id = role === 'Member' ? null : membership.roleId(conversationId, role);
+    store.update('conversation_participants', participant.id, { ...changes, updated_at: now() });
+  }
+
+  const remove = (participant: Participant, userId: string) =>
+    participant.user_id === userId ? membership.leave(participant, 'left') : updateOther(participant, { status: 'left' }, userId);
+
+  return [
+    route('POST', '/api/participants', ({ body, caller }) => {
+      const conversation = membership.conversationFor(requiredText(body, 'conversation_id'), caller.userId);
+      const userId = requiredText(body, 'user_id');
+      if (membership.isIn(conversation.id, userId)) throw new Refusal(409, 'This person is a member already.');
+      const mayAdd = conversation.can_add_members === 1 || membership.isAdmin(conversation.id, caller.userId);
+      if (conversation.type === 'direct' || !mayAdd) throw forbidden('Only admins can add people here.');
+      membership.join(conversation, [userId]);
+      return participantRecord(store, membership, membership.participant(conversation.id, userId)?.id ?? '', caller.userId);
+    }),
+    route('PUT', '/api/participants/:id', ({ params, body, caller }) => {
+      const participant = find(params.id as string, caller.userId);
+      if (participant.user_id === caller.userId) updateOwn(participant, body);
+      else updateOther(participant, body, caller.userId);
+      return { success: true };
+    }),
+    route('DELETE', '/api/participants/:id', ({ params, caller }) => {
+      remove(find(params.id as string, caller.userId), caller.userId);
+      return { success: true };
+    }),
+  ];
+}

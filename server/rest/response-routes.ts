@@ -1,0 +1,57 @@
+import { now } from '../accounts/sessions';
+import type { Membership } from '../conversations/membership';
+import type { Row, Store } from '../store/store';
+import { type Route, route } from './http';
+import { type Input, requiredText } from './input';
+import { forbidden, notFound, Refusal } from './refusal';
+
+type Response = Row & { user_id: string };
+
+/** Reactions and read receipts: people write their own, and see those of their conversations. */
+export function responseRoutes(store: Store, membership: Membership): Route[] {
+  function own(body: Input, userId: string) {
+    if (body.user_id !== userId) throw forbidden('This belongs to somebody else.');
+    const conversationId = requiredText(body, 'conversation_id');
+    if (!membership.isIn(conversationId, userId)) throw forbidden('You are not in this conversation.');
+    const { alias } = store.get<{ alias: string }>('SELECT alias FROM users WHERE id = ?', userId) ?? { alias: '' };
+    return {
+      id: requiredText(body, 'id'),
+      message_id: requiredText(body, 'message_id'),
+      user_id: userId,
+      user_name: alias,
+      conversation_id: conversationId,
+    };
+  }
+
+  const isStored = (table: string, id: unknown) => Boolean(store.get(`SELECT 1 FROM ${table} WHERE id = ?`, String(id)));
+
+  const remove =
+    (table: 'message_reactions' | 'message_read_receipts') =>
+    ({ params, caller }: { params: Record<string, string>; caller: { userId: string } }) => {
+      const response = store.get<Response>(`SELECT * FROM ${table} WHERE id = ?`, params.id as string);
+      if (!response) throw notFound('This');
+      if (response.user_id !== caller.userId) throw forbidden('This belongs to somebody else.');
+      store.run(`DELETE FROM ${table} WHERE id = ?`, params.id as string);
+      return { success: true };
+    };
+
+  return [
+    route('POST', '/api/message-reactions', ({ body, caller }) => {
+      if (isStored('message_reactions', body.id)) throw new Refusal(409, 'This reaction is known already.');
+      const reaction = { ...own(body, caller.userId), emoji: requiredText(body, 'emoji') };
+      store.insert('message_reactions', { ...reaction, created_at: now() });
+      return reaction;
+    }),
+    route('DELETE', '/api/message-reactions/:id', remove('message_reactions')),
+    route('POST', '/api/message-read-receipts', ({ body, caller }) => {
+      const message = requiredText(body, 'message_id');
+      const reader = requiredText(body, 'user_id');
+      if (store.get('SELECT 1 FROM message_read_receipts WHERE message_id = ? AND user_id = ?', message, reader))
+        throw new Refusal(409, 'This receipt is known already.');
+      const receipt = { ...own(body, caller.userId), read_at: now() };
+      store.insert('message_read_receipts', receipt);
+      return receipt;
+    }),
+    route('DELETE', '/api/message-read-receipts/:id', remove('message_read_receipts')),
+  ];
+}

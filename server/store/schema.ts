@@ -1,0 +1,265 @@
+const flags = (...names: string[]) => names.map((name) => `${name} INTEGER NOT NULL DEFAULT 0`).join(',\n  ');
+const grants = (...names: string[]) => names.map((name) => `${name} INTEGER NOT NULL DEFAULT 1`).join(',\n  ');
+
+/** Tables that are streamed to clients hold exactly the columns that clients know. */
+export const SCHEMA = `
+CREATE TABLE IF NOT EXISTS settings (name TEXT PRIMARY KEY, value TEXT NOT NULL);
+
+CREATE TABLE IF NOT EXISTS users (
+  id TEXT PRIMARY KEY,
+  email TEXT COLLATE NOCASE UNIQUE,
+  password_hash TEXT,
+  alias TEXT NOT NULL COLLATE NOCASE UNIQUE,
+  first_name TEXT NOT NULL,
+  last_name TEXT NOT NULL DEFAULT '',
+  phone TEXT NOT NULL DEFAULT '',
+  profile_picture TEXT NOT NULL DEFAULT '',
+  date_of_birth INTEGER,
+  gender TEXT NOT NULL DEFAULT '',
+  access_role TEXT NOT NULL DEFAULT 'user',
+  chat_status TEXT NOT NULL DEFAULT 'offline',
+  is_online INTEGER NOT NULL DEFAULT 0,
+  online_at TEXT,
+  last_seen_at TEXT,
+  created_at TEXT NOT NULL,
+  updated_at TEXT NOT NULL
+);
+
+-- One signed-in device of a person. Only a hash of the refresh token is kept.
+CREATE TABLE IF NOT EXISTS sessions (
+  id TEXT PRIMARY KEY,
+  user_id TEXT NOT NULL REFERENCES users (id),
+  device_id TEXT NOT NULL,
+  refresh_hash TEXT NOT NULL UNIQUE,
+  expires_at INTEGER NOT NULL,
+  created_at TEXT NOT NULL
+);
+CREATE INDEX IF NOT EXISTS sessions_device ON sessions (user_id, device_id);
+
+CREATE TABLE IF NOT EXISTS contacts (
+  id TEXT PRIMARY KEY,
+  owner_user_id TEXT NOT NULL REFERENCES users (id),
+  contact_user_id TEXT NOT NULL REFERENCES users (id),
+  status TEXT NOT NULL DEFAULT 'active',
+  custom_nickname TEXT,
+  ${flags('is_favorite', 'is_online', 'is_blocked')},
+  last_interaction_at TEXT,
+  added_at TEXT,
+  alias TEXT,
+  first_name TEXT,
+  last_name TEXT,
+  avatar_url TEXT,
+  email TEXT,
+  access_role TEXT,
+  chat_status TEXT NOT NULL DEFAULT 'offline',
+  last_seen_at TEXT,
+  online_at TEXT,
+  last_synced_at TEXT,
+  created_at TEXT NOT NULL,
+  updated_at TEXT NOT NULL,
+  UNIQUE (owner_user_id, contact_user_id)
+);
+CREATE INDEX IF NOT EXISTS contacts_person ON contacts (contact_user_id);
+
+CREATE TABLE IF NOT EXISTS conversations (
+  id TEXT PRIMARY KEY,
+  type TEXT NOT NULL DEFAULT 'direct',
+  name TEXT,
+  description TEXT,
+  avatar TEXT,
+  created_by TEXT NOT NULL REFERENCES users (id),
+  ${flags('is_private', 'is_encrypted', 'message_sync_enabled')},
+  encryption_enabled_at TEXT,
+  retention_period INTEGER,
+  ${flags('can_edit_group_settings', 'can_pin_messages', 'can_create_topics')},
+  ${grants('can_send_messages', 'can_add_members', 'can_use_invite_link', 'can_send_media', 'can_send_photos', 'can_send_stickers_gifs')},
+  ${grants('can_send_music', 'can_send_files', 'can_send_voice_messages', 'can_send_video_messages', 'can_embed_links', 'can_send_polls')},
+  ${flags('require_admin_approval', 'restrict_saving_content', 'hide_members')},
+  slow_mode_interval INTEGER,
+  auto_delete_messages INTEGER,
+  total_messages INTEGER NOT NULL DEFAULT 0,
+  last_message_id TEXT,
+  -- the two user ids in order: two people have one direct conversation
+  direct_participants_key TEXT UNIQUE,
+  created_at TEXT NOT NULL,
+  updated_at TEXT NOT NULL
+);
+
+CREATE TABLE IF NOT EXISTS conversation_roles (
+  id TEXT PRIMARY KEY,
+  conversation_id TEXT NOT NULL REFERENCES conversations (id),
+  name TEXT NOT NULL,
+  color TEXT NOT NULL DEFAULT '#FF6B30',
+  ${flags('display_separately', 'is_system_role')},
+  ${grants('allow_mention')},
+  priority INTEGER NOT NULL DEFAULT 0,
+  created_at TEXT NOT NULL,
+  updated_at TEXT NOT NULL
+);
+CREATE INDEX IF NOT EXISTS roles_conversation ON conversation_roles (conversation_id);
+
+CREATE TABLE IF NOT EXISTS role_permissions (
+  id TEXT PRIMARY KEY,
+  conversation_role_id TEXT NOT NULL REFERENCES conversation_roles (id),
+  conversation_id TEXT NOT NULL REFERENCES conversations (id),
+  permission_type TEXT NOT NULL,
+  permission_value INTEGER NOT NULL DEFAULT 0,
+  permission_category TEXT NOT NULL DEFAULT 'general',
+  description TEXT,
+  created_at TEXT NOT NULL,
+  updated_at TEXT NOT NULL
+);
+
+CREATE TABLE IF NOT EXISTS conversation_participants (
+  id TEXT PRIMARY KEY,
+  conversation_id TEXT NOT NULL REFERENCES conversations (id),
+  user_id TEXT NOT NULL REFERENCES users (id),
+  role_id TEXT REFERENCES conversation_roles (id),
+  status TEXT NOT NULL DEFAULT 'active',
+  last_read_at TEXT,
+  ${flags('is_archived', 'is_muted', 'is_pinned')},
+  muted_until TEXT,
+  joined_at TEXT,
+  ${flags('can_change_group_info', 'can_delete_messages', 'can_ban_users', 'can_pin_messages', 'can_manage_topics')},
+  ${flags('can_manage_video_chats', 'can_add_new_admins')},
+  ${grants('can_invite_users_via_link')},
+  user_alias TEXT,
+  user_avatar TEXT,
+  created_at TEXT NOT NULL,
+  updated_at TEXT NOT NULL,
+  UNIQUE (conversation_id, user_id)
+);
+CREATE INDEX IF NOT EXISTS participants_person ON conversation_participants (user_id);
+
+CREATE TABLE IF NOT EXISTS devices (
+  id TEXT PRIMARY KEY,
+  user_id TEXT NOT NULL REFERENCES users (id),
+  device_id TEXT NOT NULL,
+  device_model TEXT,
+  device_name TEXT,
+  status TEXT NOT NULL DEFAULT 'active',
+  voip_token TEXT,
+  voip_platform TEXT,
+  voip_token_updated_at TEXT,
+  last_seen_at TEXT,
+  last_online_at TEXT,
+  created_at TEXT NOT NULL,
+  updated_at TEXT NOT NULL,
+  UNIQUE (user_id, device_id)
+);
+
+CREATE TABLE IF NOT EXISTS message_reactions (
+  id TEXT PRIMARY KEY,
+  message_id TEXT NOT NULL,
+  user_id TEXT NOT NULL REFERENCES users (id),
+  user_name TEXT,
+  emoji TEXT NOT NULL,
+  conversation_id TEXT NOT NULL REFERENCES conversations (id),
+  created_at TEXT NOT NULL
+);
+CREATE INDEX IF NOT EXISTS reactions_message ON message_reactions (message_id);
+
+CREATE TABLE IF NOT EXISTS message_read_receipts (
+  id TEXT PRIMARY KEY,
+  message_id TEXT NOT NULL,
+  user_id TEXT NOT NULL REFERENCES users (id),
+  user_name TEXT,
+  read_at TEXT NOT NULL,
+  conversation_id TEXT NOT NULL REFERENCES conversations (id),
+  UNIQUE (message_id, user_id)
+);
+
+CREATE TABLE IF NOT EXISTS signal_device_keys (
+  id TEXT PRIMARY KEY,
+  user_id TEXT NOT NULL REFERENCES users (id),
+  device_id TEXT NOT NULL,
+  registration_id INTEGER NOT NULL,
+  identity_key_public TEXT NOT NULL,
+  is_active INTEGER NOT NULL DEFAULT 1,
+  created_at TEXT NOT NULL,
+  updated_at TEXT NOT NULL,
+  UNIQUE (user_id, device_id)
+);
+
+CREATE TABLE IF NOT EXISTS signal_signed_prekeys (
+  id TEXT PRIMARY KEY,
+  user_id TEXT NOT NULL REFERENCES users (id),
+  device_id TEXT NOT NULL,
+  prekey_id INTEGER NOT NULL,
+  public_key TEXT NOT NULL,
+  signature TEXT NOT NULL,
+  created_at TEXT NOT NULL,
+  updated_at TEXT NOT NULL,
+  UNIQUE (user_id, device_id)
+);
+
+-- Numbers begin at 1 again after a reinstall, so a prekey is known by its key. Each is handed out once.
+CREATE TABLE IF NOT EXISTS one_time_prekeys (
+  user_id TEXT NOT NULL REFERENCES users (id),
+  device_id TEXT NOT NULL,
+  public_key TEXT NOT NULL,
+  prekey_id INTEGER NOT NULL,
+  is_handed_out INTEGER NOT NULL DEFAULT 0,
+  PRIMARY KEY (user_id, device_id, public_key)
+) WITHOUT ROWID;
+CREATE INDEX IF NOT EXISTS prekeys_left ON one_time_prekeys (user_id, device_id, prekey_id) WHERE NOT is_handed_out;
+
+-- Who belonged to a conversation between which messages. Somebody gets exactly what was sent in their time.
+CREATE TABLE IF NOT EXISTS memberships (
+  conversation_id TEXT NOT NULL REFERENCES conversations (id),
+  user_id TEXT NOT NULL REFERENCES users (id),
+  after_number INTEGER NOT NULL,
+  up_to_number INTEGER
+);
+CREATE INDEX IF NOT EXISTS memberships_person ON memberships (user_id, conversation_id);
+
+-- Grows with every change of a group's membership.
+CREATE TABLE IF NOT EXISTS group_epochs (conversation_id TEXT PRIMARY KEY, epoch INTEGER NOT NULL);
+
+-- What happened in conversations, in order: messages, and updates of them. Of an encrypted one the server holds but the ciphertext.
+CREATE TABLE IF NOT EXISTS conversation_log (
+  number INTEGER PRIMARY KEY AUTOINCREMENT,
+  -- only for messages themselves
+  message_id TEXT UNIQUE,
+  conversation_id TEXT NOT NULL REFERENCES conversations (id),
+  sender_id TEXT NOT NULL REFERENCES users (id),
+  sender_device_id TEXT NOT NULL,
+  kind TEXT NOT NULL,
+  payload TEXT NOT NULL,
+  -- set when it is for one person, or one device, alone
+  only_user_id TEXT,
+  only_device_id TEXT,
+  received_at TEXT NOT NULL,
+  delivered_at TEXT,
+  deleted_at TEXT,
+  pinned_at TEXT
+);
+CREATE INDEX IF NOT EXISTS log_conversation ON conversation_log (conversation_id, number);
+
+-- How far each device has got in that log.
+CREATE TABLE IF NOT EXISTS device_positions (
+  user_id TEXT NOT NULL REFERENCES users (id),
+  device_id TEXT NOT NULL,
+  number INTEGER NOT NULL,
+  PRIMARY KEY (user_id, device_id)
+) WITHOUT ROWID;
+
+-- How far each person has read a conversation.
+CREATE TABLE IF NOT EXISTS read_positions (
+  user_id TEXT NOT NULL REFERENCES users (id),
+  conversation_id TEXT NOT NULL REFERENCES conversations (id),
+  number INTEGER NOT NULL,
+  PRIMARY KEY (user_id, conversation_id)
+) WITHOUT ROWID;
+
+-- Sender keys and requests from device to device, until they have arrived.
+CREATE TABLE IF NOT EXISTS device_events (
+  number INTEGER PRIMARY KEY AUTOINCREMENT,
+  user_id TEXT NOT NULL REFERENCES users (id),
+  device_id TEXT NOT NULL,
+  event TEXT NOT NULL,
+  payload TEXT NOT NULL,
+  created_at TEXT NOT NULL
+);
+CREATE INDEX IF NOT EXISTS events_device ON device_events (user_id, device_id, number);
+`;

@@ -1,0 +1,95 @@
+import type { Row, Store } from '../store/store';
+import { SYNCED_TABLES } from './schema';
+
+export type Operation = {
+  op_id: string;
+  op: 'PUT' | 'REMOVE';
+  object_type: string;
+  object_id: string;
+  subkey: string;
+  checksum: number;
+  data?: string;
+};
+
+type Change = { op_id: number; table_name: string; row_id: string };
+
+/** Everything that a person may see: their own rows, those of their conversations, and the keys of the people there. */
+export function bucketsOf(store: Store, userId: string): Set<string> {
+  const joined = store.all<{ conversation_id: string }>(
+    "SELECT conversation_id FROM conversation_participants WHERE user_id = ? AND status IN ('active', 'pending')",
+    userId,
+  );
+  const people = store.all<{ user_id: string }>(
+    `SELECT DISTINCT other.user_id FROM conversation_participants own JOIN conversation_participants other USING (conversation_id)
+     WHERE own.user_id = ? AND own.status IN ('active', 'pending')`,
+    userId,
+  );
+  return new Set([
+    `person:${userId}`,
+    `keys:${userId}`,
+    ...joined.map((row) => `conversation:${row.conversation_id}`),
+    ...people.map((row) => `keys:${row.user_id}`),
+  ]);
+}
+
+export const newestChange = (store: Store) =>
+  store.get<{ seq: number }>("SELECT seq FROM sqlite_sequence WHERE name = 'sync_log'")?.seq ?? 0;
+
+/** A number of its own, after every change so far. */
+export function reserveChange(store: Store) {
+  store.run("UPDATE sqlite_sequence SET seq = seq + 1 WHERE name = 'sync_log'");
+  return newestChange(store);
+}
+
+/** Buckets with changes after the given one, and the people whose view of them may have changed. */
+export function newsSince(store: Store, change: number) {
+  const touched = store.all<{ bucket: string }>('SELECT DISTINCT bucket FROM sync_log WHERE op_id > ?', change).map((row) => row.bucket);
+  const people = touched.includes('membership')
+    ? store.all<{ user_id: string }>(
+        `SELECT DISTINCT user_id FROM conversation_participants
+         WHERE conversation_id IN (SELECT row_id FROM sync_log WHERE bucket = 'membership' AND op_id > ?)`,
+        change,
+      )
+    : [];
+  return { touched, regrouped: new Set(people.map((row) => row.user_id)) };
+}
+
+/** The newest change and the number of rows. */
+export const bucketState = (store: Store, bucket: string) => ({
+  newest: newestUpTo(store, bucket, Number.MAX_SAFE_INTEGER),
+  count: store.get<{ count: number }>('SELECT count(*) AS count FROM sync_log WHERE bucket = ? AND is_current', bucket)?.count ?? 0,
+});
+
+/** What a client holds of a bucket that was up to date at the given change. */
+export const newestUpTo = (store: Store, bucket: string, change: number) =>
+  store.get<{ newest: number | null }>('SELECT max(op_id) AS newest FROM sync_log WHERE bucket = ? AND op_id <= ?', bucket, change)
+    ?.newest ?? 0;
+
+/**
+ * The changes that a client lacks which got as far as `held`. Each one's checksum is its distance from the one before, so that a
+ * bucket's sum is always the number of its newest change: replaced changes needn't be sent, and a client that missed one notices.
+ */
+export function changesAfter(store: Store, bucket: string, held: number, limit: number): Operation[] {
+  const changes = store.all<Change>(
+    'SELECT op_id, table_name, row_id FROM sync_log WHERE bucket = ? AND op_id > ? AND is_current ORDER BY op_id LIMIT ?',
+    bucket,
+    held,
+    limit,
+  );
+  let previous = held;
+  return changes.map(({ op_id, table_name, row_id }) => {
+    const checksum = (op_id - previous) >>> 0;
+    previous = op_id;
+    const row = table_name in SYNCED_TABLES ? store.get<Row>(`SELECT * FROM ${table_name} WHERE id = ?`, row_id) : undefined;
+    const { id: _, ...columns } = row ?? {};
+    return {
+      op_id: String(op_id),
+      op: row ? 'PUT' : 'REMOVE',
+      object_type: table_name,
+      object_id: row_id,
+      subkey: `${table_name}/${row_id}`,
+      checksum,
+      ...(row && { data: JSON.stringify(columns) }),
+    };
+  });
+}

@@ -1,0 +1,66 @@
+import { rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, expect, it, vi } from 'vitest';
+import { type RunningServer, startServer } from '../start';
+import { openSynced, signIn } from '../test-person';
+
+let server: RunningServer;
+const file = join(tmpdir(), `mivra-server-${process.pid}.db`);
+const open: { close(): Promise<void> }[] = [];
+
+afterEach(async () => {
+  for (const db of open.splice(0)) await db.close();
+  await server.close();
+  for (const suffix of ['', '-wal', '-shm']) rmSync(file + suffix, { force: true });
+});
+
+it('streams what a person may see, and nothing once they are out', async () => {
+  server = await startServer({ syncHeartbeatMs: 50 });
+  const mara = await signIn(server, 'mara@mivra.example', 'stream-mara');
+  const guest = await signIn(server, undefined, 'stream-guest');
+  const db = await openSynced(guest);
+  open.push(db);
+  const names = () =>
+    db.getAll<{ name: string }>('SELECT name FROM conversations ORDER BY name').then((rows) => rows.map((row) => row.name));
+  expect(await db.getAll('SELECT alias FROM contacts ORDER BY alias')).toEqual([{ alias: 'Amina' }, { alias: 'Jonas' }, { alias: 'Mara' }]);
+  expect(await names()).toEqual([]);
+
+  const { body: group } = await mara.ask('POST', '/api/conversations', { type: 'group', name: 'Choir', participants: [guest.id] });
+  await vi.waitFor(async () => expect(await names()).toEqual(['Choir']));
+  await mara.ask('PUT', `/api/conversations/${group.id}/powersync`, { name: 'Big choir', total_messages: 7 });
+  await vi.waitFor(async () => expect(await names()).toEqual(['Big choir']));
+  expect(await db.get('SELECT total_messages, is_encrypted, can_send_messages FROM conversations')).toEqual({
+    total_messages: 0,
+    is_encrypted: 1,
+    can_send_messages: 1,
+  });
+
+  const own = group.participants.find((participant: { user_id: string }) => participant.user_id === guest.id);
+  await mara.ask('PUT', `/api/participants/${own.id}`, { status: 'left' });
+  await vi.waitFor(async () => expect(await names()).toEqual([]));
+  expect(await db.getAll('SELECT id FROM conversation_participants')).toEqual([]);
+});
+
+it("lets the server's row win over a local change that it doesn't know", async () => {
+  server = await startServer({ syncHeartbeatMs: 50 });
+  const db = await openSynced(await signIn(server, 'jonas@mivra.example', 'unconfirmed'));
+  open.push(db);
+  await db.execute("UPDATE contacts SET custom_nickname = 'Boss'");
+  await vi.waitFor(async () => expect(await db.getAll('SELECT id FROM contacts WHERE custom_nickname IS NOT NULL')).toEqual([]));
+});
+
+it('goes on where it was after a restart', async () => {
+  server = await startServer({ file, syncHeartbeatMs: 50 });
+  const { port } = server;
+  const mara = await signIn(server, 'mara@mivra.example', 'restarted');
+  const db = await openSynced(mara);
+  open.push(db);
+  const before = await db.getAll<{ id: string }>('SELECT id FROM contacts ORDER BY id');
+  const [first] = before;
+  await server.close();
+  server = await startServer({ file, port, syncHeartbeatMs: 50 });
+  await mara.ask('PUT', `/api/contacts/${first?.id}`, { is_favorite: true });
+  await vi.waitFor(async () => expect(await db.getAll('SELECT id FROM contacts WHERE is_favorite = 1')).toEqual([first]), 5000);
+  expect(await db.getAll('SELECT id FROM contacts')).toHaveLength(before.length);
+});
