@@ -5,8 +5,9 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { scheduleOnRN } from 'react-native-worklets';
 import { Touchable } from '@/platform/touchable';
 import { QueltText, useTheme } from '@/ui/design';
+import { runAction } from '../run-action';
 import { useDialog } from '../use-dialog';
-import { type OverlayAction, type OverlayRecord, runAction } from './overlay-options';
+import type { OverlayAction, OverlayRecord } from './overlay-options';
 
 type Props = { actionSheet: OverlayRecord; isTopmost: boolean; onHide: () => void };
 

@@ -4,8 +4,9 @@ import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTim
 import { scheduleOnRN } from 'react-native-worklets';
 import { Touchable } from '@/platform/touchable';
 import { QueltText, type ThemeColorTokens, useTheme } from '@/ui/design';
+import { runAction } from '../run-action';
 import { useDialog } from '../use-dialog';
-import { type OverlayAction, type OverlayOptions, runAction } from './overlay-options';
+import type { OverlayAction, OverlayOptions } from './overlay-options';
 
 type Props = {
   modal: Pick<OverlayOptions, 'title' | 'message' | 'actions'>;
@@ -26,7 +27,7 @@ const buttonLook = (style: OverlayAction['style'], colors: ThemeColorTokens) => 
 
 export function ModalItem({ modal, isTopmost, onHide, wayOut }: Props) {
   const { title, message, actions } = modal;
-  const { colors } = useTheme();
+  const { colors, colorScheme } = useTheme();
   const { width, height } = useWindowDimensions();
   const opacity = useSharedValue(0);
   const scale = useSharedValue(0.8);
@@ -55,6 +56,8 @@ export function ModalItem({ modal, isTopmost, onHide, wayOut }: Props) {
     if (wayOut !== null) leave(wayOut);
   };
   const box = useDialog(isTopmost, dismiss);
+  // A dark shadow would not set a dark card off against a dark screen.
+  const glow = colorScheme === 'dark' ? 'rgba(255, 255, 255, 0.25)' : 'rgba(0, 0, 0, 0.25)';
 
   const fade = useAnimatedStyle(() => ({ opacity: opacity.get() }), [opacity]);
   const grow = useAnimatedStyle(() => ({ transform: [{ scale: scale.get() }] }), [scale]);
@@ -68,7 +71,16 @@ export function ModalItem({ modal, isTopmost, onHide, wayOut }: Props) {
         style={[StyleSheet.absoluteFill, { backgroundColor: colors.overlay_modal }]}
       />
       <Animated.View
-        style={[styles.card, { maxWidth: Math.min(width - 64, 420), maxHeight: height - 96, backgroundColor: colors.fill_primary }, grow]}
+        style={[
+          styles.card,
+          {
+            maxWidth: Math.min(width - 64, 420),
+            maxHeight: height - 96,
+            backgroundColor: colors.fill_primary,
+            boxShadow: `0 4px 8px ${glow}`,
+          },
+          grow,
+        ]}
       >
         {title ? (
           <QueltText role="heading" BodyEmphasized color={colors.labels_primary} style={[styles.text, { marginBottom: 8 }]}>
@@ -106,7 +118,7 @@ export function ModalItem({ modal, isTopmost, onHide, wayOut }: Props) {
 
 const styles = StyleSheet.create({
   layer: { position: 'absolute', inset: 0, zIndex: 10001, alignItems: 'center', justifyContent: 'center' },
-  card: { minWidth: 240, padding: 24, borderRadius: 16, boxShadow: '0 4px 8px rgba(0, 0, 0, 0.25)' },
+  card: { minWidth: 240, padding: 24, borderRadius: 16 },
   text: { textAlign: 'center' },
   message: { flexGrow: 0, flexShrink: 1, marginBottom: 24 },
   buttons: { flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'center', gap: 12 },

@@ -5,7 +5,8 @@ import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTim
 import { scheduleOnRN } from 'react-native-worklets';
 import { impactLight } from '@/platform/haptics';
 import { Touchable } from '@/platform/touchable';
-import { type OverlayAction, type OverlayRecord, runAction } from './overlay-options';
+import { runAction } from '../run-action';
+import type { OverlayAction, OverlayRecord } from './overlay-options';
 
 type Props = { toast: OverlayRecord; onHide: () => void };
 

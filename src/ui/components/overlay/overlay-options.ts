@@ -1,5 +1,3 @@
-import { log } from '@/platform/log';
-
 export type OverlayAction = {
   label: string;
   /** Started before the overlay leaves, and not waited for. */
@@ -23,12 +21,3 @@ export type OverlayOptions = {
 
 /** `key` tells two overlays apart that were shown under the same id. */
 export type OverlayRecord = OverlayOptions & { id: string; key: number };
-
-/** A failing action is the caller's fault and must not keep its overlay on screen. */
-export async function runAction(action: OverlayAction) {
-  try {
-    await action.onPress();
-  } catch (failure) {
-    log.error(`The action "${action.label}" failed:`, failure);
-  }
-}

@@ -1,0 +1,37 @@
+import { View } from 'react-native';
+import { useAppTheme } from '@/ui/design/theme/app-theme';
+import { MivraText } from '@/ui/design/typography/MivraText';
+import { type SlideUpProps, SlideUpSheet } from './SlideUpSheet';
+
+/** The slide-up sheet of the profile and status screens. */
+export function BottomModal(props: SlideUpProps) {
+  const { colors } = useAppTheme();
+  const { headerTitle, subtitle, isSwipeable } = props;
+  return (
+    <SlideUpSheet
+      {...props}
+      look={{
+        fadeIn: 1800,
+        fallBack: 400,
+        vanishes: false,
+        head: {
+          borderTopLeftRadius: 24,
+          borderTopRightRadius: 24,
+          borderWidth: 1,
+          borderBottomWidth: 0,
+          borderColor: colors.border_primary,
+          backgroundColor: colors.fill_primary,
+        },
+        row: { borderBottomWidth: 1, borderColor: colors.border_secondary, backgroundColor: colors.fill_primary },
+        body: { backgroundColor: colors.fill_primary },
+        title: isSwipeable ? (
+          <View style={{ alignItems: 'center' }}>{subtitle ? <MivraText>{subtitle}</MivraText> : null}</View>
+        ) : (
+          <MivraText role="heading" Title2_medium color={colors.figure_gray}>
+            {headerTitle}
+          </MivraText>
+        ),
+      }}
+    />
+  );
+}
