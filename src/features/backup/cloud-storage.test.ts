@@ -1,0 +1,64 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { cloud } from '@/platform/cloud-drive';
+import type { GoogleSignIn } from '@/platform/cloud-drive.types';
+import { features } from '@/platform/features';
+import { cloudStorage, deleteCloudFile, ensureCloudAuth, getCloudFileInfo, resetCloudAuth } from './cloud-storage';
+
+const realCloud = { ...cloud };
+
+beforeEach(() => {
+  Object.assign(features, { cloudBackup: true });
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+afterEach(() => {
+  Object.assign(cloud, realCloud);
+  Object.assign(features, { cloudBackup: false });
+  resetCloudAuth();
+  vi.restoreAllMocks();
+});
+
+test('a build without cloud backup asks nobody; a missing file is gone already', async () => {
+  Object.assign(features, { cloudBackup: false });
+  Object.assign(cloud, { signIn: 'google' });
+  const asked = vi.spyOn(cloud.google, 'hasPlayServices');
+  await expect(ensureCloudAuth()).rejects.toMatchObject({ code: 'CLOUD_UNAVAILABLE' });
+  expect(asked).not.toHaveBeenCalled();
+  await deleteCloudFile('missing');
+  await expect(getCloudFileInfo('missing')).rejects.toMatchObject({ code: 'FILE_NOT_FOUND' });
+});
+
+test('an iPhone without iCloud says what to do', async () => {
+  Object.assign(cloud, { signIn: 'system' });
+  vi.spyOn(cloudStorage(), 'isAvailable').mockResolvedValueOnce(false);
+  await expect(ensureCloudAuth()).rejects.toMatchObject({ code: 'ICLOUD_NOT_CONFIGURED' });
+  await ensureCloudAuth();
+});
+
+const fails: () => Promise<never> = () => Promise.reject(new Error('refused'));
+
+test.each<[string, Partial<GoogleSignIn>, true | string]>([
+  ['a saved account signs in silently', {}, true],
+  ['without one the person chooses', { signInSilently: async () => 'no-saved-credential' }, true],
+  ['so they do when the saved one is no longer enough', { signInSilently: fails, isSignInRequired: () => true }, true],
+  [
+    'they may not want to',
+    { signInSilently: async () => 'no-saved-credential', signIn: async () => 'cancelled' },
+    'Google sign-in was cancelled or failed',
+  ],
+  ['another failure ends it', { signInSilently: fails }, 'Failed to authenticate with Google'],
+  ['so does a device without the services', { hasPlayServices: fails }, 'Google Play Services are not available'],
+  ['and an account without a token', { accessToken: async () => '' }, 'Google access token missing (check webClientId & scopes)'],
+])('Google Drive: %s', async (_, google, expected) => {
+  const options = vi.spyOn(cloudStorage(), 'setOptions');
+  Object.assign(cloud, { signIn: 'google', google: { ...realCloud.google, ...google } });
+  if (expected === true) {
+    await ensureCloudAuth();
+    expect(options).toHaveBeenCalledWith({ scope: 'application-data', accessToken: 'access token' });
+    cloud.google.hasPlayServices = fails;
+    await ensureCloudAuth();
+  } else {
+    await expect(ensureCloudAuth()).rejects.toMatchObject({ code: 'CLOUD_AUTH_FAILED', message: expected });
+    Object.assign(cloud, { google: realCloud.google });
+    await ensureCloudAuth();
+  }
+});
