@@ -61,6 +61,7 @@ export function conversationListQuery(powerSync: CommonPowerSyncDatabase): Watch
   );
 
   return {
+    keepsRows: true,
     // Names the tables whose changes count; it is never run.
     toSQL: () => ({
       sql: 'SELECT * FROM conversations, conversation_participants, contacts, messages, message_read_receipts, message_media',

@@ -5,7 +5,12 @@ import { log } from '@/platform/log';
 import { usePowerSync } from './sync-provider';
 
 /** A query of the typed layer, as `db.query…findMany()` and `db.select()…` give it. */
-export type WatchableQuery<Rows> = { toSQL(): { sql: string; params: unknown[] }; execute(): Promise<Rows> };
+export type WatchableQuery<Rows> = {
+  toSQL(): { sql: string; params: unknown[] };
+  execute(): Promise<Rows>;
+  /** Rows without a change stay the same objects. The cache would compare by place instead, and copy all that have moved. */
+  keepsRows?: boolean;
+};
 
 type Watched = { sql: string; params: unknown[]; throttleMs: number };
 
@@ -63,5 +68,6 @@ export function useThrottledWatchedQuery<Rows>(queryKey: QueryKey, query: Watcha
     enabled: Boolean(query),
     // The rows are on the device: reading them never waits for the network.
     networkMode: 'always',
+    structuralSharing: !query?.keepsRows,
   });
 }
