@@ -17,8 +17,9 @@ const TAG = 16;
 const SLICE = 1 << 20;
 
 export function primitivesOver(openSsl: OpenSsl): { primitives: Primitives; asyncPrimitives: AsyncPrimitives } {
-  // Results are views into pooled memory: hand out copies of their own.
-  const own = (bytes: Uint8Array): Bytes => new Uint8Array(bytes);
+  // Some results are views into memory that others share: those are copied.
+  const own = (bytes: Uint8Array): Bytes =>
+    bytes.length === bytes.buffer.byteLength ? new Uint8Array(bytes.buffer as ArrayBuffer) : new Uint8Array(bytes);
   const join = (a: Uint8Array, b: Uint8Array): Bytes => {
     const joined = new Uint8Array(a.length + b.length);
     joined.set(a);
@@ -58,7 +59,7 @@ export function primitivesOver(openSsl: OpenSsl): { primitives: Primitives; asyn
     x25519: (scalar, u) => own(openSsl.diffieHellman({ privateKey: privateKey('X25519', scalar), publicKey: publicKey('X25519', u) })),
     sha256: (data) => own(openSsl.createHash('sha256').update(data).digest()),
     sha512: (data) => own(openSsl.createHash('sha512').update(data).digest()),
-    hmacSha256: (key, data) => own(openSsl.createHmac('sha256', key).update(data).digest()),
+    hmacSha256: (key) => (message) => own(openSsl.createHmac('sha256', key).update(message).digest()),
     aesCbc: {
       encrypt(key, iv, plaintext) {
         const cipher = openSsl.createCipheriv('aes-256-cbc', key, iv);

@@ -16,7 +16,8 @@ export type Primitives = {
   x25519(scalar: Uint8Array, u: Uint8Array): Bytes;
   sha256(data: Uint8Array): Bytes;
   sha512(data: Uint8Array): Bytes;
-  hmacSha256(key: Uint8Array, data: Uint8Array): Bytes;
+  /** One key, for as many messages as there are: preparing it costs as much as a short message. */
+  hmacSha256(key: Uint8Array): (message: Uint8Array) => Bytes;
   /** AES-256-CBC with PKCS#7 padding */
   aesCbc: {
     encrypt(key: Uint8Array, iv: Uint8Array, plaintext: Uint8Array): Bytes;

@@ -7,6 +7,9 @@ import type { AsyncPrimitives, Bytes, Primitives } from './crypto.types';
 // The compiler doesn't know that these libraries never hand out shared memory.
 const own = (bytes: Uint8Array) => bytes as Bytes;
 
+/** Copied into for each message, which then costs no new hash states. */
+const scratch = hmac.create(sha256, new Uint8Array(0));
+
 export const primitives: Primitives = {
   randomBytes: (length) => crypto.getRandomValues(new Uint8Array(length)),
   ed25519: {
@@ -24,7 +27,10 @@ export const primitives: Primitives = {
   x25519: (scalar, u) => own(x25519.getSharedSecret(scalar, u)),
   sha256: (data) => own(sha256(data)),
   sha512: (data) => own(sha512(data)),
-  hmacSha256: (key, data) => own(hmac(sha256, key, data)),
+  hmacSha256(key) {
+    const keyed = hmac.create(sha256, key);
+    return (message) => own(keyed._cloneInto(scratch).update(message).digest());
+  },
   aesCbc: {
     encrypt: (key, iv, plaintext) => own(cbc(key, iv).encrypt(plaintext)),
     decrypt: (key, iv, ciphertext) => own(cbc(key, iv).decrypt(ciphertext)),

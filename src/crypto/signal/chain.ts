@@ -13,7 +13,8 @@ const NO_SALT = new Uint8Array(32);
  */
 export function stepChain({ hmacSha256 }: Primitives, chainKey: Uint8Array) {
   // seed = HMAC(chainKey, 0x01), chainKey' = HMAC(chainKey, 0x02)
-  const step = { seed: hmacSha256(chainKey, SEED), next: hmacSha256(chainKey, NEXT) };
+  const mac = hmacSha256(chainKey);
+  const step = { seed: mac(SEED), next: mac(NEXT) };
   wipe(chainKey);
   return step;
 }

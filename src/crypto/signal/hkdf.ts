@@ -12,14 +12,17 @@ export function hkdf(
   length: number,
 ) {
   // PRK = HMAC(salt, input)
-  const prk = hmacSha256(salt, input);
-  // T(0) = "", T(i) = HMAC(PRK, T(i-1) ‖ info ‖ i); the output is T(1) ‖ T(2) ‖ …
+  const prk = hmacSha256(salt)(input);
+  const mac = hmacSha256(prk);
+  // T(1) = HMAC(PRK, info ‖ 1), T(i) = HMAC(PRK, T(i-1) ‖ info ‖ i); the output is T(1) ‖ T(2) ‖ …
   const output: Bytes = new Uint8Array(Math.ceil(length / BLOCK) * BLOCK);
-  let block: Uint8Array = new Uint8Array(0);
+  const step = concat(new Uint8Array(BLOCK), info, Uint8Array.of(0));
   for (let i = 1; (i - 1) * BLOCK < length; i++) {
-    block = hmacSha256(prk, concat(block, info, Uint8Array.of(i)));
+    step[step.length - 1] = i;
+    const block = mac(i === 1 ? step.subarray(BLOCK) : step);
     output.set(block, (i - 1) * BLOCK);
+    step.set(block);
   }
-  wipe(prk, block);
+  wipe(prk, step);
   return output.subarray(0, length);
 }

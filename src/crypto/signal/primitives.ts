@@ -17,7 +17,8 @@ export type Primitives = {
   curve: Curve;
   randomBytes(length: number): Bytes;
   sha512(data: Uint8Array): Bytes;
-  hmacSha256(key: Uint8Array, data: Uint8Array): Bytes;
+  /** one key, for as many messages as there are */
+  hmacSha256(key: Uint8Array): (message: Uint8Array) => Bytes;
   /** AES-256-CBC with PKCS#7 padding */
   aesCbc: {
     encrypt(key: Uint8Array, iv: Uint8Array, plaintext: Uint8Array): Bytes;

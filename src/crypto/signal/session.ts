@@ -91,7 +91,9 @@ export function acceptSession(p: Primitives, ours: OwnKeys, identity: Uint8Array
 
 /** HMAC(macKey, sender's identity ‖ receiver's identity ‖ message)[0..8] */
 const authenticate = (p: Primitives, macKey: Uint8Array, sender: Uint8Array, receiver: Uint8Array, message: Uint8Array) =>
-  p.hmacSha256(macKey, concat(sender, receiver, message)).subarray(0, MAC_LENGTH);
+  p
+    .hmacSha256(macKey)(concat(sender, receiver, message))
+    .subarray(0, MAC_LENGTH);
 
 /** Encrypts the next message of the session, which moves on. */
 export function seal(p: Primitives, session: Session, ourIdentity: Uint8Array, plaintext: Uint8Array): Bytes {
