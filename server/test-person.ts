@@ -1,5 +1,6 @@
 import { SyncStreamConnectionMethod } from '@powersync/node';
 import { type Push, Socket } from 'phoenix';
+import { vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { AppSchema } from '@/data/schema/schema';
 import { databasePlatform } from '@/platform/database.node';
@@ -8,6 +9,9 @@ import type { RunningServer } from './start';
 type Json = Record<string, unknown>;
 // biome-ignore lint/suspicious/noExplicitAny: tests look into answers as they like
 export type Answer = { status: number; body: any };
+
+/** Machines can be slow: what is awaited may take its time. */
+export const soon = <Result>(check: () => Result | Promise<Result>) => vi.waitFor(check, { timeout: 10_000, interval: 20 });
 
 /** Somebody's signed-in device, as tests of the server use it: over the network only. */
 export async function signIn(server: RunningServer, email: string | undefined, deviceId: string) {

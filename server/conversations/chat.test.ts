@@ -1,6 +1,6 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it } from 'vitest';
 import { type RunningServer, startServer } from '../start';
-import { goOnline, signIn, type TestPerson } from '../test-person';
+import { goOnline, signIn, soon, type TestPerson } from '../test-person';
 
 const OPEN_AFTER_MS = 150;
 let server: RunningServer;
@@ -42,7 +42,7 @@ it('brings a message to the open conversation, to devices that have it closed, a
   const reply = await open.push('new:local_message', encrypted('m1'));
   expect(reply).toMatchObject({ local_id: 'm1', message: { id: 'm1', status: 'sent', encryptionVersion: 1, senderId: mara.id } });
   expect(await open.push('new:local_message', encrypted('m1'))).toEqual(reply);
-  await vi.waitFor(() => expect(ids(tablet.sync.got('device_sync_realtime'))).toEqual(['m1']));
+  await soon(() => expect(ids(tablet.sync.got('device_sync_realtime'))).toEqual(['m1']));
   expect(opposite.got('new:local_message')).toEqual([
     {
       message: {
@@ -60,7 +60,7 @@ it('brings a message to the open conversation, to devices that have it closed, a
   ]);
   expect(other.sync.received).toEqual([]);
   expect(other.inbox.got('notification:msg').at(-1)).toMatchObject({ id: 'm1', conversationId: chat, senderId: mara.id, isRead: true });
-  await vi.waitFor(() =>
+  await soon(() =>
     expect(phone.presence.got('read_receipt').at(-1)).toMatchObject({ messageId: 'm1', userId: jonas.id, userName: 'Jonas' }),
   );
   expect(phone.presence.got('delivery_receipt').at(-1)).toMatchObject({ messageId: 'm1', conversationId: chat });
@@ -68,9 +68,9 @@ it('brings a message to the open conversation, to devices that have it closed, a
   await other.leave();
   await open.push('new:local_message', encrypted('m2'));
   const back = await goOnline(server, jonas);
-  await vi.waitFor(() => expect(ids(back.sync.got('device_sync_realtime'))).toContain('m2'));
+  await soon(() => expect(ids(back.sync.got('device_sync_realtime'))).toContain('m2'));
   const again = back.open(chat);
-  await vi.waitFor(() => expect(again.got('new:unread_messages')).toMatchObject([{ isFirstBatch: true, messages: [{ id: 'm2' }] }]));
+  await soon(() => expect(again.got('new:unread_messages')).toMatchObject([{ isFirstBatch: true, messages: [{ id: 'm2' }] }]));
 });
 
 it('sends again what a device may not have stored when its connection broke', async () => {
@@ -80,7 +80,7 @@ it('sends again what a device may not have stored when its connection broke', as
   await open.push('new:local_message', message('before'));
   server.controls.dropSockets(jonas.id);
   await open.push('new:local_message', message('meanwhile'));
-  await vi.waitFor(() => expect(ids(other.sync.got('device_sync_realtime'))).toEqual(['before', 'before', 'meanwhile']));
+  await soon(() => expect(ids(other.sync.got('device_sync_realtime'))).toEqual(['before', 'before', 'meanwhile']));
 });
 
 it('reads nothing where a device only exchanges keys', async () => {
@@ -92,7 +92,7 @@ it('reads nothing where a device only exchanges keys', async () => {
   await exchange.joined;
   await exchange.push('request_sender_key', { target_user_id: mara.id, target_device_id: mara.deviceId });
   exchange.channel.leave();
-  await vi.waitFor(() => expect(phone.presence.got('request_sender_key')).toHaveLength(1));
+  await soon(() => expect(phone.presence.got('request_sender_key')).toHaveLength(1));
   await new Promise((done) => setTimeout(done, 2 * OPEN_AFTER_MS));
   expect(phone.presence.got('read_receipt')).toEqual([]);
 });
@@ -139,7 +139,7 @@ it('tells edits, deletions, pins, reactions and typing to those whom they concer
   await open.push('message:update', { action: 'delete', message_ids: ['m'], is_deleted_for_all: false });
   await open.push('message:update', { action: 'delete', message_ids: ['m'], is_deleted_for_all: true });
   const actions = (sync: typeof other.sync) => sync.got('message:update').map(({ action, isDeletedForAll }) => [action, isDeletedForAll]);
-  await vi.waitFor(() =>
+  await soon(() =>
     expect(actions(tablet.sync)).toEqual([
       ['edit', undefined],
       ['pin', undefined],
@@ -164,9 +164,7 @@ it('tells edits, deletions, pins, reactions and typing to those whom they concer
   await opposite.joined;
   await opposite.push('typing', { typing: true });
   opposite.channel.leave();
-  await vi.waitFor(() =>
-    expect(phone.presence.got('typing_indicator')).toMatchObject([{ typing: true, userName: 'Jonas' }, { typing: false }]),
-  );
+  await soon(() => expect(phone.presence.got('typing_indicator')).toMatchObject([{ typing: true, userName: 'Jonas' }, { typing: false }]));
   await open.push('reaction:add', { reaction: { id: 'r', messageId: 'm', emoji: '👍' } });
   expect((await jonas.ask('POST', '/api/message-reactions', { id: 'r' })).status).toBe(409);
 });

@@ -4,7 +4,7 @@ import { Refused, type Topic } from './channel';
 import type { Connections } from './connections';
 import { type Mailbox, presenceTopic } from './mailbox';
 
-type Meta = { status: string; onlineAt: string | null; device?: string };
+type Meta = { status: string; onlineAt: string; device?: string };
 
 /** A dropped connection is often back at once, so others hear of it after a moment only. */
 const OFFLINE_AFTER_MS = 1000;
@@ -25,19 +25,18 @@ export class Presence {
   ) {}
 
   private acquaintances(userId: string) {
-    return this.store
-      .all<{ id: string }>(
-        `SELECT contact_user_id AS id FROM contacts WHERE owner_user_id = ?1 UNION
+    return this.store.all<{ id: string; last_seen_at: string | null }>(
+      `SELECT id, last_seen_at FROM users WHERE id IN (
+         SELECT contact_user_id FROM contacts WHERE owner_user_id = ?1 UNION
          SELECT owner_user_id FROM contacts WHERE contact_user_id = ?1 UNION
          SELECT other.user_id FROM conversation_participants AS own JOIN conversation_participants AS other USING (conversation_id)
-         WHERE own.user_id = ?1 AND own.status = 'active' AND other.status = 'active' AND other.user_id <> ?1`,
-        userId,
-      )
-      .map((row) => row.id);
+         WHERE own.user_id = ?1 AND own.status = 'active' AND other.status = 'active' AND other.user_id <> ?1)`,
+      userId,
+    );
   }
 
   private tell(userId: string, event: string, payload: object) {
-    for (const friendId of this.acquaintances(userId))
+    for (const { id: friendId } of this.acquaintances(userId))
       for (const channel of this.connections.channels(friendId, presenceTopic(friendId))) channel.push(event, payload);
   }
 
@@ -67,16 +66,11 @@ export class Presence {
 
   private stateFor(userId: string) {
     const state: Record<string, { metas: Meta[] }> = {};
-    for (const id of this.acquaintances(userId)) {
-      const seen = this.here.get(id) ?? this.lastSeen(id);
+    for (const { id, last_seen_at: onlineAt } of this.acquaintances(userId)) {
+      const seen = this.here.get(id) ?? (onlineAt ? { status: 'offline', onlineAt } : undefined);
       if (seen) state[id] = { metas: [seen] };
     }
     return state;
-  }
-
-  private lastSeen(id: string): Meta | undefined {
-    const seen = this.store.get<{ at: string | null }>('SELECT last_seen_at AS at FROM users WHERE id = ?', id)?.at;
-    return seen ? { status: 'offline', onlineAt: seen } : undefined;
   }
 
   private arrive(userId: string, device: string) {

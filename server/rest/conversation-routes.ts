@@ -125,7 +125,7 @@ export function conversationRoutes(store: Store, membership: Membership, log: Co
       const { id } = membership.conversationFor(params.id as string, caller.userId);
       const devices = store.all<{ user_id: string; device_id: string }>(
         `SELECT keys.user_id, keys.device_id FROM conversation_participants AS member JOIN signal_device_keys AS keys USING (user_id)
-         WHERE member.conversation_id = ? AND member.status IN ('active', 'pending') ORDER BY member.created_at, keys.created_at`,
+         WHERE member.conversation_id = ? AND member.status IN ('active', 'pending') ORDER BY keys.rowid`,
         id,
       );
       const people = new Map(

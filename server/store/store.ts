@@ -10,8 +10,8 @@ const VERSION = createHash('sha256').update(TABLES).digest().readUInt32BE() >>> 
 /** A file with other tables than ours is put aside, and a new one begun. */
 function openFile(file: string) {
   const db = new Database(file);
-  const version = db.pragma('user_version', { simple: true });
-  if (version === 0 || version === VERSION) return db;
+  const isNew = !db.prepare('SELECT 1 FROM sqlite_schema').get();
+  if (isNew || db.pragma('user_version', { simple: true }) === VERSION) return db;
   db.pragma('journal_mode = DELETE');
   db.close();
   renameSync(file, `${file}.old`);

@@ -1,9 +1,9 @@
 import { rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, expect, it, vi } from 'vitest';
+import { afterEach, expect, it } from 'vitest';
 import { type RunningServer, startServer } from '../start';
-import { openSynced, signIn } from '../test-person';
+import { openSynced, signIn, soon } from '../test-person';
 
 let server: RunningServer;
 const file = join(tmpdir(), `mivra-server-${process.pid}.db`);
@@ -27,9 +27,9 @@ it('streams what a person may see, and nothing once they are out', async () => {
   expect(await names()).toEqual([]);
 
   const { body: group } = await mara.ask('POST', '/api/conversations', { type: 'group', name: 'Choir', participants: [guest.id] });
-  await vi.waitFor(async () => expect(await names()).toEqual(['Choir']));
+  await soon(async () => expect(await names()).toEqual(['Choir']));
   await mara.ask('PUT', `/api/conversations/${group.id}/powersync`, { name: 'Big choir', total_messages: 7 });
-  await vi.waitFor(async () => expect(await names()).toEqual(['Big choir']));
+  await soon(async () => expect(await names()).toEqual(['Big choir']));
   expect(await db.get('SELECT total_messages, is_encrypted, can_send_messages FROM conversations')).toEqual({
     total_messages: 0,
     is_encrypted: 1,
@@ -38,7 +38,7 @@ it('streams what a person may see, and nothing once they are out', async () => {
 
   const own = group.participants.find((participant: { user_id: string }) => participant.user_id === guest.id);
   await mara.ask('PUT', `/api/participants/${own.id}`, { status: 'left' });
-  await vi.waitFor(async () => expect(await names()).toEqual([]));
+  await soon(async () => expect(await names()).toEqual([]));
   expect(await db.getAll('SELECT id FROM conversation_participants')).toEqual([]);
 });
 
@@ -47,7 +47,7 @@ it("lets the server's row win over a local change that it doesn't know", async (
   const db = await openSynced(await signIn(server, 'jonas@mivra.example', 'unconfirmed'));
   open.push(db);
   await db.execute("UPDATE contacts SET custom_nickname = 'Boss'");
-  await vi.waitFor(async () => expect(await db.getAll('SELECT id FROM contacts WHERE custom_nickname IS NOT NULL')).toEqual([]));
+  await soon(async () => expect(await db.getAll('SELECT id FROM contacts WHERE custom_nickname IS NOT NULL')).toEqual([]));
 });
 
 it('goes on where it was after a restart', async () => {
@@ -61,6 +61,6 @@ it('goes on where it was after a restart', async () => {
   await server.close();
   server = await startServer({ file, port, syncHeartbeatMs: 50 });
   await mara.ask('PUT', `/api/contacts/${first?.id}`, { is_favorite: true });
-  await vi.waitFor(async () => expect(await db.getAll('SELECT id FROM contacts WHERE is_favorite = 1')).toEqual([first]), 5000);
+  await soon(async () => expect(await db.getAll('SELECT id FROM contacts WHERE is_favorite = 1')).toEqual([first]));
   expect(await db.getAll('SELECT id FROM contacts')).toHaveLength(before.length);
 });

@@ -1,0 +1,112 @@
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { type RunningServer, startServer } from '../start';
+import { goOnline, signIn, soon, type TestPerson } from '../test-person';
+
+let server: RunningServer;
+let mara: TestPerson;
+let jonas: TestPerson;
+let amina: TestPerson;
+type Group = { id: string; participants: { id: string; user_id: string; conversation_role: { name: string } | null }[] };
+let group: Group;
+
+beforeEach(async () => {
+  server = await startServer({ openAfterMs: 0 });
+  mara = await signIn(server, 'mara@mivra.example', 'mara-phone');
+  jonas = await signIn(server, 'jonas@mivra.example', 'jonas-phone');
+  amina = await signIn(server, 'amina@mivra.example', 'amina-phone');
+  group = (await mara.ask('POST', '/api/conversations', { type: 'group', name: 'Choir', participants: [jonas.id] })).body;
+});
+afterEach(() => server.close());
+
+const place = (person: TestPerson, of = group) => of.participants.find((participant) => participant.user_id === person.id)?.id;
+const epoch = async () => (await mara.ask('GET', `/api/conversations/${group.id}/group-epoch`)).body.group_epoch;
+const message = (id: string) => ({
+  message: {
+    id,
+    conversation_id: group.id,
+    encryption_version: 2,
+    group_ciphertext: { sender_key_id: 1, iteration: 0, group_epoch: 1, ciphertext: id },
+  },
+});
+const key = (person: TestPerson, ciphertext: string) => ({
+  user_id: person.id,
+  device_id: person.deviceId,
+  ciphertext,
+  message_type: 'whisper',
+  group_epoch: 1,
+});
+
+it('moves the epoch with every change, and tells the members and the one who is out', async () => {
+  const [one, two, three] = [await goOnline(server, mara), await goOnline(server, jonas), await goOnline(server, amina)];
+  const first = await epoch();
+  await mara.ask('POST', `/api/conversations/${group.id}/participants`, { participant_ids: [amina.id, jonas.id] });
+  expect(await epoch()).toBe(first + 1);
+  const news = (action: string, participantUserId: string, groupEpoch: number) => ({
+    conversationId: group.id,
+    action,
+    participantUserId,
+    conversationType: 'group',
+    isEncrypted: true,
+    groupEpoch,
+  });
+  const added = news('added', amina.id, first + 1);
+  await soon(() =>
+    expect([one, two, three].map((device) => device.presence.got('group_membership_changed'))).toEqual([[added], [added], [added]]),
+  );
+
+  const open = two.open(group.id);
+  await open.joined;
+  await mara.ask('PUT', `/api/participants/${place(jonas)}`, { status: 'left' });
+  const removed = news('removed', jonas.id, first + 2);
+  await soon(() =>
+    expect([one, two, three].map((device) => device.presence.got('group_membership_changed')[1])).toEqual([removed, removed, removed]),
+  );
+  expect(open.channel.state).toBe('closed');
+  await expect(two.open(group.id).joined).rejects.toMatchObject({ code: 'NOT_PARTICIPANT' });
+  expect((await jonas.ask('GET', `/api/conversations/${group.id}`)).status).toBe(404);
+});
+
+it('keeps keys and messages of their time for a device that was away, and nothing sent after', async () => {
+  const one = await goOnline(server, mara);
+  const open = one.open(group.id);
+  await open.joined;
+  await open.push('sender_key_distribution', { distribution_messages: [key(jonas, 'k1'), key(amina, 'not a member')] });
+  await open.push('new:local_message', message('m1'));
+  await open.push('sender_key_distribution', { distribution_messages: [key(jonas, 'k2')] });
+  await open.push('new:local_message', message('m2'));
+  await mara.ask('PUT', `/api/participants/${place(jonas)}`, { status: 'left' });
+  await open.push('sender_key_distribution', { distribution_messages: [key(jonas, 'k3')] });
+  await open.push('new:local_message', message('m3'));
+  await mara.ask('POST', `/api/conversations/${group.id}/participants`, { participant_ids: [amina.id] });
+  await open.push('new:local_message', message('m4'));
+
+  const [two, three] = [await goOnline(server, jonas), await goOnline(server, amina)];
+  await soon(() => expect(two.presence.got('group_membership_changed')).toHaveLength(1));
+  const letters = two.presence.received.filter(({ event }) => !event.startsWith('presence_'));
+  expect(letters.map(({ event, payload }) => payload.ciphertext ?? event)).toEqual(['k1', 'k2', 'group_membership_changed']);
+  const ids = (device: typeof two) => device.sync.got('device_sync_realtime').map((event) => event.message.id);
+  expect(ids(two)).toEqual(['m1', 'm2']);
+  await soon(() => expect(ids(three)).toEqual(['m4']));
+  expect(three.presence.got('sender_key_received')).toEqual([]);
+});
+
+it('lets admins manage members, and nobody the owner', async () => {
+  await mara.ask('POST', `/api/conversations/${group.id}/participants`, { participant_ids: [amina.id] });
+  const now = async () => (await mara.ask('GET', `/api/conversations/${group.id}`)).body as Group;
+  const aminas = place(amina, await now());
+  const change = async (by: TestPerson, id: string | undefined, changes: object) =>
+    (await by.ask('PUT', `/api/participants/${id}`, { ...changes })).status;
+  expect([
+    await change(jonas, aminas, { status: 'left' }),
+    await change(jonas, place(jonas), { role: 'Admin', is_muted: true }),
+    await change(mara, place(jonas), { role: 'Admin' }),
+    await change(jonas, aminas, { role: 'Admin' }),
+    await change(jonas, place(mara), { role: 'Member' }),
+    await change(jonas, place(mara), { status: 'left' }),
+    await change(jonas, aminas, { role: 'Member' }),
+    await change(amina, aminas, { status: 'left' }),
+    await change(amina, aminas, { status: 'active' }),
+  ]).toEqual([403, 200, 200, 200, 403, 403, 200, 200, 403]);
+  const roles = (await now()).participants.map((participant) => participant.conversation_role?.name ?? 'Member');
+  expect(roles).toEqual(['Owner', 'Admin', 'Member']);
+});
