@@ -1,7 +1,7 @@
 import type { CommonPowerSyncDatabase, Transaction } from '@powersync/common';
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { groupBy } from '@/platform/group-by';
-import { stableList } from '@/platform/stable-list';
+import { remember, stableList } from '@/platform/stable-list';
 import { rowCodec } from './row-codec';
 import { type Conversation, type ConversationParticipant, conversationParticipants, conversations } from './schema/conversations';
 import { type Message, type MessageMedia, type MessageReadReceipt, messageMedia, messageReadReceipts, messages } from './schema/messages';
@@ -45,10 +45,16 @@ export function conversationListQuery(powerSync: CommonPowerSyncDatabase): Watch
   const newest = `(SELECT ${column('c', 'last_message_id')} FROM ${rowsOf('conversations')} c)`;
   const ofNewest = `${column('t', 'message_id')} IN ${newest}`;
 
-  const joinPeople = stableList(
-    ({ row, contact }: { row: ConversationParticipant; contact: Contact | null }) => [row.id, row, contact],
-    ({ row, contact }) => ({ ...row, contact }),
+  type Person = ConversationParticipant & { contact: Contact | null };
+  const withContact = stableList(
+    ([row, contact]: [ConversationParticipant, Contact | null]) => [row.id, row, contact],
+    ([row, contact]): Person => ({ ...row, contact }),
   );
+  // Most often only messages have changed.
+  const membersOf = remember((rows: readonly ConversationParticipant[], known: readonly Contact[]) => {
+    const people = new Map(known.map((contact) => [contact.contactUserId, contact]));
+    return groupBy(withContact(rows.map((row) => [row, people.get(row.userId) ?? null])), ({ conversationId }) => conversationId);
+  });
   type MessageParts = { row: Message; readReceipts: readonly MessageReadReceipt[]; media: readonly MessageMedia[] };
   const joinMessages = stableList(
     ({ row, readReceipts, media }: MessageParts) => [row.id, row, ...readReceipts, ...media],
@@ -69,15 +75,13 @@ export function conversationListQuery(powerSync: CommonPowerSyncDatabase): Watch
     }),
     execute: () =>
       powerSync.readTransaction(async (tx) => {
-        const people = new Map((await contactRows(tx)).map((contact) => [contact.contactUserId, contact]));
-        const participants = joinPeople((await participantRows(tx)).map((row) => ({ row, contact: people.get(row.userId) ?? null })));
+        const members = membersOf(await participantRows(tx), await contactRows(tx));
         const receipts = groupBy(await receiptRows(tx, ofNewest), ({ messageId }) => messageId);
         const media = groupBy(await mediaRows(tx, ofNewest), ({ messageId }) => messageId);
         const found = await messageRows(tx, `t.id IN ${newest}`);
         const lastMessages = joinMessages(found.map((row) => ({ row, readReceipts: receipts(row.id), media: media(row.id) })));
         const byId = new Map(lastMessages.map((message) => [message.id, message]));
-        const members = groupBy(participants, ({ conversationId }) => conversationId);
-        const rows = (await conversationRows(tx)).sort(lastChangeFirst);
+        const rows = [...(await conversationRows(tx))].sort(lastChangeFirst);
         return joinConversations(
           rows.map((row) => ({ row, participants: [...members(row.id)], lastMessage: byId.get(row.lastMessageId ?? '') ?? null })),
         );

@@ -1,5 +1,5 @@
 /** Gives the function that finds the items of a key, in their order. */
-export function groupBy<Item>(items: Item[], keyOf: (item: Item) => string | null | undefined): (key: string) => readonly Item[] {
+export function groupBy<Item>(items: readonly Item[], keyOf: (item: Item) => string | null | undefined): (key: string) => readonly Item[] {
   const groups = new Map<string, Item[]>();
   for (const item of items) {
     const key = keyOf(item);

@@ -1,23 +1,43 @@
 /**
- * Gives a function that builds a list anew each time, but keeps every object whose parts are the same as the last time.
- * Rows that are drawn from such a list are drawn again only when something of theirs has changed.
+ * Gives a function that builds a list anew each time, but keeps every object whose parts are the same as the last time, and the
+ * whole list when all are. Rows that are drawn from it are drawn again only when something of theirs has changed.
+ * The first part is the id. Nobody changes the list in place.
  */
 export function stableList<Source, Built>(
   partsOf: (source: Source) => [id: string, ...parts: unknown[]],
   build: (source: Source) => Built,
 ) {
-  let known = new Map<string, { parts: unknown[]; built: Built }>();
-  return (sources: Source[]): Built[] => {
-    const next: typeof known = new Map();
-    const list = sources.map((source) => {
-      const [id, ...parts] = partsOf(source);
-      const before = known.get(id);
-      const isSame = before?.parts.length === parts.length && before.parts.every((part, index) => part === parts[index]);
-      const entry = before && isSame ? before : { parts, built: build(source) };
-      next.set(id, entry);
+  type Entry = { parts: [id: string, ...parts: unknown[]]; built: Built; round: number };
+  const known = new Map<string, Entry>();
+  let list: Built[] = [];
+  let round = 0;
+
+  return (sources: readonly Source[]): Built[] => {
+    round++;
+    let isSame = sources.length === list.length;
+    const next = sources.map((source, place) => {
+      const parts = partsOf(source);
+      let entry = known.get(parts[0]);
+      if (entry?.parts.length === parts.length && entry.parts.every((part, index) => part === parts[index])) entry.round = round;
+      else {
+        entry = { parts, built: build(source), round };
+        known.set(parts[0], entry);
+      }
+      isSame &&= entry.built === list[place];
       return entry.built;
     });
-    known = next;
-    return list;
+    if (isSame) return list;
+    for (const [id, entry] of known) if (entry.round !== round) known.delete(id);
+    list = next;
+    return next;
+  };
+}
+
+/** Works something out again only when one of its arguments is another one than the last time. */
+export function remember<Args extends unknown[], Result>(work: (...args: Args) => Result) {
+  let last: { args: Args; result: Result } | undefined;
+  return (...args: Args): Result => {
+    if (!last?.args.every((arg, index) => arg === args[index])) last = { args, result: work(...args) };
+    return last.result;
   };
 }
