@@ -1,0 +1,62 @@
+import { BottomSheetModalProvider } from '@gorhom/bottom-sheet';
+import { GestureHandlerRootView } from 'react-native-gesture-handler';
+import { SafeAreaProvider } from 'react-native-safe-area-context';
+import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { FontProvider, ThemeContext } from '@/ui/design';
+import { E2EKeyRecoveryModal } from './E2EKeyRecoveryModal';
+
+const FONTS = { regular: 'sans-serif', medium: 'sans-serif', bold: 'sans-serif', regularItalic: 'sans-serif' };
+
+type Props = Parameters<typeof E2EKeyRecoveryModal>[0];
+
+const sheet = (props: Partial<Props>) => (
+  <SafeAreaProvider>
+    <GestureHandlerRootView style={{ flex: 1 }}>
+      <ThemeContext>
+        <FontProvider fonts={FONTS}>
+          <BottomSheetModalProvider>
+            <E2EKeyRecoveryModal
+              visible
+              hasCloudBackup
+              onRecoverWithPassphrase={async () => true}
+              onSkipAndRegenerate={async () => {}}
+              {...props}
+            />
+          </BottomSheetModalProvider>
+        </FontProvider>
+      </ThemeContext>
+    </GestureHandlerRootView>
+  </SafeAreaProvider>
+);
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+
+test('a wrong passphrase is told and can be corrected', async () => {
+  const onRecoverWithPassphrase = vi.fn<Props['onRecoverWithPassphrase']>().mockResolvedValueOnce(false).mockResolvedValueOnce(true);
+  await render(sheet({ onRecoverWithPassphrase }));
+  const field = page.getByLabelText('Backup Passphrase');
+  await field.fill('seven 7');
+  await button('Restore Keys').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Passphrase must be at least 8 characters');
+  expect(onRecoverWithPassphrase).not.toHaveBeenCalled();
+
+  await field.fill(' with blanks ');
+  await button('Restore Keys').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Failed to restore keys. Check your passphrase and try again.');
+  await expect.element(field).toHaveValue(' with blanks ');
+  await button('Restore Keys').click();
+  await expect.element(button('Recovering...')).toBeDisabled();
+  expect(onRecoverWithPassphrase).toHaveBeenLastCalledWith(' with blanks ');
+});
+
+test('without a cloud backup the person makes new keys; a failure leaves them another try', async () => {
+  const onSkipAndRegenerate = vi.fn(async () => {});
+  const { rerender } = await render(sheet({ hasCloudBackup: false, onSkipAndRegenerate }));
+  await button('Generate New Keys').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Failed to regenerate keys. Please try again.');
+  await rerender(sheet({ hasCloudBackup: false, onSkipAndRegenerate, isLoading: true }));
+  await expect.element(button('Generating...')).toBeDisabled();
+  await rerender(sheet({ hasCloudBackup: false, onSkipAndRegenerate, visible: false }));
+  await expect.element(page.getByText('Encryption Keys Missing')).not.toBeInTheDocument();
+});

@@ -1,0 +1,116 @@
+import { useEffect, useRef, useState } from 'react';
+import { log } from '@/platform/log';
+import { useTheme } from '@/ui/design';
+import {
+  KeySheet,
+  KeySheetButton,
+  KeySheetError,
+  KeySheetHead,
+  KeySheetWarning,
+  PassphraseField,
+  passphraseError,
+  WARNING_SIGN,
+} from './KeySheet';
+
+type Props = {
+  visible: boolean;
+  /** The keys can come back from the cloud; without a copy there only new ones help. */
+  hasCloudBackup: boolean;
+  /** Answers whether the keys are back. Whoever owns the sheet then hides it. */
+  onRecoverWithPassphrase: (passphrase: string) => Promise<boolean>;
+  /** With new keys in place the owner hides the sheet; while it stays, making them has failed. */
+  onSkipAndRegenerate: () => Promise<void>;
+  isLoading?: boolean;
+};
+
+/** Comes up when this device's encryption keys are missing or don't fit, and lets the person say where they are to come from. */
+export function E2EKeyRecoveryModal({ visible, ...form }: Props) {
+  const isShown = useRef(visible);
+  useEffect(() => {
+    isShown.current = visible;
+  }, [visible]);
+  return (
+    <KeySheet visible={visible} height={form.hasCloudBackup ? 480 : 420}>
+      <RecoveryForm {...form} isShown={() => isShown.current} />
+    </KeySheet>
+  );
+}
+
+type FormProps = Omit<Props, 'visible'> & { isShown: () => boolean };
+
+function RecoveryForm({ hasCloudBackup, onRecoverWithPassphrase, onSkipAndRegenerate, isLoading = false, isShown }: FormProps) {
+  const { colors } = useTheme();
+  const [passphrase, setPassphrase] = useState('');
+  const [error, setError] = useState('');
+  const [isBusy, setBusy] = useState(false);
+  const disabled = isLoading || isBusy;
+
+  const attempt = async (run: () => Promise<string>, complaint: string) => {
+    setError('');
+    setBusy(true);
+    const problem = await run().catch((failure) => {
+      log.error('[E2E] Key recovery failed:', failure);
+      return complaint;
+    });
+    // Without a problem the sheet is about to go, and stays closed to further presses until then.
+    if (!problem) return;
+    setError(problem);
+    setBusy(false);
+  };
+
+  const recover = () => {
+    const tooShort = passphraseError(passphrase);
+    if (tooShort) return setError(tooShort);
+    void attempt(
+      async () => ((await onRecoverWithPassphrase(passphrase)) ? '' : 'Failed to restore keys. Check your passphrase and try again.'),
+      'Recovery failed. Please try again.',
+    );
+  };
+
+  const regenerate = () => {
+    const failed = 'Failed to regenerate keys. Please try again.';
+    void attempt(async () => {
+      await onSkipAndRegenerate();
+      return isShown() ? failed : '';
+    }, failed);
+  };
+
+  if (!hasCloudBackup)
+    return (
+      <>
+        <KeySheetHead
+          icon={WARNING_SIGN}
+          badge={colors.soft_red}
+          title="Encryption Keys Missing"
+          description="Your encryption keys could not be found and no cloud backup is available. You will need to generate new keys."
+        />
+        <KeySheetWarning>
+          Previous message history encrypted with old keys cannot be recovered. Your contacts may need to verify your new identity.
+        </KeySheetWarning>
+        <KeySheetError>{error}</KeySheetError>
+        <KeySheetButton title={disabled ? 'Generating...' : 'Generate New Keys'} onPress={regenerate} disabled={disabled} />
+      </>
+    );
+
+  return (
+    <>
+      <KeySheetHead
+        icon={WARNING_SIGN}
+        badge={colors.primary_yellow}
+        title="Encryption Keys Out of Sync"
+        description="Your encryption keys need to be restored. Enter your backup passphrase to recover your keys and message history."
+      />
+      <PassphraseField
+        label="Backup Passphrase"
+        placeholder="Enter your backup passphrase"
+        value={passphrase}
+        onChangeText={setPassphrase}
+        editable={!disabled}
+        isWrong={error !== ''}
+      />
+      <KeySheetError>{error}</KeySheetError>
+      <KeySheetButton title={disabled ? 'Recovering...' : 'Restore Keys'} onPress={recover} disabled={disabled} />
+      <KeySheetButton title="Start Fresh Instead" onPress={regenerate} disabled={disabled} secondary />
+    </>
+  );
+}

@@ -1,0 +1,137 @@
+import { BottomSheetScrollView } from '@gorhom/bottom-sheet';
+import type { ReactNode } from 'react';
+import { type ColorValue, Pressable, StyleSheet, View } from 'react-native';
+import { SheetTextInput } from '@/platform/sheet-text-input';
+import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
+import { QueltText, SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { Drawing } from '@/ui/design/icons/Drawing';
+
+/** Counted as the text field counts: no other rule, nothing trimmed. */
+const SHORTEST_PASSPHRASE = 8;
+export const passphraseError = (passphrase: string) =>
+  passphrase.length < SHORTEST_PASSPHRASE ? 'Passphrase must be at least 8 characters' : '';
+
+export const WARNING_SIGN =
+  'M236.8,188.09,149.35,36.22h0a24.76,24.76,0,0,0-42.7,0L19.2,188.09a23.51,23.51,0,0,0,0,23.72A24.35,24.35,0,0,0,40.55,224h174.9a24.35,24.35,0,0,0,21.33-12.19A23.51,23.51,0,0,0,236.8,188.09ZM120,104a8,8,0,0,1,16,0v40a8,8,0,0,1-16,0Zm8,88a12,12,0,1,1,12-12A12,12,0,0,1,128,192Z';
+
+type SheetProps = { visible: boolean; height: number; onClose?: () => void; children: ReactNode };
+
+/** The sheets in which the app talks about a person's encryption keys. What they hold is there only while they are up. */
+export function KeySheet({ visible, height, onClose, children }: SheetProps) {
+  const { colors } = useTheme();
+  return (
+    <BottomSheetModal
+      visible={visible}
+      onClose={onClose}
+      initialHeight={height}
+      enableDynamicSizing={false}
+      enableContentPanningGesture={false}
+      isRenderBackdrop
+      backgroundStyle={{ backgroundColor: colors.fill_primary }}
+    >
+      <BottomSheetScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.content}>
+        {children}
+      </BottomSheetScrollView>
+    </BottomSheetModal>
+  );
+}
+
+type HeadProps = { icon: string; badge: ColorValue; title: string; description: string };
+
+export function KeySheetHead({ icon, badge, title, description }: HeadProps) {
+  const { colors } = useTheme();
+  return (
+    <View style={styles.head}>
+      <View style={[styles.badge, { backgroundColor: badge }]}>
+        <Drawing path={icon} width={48} height={48} color={colors.white} />
+      </View>
+      <QueltText role="heading" Title2_Emphasized color={colors.labels_primary} style={styles.centred}>
+        {title}
+      </QueltText>
+      <QueltText BodyRegular color={colors.text_secondary} style={styles.centred}>
+        {description}
+      </QueltText>
+    </View>
+  );
+}
+
+export function KeySheetWarning({ children }: { children: string }) {
+  const { colors } = useTheme();
+  return (
+    <View style={styles.warning}>
+      <Drawing path={WARNING_SIGN} width={20} height={20} color={colors.soft_red} />
+      <QueltText SubheadRegular color={colors.labels_primary} style={styles.warningText}>
+        {children}
+      </QueltText>
+    </View>
+  );
+}
+
+type FieldProps = {
+  label: string;
+  placeholder: string;
+  value: string;
+  onChangeText(text: string): void;
+  editable: boolean;
+  isWrong: boolean;
+};
+
+export function PassphraseField({ label, isWrong, ...field }: FieldProps) {
+  const { colors } = useTheme();
+  return (
+    <View style={styles.field}>
+      <QueltText SubheadRegular color={colors.text_secondary}>
+        {label}
+      </QueltText>
+      <SheetTextInput
+        {...field}
+        aria-label={label}
+        secureTextEntry
+        autoCapitalize="none"
+        autoCorrect={false}
+        placeholderTextColor={colors.labels_tertiary}
+        style={[styles.input, { color: colors.labels_primary, borderColor: isWrong ? colors.soft_red : colors.figure_tertiary }]}
+      />
+    </View>
+  );
+}
+
+export function KeySheetError({ children }: { children: string }) {
+  const { colors } = useTheme();
+  if (!children) return null;
+  return (
+    <QueltText role="alert" SubheadRegular color={colors.soft_red} style={styles.centred}>
+      {children}
+    </QueltText>
+  );
+}
+
+type ButtonProps = { title: string; onPress(): void; disabled?: boolean; secondary?: boolean };
+
+export function KeySheetButton({ title, onPress, disabled = false, secondary = false }: ButtonProps) {
+  const { colors } = useTheme();
+  return (
+    <Pressable
+      role="button"
+      disabled={disabled}
+      onPress={onPress}
+      style={[styles.button, !secondary && { backgroundColor: colors.primary_blue, opacity: disabled ? 0.6 : 1 }]}
+    >
+      <QueltText BodyEmphasized color={secondary ? colors.text_secondary : colors.white}>
+        {title}
+      </QueltText>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  content: { padding: SPACING_24, paddingTop: SPACING_8, gap: SPACING_12 },
+  head: { alignItems: 'center', gap: SPACING_8 },
+  badge: { width: 80, height: 80, borderRadius: 40, alignItems: 'center', justifyContent: 'center' },
+  centred: { textAlign: 'center' },
+  warning: { flexDirection: 'row', gap: SPACING_8, padding: SPACING_12, borderRadius: 12, backgroundColor: 'rgba(255, 100, 100, 0.1)' },
+  warningText: { flex: 1 },
+  field: { gap: SPACING_4 },
+  input: { height: 52, borderWidth: 1, borderRadius: 12, paddingHorizontal: SPACING_16, fontSize: 17 },
+  button: { minHeight: 52, borderRadius: 12, alignItems: 'center', justifyContent: 'center', paddingHorizontal: SPACING_16 },
+});
