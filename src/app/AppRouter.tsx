@@ -1,5 +1,6 @@
 import { createNativeStackNavigator } from '@react-navigation/native-stack';
 import { Platform } from 'react-native';
+import { DeviceKeys } from '@/features/backup/DeviceKeys';
 import { BottomTabNavigator } from './BottomTabNavigator';
 import { ROUTES } from './routes';
 
@@ -8,8 +9,11 @@ const Stack = createNativeStackNavigator();
 /** Every signed-in screen, with the tabs at its base. */
 export function AppRouter() {
   return (
-    <Stack.Navigator screenOptions={{ headerShown: false, animation: Platform.OS === 'ios' ? 'slide_from_right' : 'default' }}>
-      <Stack.Screen name={ROUTES.HOME} component={BottomTabNavigator} />
-    </Stack.Navigator>
+    <>
+      <Stack.Navigator screenOptions={{ headerShown: false, animation: Platform.OS === 'ios' ? 'slide_from_right' : 'default' }}>
+        <Stack.Screen name={ROUTES.HOME} component={BottomTabNavigator} />
+      </Stack.Navigator>
+      <DeviceKeys />
+    </>
   );
 }
