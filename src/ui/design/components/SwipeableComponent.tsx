@@ -4,6 +4,7 @@ import ReanimatedSwipeable, { type SwipeableMethods, SwipeDirection } from 'reac
 import Animated, { Extrapolation, interpolate, type SharedValue, useAnimatedStyle } from 'react-native-reanimated';
 import { onBack } from '@/platform/back';
 import { useFocusScope } from '@/platform/focus-scope';
+import { usePressGuard } from '@/platform/press-guard';
 import { Touchable } from '@/platform/touchable';
 
 /** One cell of a panel. */
@@ -36,10 +37,11 @@ export default function SwipeableComponent({
   rightActions = NONE,
 }: Props) {
   const row = useRef<SwipeableMethods>(null);
+  const content = useRef<View>(null);
   // Where cells are shown. A closed row has none: long lists stay light, and the keyboard doesn't land behind a row.
   const [shown, setShown] = useState<Side | 'both'>();
   const [keyboardSide, setKeyboardSide] = useState<Side>();
-  const [knownId, setKnownId] = useState(rowId);
+  const knownId = useRef(rowId);
 
   const dragged = useCallback(() => setShown('both'), []);
   const opened = useCallback((direction: SwipeDirection) => setShown(direction === SwipeDirection.RIGHT ? 'left' : 'right'), []);
@@ -49,13 +51,13 @@ export default function SwipeableComponent({
   }, []);
 
   useLayoutEffect(() => {
-    if (knownId === rowId) return;
-    setKnownId(rowId);
+    if (knownId.current === rowId) return;
+    knownId.current = rowId;
     if (!shown) return;
     row.current?.reset();
     row.current?.close();
     closed();
-  }, [knownId, rowId, shown, closed]);
+  }, [rowId, shown, closed]);
 
   useEffect(() => {
     if (!keyboardSide) return;
@@ -64,6 +66,8 @@ export default function SwipeableComponent({
       return true;
     });
   }, [keyboardSide]);
+
+  usePressGuard(content, shown !== undefined);
 
   // The arrow keys do in a browser what a finger does.
   const openByKey = (event: { key: string; preventDefault(): void }) => {
@@ -106,8 +110,10 @@ export default function SwipeableComponent({
         renderLeftActions={leftSwipeEnabled ? panel('left', leftActions) : undefined}
         renderRightActions={rightSwipeEnabled ? panel('right', rightActions) : undefined}
       >
-        {/* A finger that moves or closes the row presses nothing in it. */}
-        <View style={{ pointerEvents: shown ? 'none' : 'auto' }}>{children}</View>
+        {/* A tap on an open row closes it and presses nothing in it. */}
+        <View ref={content} style={{ pointerEvents: shown ? 'none' : 'auto' }}>
+          {children}
+        </View>
       </ReanimatedSwipeable>
     </View>
   );

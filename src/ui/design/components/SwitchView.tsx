@@ -35,9 +35,11 @@ export function SwitchView({
   style,
   'aria-label': label,
 }: Props) {
-  const { colors } = useTheme();
+  const { colors, colorScheme } = useTheme();
+  // On a dark ground a darker track can't be seen.
+  const off = colorScheme === 'dark' ? colors.gray_3 : colors.fills_black20;
   const given = trackColorFalse || trackColorTrue ? undefined : trackColor;
-  const track = given ?? { false: trackColorFalse || colors.fills_black20, true: trackColorTrue || colors.primary_accent_blue };
+  const track = given ?? { false: trackColorFalse || off, true: trackColorTrue || colors.primary_accent_blue };
   const scale = scales[switchSize];
   return (
     <Switch

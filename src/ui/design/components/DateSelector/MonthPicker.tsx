@@ -24,7 +24,7 @@ export function MonthPicker({ value, minimum, maximum, locale, onChange }: Props
     else onChange(monthOf(to) > monthOf(maximum) ? maximum : to);
   };
   return (
-    <View style={{ flexDirection: 'row', justifyContent: 'center', height: HEIGHT, paddingVertical: 16, boxSizing: 'content-box' }}>
+    <View style={{ flexDirection: 'row', justifyContent: 'center', gap: 8, height: HEIGHT, marginVertical: 16 }}>
       <Wheel
         label="Month"
         chosen={month - 1}
