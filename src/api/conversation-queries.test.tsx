@@ -88,7 +88,6 @@ it('a new message in one of 1,000 conversations draws one row', async () => {
   }
   const screen = await open(<List />);
   await expect.element(screen.getByText('Chat 999')).toBeInTheDocument();
-  await new Promise((done) => setTimeout(done, 500));
   drawn = 0;
   await stream('conversations', [['c500', { ...conversation(500, 'Chat with news'), updated_at: '2026-01-02' }]]);
   await expect.element(screen.getByText('Chat with news')).toBeInTheDocument();

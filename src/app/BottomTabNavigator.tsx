@@ -3,13 +3,14 @@ import { memo } from 'react';
 import { Platform, StyleSheet } from 'react-native';
 import { HomeScreen } from '@/features/home/HomeScreen';
 import { ProfileScreen } from '@/features/settings/ProfileScreen';
+import { tabsName } from '@/messaging/tabs-name';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
 
 const Tab = createBottomTabNavigator();
 
 const TABS = [
-  { name: 'Chats', component: HomeScreen, glyph: GLYPHS['bubble-left-and-bubble-right'] },
-  { name: 'You', component: ProfileScreen, glyph: GLYPHS['person-circle'] },
+  { name: tabsName.chats, component: HomeScreen, glyph: GLYPHS['bubble-left-and-bubble-right'] },
+  { name: tabsName.profile, component: ProfileScreen, glyph: GLYPHS['person-circle'] },
 ];
 
 export const BottomTabNavigator = memo(function BottomTabNavigator() {

@@ -3,6 +3,7 @@ import { ActivityIndicator, KeyboardAvoidingView, Platform, Pressable, ScrollVie
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { signInAsGuest, signInWithPassword } from '@/api/auth-requests';
 import type { UserSession } from '@/api/user-data';
+import { useKeyboardHeight } from '@/messaging/keyboard-height';
 import { alerts } from '@/platform/alerts';
 import { events } from '@/platform/events';
 import { log } from '@/platform/log';
@@ -17,6 +18,8 @@ export function LoginScreen() {
   const { colors, colorScheme } = useTheme();
   const insets = useSafeAreaInsets();
   const completeSignIn = useCompleteSignIn();
+  // Later screens then know the keyboard's height from the start.
+  useKeyboardHeight();
   const [email, setEmail] = useState('');
   const [password, setPassword] = useState('');
   const [isSubmitted, setSubmitted] = useState(false);
