@@ -1,18 +1,18 @@
 import { Socket } from 'phoenix';
 import { getDeviceId } from '@/api/device-id';
-import { ensureToken, triggerTokenRefresh } from '@/api/token-refresh';
+import { ensureToken } from '@/api/token-refresh';
 import type { UserData } from '@/api/user-data';
 import type { PowerSyncInstance } from '@/data/power-sync-manager';
 import type { ChatUser } from '@/messaging/chat-store/chat-state';
 import { appState } from '@/platform/app-state';
 import type { AppStateName } from '@/platform/app-state.types';
-import { clock } from '@/platform/clock';
 import { events } from '@/platform/events';
 import { log } from '@/platform/log';
 import { network } from '@/platform/network';
 import { settings } from '@/platform/settings';
 import { Transport } from '@/platform/web-socket';
 import { ensureDeviceRow } from './device-registration';
+import { renewRefusedToken } from './refused-token';
 
 export type SocketContextValue = {
   /** the channel client's socket; its topics are lent out by `topicsOf` */
@@ -41,7 +41,6 @@ export const noSocket: SocketContextValue = {
 
 const BACKGROUND_MS = 15_000;
 const HEARTBEAT_MS = 30_000;
-const REFRESH_PAUSE_MS = 60_000;
 const reconnectAfterMs = (attempt: number) => [1000, 2000, 5000][attempt - 1] ?? 10_000;
 
 /** One socket while somebody is signed in, the app is in front, the device online and the database in step with the server. */
@@ -56,7 +55,6 @@ export class SocketConnection {
   private retry: ReturnType<typeof setTimeout> | undefined;
   private failedOpenings = 0;
   private refusals = 0;
-  private lastForcedRefresh = 0;
 
   /** `renew` takes over the signed-in person's new token, which then comes back as an input. */
   constructor(private readonly renew: (token: string, user: ChatUser) => void) {}
@@ -206,11 +204,7 @@ export class SocketConnection {
    * the server refuses although this device's clock holds it to be good.
    */
   private async checkToken(opening: typeof this.opening) {
-    const isDoubtful = ++this.refusals > 1 && clock.now() - this.lastForcedRefresh > REFRESH_PAUSE_MS;
-    if (isDoubtful) {
-      this.lastForcedRefresh = clock.now();
-      await triggerTokenRefresh(true);
-    }
+    if (++this.refusals > 1) await renewRefusedToken();
     if ((await ensureToken()) !== 'refused' || this.opening !== opening) return;
     opening?.socket?.disconnect();
     this.change({ connectionStatus: 'error', error: 'Authentication failed' });

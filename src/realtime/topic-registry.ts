@@ -9,7 +9,8 @@ export type Reply = { status: 'ok' | 'error'; response: unknown } | { status: 't
 
 type Handler = (payload: unknown) => void | Promise<void>;
 type Watcher = (topic: Topic) => void;
-type Opened = { channel: Channel; users: number; waiting: Set<(reply: Reply) => void>; views: Map<Watcher, Topic> };
+type JoinListener = (reply: Reply) => void;
+type Opened = { channel: Channel; users: number; joins: Set<JoinListener>; views: Map<Watcher, Topic> };
 
 /** A topic that was lent out. Its channel is shared: only `giveBack` ends one's use of it, never the channel's own `leave`. */
 export class Topic {
@@ -28,17 +29,24 @@ export class Topic {
 
   isJoined = () => this.channel.state === 'joined';
 
-  /** Tells how the join ended, the present one or, after a drop, the next. */
+  /** Tells how each join ends: the first, and after a drop the next. */
+  onJoin(listener: JoinListener) {
+    this.opened.joins.add(listener);
+    this.stops.push(() => this.opened.joins.delete(listener));
+    if (this.isJoined()) listener({ status: 'ok', response: {} });
+  }
+
+  /** Waits for the end of the join that is under way. */
   joined(timeoutMs = REPLY_MS): Promise<Reply> {
     if (this.isJoined()) return Promise.resolve({ status: 'ok', response: {} });
     return new Promise((done) => {
       const settle = (reply: Reply) => {
         clearTimeout(timer);
-        this.opened.waiting.delete(settle);
+        this.opened.joins.delete(settle);
         done(reply);
       };
       const timer = setTimeout(settle, timeoutMs, { status: 'timeout' });
-      this.opened.waiting.add(settle);
+      this.opened.joins.add(settle);
     });
   }
 
@@ -125,12 +133,14 @@ export class TopicRegistry {
 
   private open(name: string): Opened {
     const channel = this.socket.channel(name);
-    const opened: Opened = { channel, users: 0, waiting: new Set(), views: new Map() };
+    const opened: Opened = { channel, users: 0, joins: new Set(), views: new Map() };
     this.topics.set(name, opened);
     for (const watcher of this.watchers) this.show(watcher, name, opened);
     const tell = (reply: Reply) => {
-      for (const settle of [...opened.waiting]) settle(reply);
+      for (const listener of [...opened.joins]) listener(reply);
     };
+    // Also when the server ends it: whoever comes next must not be lent a closed one.
+    channel.onClose(() => this.forget(name, opened));
     channel
       .join()
       .receive('ok', (response) => tell({ status: 'ok', response }))
@@ -139,10 +149,14 @@ export class TopicRegistry {
     return opened;
   }
 
-  private close(name: string, { channel }: Opened) {
-    this.topics.delete(name);
+  private forget(name: string, opened: Opened) {
+    if (this.topics.get(name) === opened) this.topics.delete(name);
+  }
+
+  private close(name: string, opened: Opened) {
+    this.forget(name, opened);
     try {
-      channel.leave();
+      opened.channel.leave();
     } catch (failure) {
       log.warn(`[Topics] Failed to leave ${name}:`, failure);
     }

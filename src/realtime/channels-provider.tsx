@@ -1,0 +1,55 @@
+import { createContext, type ReactNode, useContext, useEffect, useMemo, useRef, useState } from 'react';
+import { getDeviceId } from '@/api/device-id';
+import { useGlobalState } from '@/api/global-state';
+import { useDatabase } from '@/data/sync-provider';
+import { useChatStoreApi } from '@/messaging/chat-store/chat-store';
+import { log } from '@/platform/log';
+import { ChannelsContext, noChannels } from './channels';
+import { DeviceListener } from './device-listener';
+import { OwnDevice } from './own-device';
+import { useSocket } from './socket-provider';
+import { useDeviceSyncChannel } from './use-device-sync-channel';
+import { useInboxChannel } from './use-inbox-channel';
+import { usePresenceChannel } from './use-presence-channel';
+
+const DeviceListenerContext = createContext<DeviceListener | null>(null);
+
+/** What receives the signed-in person's messages; null until the database is open and the device knows itself. */
+export const useDeviceListener = () => useContext(DeviceListenerContext);
+
+function useOwnListener(userId: string): DeviceListener | null {
+  const store = useChatStoreApi();
+  const { db, powerSync } = useDatabase();
+  const { socket, isConnected } = useSocket();
+  const connected = useRef(socket);
+  connected.current = isConnected ? socket : null;
+  const [deviceId, setDeviceId] = useState<string>();
+
+  useEffect(() => {
+    if (userId) getDeviceId().then(setDeviceId, (failure) => log.error('Failed to resolve current device ID:', failure));
+  }, [userId]);
+
+  const listener = useMemo(() => {
+    if (!db || !powerSync || !userId || !deviceId) return null;
+    return new DeviceListener(new OwnDevice({ db, powerSync }, userId, deviceId, store, () => connected.current));
+  }, [db, powerSync, userId, deviceId, store]);
+
+  // Before the first topic is joined, and after the last one is left.
+  useEffect(() => (socket && isConnected ? listener?.conversations.follow(socket) : undefined), [socket, isConnected, listener]);
+  return listener;
+}
+
+/** Holds the signed-in person's own channels for the whole app. */
+export function ChannelsProvider({ children }: { children: ReactNode }) {
+  const { userData } = useGlobalState();
+  const listener = useOwnListener(userData._id);
+  const inbox = useInboxChannel(userData);
+  const presence = usePresenceChannel(userData, listener);
+  const device = useDeviceSyncChannel(listener);
+  const value = useMemo(() => ({ inbox, presence, call: noChannels.call, device }), [inbox, presence, device]);
+  return (
+    <DeviceListenerContext value={listener}>
+      <ChannelsContext value={value}>{children}</ChannelsContext>
+    </DeviceListenerContext>
+  );
+}

@@ -1,0 +1,95 @@
+import type { Channel, Push } from 'phoenix';
+import { createContext, useContext } from 'react';
+import type { NotificationListener } from './inbox';
+import type { PresenceEntry, PresenceState } from './presence';
+
+type PushOn = (event: string, payload: object) => Push | null;
+
+/** Receiving another device's history. */
+export type DeviceSyncState = { isSyncing: boolean; totalMessages: number; error: string | null; isRequestingSync: boolean };
+/** Handing one's own history to another device. */
+export type PublishProgress = {
+  isPublishing: boolean;
+  batchesSent: number;
+  totalBatches: number;
+  messagesSent: number;
+  totalMessages: number;
+  percentage: number;
+  error: string | null;
+};
+
+export type ChannelsContextValue = {
+  inbox: {
+    channel: Channel | null;
+    push: PushOn;
+    addNotificationListener(listener: NotificationListener): void;
+    removeNotificationListener(listener: NotificationListener): void;
+    isConnected: boolean;
+    error: string | null;
+  };
+  presence: {
+    presences: PresenceState['presences'];
+    updateStatus(status: string): void;
+    getFriendPresence(userId: string): PresenceEntry | undefined;
+    /** "online" and "away" ones */
+    getOnlineFriends(): PresenceEntry[];
+    isConnected: boolean;
+    error: string | null;
+  };
+  call: { channel: Channel | null; push: PushOn; isConnected: boolean; error: string | null };
+  device: {
+    isConnected: boolean;
+    error: string | null;
+    syncState: DeviceSyncState;
+    publishProgress: PublishProgress;
+    onlineDevices: ReadonlySet<string>;
+    requestCompleteSync(targetDeviceId: string): void;
+    cancelSync(reason: string): void;
+    refreshOnlineDevices(): void;
+  };
+};
+
+const nothing = () => {};
+
+export const noChannels: ChannelsContextValue = {
+  inbox: {
+    channel: null,
+    push: () => null,
+    addNotificationListener: nothing,
+    removeNotificationListener: nothing,
+    isConnected: false,
+    error: null,
+  },
+  presence: {
+    presences: new Map(),
+    updateStatus: nothing,
+    getFriendPresence: () => undefined,
+    getOnlineFriends: () => [],
+    isConnected: false,
+    error: null,
+  },
+  call: { channel: null, push: () => null, isConnected: false, error: null },
+  device: {
+    isConnected: false,
+    error: null,
+    syncState: { isSyncing: false, totalMessages: 0, error: null, isRequestingSync: false },
+    publishProgress: {
+      isPublishing: false,
+      batchesSent: 0,
+      totalBatches: 0,
+      messagesSent: 0,
+      totalMessages: 0,
+      percentage: 0,
+      error: null,
+    },
+    onlineDevices: new Set(),
+    requestCompleteSync: nothing,
+    cancelSync: nothing,
+    refreshOnlineDevices: nothing,
+  },
+};
+
+export const ChannelsContext = createContext(noChannels);
+
+/** The signed-in person's own channels. */
+export const useChannels = () => useContext(ChannelsContext);

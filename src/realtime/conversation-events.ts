@@ -1,0 +1,124 @@
+import type { Socket } from 'phoenix';
+import type { ChatMessage } from '@/messaging/chat-message';
+import { clock } from '@/platform/clock';
+import { events } from '@/platform/events';
+import { log } from '@/platform/log';
+import { isRecord } from './clean-incoming';
+import type { Incoming } from './incoming';
+import { showMessages } from './message-windows';
+import type { OwnDevice } from './own-device';
+import { textsOf } from './payload-shapes';
+import { showTyping } from './receipts';
+import { renewRefusedToken } from './refused-token';
+import { conversationTopic, type Topic, topicsOf } from './topic-registry';
+
+/** What the screen of a conversation tells, and wants to know. */
+export type ConversationView = {
+  /** how far the reader has scrolled back from the newest message, in points */
+  scrollOffset(): number;
+  onFirstUnread(messageId: string): void;
+  /** Runs a change of what is on the screen that may wait for more urgent ones. */
+  defer(change: () => void): void;
+};
+
+/** so far back the reader is left alone when something new comes */
+const SCROLLED_BACK = 100;
+const PREFIX = conversationTopic('');
+
+/**
+ * Receives what happens in conversations, on every conversation's topic whoever joined it: the server hands a message over once, also
+ * when the topic is only held for an exchange of keys or a message that leaves late.
+ */
+export class ConversationEvents {
+  private readonly views = new Map<string, ConversationView>();
+
+  constructor(
+    private readonly device: OwnDevice,
+    private readonly incoming: Incoming,
+  ) {}
+
+  /** Gives back the function that ends it. */
+  follow = (socket: Socket) =>
+    topicsOf(socket).watch((topic) => {
+      if (topic.name.startsWith(PREFIX)) this.receive(topic, topic.name.slice(PREFIX.length));
+    });
+
+  /** The conversation is on the screen until the returned function is called. */
+  open(conversationId: string, view: ConversationView): () => void {
+    this.views.set(conversationId, view);
+    return () => {
+      if (this.views.get(conversationId) === view) this.views.delete(conversationId);
+    };
+  }
+
+  isOpen = (conversationId: string) => this.views.has(conversationId);
+
+  private receive(topic: Topic, conversationId: string) {
+    topic.on('new:local_message', (payload) =>
+      this.incoming.gather(isRecord(payload) ? (payload.message ?? payload) : undefined, conversationId, this.arrived),
+    );
+    topic.on('new:unread_messages', async (payload) => {
+      if (!isRecord(payload) || !Array.isArray(payload.messages)) return;
+      const messages = await this.incoming.receive(payload.messages, conversationId);
+      const [first] = messages;
+      if (!first) return log.warn('[Messages] No unread messages processed successfully');
+      const view = this.views.get(conversationId);
+      this.defer(conversationId, () => showMessages(this.device, conversationId, messages, this.isOpen(conversationId)));
+      if (payload.isFirstBatch === true) view?.onFirstUnread(first.id);
+    });
+    topic.on('message:update', (payload) => this.incoming.update(payload, conversationId));
+    topic.on('user_typing', (payload) => {
+      const typing = textsOf(payload, 'userId');
+      if (typing) showTyping(this.device.store, conversationId, typing.userId, payload);
+    });
+    // The rows come over the sync stream; here they are only shown earlier.
+    topic.on('reaction:added', (payload) => this.reaction(payload, conversationId, true));
+    topic.on('reaction:removed', (payload) => this.reaction(payload, conversationId, false));
+    topic.onJoin(({ response }) => {
+      if (isRecord(response) && response.reason === 'unauthorized') void renewRefusedToken();
+    });
+  }
+
+  private defer(conversationId: string, change: () => void) {
+    const view = this.views.get(conversationId);
+    if (view) view.defer(change);
+    else change();
+  }
+
+  /** Shows messages of one conversation that are stored now, and does what the reader expects of new ones. */
+  arrived = (arrivals: ChatMessage[]) => {
+    const conversationId = arrivals[0]?.conversationId;
+    if (!conversationId) return;
+    const { store, userId } = this.device;
+    const { messages, hasLoadedHistory, ...actions } = store.getState();
+    const view = this.views.get(conversationId);
+    const show = () => showMessages(this.device, conversationId, arrivals, view !== undefined);
+    const shown = new Set(messages[conversationId]?.map(({ id }) => id));
+    const news = arrivals.filter(({ id }) => !shown.has(id));
+    if (!view || !news.length) return show();
+    if (news.some(({ senderId }) => senderId === userId)) {
+      show();
+      if (hasLoadedHistory[conversationId]) actions.trimToRecentMessages(conversationId);
+      actions.setHasLoadedHistory(conversationId, false);
+      actions.setIsUserScrolledUp(conversationId, false);
+    } else if (view.scrollOffset() > SCROLLED_BACK) {
+      show();
+      for (const _ of news) actions.incrementUnreadWhileScrolledUp(conversationId);
+      return;
+    } else view.defer(show);
+    events.emit('requestAutoScroll', { conversationId });
+  };
+
+  private reaction(payload: unknown, conversationId: string, isAdded: boolean) {
+    const { messages, addReaction, removeReaction } = this.device.store.getState();
+    const reaction = isRecord(payload) ? textsOf(payload.reaction, 'id', 'messageId', 'emoji') : undefined;
+    const from = textsOf(payload, 'userId');
+    // Another conversation's messages are none of this topic's business.
+    if (!reaction || !from || !messages[conversationId]?.some(({ id }) => id === reaction.messageId)) return;
+    const { messageId, emoji } = reaction;
+    if (!isAdded) return removeReaction(messageId, from.userId, emoji);
+    const userName = textsOf(payload, 'userName')?.userName ?? null;
+    const createdAt = textsOf((payload as { reaction: unknown }).reaction, 'createdAt')?.createdAt ?? clock.iso();
+    addReaction(messageId, { ...reaction, ...from, userName, conversationId, createdAt });
+  }
+}

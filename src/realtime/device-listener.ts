@@ -1,0 +1,31 @@
+import { ConversationEvents } from './conversation-events';
+import { followDeviceSync } from './device-sync';
+import { Incoming } from './incoming';
+import type { OwnDevice } from './own-device';
+import { followReceipts } from './receipts';
+import { RecoveryEvents } from './recovery-events';
+import type { Topic } from './topic-registry';
+
+/** All that the signed-in device does with what it hears. */
+export class DeviceListener {
+  readonly incoming: Incoming;
+  readonly conversations: ConversationEvents;
+  private readonly recovery: RecoveryEvents;
+
+  constructor(readonly device: OwnDevice) {
+    this.incoming = new Incoming(device);
+    this.conversations = new ConversationEvents(device, this.incoming);
+    this.recovery = new RecoveryEvents(device);
+  }
+
+  /** on the topic of the person's presence */
+  followPerson(topic: Topic): () => void {
+    this.recovery.follow(topic);
+    return followReceipts(topic, this.device);
+  }
+
+  /** on the device's own topic */
+  followDevice(topic: Topic) {
+    followDeviceSync(topic, this.incoming, this.conversations);
+  }
+}

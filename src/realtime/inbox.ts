@@ -1,0 +1,41 @@
+import { type InAppNotification, type NotificationLevel, useNotificationsStore } from '@/api/notifications-store';
+import type { ChatStoreApi } from '@/messaging/chat-store/chat-store';
+import { log } from '@/platform/log';
+import { isRecord } from './clean-incoming';
+import type { Topic } from './topic-registry';
+
+export type NotificationListener = (payload: unknown) => void;
+
+function notificationOf(payload: Record<string, unknown>, userId: string | undefined): InAppNotification {
+  const { notificationId, id, notificationLevel, isRead, isViewed, createdAt } = payload;
+  return {
+    ...payload,
+    _id: notificationId as string,
+    messageId: id as string,
+    userId,
+    notificationLevel: (notificationLevel as NotificationLevel) || 'IN_APP',
+    isRead: Boolean(isRead ?? false),
+    isViewed: Boolean(isViewed ?? false),
+    messageTimestamp: typeof createdAt === 'string' ? Math.floor(Date.parse(createdAt) / 1000) : (createdAt as number),
+  };
+}
+
+/** Turns what arrives for the person into notifications, and tells the listeners. */
+export function followInbox(topic: Topic, store: ChatStoreApi, listeners: ReadonlySet<NotificationListener>): () => void {
+  topic.on('notification:msg', (payload) => {
+    if (!isRecord(payload)) return;
+    useNotificationsStore.getState().addNotification(notificationOf(payload, store.getState().user?.id));
+    for (const listener of [...listeners]) {
+      try {
+        listener(payload);
+      } catch (failure) {
+        log.error('[ERROR] Error in notification handler:', failure);
+      }
+    }
+  });
+  topic.onJoin((reply) => {
+    if (reply.status === 'ok') store.getState().setInboxChannel(topic.channel);
+    if (reply.status === 'error') log.error('INBOX CHANNEL FAILED:', reply.response);
+  });
+  return () => store.getState().setInboxChannel(null);
+}

@@ -1,0 +1,17 @@
+import type { ChatMessage } from '@/messaging/chat-message';
+import { WINDOW } from '@/messaging/chat-store/message-actions';
+import { mergeMessages } from '@/messaging/merge-messages';
+import type { OwnDevice } from './own-device';
+
+/**
+ * Shows stored messages in the window of their conversation. A window that nobody has opened stays empty: it is filled from the rows
+ * when somebody does. One that is closed again is kept in step, but doesn't grow.
+ */
+export function showMessages({ store }: OwnDevice, conversationId: string, messages: ChatMessage[], isOpen: boolean) {
+  const { messages: windows, setMessages } = store.getState();
+  if (!messages.length || (!isOpen && !windows[conversationId]?.length)) return;
+  setMessages(conversationId, (window) => {
+    const merged = mergeMessages(window, messages);
+    return isOpen ? merged : merged.slice(0, Math.max(WINDOW, window.length));
+  });
+}

@@ -1,0 +1,40 @@
+import type { Socket } from 'phoenix';
+import { EncryptionService } from '@/crypto/encryption-service';
+import { PendingGroupMessageStore } from '@/crypto/pending-group-messages';
+import { ConversationRepository } from '@/data/conversation-repository';
+import { MessageRepository } from '@/data/message-repository';
+import type { PowerSyncInstance } from '@/data/power-sync-manager';
+import type { ChatStoreApi } from '@/messaging/chat-store/chat-store';
+import type { GroupCiphertext } from './payload-shapes';
+
+/** The cipher of group messages, as far as reading needs it. */
+export type GroupOpener = {
+  hasSenderKey(conversationId: string, userId: string, deviceId: string): Promise<boolean>;
+  decryptGroupMessage(conversationId: string, userId: string, deviceId: string, message: GroupCiphertext): Promise<Uint8Array>;
+};
+
+/** The signed-in person's device: what it stores, what it shows, and what opens messages that were encrypted for it. */
+export class OwnDevice {
+  readonly messages: MessageRepository;
+  readonly conversations: ConversationRepository;
+  readonly encryption: EncryptionService;
+  readonly pendingGroupMessages: PendingGroupMessageStore;
+
+  constructor(
+    readonly instance: PowerSyncInstance,
+    readonly userId: string,
+    readonly deviceId: string,
+    readonly store: ChatStoreApi,
+    /** the connected socket, if there is one just now */
+    readonly socket: () => Socket | null,
+    readonly groupCipher?: GroupOpener,
+  ) {
+    const { db, powerSync } = instance;
+    this.messages = new MessageRepository(db, powerSync);
+    this.conversations = new ConversationRepository(db, powerSync);
+    this.encryption = new EncryptionService(db, userId, deviceId);
+    this.pendingGroupMessages = new PendingGroupMessageStore(db);
+  }
+
+  isItself = (userId: string, deviceId: string | undefined | null) => userId === this.userId && deviceId === this.deviceId;
+}

@@ -1,0 +1,56 @@
+import type { MessageReadReceipt } from '@/data/schema/messages';
+import type { ChatStoreApi } from '@/messaging/chat-store/chat-store';
+import { newId } from '@/platform/ids';
+import { isRecord } from './clean-incoming';
+import type { OwnDevice } from './own-device';
+import { textsOf } from './payload-shapes';
+import type { Topic } from './topic-registry';
+
+const nameIn = (payload: unknown) => textsOf(payload, 'userName')?.userName;
+
+export function showTyping(store: ChatStoreApi, conversationId: string, userId: string, payload: unknown) {
+  const { addTypingUser, removeTypingUser } = store.getState();
+  if (isRecord(payload) && payload.typing === true) addTypingUser(conversationId, userId, nameIn(payload));
+  else removeTypingUser(conversationId, userId);
+}
+
+/** Who has got and read one's messages, and who is writing. Gives back the function that ends what would otherwise stay on the screen. */
+export function followReceipts(topic: Topic, { store, messages }: OwnDevice): () => void {
+  const find = (conversationId: string, messageId: string) =>
+    store.getState().messages[conversationId]?.find((message) => message.id === messageId);
+
+  // Only this event says so, and it comes once.
+  topic.on('delivery_receipt', async (payload) => {
+    const receipt = textsOf(payload, 'conversationId', 'messageId', 'deliveredAt');
+    if (!receipt) return;
+    const { conversationId, messageId, deliveredAt } = receipt;
+    const shown = find(conversationId, messageId);
+    if (shown && !shown.deliveredAt) store.getState().setMessage(conversationId, messageId, { deliveredAt });
+    const stored = await messages.getMessage(messageId);
+    if (stored?.conversationId === conversationId && !stored.deliveredAt) await messages.updateMessage(messageId, { deliveredAt });
+  });
+
+  // The row comes over the sync stream; here it is only shown earlier.
+  topic.on('read_receipt', (payload) => {
+    const receipt = textsOf(payload, 'conversationId', 'messageId', 'userId', 'readAt');
+    const message = receipt && find(receipt.conversationId, receipt.messageId);
+    if (!message || message.readReceipts?.some(({ userId }) => userId === receipt.userId)) return;
+    const shown: MessageReadReceipt = { id: newId(), userName: nameIn(payload) ?? null, ...receipt };
+    store.getState().setMessage(receipt.conversationId, receipt.messageId, (current) => ({
+      ...current,
+      readReceipts: [...(current.readReceipts ?? []), shown],
+    }));
+  });
+
+  topic.on('typing_indicator', (payload) => {
+    const { conversationId, userId } = textsOf(payload, 'conversationId', 'userId') ?? {};
+    if (conversationId && userId) showTyping(store, conversationId, userId, payload);
+  });
+
+  // Whoever stops while this device hears nothing would go on typing for ever.
+  return () => {
+    const { typingUsers, removeTypingUser } = store.getState();
+    for (const [conversationId, people] of Object.entries(typingUsers))
+      for (const userId of Object.keys(people)) removeTypingUser(conversationId, userId);
+  };
+}

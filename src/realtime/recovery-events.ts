@@ -1,0 +1,116 @@
+import { messageToPlaintext } from '@/crypto/payload-codec';
+import { SessionBuilderService } from '@/crypto/session-builder';
+import type { MessageWithRelations } from '@/data/message-reader';
+import { log } from '@/platform/log';
+import { cleanIncoming } from './clean-incoming';
+import type { OwnDevice } from './own-device';
+import { textOf, textsOf } from './payload-shapes';
+import { ask, Throttle } from './recovery-requests';
+import { conversationTopic, type Topic, withTopic } from './topic-registry';
+
+const PAUSE_MS = 15_000;
+const MEMBERS: unknown[] = ['active', 'pending'];
+
+type Request = { conversationId: string; requesterUserId: string; requesterDeviceId: string };
+
+/** Answers devices that can't open what this one sent. */
+export class RecoveryEvents {
+  private readonly resets = new Throttle(PAUSE_MS);
+  private readonly redeliveries = new Throttle(PAUSE_MS);
+  private readonly sessions: SessionBuilderService;
+
+  constructor(private readonly device: OwnDevice) {
+    this.sessions = new SessionBuilderService(device.instance.db);
+  }
+
+  follow(topic: Topic) {
+    const serve = (event: string, answer: (request: Request, payload: Record<string, unknown>) => Promise<unknown>) =>
+      topic.on(event, async (payload) => {
+        const request = textsOf(payload, 'conversationId', 'requesterUserId', 'requesterDeviceId');
+        if (!request || !this.isMeant(payload) || !(await this.isMember(request))) return;
+        await answer(request, payload as Record<string, unknown>).catch((failure) =>
+          log.error(`[E2E] Failed to handle ${event}:`, failure),
+        );
+      });
+    serve('request_direct_session_reset', this.resetSession);
+    serve('request_message_redelivery', this.redeliver);
+  }
+
+  private isMeant(payload: unknown) {
+    const target = textsOf(payload, 'targetDeviceId')?.targetDeviceId;
+    return !target || target === this.device.deviceId;
+  }
+
+  /** Whoever has left a conversation gets nothing of it any more. */
+  private async isMember({ conversationId, requesterUserId }: Request) {
+    const participant = await this.device.conversations.getParticipant(conversationId, requesterUserId);
+    return MEMBERS.includes(participant?.status);
+  }
+
+  private resetSession = async ({ conversationId, requesterUserId, requesterDeviceId }: Request) => {
+    const requester = `${requesterUserId}:${requesterDeviceId}`;
+    if (!this.resets.take(requester)) return;
+    await this.sessions.rebuildSession(requesterUserId, requesterDeviceId);
+    log.warn(`[E2E] Rebuilt direct session for requester ${requester} in conversation ${conversationId}`);
+  };
+
+  private redeliver = async ({ conversationId, requesterUserId, requesterDeviceId }: Request, payload: Record<string, unknown>) => {
+    const messageId = textOf(payload, 'messageId');
+    const socket = this.device.socket();
+    const whom = `${requesterUserId}:${requesterDeviceId}`;
+    const key = `${whom}:${messageId}`;
+    if (!messageId || !socket || !this.redeliveries.take(key)) return;
+    try {
+      const message = await this.device.messages.getMessage(messageId);
+      if (!message) return log.warn(`[E2E] Redelivery requested for unknown message ${messageId}`);
+      if (message.senderId !== this.device.userId)
+        return log.warn(`[E2E] Redelivery requested for message ${messageId} not owned by current user`);
+      if (message.conversationId !== conversationId)
+        return log.warn(
+          `[E2E] Redelivery conversation mismatch for ${messageId}: expected ${conversationId}, got ${message.conversationId}`,
+        );
+      if (message.deletedAt) return;
+      const envelope = await this.encryptFor(message, requesterUserId, requesterDeviceId);
+      await withTopic(socket, conversationTopic(conversationId), (topic) =>
+        ask(topic, 'direct_message_redelivery', {
+          conversation_id: conversationId,
+          target_user_id: requesterUserId,
+          target_device_id: requesterDeviceId,
+          message: envelope,
+        }),
+      );
+      log.warn(`[E2E] Sent direct message redelivery for ${messageId} to ${whom}`);
+    } catch (failure) {
+      // Nothing went out: the next request is served at once.
+      this.redeliveries.release(key);
+      throw failure;
+    }
+  };
+
+  private async encryptFor(message: MessageWithRelations, userId: string, deviceId: string) {
+    const { id, conversationId, type, createdAt, replyToMessageId, forwardCount } = message;
+    // What may not come in from another device doesn't leave this one either: where its files lie.
+    const { media, replyMedia, metadata } = cleanIncoming(message) ?? {};
+    const plaintext = messageToPlaintext({ ...message, media, replyMedia, metadata } as typeof message);
+    const encrypted = await this.device.encryption.encryptMessageForDevice(plaintext, userId, deviceId, conversationId, id, {
+      forceSessionRebuild: true,
+    });
+    return {
+      id,
+      conversation_id: conversationId,
+      type,
+      encryption_version: 1,
+      recipients: encrypted.recipients.map((entry) => ({
+        user_id: entry.userId,
+        device_id: entry.deviceId,
+        ciphertext: entry.ciphertext,
+        message_type: entry.messageType,
+      })),
+      created_at: createdAt,
+      sender_id: encrypted.senderId,
+      sender_device_id: encrypted.senderDeviceId,
+      ...(replyToMessageId && { reply_to_message_id: replyToMessageId }),
+      ...(forwardCount && { forward_count: forwardCount }),
+    };
+  }
+}

@@ -1,0 +1,97 @@
+import type { Channel } from 'phoenix';
+import { type RefObject, useCallback, useEffect, useState, useTransition } from 'react';
+import { useChatStoreApi, useUser } from '@/messaging/chat-store/chat-store';
+import { timeOf } from '@/messaging/message-order';
+import { log } from '@/platform/log';
+import { useDeviceListener } from './channels-provider';
+import type { DeviceListener } from './device-listener';
+import { conversationTopic, type Topic } from './topic-registry';
+import { useTopic } from './use-topic';
+
+export type ConversationChannelState = {
+  isConnected: boolean;
+  error: null;
+  /** Doesn't wait for the answer. */
+  sendMessage(event: string, payload: object): void;
+  channel: Channel | null;
+  /** the first message of somebody else that the reader hasn't seen */
+  firstUnreadId: string | null;
+  clearFirstUnreadId(): void;
+  /** A change of the window that may wait is still to come. */
+  isPending: boolean;
+};
+
+/** The oldest message in the window since the person was last here, unless it is their own. */
+async function findFirstUnread({ device }: DeviceListener, conversationId: string): Promise<string | undefined> {
+  const { store, conversations, userId } = device;
+  const lastRead = timeOf((await conversations.getParticipant(conversationId, userId))?.lastReadAt);
+  if (!lastRead) return undefined;
+  const first = store.getState().messages[conversationId]?.findLast(({ createdAt }) => timeOf(createdAt) >= lastRead);
+  return first?.senderId === userId ? undefined : first?.id;
+}
+
+/** Keeps the topic of the conversation on the screen joined, and the screen's window in step with it. */
+export function useConversationChannel(conversationId: string, scrollOffsetRef: RefObject<number | null>): ConversationChannelState {
+  const listener = useDeviceListener();
+  const store = useChatStoreApi();
+  const userId = useUser()?.id;
+  const [firstUnread, setFirstUnread] = useState<{ conversationId: string; id: string } | null>(null);
+  const [isPending, startTransition] = useTransition();
+
+  useEffect(() => {
+    if (!listener || !conversationId) return;
+    return listener.conversations.open(conversationId, {
+      scrollOffset: () => scrollOffsetRef.current ?? 0,
+      onFirstUnread: (id) => setFirstUnread({ conversationId, id }),
+      defer: (change) => startTransition(change),
+    });
+  }, [listener, conversationId, scrollOffsetRef]);
+
+  const install = useCallback(
+    (topic: Topic) => {
+      topic.onJoin(({ status }) => {
+        if (status === 'ok') store.getState().setChannel(topic.channel);
+      });
+      return () => {
+        if (store.getState().channel === topic.channel) store.getState().setChannel(null);
+      };
+    },
+    [store],
+  );
+  const { topic, isJoined } = useTopic(userId && conversationId ? conversationTopic(conversationId) : undefined, install);
+
+  useEffect(() => {
+    if (!listener || !topic) return;
+    let isCurrent = true;
+    // Once the screen has settled; the marker can wait for the way in.
+    const idle = setTimeout(() => {
+      findFirstUnread(listener, conversationId).then(
+        (id) => isCurrent && id && setFirstUnread({ conversationId, id }),
+        (failure) => log.warn('[Messages] The first unread message is unknown:', failure),
+      );
+    });
+    return () => {
+      isCurrent = false;
+      clearTimeout(idle);
+    };
+  }, [listener, topic, conversationId]);
+
+  const sendMessage = useCallback(
+    (event: string, payload: object) => {
+      if (topic?.isJoined()) topic.channel.push(event, payload);
+      else log.warn('Cannot send message: channel not joined');
+    },
+    [topic],
+  );
+  const clearFirstUnreadId = useCallback(() => setFirstUnread(null), []);
+
+  return {
+    isConnected: isJoined,
+    error: null,
+    sendMessage,
+    channel: topic?.channel ?? null,
+    firstUnreadId: firstUnread?.conversationId === conversationId ? firstUnread.id : null,
+    clearFirstUnreadId,
+    isPending,
+  };
+}

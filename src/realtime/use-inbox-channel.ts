@@ -1,0 +1,26 @@
+import { useCallback, useMemo, useState } from 'react';
+import type { UserData } from '@/api/user-data';
+import { useChatStoreApi } from '@/messaging/chat-store/chat-store';
+import type { ChannelsContextValue } from './channels';
+import { followInbox, type NotificationListener } from './inbox';
+import type { Topic } from './topic-registry';
+import { useTopic } from './use-topic';
+
+export function useInboxChannel(user: UserData | null): ChannelsContextValue['inbox'] {
+  const store = useChatStoreApi();
+  const [listeners] = useState(() => new Set<NotificationListener>());
+  const follow = useCallback((topic: Topic) => followInbox(topic, store, listeners), [store, listeners]);
+  const { topic, isJoined } = useTopic(user?._id && `inbox:${user._id}`, follow);
+
+  return useMemo(
+    () => ({
+      channel: topic?.channel ?? null,
+      push: (event, payload) => (topic?.isJoined() ? topic.channel.push(event, payload) : null),
+      addNotificationListener: (listener) => void listeners.add(listener),
+      removeNotificationListener: (listener) => void listeners.delete(listener),
+      isConnected: isJoined,
+      error: null,
+    }),
+    [topic, isJoined, listeners],
+  );
+}

@@ -1,0 +1,38 @@
+import { useCallback, useMemo, useState } from 'react';
+import { useStore } from 'zustand';
+import type { UserData } from '@/api/user-data';
+import type { ChannelsContextValue } from './channels';
+import type { DeviceListener } from './device-listener';
+import { createPresenceStore, followPresence, updateStatus } from './presence';
+import type { Topic } from './topic-registry';
+import { useTopic } from './use-topic';
+
+const HERE = ['online', 'away'];
+
+export function usePresenceChannel(user: UserData | null, listener: DeviceListener | null): ChannelsContextValue['presence'] {
+  const [store] = useState(createPresenceStore);
+  const { presences, error } = useStore(store);
+  const follow = useCallback(
+    (topic: Topic) => {
+      const ends = [followPresence(topic, store), listener?.followPerson(topic)];
+      return () => {
+        for (const end of ends) end?.();
+      };
+    },
+    [store, listener],
+  );
+  const userId = user?._id;
+  const { topic, isJoined } = useTopic(userId && `user_presence:${userId}`, listener ? follow : undefined);
+
+  return useMemo(
+    () => ({
+      presences,
+      error,
+      isConnected: isJoined,
+      updateStatus: (status) => void updateStatus(topic, userId, status, store),
+      getFriendPresence: (id) => presences.get(id),
+      getOnlineFriends: () => [...presences.values()].filter(({ status }) => HERE.includes(status)),
+    }),
+    [presences, error, isJoined, topic, userId, store],
+  );
+}

@@ -1,0 +1,105 @@
+import { readSession } from '@/api/session';
+import { settleKeys } from '@/crypto/device-keys';
+import { createEncryptedPayload } from '@/crypto/payload-codec';
+import { LocalPowerSyncConnector } from '@/data/sync-connector';
+import { createChatStore } from '@/messaging/chat-store/chat-store';
+import { clock } from '@/platform/clock';
+import { newId } from '@/platform/ids';
+import type { ConversationView } from '@/realtime/conversation-events';
+import { DeviceListener } from '@/realtime/device-listener';
+import { deviceSyncTopic } from '@/realtime/device-sync';
+import { OwnDevice } from '@/realtime/own-device';
+import { createPresenceStore, followPresence } from '@/realtime/presence';
+import { SocketConnection } from '@/realtime/socket-connection';
+import { conversationTopic, type Topic, topicsOf } from '@/realtime/topic-registry';
+import type { RunningServer } from '../server/start';
+import { signedInDevice } from './signed-in-device';
+
+const atNewest: ConversationView = { scrollOffset: () => 0, onFirstUnread: () => {}, defer: (change) => change() };
+
+/** A device with keys that hears and stores everything as the app does, without its screens. */
+export async function chattingDevice(server: RunningServer, email: string, deviceId: string) {
+  const signedIn = await signedInDevice(server, email, deviceId);
+  const { on, userId, powerSync, db } = signedIn;
+  await on(() => settleKeys(db, deviceId, () => {}));
+  const store = createChatStore();
+  const token = (await on(readSession))?.token ?? '';
+  store.setState({ userToken: token, user: { _id: userId, id: userId } as never });
+
+  const connection = new SocketConnection((token) => on(() => connection.setInputs({ token, userId, isSyncing: true, powerSync })));
+  const device = new OwnDevice({ db, powerSync }, userId, deviceId, store, () => connection.getState().socket);
+  const listener = new DeviceListener(device);
+  const presence = createPresenceStore();
+  const sync = new LocalPowerSyncConnector(powerSync, { retryDelayMs: 50, crudUploadThrottleMs: 10 });
+  await on(() => sync.connectToLocal());
+
+  const open = new Map<string, ConversationView>();
+  const held = new Map<string, Topic>();
+  let ends: (() => void)[] = [];
+  const hold = (name: string) => {
+    const { socket, isConnected } = connection.getState();
+    if (!socket || !isConnected) return undefined;
+    const topic = topicsOf(socket).lend(name);
+    ends.push(() => topic.giveBack());
+    return topic;
+  };
+  const openTopic = (id: string) => {
+    const topic = hold(conversationTopic(id));
+    if (topic) held.set(id, topic);
+  };
+  let wasConnected = false;
+  const followConnection = () => {
+    const { socket, isConnected } = connection.getState();
+    if (isConnected === wasConnected) return;
+    wasConnected = isConnected;
+    for (const end of ends.splice(0)) end();
+    held.clear();
+    if (!isConnected || !socket) return;
+    ends = [listener.conversations.follow(socket)];
+    const presenceTopic = hold(`user_presence:${userId}`);
+    if (presenceTopic) ends.push(followPresence(presenceTopic, presence), listener.followPerson(presenceTopic));
+    const syncTopic = hold(deviceSyncTopic(deviceId));
+    if (syncTopic) listener.followDevice(syncTopic);
+    for (const id of open.keys()) openTopic(id);
+  };
+  const stops = [on(() => connection.subscribe(followConnection)), on(connection.start)];
+
+  return {
+    ...signedIn,
+    listener,
+    device,
+    store,
+    presence,
+    connection,
+    goOnline: () => on(() => connection.setInputs({ token: store.getState().userToken, userId, isSyncing: true, powerSync })),
+    goOffline: () => on(() => connection.setInputs({ token: '', userId, isSyncing: false, powerSync })),
+    /** Opens the conversation's screen, at the newest message unless the view says otherwise. */
+    openConversation(id: string, view = atNewest) {
+      const close = listener.conversations.open(id, view);
+      open.set(id, view);
+      on(() => openTopic(id));
+      return () => {
+        close();
+        open.delete(id);
+        held.get(id)?.giveBack();
+        held.delete(id);
+      };
+    },
+    topic: (id: string) => held.get(id),
+    /** Encrypts a text for the other person's devices and one's own, and pushes it. */
+    async write(id: string, recipientId: string, content: string, messageId = newId()) {
+      const draft = { id: messageId, conversationId: id, content, type: 'text', senderId: userId, createdAt: clock.iso() };
+      const payload = await on(() => createEncryptedPayload(device.encryption, draft as never, recipientId));
+      const push = () => on(() => held.get(id)?.push('new:local_message', payload));
+      return { id: messageId, payload, push, reply: await push() };
+    },
+    async close() {
+      for (const stop of stops) stop();
+      for (const end of ends) end();
+      await sync.disconnect();
+      await signedIn.close();
+    },
+  };
+}
+
+export type ChattingDevice = Awaited<ReturnType<typeof chattingDevice>>;
