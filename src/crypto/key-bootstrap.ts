@@ -6,10 +6,10 @@ import { KeyRecoveryService } from '@/features/backup/key-recovery-service';
 import { appState } from '@/platform/app-state';
 import { clock } from '@/platform/clock';
 import { events } from '@/platform/events';
+import { exclusively } from '@/platform/exclusively';
 import { features } from '@/platform/features';
 import { log } from '@/platform/log';
 import { network } from '@/platform/network';
-import { workQueue } from '@/platform/work-queue';
 import { forgetSessions, type KeysOutcome, settleKeys } from './device-keys';
 
 export type E2EInitializationState = {
@@ -56,9 +56,8 @@ function isVerificationDue({ isInitialized, showBackupOnboarding, needsKeyRecove
   return passphraseConfigured && (!lastPassphraseVerifiedAt || clock.now() - lastPassphraseVerifiedAt > VERIFIED_FOR_MS);
 }
 
-/** One for the process: two runs at once, also one left over from a former sign-in, would change the same keys. */
-const inTurn = workQueue();
-const alone = <Result>(task: () => Promise<Result>) => inTurn('keys', task);
+/** Two runs at once, also one left over from a former sign-in, would change the same keys. */
+const alone = <Result>(task: () => Promise<Result>) => exclusively('device keys', task);
 
 /**
  * Brings this device's keys into a usable, published state once somebody is signed in. Until that is done others can't encrypt for it,

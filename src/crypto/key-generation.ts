@@ -1,5 +1,6 @@
 import type { Database } from '@/data/power-sync-manager';
 import { toBase64 } from '@/platform/base64';
+import { wait } from '@/platform/clock';
 import { log } from '@/platform/log';
 import { SIGNAL_CONFIG } from './constants';
 import { getE2EErrorCode } from './e2e-error';
@@ -149,7 +150,13 @@ export class KeyGenerationService {
   }
 
   async generatePreKeyBatch(first: number, count: number): Promise<PreKey[]> {
-    return Array.from({ length: count }, (_, at) => generatePreKey(p, first + at));
+    const batch: PreKey[] = [];
+    for (let at = 0; at < count; at++) {
+      // The interface gets its turn in between.
+      if (at % 10 === 0) await wait(0);
+      batch.push(generatePreKey(p, first + at));
+    }
+    return batch;
   }
 
   /** Nothing is stored before everything is made. */

@@ -10,8 +10,8 @@ import {
   signalTrustState,
 } from '@/data/schema/keys';
 import { clock } from '@/platform/clock';
+import { exclusively } from '@/platform/exclusively';
 import { secrets } from '@/platform/secrets';
-import { workQueue } from '@/platform/work-queue';
 import { SIGNAL_KEYCHAIN } from './constants';
 import type { StoredIdentity } from './identity-key-store';
 import { insertPreKeys } from './prekey-store';
@@ -41,7 +41,6 @@ export type KeySet = {
 type Unfinished = Omit<KeySet, 'identity'> & { emptied: DerivedState[] };
 type IdentityEntry = StoredIdentity & { unfinished?: Unfinished };
 
-const inTurn = workQueue();
 const writeIdentity = (entry: IdentityEntry) => secrets.write(IDENTITY_KEY, IDENTITY_KEY, JSON.stringify(entry));
 
 /**
@@ -50,7 +49,7 @@ const writeIdentity = (entry: IdentityEntry) => secrets.write(IDENTITY_KEY, IDEN
  * from then on the new ones, and `finishKeyReplacement` completes what a crash interrupted.
  */
 export const replaceKeys = (db: Database, { identity, ...keys }: KeySet, emptied: DerivedState[]) =>
-  inTurn(IDENTITY_KEY, async () => {
+  exclusively(IDENTITY_KEY, async () => {
     const entry = { ...identity, unfinished: { ...keys, emptied } };
     await writeIdentity(entry);
     await finish(db, entry);
@@ -58,7 +57,7 @@ export const replaceKeys = (db: Database, { identity, ...keys }: KeySet, emptied
 
 /** Comes before anyone judges whether key store and database agree. */
 export const finishKeyReplacement = (db: Database) =>
-  inTurn(IDENTITY_KEY, async () => {
+  exclusively(IDENTITY_KEY, async () => {
     const text = await secrets.read(IDENTITY_KEY);
     if (text?.includes('"unfinished":')) await finish(db, JSON.parse(text));
   });

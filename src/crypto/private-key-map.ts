@@ -1,16 +1,13 @@
+import { exclusively } from '@/platform/exclusively';
 import { log } from '@/platform/log';
 import { secrets } from '@/platform/secrets';
-import { workQueue } from '@/platform/work-queue';
 import { SIGNAL_KEYCHAIN } from './constants';
 
 /** Private keys as base64, by the number of their prekey. */
 export type PrivateKeys = Record<string, string>;
 
-/** One for the process, whoever builds the stores: overlapping changes of one entry would lose keys. */
-const inTurn = workQueue();
-
 /**
- * The private keys of one kind, all in one entry of the key store.
+ * The private keys of one kind, all in one entry of the key store. Overlapping changes of it would lose keys.
  * An entry that can't be read is a failure, never an empty one: the next change would write over every key in it.
  */
 function privateKeyMap(service: string, unreadable: string) {
@@ -28,16 +25,16 @@ function privateKeyMap(service: string, unreadable: string) {
 
   return {
     read,
-    add: (keys: PrivateKeys) => inTurn(service, async () => write({ ...(await read()), ...keys })),
+    add: (keys: PrivateKeys) => exclusively(service, async () => write({ ...(await read()), ...keys })),
     remove: (ids: number[]) =>
-      inTurn(service, async () => {
+      exclusively(service, async () => {
         const keys = await read();
         for (const id of ids) delete keys[id];
         await write(keys);
       }),
     /** Puts a whole set in the place of what is there. */
-    replace: (keys: PrivateKeys) => inTurn(service, () => write(keys)),
-    clear: () => inTurn(service, () => secrets.remove(service)),
+    replace: (keys: PrivateKeys) => exclusively(service, () => write(keys)),
+    clear: () => exclusively(service, () => secrets.remove(service)),
   };
 }
 

@@ -2,10 +2,10 @@ import { concat, equal } from '@/crypto/signal/bytes';
 import { fromBase64, toBase64 } from '@/platform/base64';
 import { asyncPrimitives, primitives } from '@/platform/crypto';
 import type { Bytes } from '@/platform/crypto.types';
+import { exclusively } from '@/platform/exclusively';
 import { temporaryFiles } from '@/platform/files';
 import { log } from '@/platform/log';
 import { secrets } from '@/platform/secrets';
-import { workQueue } from '@/platform/work-queue';
 import { BACKUP_CONSTANTS } from './backup-constants';
 import { BackupError } from './backup-error';
 
@@ -20,8 +20,7 @@ export type SealedBuffer = { encrypted: Bytes; iv: Bytes; authTag: Bytes };
 export type PassphraseKey = { key: Bytes; salt: Bytes };
 
 /** Key and salt are two entries: whoever reads both must not come between the writes of a new passphrase. */
-const inTurn = workQueue();
-const withKeys = <Result>(task: () => Promise<Result>) => inTurn(KEY, task);
+const withKeys = <Result>(task: () => Promise<Result>) => exclusively(KEY, task);
 
 export const generateEncryptionKey = () => primitives.randomBytes(KEY_LENGTH);
 export const generateSalt = () => primitives.randomBytes(SALT_LENGTH);

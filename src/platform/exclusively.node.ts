@@ -1,0 +1,3 @@
+import { workQueue } from './work-queue';
+
+export const exclusively = workQueue();
