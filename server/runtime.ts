@@ -78,12 +78,12 @@ export async function run(store: Store, port: number, host: string, options: Run
       token: sessions.token('sync', caller),
       endpoint: `http://${address}`,
     })),
-    ...conversationRoutes(store, membership, log),
+    ...conversationRoutes(store, membership, log, presence),
     ...participantRoutes(store, membership),
     ...peopleRoutes(store, membership),
     ...contactRoutes(store),
     ...deviceRoutes(store),
-    ...responseRoutes(store, membership),
+    ...responseRoutes(store, membership, log),
     ...keyRoutes(store, new KeyDirectory(store)),
   ]);
 

@@ -70,4 +70,10 @@ export class Sessions {
     if (!this.store.get('SELECT 1 FROM sessions WHERE id = ?', sessionId)) return 'invalid';
     return read.state === 'expired' ? 'expired' : { userId, deviceId, sessionId };
   }
+
+  /** 0 when the token opens nothing any more. */
+  secondsLeft(use: TokenUse, token: string) {
+    const read = this.tokens.read(use, token);
+    return read.state === 'valid' && typeof this.find(use, token) !== 'string' ? Math.ceil(read.claims.exp - Date.now() / 1000) : 0;
+  }
 }

@@ -83,6 +83,20 @@ it('sends again what a device may not have stored when its connection broke', as
   await soon(() => expect(ids(other.sync.got('device_sync_realtime'))).toEqual(['before', 'before', 'meanwhile']));
 });
 
+it('keeps one conversation for two people, which comes back with the next message to who deleted it', async () => {
+  const seen = async () => (await jonas.ask('GET', `/api/conversations/${chat}`)).status;
+  expect((await jonas.ask('POST', '/api/conversations', { type: 'direct', participants: [mara.id] })).body.id).toBe(chat);
+  await jonas.ask('DELETE', `/api/conversations/${chat}`);
+  expect((await mara.ask('POST', '/api/conversations', { type: 'direct', participants: [jonas.id] })).body.id).toBe(chat);
+  expect(await seen()).toBe(404);
+  const open = (await goOnline(server, mara)).open(chat);
+  await open.joined;
+  await open.push('new:local_message', message('m'));
+  expect(await seen()).toBe(200);
+  const { sync } = await goOnline(server, jonas);
+  await soon(() => expect(ids(sync.got('device_sync_realtime'))).toEqual(['m']));
+});
+
 it('reads nothing where a device only exchanges keys', async () => {
   const [phone, other] = [await goOnline(server, mara), await goOnline(server, jonas)];
   const open = phone.open(chat);

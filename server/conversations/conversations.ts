@@ -71,10 +71,7 @@ export function createGroup(store: Store, membership: Membership, ownerId: strin
 
 /** A conversation with its people, as one of them sees it: contacts are the viewer's own. */
 export function conversationRecord(store: Store, conversation: Conversation, viewerId: string) {
-  const participants = store.all(
-    'SELECT * FROM conversation_participants WHERE conversation_id = ? ORDER BY rowid',
-    conversation.id,
-  );
+  const participants = store.all('SELECT * FROM conversation_participants WHERE conversation_id = ? ORDER BY rowid', conversation.id);
   const roles = store.all('SELECT * FROM conversation_roles WHERE conversation_id = ?', conversation.id);
   return {
     ...asRecord(conversation),

@@ -23,22 +23,26 @@ export class Mailbox {
 
   send(letters: Letter[]) {
     const numbers = this.store.atomically(() => letters.map((letter) => this.keep(letter)));
-    letters.forEach((letter, i) => {
-      for (const channel of this.connections.channels(letter.userId, presenceTopic(letter.userId)))
-        if (channel.caller.deviceId === letter.deviceId) this.hand(channel, letter.event, Payload.of(letter.payload), numbers[i] as number);
+    letters.forEach(({ userId, deviceId, event, payload }, i) => {
+      const number = numbers[i];
+      if (number === undefined) return;
+      for (const channel of this.connections.channels(userId, presenceTopic(userId)))
+        if (channel.caller.deviceId === deviceId) this.hand(channel, event, Payload.of(payload), number);
     });
   }
 
+  /** Gives nothing for a device on which the person never signed in. */
   private keep({ userId, deviceId, event, payload }: Letter) {
     const row = this.store.get<{ number: number }>(
-      'INSERT INTO device_events (user_id, device_id, event, payload, created_at) VALUES (?, ?, ?, ?, ?) RETURNING number',
-      userId,
-      deviceId,
+      `INSERT INTO device_events (user_id, device_id, event, payload, created_at)
+       SELECT user_id, device_id, ?, ?, ? FROM device_positions WHERE user_id = ? AND device_id = ? RETURNING number`,
       event,
       JSON.stringify(payload),
       now(),
+      userId,
+      deviceId,
     );
-    return row?.number ?? 0;
+    return row?.number;
   }
 
   private hand(channel: Channel, event: string, payload: Payload, number: number) {

@@ -2,6 +2,7 @@ import { now } from '../accounts/sessions';
 import type { Store } from '../store/store';
 import { Refused, type Topic } from './channel';
 import type { Connections } from './connections';
+import { Payload } from './frames';
 import { type Mailbox, presenceTopic } from './mailbox';
 
 type Meta = { status: string; onlineAt: string; device?: string };
@@ -63,6 +64,14 @@ export class Presence {
       },
     };
   };
+
+  introduce(userIds: string[]) {
+    for (const userId of userIds) {
+      const channels = this.connections.channels(userId, presenceTopic(userId));
+      const state = channels.length ? Payload.of(this.stateFor(userId)) : undefined;
+      if (state) for (const channel of channels) channel.push('presence_state', state);
+    }
+  }
 
   private stateFor(userId: string) {
     const state: Record<string, { metas: Meta[] }> = {};

@@ -8,13 +8,15 @@ import type { Connections } from './connections';
 import { type Frame, Payload, readFrame, writeFrame } from './frames';
 
 const PING_MS = 5000;
-const LARGEST_FRAME = 4_000_000;
+const MISSED_PINGS = 2;
+/** clearing a long conversation names each of its messages */
+const LARGEST_FRAME = 32_000_000;
 
 /** The channel socket. It knows nothing of what its topics do. */
 export class ChannelSocket {
   private readonly server = new WebSocketServer({ noServer: true, maxPayload: LARGEST_FRAME });
   private readonly pings: NodeJS.Timeout;
-  private readonly silent = new WeakSet<WebSocket>();
+  private readonly missed = new WeakMap<WebSocket, number>();
   /** in tests: the replies to the next pushes that are not sent */
   repliesToLose = 0;
 
@@ -26,14 +28,13 @@ export class ChannelSocket {
     this.pings = setInterval(() => this.ping(), PING_MS);
   }
 
-  /** A connection that stayed silent since the last ping is gone, even if nobody said so. */
+  /** A connection that left several pings without an answer is gone, even if nobody said so. */
   private ping() {
     for (const { socket } of this.connections.all()) {
-      if (this.silent.has(socket)) socket.terminate();
-      else {
-        this.silent.add(socket);
-        socket.ping();
-      }
+      const missed = this.missed.get(socket) ?? 0;
+      if (missed >= MISSED_PINGS) socket.terminate();
+      else socket.ping();
+      this.missed.set(socket, missed + 1);
     }
   }
 
@@ -49,7 +50,7 @@ export class ChannelSocket {
   private open(socket: WebSocket, caller: Caller, token: string) {
     const connection: Connection = { caller, socket, channels: new Map() };
     const forget = this.connections.add(connection);
-    const isAlive = () => this.silent.delete(socket);
+    const isAlive = () => this.missed.delete(socket);
     socket.on('pong', isAlive);
     socket.on('message', (data) => {
       isAlive();

@@ -81,6 +81,12 @@ export async function accountRoutes(store: Store, sessions: Sessions, onSignOut:
     publicRoute('POST', '/api/public/auth/refresh', ({ body }) => ({ token: sessions.refresh(requiredText(body, 'refreshToken')) })),
     route('POST', '/api/auth/logout', ({ caller }) => {
       sessions.close(caller.sessionId);
+      // Nobody is to be called or notified on a device that they left.
+      store.run(
+        'UPDATE devices SET voip_token = NULL, voip_platform = NULL, voip_token_updated_at = NULL WHERE user_id = ? AND device_id = ?',
+        caller.userId,
+        caller.deviceId,
+      );
       onSignOut(caller.sessionId);
       return { success: true };
     }),

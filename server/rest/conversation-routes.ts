@@ -2,6 +2,7 @@ import { now } from '../accounts/sessions';
 import { conversationRecord, createGroup, openDirect } from '../conversations/conversations';
 import type { ConversationLog } from '../conversations/log';
 import type { Conversation, Membership } from '../conversations/membership';
+import type { Presence } from '../realtime/presence';
 import type { Store } from '../store/store';
 import { type CallerRequest, type Route, route } from './http';
 import { type Input, isRecord, optionalText, textList, wholeNumber } from './input';
@@ -45,8 +46,14 @@ function seconds(duration: unknown): number | null {
   return count && unit ? Number(count) * (UNITS[unit] ?? 1) : null;
 }
 
-export function conversationRoutes(store: Store, membership: Membership, log: ConversationLog): Route[] {
+export function conversationRoutes(store: Store, membership: Membership, log: ConversationLog, presence: Presence): Route[] {
   const record = (id: string, viewerId: string) => conversationRecord(store, membership.conversationFor(id, viewerId), viewerId);
+
+  /** People who meet see at once who of them is here. */
+  function begin(id: string, userId: string) {
+    presence.introduce(membership.memberIds(id));
+    return record(id, userId);
+  }
 
   function create({ body, caller }: CallerRequest) {
     const type = optionalText(body, 'type') ?? 'direct';
@@ -56,7 +63,7 @@ export function conversationRoutes(store: Store, membership: Membership, log: Co
     if (type === 'direct') {
       const other = people.find((id) => id !== caller.userId);
       if (!other) throw badRequest('A direct conversation needs another person.');
-      return record(openDirect(store, membership, caller.userId, other), caller.userId);
+      return begin(openDirect(store, membership, caller.userId, other), caller.userId);
     }
     if (!GROUP_TYPES.includes(type)) throw badRequest(`There are no conversations of the type "${type}".`);
     const id = optionalText(body, 'id') ?? undefined;
@@ -71,7 +78,7 @@ export function conversationRoutes(store: Store, membership: Membership, log: Co
         auto_delete_messages: seconds(settings.auto_delete_duration),
       },
     });
-    return record(group, caller.userId);
+    return begin(group, caller.userId);
   }
 
   /** Both sides of a direct conversation may mark it encrypted; nothing ever marks one unencrypted. */
@@ -119,7 +126,7 @@ export function conversationRoutes(store: Store, membership: Membership, log: Co
       if (!conversation.can_add_members && !membership.isAdmin(conversation.id, caller.userId))
         throw forbidden('Only admins can add people here.');
       membership.join(conversation, people);
-      return record(conversation.id, caller.userId);
+      return begin(conversation.id, caller.userId);
     }),
     route('GET', '/api/conversations/:id/participants/devices', ({ params, caller }) => {
       const { id } = membership.conversationFor(params.id as string, caller.userId);

@@ -1,4 +1,5 @@
 import { now } from '../accounts/sessions';
+import type { ConversationLog } from '../conversations/log';
 import type { Membership } from '../conversations/membership';
 import type { Row, Store } from '../store/store';
 import { type Route, route } from './http';
@@ -8,15 +9,17 @@ import { forbidden, notFound, Refusal } from './refusal';
 type Response = Row & { user_id: string };
 
 /** Reactions and read receipts: people write their own, and see those of their conversations. */
-export function responseRoutes(store: Store, membership: Membership): Route[] {
+export function responseRoutes(store: Store, membership: Membership, log: ConversationLog): Route[] {
   function own(body: Input, userId: string) {
     if (body.user_id !== userId) throw forbidden('This belongs to somebody else.');
     const conversationId = requiredText(body, 'conversation_id');
+    const messageId = requiredText(body, 'message_id');
     if (!membership.isIn(conversationId, userId)) throw forbidden('You are not in this conversation.');
+    if (log.message(messageId)?.conversation_id !== conversationId) throw notFound('Message');
     const { alias } = store.get<{ alias: string }>('SELECT alias FROM users WHERE id = ?', userId) ?? { alias: '' };
     return {
       id: requiredText(body, 'id'),
-      message_id: requiredText(body, 'message_id'),
+      message_id: messageId,
       user_id: userId,
       user_name: alias,
       conversation_id: conversationId,

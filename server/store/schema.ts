@@ -130,6 +130,7 @@ CREATE TABLE IF NOT EXISTS conversation_participants (
   UNIQUE (conversation_id, user_id)
 );
 CREATE INDEX IF NOT EXISTS participants_person ON conversation_participants (user_id);
+CREATE INDEX IF NOT EXISTS participants_muted ON conversation_participants (muted_until) WHERE muted_until IS NOT NULL;
 
 CREATE TABLE IF NOT EXISTS devices (
   id TEXT PRIMARY KEY,

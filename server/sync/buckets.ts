@@ -54,14 +54,8 @@ export function newsSince(store: Store, change: number) {
   return { touched, regrouped: new Set(people.map((row) => row.user_id)) };
 }
 
-/** The newest change and the number of rows. */
-export const bucketState = (store: Store, bucket: string) => ({
-  newest: newestUpTo(store, bucket, Number.MAX_SAFE_INTEGER),
-  count: store.get<{ count: number }>('SELECT count(*) AS count FROM sync_log WHERE bucket = ? AND is_current', bucket)?.count ?? 0,
-});
-
-/** What a client holds of a bucket that was up to date at the given change. */
-export const newestUpTo = (store: Store, bucket: string, change: number) =>
+/** The newest change of a bucket, or what a client holds of it that was up to date at the given one. */
+export const newestIn = (store: Store, bucket: string, change = Number.MAX_SAFE_INTEGER) =>
   store.get<{ newest: number | null }>('SELECT max(op_id) AS newest FROM sync_log WHERE bucket = ? AND op_id <= ?', bucket, change)
     ?.newest ?? 0;
 

@@ -4,7 +4,7 @@ import type { Sessions } from '../accounts/sessions';
 import { answerJson, readBody } from '../rest/http';
 import { type Input, isRecord } from '../rest/input';
 import type { Store } from '../store/store';
-import { bucketState, bucketsOf, changesAfter, newestChange, newestUpTo, newsSince, reserveChange } from './buckets';
+import { bucketsOf, changesAfter, newestChange, newestIn, newsSince, reserveChange } from './buckets';
 
 const EXPIRED = { error: { code: 'PSYNC_S2103', status: 401, description: 'JWT has expired', name: 'AuthorizationError' } };
 const INVALID = { error: { code: 'PSYNC_S2101', status: 401, description: 'Invalid token', name: 'AuthorizationError' } };
@@ -33,7 +33,7 @@ class Stream {
   }
 
   private hold(bucket: string, after: number) {
-    this.held.set(bucket, newestUpTo(this.store, bucket, after));
+    this.held.set(bucket, newestIn(this.store, bucket, after));
   }
 
   line(value: object) {
@@ -41,10 +41,7 @@ class Stream {
   }
 
   private describe(buckets: string[]) {
-    return buckets.map((bucket) => {
-      const { newest, count } = bucketState(this.store, bucket);
-      return { bucket: this.feed + bucket, priority: 3, count, checksum: newest >>> 0 };
-    });
+    return buckets.map((bucket) => ({ bucket: this.feed + bucket, priority: 3, checksum: newestIn(this.store, bucket) >>> 0 }));
   }
 
   private complete(buckets: string[], newest: string) {
@@ -141,9 +138,9 @@ export class SyncStreams {
     const stream = new Stream(this.store, this.feed, userId, request, response);
     this.streams.add(stream);
     const timer = setInterval(() => {
-      const isValid = typeof this.sessions.find('sync', token) !== 'string';
-      stream.line({ token_expires_in: isValid ? 3600 : 0 });
-      if (!isValid) stream.end();
+      const secondsLeft = this.sessions.secondsLeft('sync', token);
+      stream.line({ token_expires_in: secondsLeft });
+      if (!secondsLeft) stream.end();
     }, this.heartbeatMs);
     response.on('close', () => {
       clearInterval(timer);
