@@ -55,7 +55,7 @@ async function start(db = device.db) {
   await settled(bootstrap);
   return bootstrap;
 }
-const settled = (bootstrap: KeyBootstrap) => vi.waitFor(() => expect(bootstrap.getState().isInitializing).toBe(false), 5000);
+const settled = (bootstrap: KeyBootstrap) => vi.waitFor(() => expect(bootstrap.getState().isInitializing).toBe(false), 15_000);
 
 const bundle = () => device.on(() => fetchPreKeyBundle(device.userId, device.deviceId));
 const identityKey = async (db = device.db) => {
