@@ -1,4 +1,5 @@
 import { PowerSyncManager } from '@/data/power-sync-manager';
+import { exclusively } from '@/platform/exclusively';
 import { keyValue } from '@/platform/key-value';
 import { log } from '@/platform/log';
 import { secrets } from '@/platform/secrets';
@@ -21,9 +22,11 @@ export const DEVICE_KEY_SERVICES = [
   'mivra-backup-key-salt',
 ];
 
-const removeKeys = async () => {
-  for (const service of DEVICE_KEY_SERVICES) await secrets.remove(service);
-};
+/** Waits for whatever still works on the last person's keys, lest it put them back. */
+const removeKeys = () =>
+  exclusively('device keys', async () => {
+    for (const service of DEVICE_KEY_SERVICES) await secrets.remove(service);
+  });
 
 const steps = new Map<string, Step>([
   ['vault', clearVault],
