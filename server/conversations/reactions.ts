@@ -12,7 +12,8 @@ export function reactions({ store, log, membership, connections }: ConversationS
     const { id, messageId, emoji, createdAt } = reaction;
     if (typeof id !== 'string' || typeof messageId !== 'string' || typeof emoji !== 'string' || !id || !emoji)
       throw new Refused('INVALID_PAYLOAD', 'The reaction is incomplete.');
-    if (log.message(messageId)?.conversation_id !== channel.id) throw new Refused('NOT_FOUND', 'There is no such message here.');
+    const message = log.message(messageId);
+    if (message && message.conversation_id !== channel.id) throw new Refused('NOT_FOUND', 'There is no such message here.');
     return { id, messageId, emoji, createdAt: typeof createdAt === 'string' ? createdAt : now() };
   }
 

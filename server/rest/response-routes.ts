@@ -15,7 +15,9 @@ export function responseRoutes(store: Store, membership: Membership, log: Conver
     const conversationId = requiredText(body, 'conversation_id');
     const messageId = requiredText(body, 'message_id');
     if (!membership.isIn(conversationId, userId)) throw forbidden('You are not in this conversation.');
-    if (log.message(messageId)?.conversation_id !== conversationId) throw notFound('Message');
+    // Messages older than this server's memory can be answered too.
+    const message = log.message(messageId);
+    if (message && message.conversation_id !== conversationId) throw notFound('Message');
     const { alias } = store.get<{ alias: string }>('SELECT alias FROM users WHERE id = ?', userId) ?? { alias: '' };
     return {
       id: requiredText(body, 'id'),
