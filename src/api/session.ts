@@ -1,14 +1,13 @@
+import { exclusively } from '@/platform/exclusively';
 import { log } from '@/platform/log';
 import { vault } from '@/platform/vault';
-import { workQueue } from '@/platform/work-queue';
 import { deleteAuthToken, getAuthToken, saveAuthToken } from './auth-token';
 import type { UserSession } from './user-data';
 
 const KEY = 'user_session_prod';
 
 // Changes of the record follow one another, so that none is laid over a sign-out which came while it was under way.
-const queue = workQueue();
-const inTurn = <Result>(change: () => Promise<Result>) => queue(KEY, change);
+const inTurn = <Result>(change: () => Promise<Result>) => exclusively(KEY, change);
 
 const LOCKED = [
   'user not authenticated',
