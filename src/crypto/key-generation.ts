@@ -1,4 +1,5 @@
 import type { Database } from '@/data/power-sync-manager';
+import { signalIdentity } from '@/data/schema/keys';
 import { toBase64 } from '@/platform/base64';
 import { wait } from '@/platform/clock';
 import { log } from '@/platform/log';
@@ -142,6 +143,14 @@ export class KeyGenerationService {
   }
 
   clearAndRegenerateKeys = () => this.generateInitialKeys(ALL_STATE);
+
+  /** All but the identity in the key store. */
+  async clearEphemeralState() {
+    await this.db.delete(signalIdentity);
+    await this.preKeys.deleteAllPreKeys();
+    await this.signedPreKeys.deleteAllSignedPreKeys();
+    await emptyDerivedState(this.db, ALL_STATE);
+  }
 
   /** The database is back at an older state: its sessions would use message keys twice, and what it says of the server is outdated. */
   async clearEphemeralStateAfterRestore() {

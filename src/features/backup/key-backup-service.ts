@@ -1,7 +1,8 @@
 import { SIGNAL_KEYCHAIN } from '@/crypto/constants';
 import { E2EError } from '@/crypto/e2e-error';
 import type { StoredIdentity } from '@/crypto/identity-key-store';
-import { type DerivedState, finishKeyReplacement, replaceKeys } from '@/crypto/key-set';
+import { KeyGenerationService } from '@/crypto/key-generation';
+import { type DerivedState, emptyDerivedState, finishKeyReplacement, replaceKeys } from '@/crypto/key-set';
 import { type PrivateKeys, privatePreKeys, privateSignedPreKeys } from '@/crypto/private-key-map';
 import { SignalSenderKeyStore } from '@/crypto/sender-key-store';
 import { SignalSessionStore } from '@/crypto/session-store';
@@ -95,6 +96,12 @@ export class KeyBackupService {
   async importKeys(keys: KeyExport) {
     if (!isWholeExport(keys)) throw refused('Backup file is incomplete');
     await replaceKeys(this.db, toKeySet(keys), BUILT_ON_KEYS);
+  }
+
+  /** A key store that refuses fails first, and then everything stays. */
+  async clearAllKeys() {
+    await new KeyGenerationService(this.db).deleteAllKeys();
+    await emptyDerivedState(this.db, BUILT_ON_KEYS);
   }
 
   hasStoredPassphraseKey = async (): Promise<boolean> => (await getPassphraseKey()) !== null;

@@ -46,14 +46,14 @@ const status = async () => (await recovery.getKeyIntegrityStatus()).status;
 const { IDENTITY_KEY, PREKEYS, SIGNED_PREKEY } = SIGNAL_KEYCHAIN;
 
 test.each([
-  ['valid', [], []],
-  ['none', [IDENTITY_KEY, PREKEYS, SIGNED_PREKEY], [signalIdentity, signalPrekeys, signalSignedPrekey]],
-  ['keychain_only', [], [signalIdentity, signalPrekeys, signalSignedPrekey]],
-  ['sqlite_only', [IDENTITY_KEY, PREKEYS, SIGNED_PREKEY], []],
-  ['mismatch', [PREKEYS], []],
-  ['mismatch', [], [signalSignedPrekey]],
-  ['mismatch', [IDENTITY_KEY, SIGNED_PREKEY], [signalPrekeys, signalSignedPrekey]],
-])('keys are %s without %j and %#', async (expected, services, tables) => {
+  ['all keys', 'valid', [], []],
+  ['no key', 'none', [IDENTITY_KEY, PREKEYS, SIGNED_PREKEY], [signalIdentity, signalPrekeys, signalSignedPrekey]],
+  ['an emptied database', 'keychain_only', [], [signalIdentity, signalPrekeys, signalSignedPrekey]],
+  ['an emptied key store', 'sqlite_only', [IDENTITY_KEY, PREKEYS, SIGNED_PREKEY], []],
+  ['no private prekeys', 'mismatch', [PREKEYS], []],
+  ['no signed prekey in the database', 'mismatch', [], [signalSignedPrekey]],
+  ['an identity on one side only', 'mismatch', [IDENTITY_KEY, SIGNED_PREKEY], [signalPrekeys, signalSignedPrekey]],
+])('%s: %s', async (_, expected, services, tables) => {
   await keys.generateInitialKeys();
   for (const service of services) await secrets.remove(service);
   for (const table of tables) await device.db.delete(table);
@@ -64,7 +64,9 @@ test('another identity in the database, or private keys that are damaged, are a 
   await keys.generateInitialKeys();
   await secrets.write(PREKEYS, PREKEYS, '{"1":');
   expect(await status()).toBe('mismatch');
-  await keys.generateInitialKeys();
+  await keys.clearEphemeralState();
+  expect(await status()).toBe('keychain_only');
+  await keys.rebuildAfterReinstall();
   await device.db.update(signalIdentity).set({ identityKeyPublic: 'another' });
   expect(await status()).toBe('mismatch');
 });
@@ -74,7 +76,8 @@ test('a new device gets its keys back from the cloud with the passphrase alone',
   await new SignalPreKeyStore(device.db).removePreKey(5);
   const before = await held();
   await recovery.backupKeysToCloud(PASSPHRASE);
-  await keys.deleteAllKeys();
+  await new KeyBackupService(device.db).clearAllKeys();
+  expect(await status()).toBe('none');
   await new SignalSessionStore(device.db).storeSession({ userId: 'bo', deviceId: '7' }, 'built on other keys');
 
   expect(await recovery.checkAndRecoverKeys()).toMatchObject({ status: 'valid', sessionsReset: false });
