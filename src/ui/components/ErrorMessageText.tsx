@@ -9,7 +9,7 @@ export function ErrorMessageText({ message, color, isVisible = true, style }: Pr
   const { colors } = useAppTheme();
   if (!isVisible) return null;
   return (
-    <MivraText role="alert" color={color ?? colors.red} style={[{ marginTop: 0, paddingVertical: 0 }, style]}>
+    <MivraText role="alert" color={color ?? colors.red} style={[{ fontFamily: 'Quelt-Regular' }, style]}>
       {message}
     </MivraText>
   );

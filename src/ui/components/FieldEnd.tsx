@@ -72,7 +72,7 @@ export function FieldEnd(props: FieldEndProps) {
 function Arriving({ children }: { children: React.ReactNode }) {
   const offset = useSharedValue(0);
   useEffect(() => {
-    offset.set(withSpring(10, { damping: 10, mass: 0.6 }));
+    offset.set(withSpring(10, { damping: 10, stiffness: 100, mass: 0.6 }));
   }, [offset]);
   const arrival = useAnimatedStyle(() => ({ opacity: offset.get(), transform: [{ translateX: offset.get() }] }), [offset]);
   return <Animated.View style={arrival}>{children}</Animated.View>;

@@ -67,7 +67,7 @@ export const MivraHeader = memo(function MivraHeader({
   const clearsStatusBar = Platform.OS !== 'ios' || iosPaddingTop;
 
   const titleText = (
-    <MivraText role="heading" {...titleStyle} numberOfLines={1} style={undefined}>
+    <MivraText role="heading" {...(titleStyle ?? { Headline_medium: true, color: colors.figure_gray })} numberOfLines={1} style={undefined}>
       {title}
     </MivraText>
   );
@@ -82,7 +82,7 @@ export const MivraHeader = memo(function MivraHeader({
         )}
         {headerLogo && <Logo />}
         {communityLogo && <Drawing path={marks.community} width={32} height={32} color={colors.figure_gray} />}
-        {screenType === 'Article' && <MivraText role="heading">{title}</MivraText>}
+        {screenType === 'Article' && titleText}
         {!screenType &&
           (handleTitleClick ? (
             <Touchable activeOpacity={0.8} onPress={handleTitleClick} style={styles.title}>

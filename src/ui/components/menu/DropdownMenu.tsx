@@ -38,7 +38,7 @@ function OpenMenu({ onDismiss, items, triggerPosition, minWidth = 150, maxWidth 
   const offset = useSharedValue(-10);
 
   useEffect(() => {
-    const spring = { damping: 15, stiffness: 200 };
+    const spring = { damping: 15, stiffness: 200, mass: 1 };
     opacity.set(withTiming(1, { duration: 200, easing: Easing.out(Easing.cubic) }));
     scale.set(withSpring(1, spring));
     offset.set(withSpring(0, spring));

@@ -38,7 +38,7 @@ export function ModalItem({ modal, isTopmost, onHide, wayOut }: Props) {
 
   useEffect(() => {
     opacity.set(withTiming(1, { duration: 300, easing: Easing.out(Easing.cubic) }));
-    scale.set(withSpring(1, { damping: 15, stiffness: 150 }));
+    scale.set(withSpring(1, { damping: 15, stiffness: 150, mass: 1 }));
   }, [opacity, scale]);
 
   const leave = (action?: OverlayAction) => {

@@ -13,7 +13,7 @@ type Props = { toast: OverlayRecord; onHide: () => void };
 const STAYS = 4000;
 const ENTRY = { duration: 300, easing: Easing.out(Easing.cubic) };
 const EXIT = { duration: 200, easing: Easing.in(Easing.cubic) };
-const SPRING = { damping: 15, stiffness: 150 };
+const SPRING = { damping: 15, stiffness: 150, mass: 1 };
 
 // The same under both schemes.
 const looks = {

@@ -21,8 +21,10 @@ export function BottomContainerModal(props: SlideUpProps) {
         row: fill,
         title: isSwipeable ? (
           <View style={{ alignItems: 'center' }}>
-            <MivraText role="heading">{headerTitle}</MivraText>
-            {subtitle ? <MivraText>{subtitle}</MivraText> : null}
+            <MivraText role="heading" Title3>
+              {headerTitle}
+            </MivraText>
+            {subtitle ? <MivraText Subhead>{subtitle}</MivraText> : null}
           </View>
         ) : (
           <MivraText role="heading" Title3>

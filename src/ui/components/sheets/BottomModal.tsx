@@ -25,7 +25,7 @@ export function BottomModal(props: SlideUpProps) {
         row: { borderBottomWidth: 1, borderColor: colors.border_secondary, backgroundColor: colors.fill_primary },
         body: { backgroundColor: colors.fill_primary },
         title: isSwipeable ? (
-          <View style={{ alignItems: 'center' }}>{subtitle ? <MivraText>{subtitle}</MivraText> : null}</View>
+          <View style={{ alignItems: 'center' }}>{subtitle ? <MivraText Subhead>{subtitle}</MivraText> : null}</View>
         ) : (
           <MivraText role="heading" Title2_medium color={colors.figure_gray}>
             {headerTitle}

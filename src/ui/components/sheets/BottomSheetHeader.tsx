@@ -21,7 +21,7 @@ export function BottomSheetHeader({ title, subtitle, showBackButton = false, onB
           {title}
         </QueltText>
         {subtitle ? (
-          <QueltText color={colors.figure_gray} style={styles.subtitle}>
+          <QueltText SubheadRegular color={colors.figure_gray} style={styles.subtitle}>
             {subtitle}
           </QueltText>
         ) : null}

@@ -96,12 +96,12 @@ export function SlideUpSheet({ look, ...props }: SlideUpProps & { look: SlideUpL
         <KeyboardAvoidingView behavior={Platform.OS === 'ios' ? 'padding' : 'height'} style={styles.fill}>
           <View style={[styles.column, props.centeredStyle, look.vanishes && !visible && { opacity: 0 }]}>
             {visible && (
-              <Animated.View style={[styles.fill, styles.wide, dim]}>
+              <Animated.View style={[StyleSheet.absoluteFill, dim]}>
                 <Pressable
                   accessible={false}
                   tabIndex={-1}
                   onPress={close}
-                  style={[styles.backdrop, { backgroundColor: colors.overlay_modal }]}
+                  style={[styles.fill, { backgroundColor: colors.overlay_modal }]}
                 />
               </Animated.View>
             )}
@@ -156,8 +156,6 @@ const styles = StyleSheet.create({
   narrow: { maxWidth: 640 },
   natural: { flex: 0 },
   column: { flex: 1, alignItems: 'center', justifyContent: 'flex-end' },
-  // Reaches under the sheet's round corners.
-  backdrop: { position: 'absolute', top: 0, left: 0, right: 0, bottom: -24 },
   head: { paddingTop: SPACING_4 },
   handle: { alignSelf: 'center', width: 64, height: 5, borderRadius: 4 },
   row: {
