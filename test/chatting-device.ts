@@ -8,6 +8,7 @@ import { newId } from '@/platform/ids';
 import type { ConversationView } from '@/realtime/conversation-events';
 import { DeviceListener } from '@/realtime/device-listener';
 import { deviceSyncTopic } from '@/realtime/device-sync';
+import { followInbox } from '@/realtime/inbox';
 import { OwnDevice } from '@/realtime/own-device';
 import { createPresenceStore, followPresence } from '@/realtime/presence';
 import { SocketConnection } from '@/realtime/socket-connection';
@@ -58,6 +59,8 @@ export async function chattingDevice(server: RunningServer, email: string, devic
     ends = [listener.conversations.follow(socket)];
     const presenceTopic = hold(`user_presence:${userId}`);
     if (presenceTopic) ends.push(followPresence(presenceTopic, presence), listener.followPerson(presenceTopic));
+    const inboxTopic = hold(`inbox:${userId}`);
+    if (inboxTopic) ends.push(followInbox(inboxTopic, store, new Set()));
     const syncTopic = hold(deviceSyncTopic(deviceId));
     if (syncTopic) listener.followDevice(syncTopic);
     for (const id of open.keys()) openTopic(id);
@@ -86,10 +89,12 @@ export async function chattingDevice(server: RunningServer, email: string, devic
       };
     },
     topic: (id: string) => held.get(id),
-    /** Encrypts a text for the other person's devices and one's own, and pushes it. */
+    /** Stores and shows a text, encrypts it for the other person's devices and one's own, and pushes it. */
     async write(id: string, recipientId: string, content: string, messageId = newId()) {
-      const draft = { id: messageId, conversationId: id, content, type: 'text', senderId: userId, createdAt: clock.iso() };
-      const payload = await on(() => createEncryptedPayload(device.encryption, draft as never, recipientId));
+      const draft = { id: messageId, conversationId: id, content, type: 'text' as const, senderId: userId, createdAt: clock.iso() };
+      const row = await device.messages.createMessage({ ...draft, senderDeviceId: deviceId });
+      store.getState().addMessage(id, { ...row, readReceipts: [] });
+      const payload = await on(() => createEncryptedPayload(device.encryption, row, recipientId));
       const push = () => on(() => held.get(id)?.push('new:local_message', payload));
       return { id: messageId, payload, push, reply: await push() };
     },

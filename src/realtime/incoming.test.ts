@@ -1,4 +1,6 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { useNotificationsStore } from '@/api/notifications-store';
+import { SessionBuilderService } from '@/crypto/session-builder';
 import { settings } from '@/platform/settings';
 import { type RunningServer, startServer } from '../../server/start';
 import { request } from '../../server/test-person';
@@ -10,6 +12,9 @@ let jonas: ChattingDevice;
 let tablet: ChattingDevice;
 let chat: string;
 
+beforeEach(() => {
+  for (const level of ['warn', 'error', 'info', 'log'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
 beforeAll(async () => {
   server = await startServer({ openAfterMs: 30, syncHeartbeatMs: 100 });
   settings.serverUrl = server.url;
@@ -26,13 +31,156 @@ afterAll(async () => {
   await server.close();
 });
 
-const texts = async ({ device }: ChattingDevice) =>
-  (await device.messages.getMessagesByConversation(chat, 1000)).reverse().map(({ content }) => content);
+const stored = ({ device }: ChattingDevice) => device.messages.getMessagesByConversation(chat, 1000);
+const texts = async (device: ChattingDevice) => (await stored(device)).reverse().map(({ content }) => content);
+const shown = ({ store }: ChattingDevice) => (store.getState().messages[chat] ?? []).map(({ content }) => content).reverse();
+const isConnected = (device: ChattingDevice) => vi.waitFor(() => expect(device.connection.getState().isConnected).toBe(true), 5000);
 
-test('first', async () => {
-  mara.openConversation(chat);
-  jonas.openConversation(chat);
-  await mara.write(chat, jonas.userId, 'hello');
-  await vi.waitFor(async () => expect(await texts(jonas)).toEqual(['hello']));
-  await vi.waitFor(async () => expect(await texts(tablet)).toEqual(['hello']));
+/** As often as it takes, under its one id. */
+async function say(content: string, sender = mara, recipient = jonas) {
+  const { push, reply, id } = await sender.write(chat, recipient.userId, content);
+  for (let last = reply; last?.status !== 'ok'; last = await push()) await isConnected(sender);
+  return id;
+}
+
+test('everybody gets every message once and in order, whatever drops', async () => {
+  const closes = [mara.openConversation(chat), jonas.openConversation(chat)];
+  await say('0');
+  const faults: Record<number, () => void> = {
+    4: () => server.controls.dropSockets(jonas.userId),
+    8: () => server.controls.loseReplies(),
+    12: () => server.controls.dropSockets(),
+    16: tablet.goOffline,
+  };
+  const numbers = Array.from({ length: 20 }, (_, n) => String(n));
+  for (const text of numbers.slice(1)) {
+    faults[Number(text)]?.();
+    await say(text);
+  }
+  tablet.goOnline();
+  for (const device of [jonas, tablet]) await vi.waitFor(async () => expect(await texts(device)).toEqual(numbers), 10_000);
+  expect(shown(jonas)).toEqual(numbers);
+  // Nobody looks there: what is stored is shown when somebody does.
+  expect(shown(tablet)).toEqual([]);
+  for (const close of closes) close();
+}, 40_000);
+
+test('people see who is here, who writes, and how far a message has come', async () => {
+  const close = mara.openConversation(chat);
+  const friend = () => mara.presence.getState().presences.get(jonas.userId)?.status;
+  await vi.waitFor(() => expect(friend()).toBe('online'));
+  const id = await say('seen?');
+  const sent = () => mara.store.getState().messages[chat]?.find((message) => message.id === id);
+  await vi.waitFor(async () => expect(await mara.device.messages.getMessage(id)).toMatchObject({ deliveredAt: expect.any(String) }));
+  expect(sent()).toMatchObject({ deliveredAt: expect.any(String), readReceipts: [] });
+  const notices = useNotificationsStore.getState().getNotificationsByConversation(chat);
+  expect(notices).toContainEqual(expect.objectContaining({ messageId: id, userId: jonas.userId, isRead: false }));
+
+  const closeTheirs = jonas.openConversation(chat);
+  await vi.waitFor(() => expect(sent()?.readReceipts).toMatchObject([{ userId: jonas.userId, messageId: id }]));
+  await jonas.on(() => jonas.topic(chat)?.push('typing', { typing: true }));
+  await vi.waitFor(() => expect(mara.store.getState().typingUsers[chat]).toEqual({ [jonas.userId]: 'Jonas' }));
+  server.controls.dropSockets(mara.userId);
+  await vi.waitFor(() => expect(mara.store.getState().typingUsers[chat]).toEqual({}));
+  expect(friend()).toBeUndefined();
+  await isConnected(mara);
+  closeTheirs();
+  close();
+});
+
+test('a message that comes again is not opened again, also when its text is gone', async () => {
+  const closes = [mara.openConversation(chat), jonas.openConversation(chat)];
+  const id = await say('once');
+  await vi.waitFor(async () => expect(await jonas.device.messages.getMessage(id)).toMatchObject({ content: 'once', status: 'delivered' }));
+  const decrypt = vi.spyOn(jonas.device.encryption, 'decryptMessage');
+  await jonas.device.messages.softDeleteMessage(id);
+  // The server can't know what a device stored before its connection broke, and hands the last messages over again.
+  server.controls.dropSockets(jonas.userId);
+  await vi.waitFor(() => expect(jonas.connection.getState().isConnected).toBe(false));
+  await isConnected(jonas);
+  await say('next');
+  await vi.waitFor(async () => expect((await texts(jonas)).at(-1)).toBe('next'));
+  expect(decrypt).toHaveBeenCalledTimes(1);
+  expect(await jonas.device.messages.getMessage(id)).toMatchObject({ content: null });
+  for (const close of closes) close();
+});
+
+test('what a device can no longer open, its sender sends again', async () => {
+  const close = mara.openConversation(chat);
+  await jonas.on(() => new SessionBuilderService(jonas.db).deleteSession(mara.userId, mara.deviceId));
+  const lost = ['unreadable', 'as well'];
+  for (const text of lost) await say(text);
+  await vi.waitFor(async () => expect((await texts(jonas)).slice(-2)).toEqual(lost), 5000);
+  expect((await texts(tablet)).slice(-2)).toEqual(lost);
+  await say('fine again');
+  await vi.waitFor(async () => expect((await texts(jonas)).at(-1)).toBe('fine again'));
+  close();
+});
+
+test('messages are changed by their authors only', async () => {
+  const close = mara.openConversation(chat);
+  const id = await say('mine');
+  await vi.waitFor(async () => expect(await texts(jonas)).toContain('mine'));
+  const message = () => jonas.device.messages.getMessage(id);
+  const arrives = async (update: object) => {
+    await jonas.on(() => jonas.listener.incoming.update({ conversationId: chat, messageId: id, messageIds: [id], ...update }));
+    return message();
+  };
+  const [author, other] = [mara.userId, jonas.userId];
+  const before = await message();
+  const edit = { action: 'edit', editedAt: '2030-01-01T10:00:00.000Z' };
+  for (const refused of [
+    { ...edit, content: 'theirs', senderId: 'stranger' },
+    { ...edit, content: 'nobody' },
+    { ...edit, content: 'clear text', senderId: author, senderDeviceId: mara.deviceId, encryptionVersion: 1, recipients: [] },
+    { action: 'delete', isDeletedForAll: true, senderId: other },
+    { action: 'delete', isDeletedForAll: false, senderId: author },
+  ])
+    expect(await arrives(refused)).toEqual(before);
+
+  expect(await arrives({ ...edit, content: 'edited', senderId: author })).toMatchObject({ content: 'edited', isEdited: true });
+  expect((await arrives({ ...edit, content: 'edited', senderId: author }))?.editHistory).toHaveLength(1);
+  expect(await arrives({ ...edit, content: 'older', editedAt: '2029-01-01T10:00:00.000Z', senderId: author })).toMatchObject({
+    content: 'edited',
+  });
+  expect(await arrives({ action: 'pin', pinnedBy: other, pinnedAt: edit.editedAt })).toMatchObject({ isPinned: true, pinnedBy: other });
+  expect(await arrives({ action: 'unpin' })).toMatchObject({ isPinned: false, pinnedBy: null, pinnedAt: null });
+  expect(await arrives({ action: 'delete', isDeletedForAll: true, senderId: author })).toMatchObject({
+    content: null,
+    isDeletedForAll: true,
+  });
+  expect(await arrives({ action: 'delete', isDeletedForAll: false, senderId: other })).toBeUndefined();
+  close();
+});
+
+test('what a stranger to the rules sends points at no file of the reader and takes no place of another message', async () => {
+  const [closeMine, close] = [mara.openConversation(chat), jonas.openConversation(chat)];
+  const media = [
+    { id: 'picture', name: '../../mivra.db', url: 'file:///secret', type: 'image/png', size: 1, metadata: { path: '/secret' } },
+  ];
+  const forged = {
+    id: 'forged',
+    conversationId: chat,
+    type: 'media',
+    content: null,
+    media,
+    senderId: jonas.userId,
+    createdAt: '2030-01-02T00:00:00Z',
+  };
+  await mara.on(() => mara.topic(chat)?.push('new:local_message', { messageWithMedia: forged }));
+  await vi.waitFor(async () =>
+    expect(await jonas.device.messages.getMessage('forged')).toMatchObject({
+      senderId: mara.userId,
+      status: 'delivered',
+      media: [{ name: 'mivra.db', url: '', metadata: {} }],
+    }),
+  );
+  const own = await jonas.write(chat, mara.userId, 'my own');
+  const receive = (payload: object) => jonas.on(() => jonas.listener.incoming.receive([payload], chat));
+  expect(await receive({ ...forged, id: 'forged', senderId: 'stranger', content: 'taken over' })).toEqual([]);
+  expect(await receive({ ...forged, id: 'elsewhere', conversationId: 'another' })).toEqual([]);
+  expect(own.reply).toMatchObject({ status: 'ok' });
+  expect(await jonas.device.messages.getMessage('elsewhere')).toBeUndefined();
+  closeMine();
+  close();
 });
