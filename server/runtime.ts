@@ -91,7 +91,9 @@ export async function run(store: Store, port: number, host: string, options: Run
     allowBrowsers(request, response);
     answer(request, response, { findRoute, sessions, sync, controls }).catch((failure) => {
       if (response.headersSent) response.destroy();
-      else if (failure instanceof Refusal) answerJson(response, failure.status, { error: failure.message, ...failure.details });
+      else if (failure instanceof Refusal) answerJson(response, failure.status, { error: failure.message });
+      // A change that no row can take stays impossible: the client must not try it for ever.
+      else if (isImpossible(failure)) answerJson(response, 422, { error: 'This change is not possible.' });
       else {
         console.error(`${request.method} ${request.url?.split('?')[0]} failed:`, failure);
         answerJson(response, 500, { error: 'Something went wrong on the server.' });
@@ -124,6 +126,9 @@ export async function run(store: Store, port: number, host: string, options: Run
     },
   };
 }
+
+const isImpossible = (failure: unknown) =>
+  failure instanceof Error && 'code' in failure && String(failure.code).startsWith('SQLITE_CONSTRAINT');
 
 const listen = (http: Server, port: number, host: string) =>
   new Promise<void>((done, failed) => {

@@ -81,7 +81,7 @@ export class Delivery {
     return row?.number ?? 0;
   }
 
-  /** A device is back. Gives how long it will be busy with what it missed, and since when it was away. */
+  /** A device is back and gets what it missed. Gives how far it had got. */
   open(channel: Channel) {
     const { userId, deviceId } = channel.caller;
     const position = this.position(userId, deviceId);

@@ -65,12 +65,15 @@ export class Presence {
     };
   };
 
+  /** Tells people who just met which of them are here. */
   introduce(userIds: string[]) {
-    for (const userId of userIds) {
-      const channels = this.connections.channels(userId, presenceTopic(userId));
-      const state = channels.length ? Payload.of(this.stateFor(userId)) : undefined;
-      if (state) for (const channel of channels) channel.push('presence_state', state);
-    }
+    const here = userIds.flatMap((id) => {
+      const meta = this.here.get(id);
+      return meta ? [[id, { metas: [meta] }]] : [];
+    });
+    const state = Payload.of(Object.fromEntries(here));
+    for (const userId of userIds)
+      for (const channel of this.connections.channels(userId, presenceTopic(userId))) channel.push('presence_state', state);
   }
 
   private stateFor(userId: string) {

@@ -7,7 +7,7 @@ import { Channel, type Connection, Refused, type Topic } from './channel';
 import type { Connections } from './connections';
 import { type Frame, Payload, readFrame, writeFrame } from './frames';
 
-const PING_MS = 5000;
+const PING_MS = 3000;
 const MISSED_PINGS = 2;
 /** clearing a long conversation names each of its messages */
 const LARGEST_FRAME = 32_000_000;

@@ -1,7 +1,7 @@
 /** how long a client may take for one message, on a slow phone */
 const PER_MESSAGE_MS = 20;
 /** more than it takes to notice that a connection is dead */
-const MARGIN_MS = 20_000;
+const MARGIN_MS = 10_000;
 
 /**
  * What one device was sent lately, in order. Clients confirm nothing, and a page can close before it has stored what arrived.

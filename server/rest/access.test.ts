@@ -64,5 +64,6 @@ it('keeps what belongs to others out of reach', async () => {
       path,
       (await guest.ask(method, path, method === 'GET' ? undefined : { ...reaction, participant_ids: [guest.id] })).status,
     ]).toEqual([path, status]);
+  expect((await mara.ask('PUT', `/api/participants/${chat.participants[0].id}`, { is_pinned: null })).status).toBe(422);
   expect((await guest.ask('POST', '/api/users/search', { query: '%' })).body).toEqual({ users: [] });
 });

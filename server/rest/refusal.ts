@@ -4,8 +4,6 @@ export class Refusal extends Error {
   constructor(
     readonly status: number,
     message: string,
-    /** further fields of the answer, such as a `code` */
-    readonly details: Record<string, unknown> = {},
   ) {
     super(message);
   }
