@@ -19,7 +19,7 @@ function storedRows<Row>(table: SQLiteTable, name: string) {
   const codec = rowCodec(table);
   const decode = stableList(
     ({ id, data }: { id: string; data: string }) => [id, data],
-    ({ id, data }) => codec.decode({ ...JSON.parse(data), id }) as Row,
+    (row) => codec.parse(row) as Row,
   );
   return async (tx: Transaction, where = 'true') =>
     decode(await tx.getAll<{ id: string; data: string }>(`SELECT t.id, t.data FROM ${rowsOf(name)} t WHERE ${where}`));

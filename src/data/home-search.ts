@@ -3,7 +3,7 @@ import { log } from '@/platform/log';
 import type { ConversationRepository } from './conversation-repository';
 import type { ConversationHit } from './conversation-search';
 import { getOrderedSectionsByRelevance } from './match-strength';
-import type { MessageWithRelations } from './message-queries';
+import type { MessageWithRelations } from './message-reader';
 import type { MessageRepository } from './message-repository';
 import { type SearchKind, useLazySearch } from './use-lazy-search';
 

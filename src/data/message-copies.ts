@@ -45,10 +45,13 @@ export function mergeCopy(stored: Message, copy: Partial<Message>): Message {
     const { content, isEdited, editHistory, mentions } = stored;
     Object.assign(merged, { content, isEdited, editHistory, mentions });
   }
-  if (merged.deletedAt) Object.assign(merged, { content: null, locationType: null, locationData: null });
   if (stored.deletedAt) merged.isDeletedForAll ||= stored.isDeletedForAll;
   return merged;
 }
+
+/** What a deletion took away stays away, whatever a copy brings. */
+export const withoutDeletedText = (message: Message): Message =>
+  message.deletedAt ? { ...message, content: null, locationType: null, locationData: null } : message;
 
 /** The text moves into the history, and the new one takes its place. */
 export function editedMessage(stored: Message, content: string, editedAtMs = clock.now()) {

@@ -1,42 +1,25 @@
 import { and, desc, eq, isNull, sql } from 'drizzle-orm';
 import { logged, readOr } from './failures';
+import { type MessagePage, type MessageWithRelations, readMessages } from './message-reader';
 import { MessageResponses } from './message-responses';
 import { oneOf } from './one-of';
 import { newerThan, newestFirst, olderThan, oldestFirst, type Place } from './page-place';
-import {
-  type Message,
-  type MessageLink,
-  type MessageMedia,
-  type MessageReaction,
-  type MessageReadReceipt,
-  type MessageStatus,
-  messages,
-} from './schema/messages';
+import { type Message, type MessageStatus, messages } from './schema/messages';
 import type { Moment } from './time-text';
-
-/** A message with everything that hangs off it. */
-export type MessageWithRelations = Message & {
-  readReceipts: MessageReadReceipt[];
-  reactions: MessageReaction[];
-  media: MessageMedia[];
-  links: MessageLink[];
-};
-
-const relations = { readReceipts: true, reactions: true, media: true, links: true } as const;
 
 /** Reads of stored messages. The caller asks for the next page with the last message that it holds; a time alone may skip its equals. */
 export class MessageQueries extends MessageResponses {
   getMessage(id: string): Promise<MessageWithRelations | undefined> {
-    return readOr(undefined, 'Failed to fetch message:', () =>
-      this.db.query.messages.findFirst({ where: eq(messages.id, id), with: relations }),
-    );
+    return readOr(undefined, 'Failed to fetch message:', async () => {
+      const [message] = await this.read({ where: eq(messages.id, id) });
+      return message;
+    });
   }
 
   getMessagesByStatus(status: MessageStatus, conversationId?: string, limit?: number): Promise<MessageWithRelations[]> {
     return readOr([], 'Failed to fetch messages by status:', () =>
-      this.db.query.messages.findMany({
+      this.read({
         where: and(eq(messages.status, status), conversationId ? eq(messages.conversationId, conversationId) : undefined),
-        with: relations,
         orderBy: oldestFirst(messages),
         limit: limit || 50,
       }),
@@ -65,9 +48,8 @@ export class MessageQueries extends MessageResponses {
   async getMessagesByIds(ids: string[], conversationId?: string): Promise<MessageWithRelations[]> {
     if (!ids.length) return [];
     return readOr([], 'Failed to fetch messages by IDs:', () =>
-      this.db.query.messages.findMany({
+      this.read({
         where: and(oneOf(messages.id, ids), conversationId ? eq(messages.conversationId, conversationId) : undefined),
-        with: relations,
       }),
     );
   }
@@ -90,13 +72,10 @@ export class MessageQueries extends MessageResponses {
   }
 
   getPinnedMessages(conversationId: string): Promise<MessageWithRelations[]> {
-    return this.db.query.messages
-      .findMany({
-        where: and(eq(messages.conversationId, conversationId), eq(messages.isPinned, true), isNull(messages.deletedAt)),
-        with: relations,
-        orderBy: desc(messages.pinnedAt),
-      })
-      .execute();
+    return this.read({
+      where: and(eq(messages.conversationId, conversationId), eq(messages.isPinned, true), isNull(messages.deletedAt)),
+      orderBy: [desc(messages.pinnedAt)],
+    });
   }
 
   /** The whole history, oldest first, as another of the person's devices copies it. */
@@ -116,19 +95,21 @@ export class MessageQueries extends MessageResponses {
     });
   }
 
+  private read(page: MessagePage) {
+    return readMessages({ db: this.db, powerSync: this.powerSync }, page);
+  }
+
   private before(from: Moment | Place | null | undefined, conversationId: string, limit: number) {
-    return this.db.query.messages.findMany({
+    return this.read({
       where: and(eq(messages.conversationId, conversationId), olderThan(messages, from)),
-      with: relations,
       orderBy: newestFirst(messages),
       limit,
     });
   }
 
   private after(from: Moment | Place | null | undefined, conversationId: string, limit: number) {
-    return this.db.query.messages.findMany({
+    return this.read({
       where: and(eq(messages.conversationId, conversationId), newerThan(messages, from)),
-      with: relations,
       orderBy: oldestFirst(messages),
       limit,
     });

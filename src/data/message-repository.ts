@@ -2,19 +2,11 @@ import { eq } from 'drizzle-orm';
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
 import { logged, readOr } from './failures';
-import {
-  editedMessage,
-  isSameMessage,
-  logForeignId,
-  type MessagePatch,
-  type MessageRecord,
-  mergeCopy,
-  normalizeDateFields,
-} from './message-copies';
+import { editedMessage, type MessagePatch, type MessageRecord, normalizeDateFields } from './message-copies';
 import { MessageQueries } from './message-queries';
 import { addEntrySql, findMessages, type MessageHit, messageIndex, removeEntrySql } from './message-search';
+import { messageRows, storeMessages } from './message-upserts';
 import { oneOf } from './one-of';
-import { rowCodec } from './row-codec';
 import { type Message, type MessageStatus, messageLinks, messageMedia, messages } from './schema/messages';
 import { prepareSearch } from './search-index';
 import { type Moment, timeText } from './time-text';
@@ -22,32 +14,28 @@ import { type Moment, timeText } from './time-text';
 type Pin = Pick<Message, 'isPinned' | 'pinnedAt' | 'pinnedBy'>;
 type Edit = { content: string; isEdited: boolean; editedAt?: Moment | null; updatedAt?: Moment | null };
 
-const codec = rowCodec(messages);
-/** so few that a screen can draw between two slices, so many that the trips to the database don't count */
-const SLICE = 250;
-
 /** The one way to the stored messages of all conversations and to what hangs off them. */
 export class MessageRepository extends MessageQueries {
   createMessage(message: MessageRecord): Promise<Message> {
     return logged('Failed to create message:', async () => {
       const now = clock.iso();
-      const row = codec.complete({ createdAt: now, updatedAt: now, ...normalizeDateFields(message) });
-      await this.powerSync.execute(codec.insertSql, codec.insertParameters(row));
+      const row = messageRows.complete({ createdAt: now, updatedAt: now, ...normalizeDateFields(message) });
+      await this.powerSync.execute(messageRows.insertSql, messageRows.insertParameters(row));
       return row;
     });
   }
 
   /** Inserts the rows exactly as they are, all or none. */
   async createBulkMessages(rows: (typeof messages.$inferInsert)[]): Promise<Message[]> {
-    const complete = rows.map((row) => codec.complete(row));
-    await this.powerSync.writeTransaction((tx) => tx.executeBatch(codec.insertSql, complete.map(codec.insertParameters)));
+    const complete = rows.map((row) => messageRows.complete(row));
+    await this.powerSync.writeTransaction((tx) => tx.executeBatch(messageRows.insertSql, complete.map(messageRows.insertParameters)));
     return complete;
   }
 
   /** Gives nothing for a record under the id of somebody else's message. Its media must then not be stored either. */
   async upsertMessage(message: MessageRecord): Promise<Message | undefined> {
     try {
-      const [row] = await this.store([normalizeDateFields(message) as Message]);
+      const [row] = await storeMessages(this.powerSync, [message]);
       return row;
     } catch (failure) {
       log.error(`[upsertMessage] Failed to upsert message: ${message.id}`, failure);
@@ -59,40 +47,7 @@ export class MessageRepository extends MessageQueries {
   async upsertMany(records: MessageRecord[]): Promise<Message[]> {
     if (!records.length) return [];
     const now = clock.iso();
-    return this.store(records.map((record) => ({ createdAt: now, updatedAt: now, ...normalizeDateFields(record) }) as Message));
-  }
-
-  private store(copies: Message[]): Promise<Message[]> {
-    return this.powerSync.writeTransaction(async (tx) => {
-      const result: Message[] = [];
-      for (let start = 0; start < copies.length; start += SLICE) {
-        const slice = copies.slice(start, start + SLICE);
-        const ids = JSON.stringify(slice.map(({ id }) => id));
-        const found = await tx.getAll<Record<string, unknown>>('SELECT * FROM messages WHERE id IN (SELECT value FROM json_each(?))', [
-          ids,
-        ]);
-        const stored = new Map(found.map((row) => [row.id as string, codec.decode(row)]));
-        const inserted = new Map<string, Message>();
-        const updated = new Map<string, Message>();
-        const deleted: string[] = [];
-        for (const copy of slice) {
-          const known = inserted.get(copy.id) ?? updated.get(copy.id) ?? stored.get(copy.id);
-          if (known && !isSameMessage(known, copy)) {
-            logForeignId(copy.id);
-            continue;
-          }
-          const row = mergeCopy(known ?? codec.complete(copy), copy);
-          (stored.has(row.id) ? updated : inserted).set(row.id, row);
-          if (row.deletedAt && !known?.deletedAt) deleted.push(row.id);
-          result.push(row);
-        }
-        if (inserted.size) await tx.executeBatch(codec.insertSql, [...inserted.values()].map(codec.insertParameters));
-        if (updated.size) await tx.executeBatch(codec.updateSql, [...updated.values()].map(codec.updateParameters));
-        for (const table of deleted.length ? ['message_media', 'message_links'] : [])
-          await tx.execute(`DELETE FROM ${table} WHERE message_id IN (SELECT value FROM json_each(?))`, [JSON.stringify(deleted)]);
-      }
-      return result;
-    });
+    return storeMessages(this.powerSync, records, { createdAt: now, updatedAt: now });
   }
 
   updateMessage(id: string, patch: MessagePatch): Promise<Message | undefined> {

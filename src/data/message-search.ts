@@ -1,5 +1,5 @@
 import type { CommonPowerSyncDatabase } from '@powersync/common';
-import { columns, isFilled, matchExpression, rowsOf, type SearchIndex, trigger } from './search-index';
+import { column, columns, isFilled, matchExpression, rowsOf, type SearchIndex, trigger } from './search-index';
 
 /** A message as its table holds it, under the names of the columns. */
 export type MessageHit = { id: string; message_id: string; conversation_id: string; content: string | null; [column: string]: unknown };
@@ -14,7 +14,8 @@ export function messageIndex(): SearchIndex {
   const addNew = addEntry('m.rowid = new.rowid');
   const removeOld = 'DELETE FROM messages_fts WHERE rowid = old.rowid';
   return {
-    tables: { messages_fts: 'message_id UNINDEXED, content, conversation_id UNINDEXED' },
+    // The first letters typed have an index of their own.
+    tables: { messages_fts: "message_id UNINDEXED, content, conversation_id UNINDEXED, prefix='1 2'" },
     triggers: {
       messages_after_insert: trigger('INSERT', rows, [addNew]),
       messages_after_delete: trigger('DELETE', rows, [removeOld]),
@@ -28,14 +29,22 @@ export function messageIndex(): SearchIndex {
   };
 }
 
+/** Half of all messages have a word with a given first letter. Ranking those would take longer than typing the next one. */
+const RANKED = 5000;
+
+/** The best hits; of very many, the best among the newest. */
 export async function findMessages(powerSync: CommonPowerSyncDatabase, query: string, conversationId: string | undefined, limit: number) {
   const expression = matchExpression(query);
   if (!expression) return [];
-  const inConversation = conversationId ? 'AND conversation_id = ?' : '';
+  const inConversation = conversationId
+    ? `AND +rowid IN (SELECT m.rowid FROM ${rowsOf('messages')} m WHERE ${column('m', 'conversation_id')} = ?)`
+    : '';
   return powerSync.getAll<MessageHit>(
-    `SELECT m.*, hit.message_id FROM (
-       SELECT message_id, rank FROM messages_fts WHERE messages_fts MATCH ? ${inConversation} ORDER BY rank LIMIT ?
-     ) hit JOIN messages m ON m.id = hit.message_id ORDER BY hit.rank`,
+    `SELECT m.*, best.message_id FROM (
+       SELECT * FROM (
+         SELECT message_id, rank AS score FROM messages_fts WHERE messages_fts MATCH ? ${inConversation} ORDER BY rowid DESC LIMIT ${RANKED}
+       ) ORDER BY score LIMIT ?
+     ) best JOIN messages m ON m.id = best.message_id ORDER BY best.score`,
     [expression, ...(conversationId ? [conversationId] : []), limit],
   );
 }

@@ -1,7 +1,8 @@
 import { getTableColumns, getTableName, type InferSelectModel } from 'drizzle-orm';
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 
-const fresh = (value: unknown) => (typeof value === 'object' ? structuredClone(value) : value);
+/** Defaults are shared by all rows, so a list or record among them is given out as a copy. */
+const fresh = (value: unknown) => (Array.isArray(value) ? [...value] : value && typeof value === 'object' ? { ...value } : value);
 
 /**
  * Reads and writes whole rows of one table without the query layer, which costs far more than SQLite itself when there are
@@ -15,8 +16,16 @@ export function rowCodec<Table extends SQLiteTable>(table: Table) {
 
   const encode = (row: Row, among: typeof columns) =>
     among.map(([field, column]) => (row[field] === null ? null : column.mapToDriverValue(row[field])));
-  const record = (value: (field: keyof Row & string, column: SQLiteColumn) => unknown) =>
-    Object.fromEntries(columns.map(([field, column]) => [field, value(field, column)])) as Row;
+
+  /** A row as SQLite gives it, under the names of its columns. */
+  function decode(stored: Record<string, unknown>): Row {
+    const row: Record<string, unknown> = {};
+    for (const [field, column] of columns) {
+      const value = stored[column.name] ?? null;
+      row[field] = value === null ? null : column.mapFromDriverValue(value);
+    }
+    return row as Row;
+  }
 
   return {
     insertSql: `INSERT INTO ${name} (${columns.map(([, { name }]) => name).join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`,
@@ -24,13 +33,13 @@ export function rowCodec<Table extends SQLiteTable>(table: Table) {
     updateSql: `UPDATE ${name} SET ${changeable.map(([, { name }]) => `${name} = ?`).join(', ')} WHERE id = ?`,
     updateParameters: (row: Row) => [...encode(row, changeable), row['id' as keyof Row]],
     /** The row that an insert makes of a record: absent fields take their column's default. */
-    complete: (given: Partial<Row>): Row =>
-      record((field, column) => (given[field] === undefined ? fresh(column.default ?? null) : given[field])),
-    /** A row as SQLite gives it, under the names of its columns. */
-    decode: (stored: Record<string, unknown>): Row =>
-      record((_, column) => {
-        const value = stored[column.name] ?? null;
-        return value === null ? null : column.mapFromDriverValue(value);
-      }),
+    complete(given: Partial<Row>): Row {
+      const row: Record<string, unknown> = {};
+      for (const [field, column] of columns) row[field] = given[field] === undefined ? fresh(column.default ?? null) : given[field];
+      return row as Row;
+    },
+    decode,
+    /** A row as the sync client keeps it: all its columns in one text. */
+    parse: ({ id, data }: { id: string; data: string }): Row => decode(Object.assign(JSON.parse(data), { id })),
   };
 }

@@ -1,0 +1,52 @@
+import type { CommonPowerSyncDatabase, Transaction } from '@powersync/common';
+import { isSameMessage, logForeignId, type MessageRecord, mergeCopy, normalizeDateFields, withoutDeletedText } from './message-copies';
+import { rowCodec } from './row-codec';
+import { type Message, messages } from './schema/messages';
+
+export const messageRows = rowCodec(messages);
+
+/** so few that a screen can draw between two slices, so many that the trips to the database don't count */
+const SLICE = 100;
+
+async function storeSlice(tx: Transaction, records: MessageRecord[], times: Partial<Message>): Promise<Message[]> {
+  const found = await tx.getAll<Record<string, unknown>>('SELECT * FROM messages WHERE id IN (SELECT value FROM json_each(?))', [
+    JSON.stringify(records.map(({ id }) => id)),
+  ]);
+  const stored = new Map(found.map((row) => [row.id as string, messageRows.decode(row)]));
+  const written = new Map<string, Message>();
+  const deleted: string[] = [];
+  const result: Message[] = [];
+  for (const record of records) {
+    const known = written.get(record.id) ?? stored.get(record.id);
+    if (known && !isSameMessage(known, record)) {
+      logForeignId(record.id);
+      continue;
+    }
+    const copy = { ...times, ...normalizeDateFields(record) };
+    const row = withoutDeletedText(known ? mergeCopy(known, copy) : messageRows.complete(copy));
+    if (row.deletedAt && !known?.deletedAt) deleted.push(row.id);
+    written.set(row.id, row);
+    result.push(row);
+  }
+  const rows = [...written.values()];
+  const [updated, inserted] = [rows.filter(({ id }) => stored.has(id)), rows.filter(({ id }) => !stored.has(id))];
+  if (inserted.length) await tx.executeBatch(messageRows.insertSql, inserted.map(messageRows.insertParameters));
+  if (updated.length) await tx.executeBatch(messageRows.updateSql, updated.map(messageRows.updateParameters));
+  for (const table of deleted.length ? ['message_media', 'message_links'] : [])
+    await tx.execute(`DELETE FROM ${table} WHERE message_id IN (SELECT value FROM json_each(?))`, [JSON.stringify(deleted)]);
+  return result;
+}
+
+/**
+ * Inserts the messages that are new and lays the others over the stored ones, all or none. `times` stand in for those that a record
+ * lacks. Gives the stored rows in the order of the records, without those that reuse the id of somebody else's message.
+ */
+export function storeMessages(powerSync: CommonPowerSyncDatabase, records: MessageRecord[], times: Partial<Message> = {}) {
+  return powerSync.writeTransaction(async (tx) => {
+    const result: Message[] = [];
+    for (let start = 0; start < records.length; start += SLICE) {
+      result.push(...(await storeSlice(tx, records.slice(start, start + SLICE), times)));
+    }
+    return result;
+  });
+}
