@@ -2,9 +2,10 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { findBrowser, installPackages, run } from './prepare.mjs';
+import { copyWorker, findBrowser, installPackages, run } from './prepare.mjs';
 
 installPackages();
+copyWorker();
 const env = { CHROME_PATH: findBrowser() };
 const reports = mkdtempSync(join(tmpdir(), 'mivra-test-'));
 let passed = 0;
@@ -34,7 +35,6 @@ async function tests(name, projects) {
   }
 }
 
-await check('database worker', 'powersync-web', ['copy-assets', '--output', 'public']);
 await check('types', 'tsc', ['--noEmit']);
 await check('lint, format, import cycles', 'biome', ['check', '--error-on-warnings', '.']);
 await check('packages fit together', 'expo', ['install', '--check']);
