@@ -3,8 +3,9 @@ import { Touchable } from '@/platform/touchable';
 import { IconComponent } from '../icons/IconComponent';
 import { useTheme } from '../theme/theme-context';
 import { QueltText } from '../typography/QueltText';
-import { SPACING_6, SPACING_16 } from '../typography/spacing';
+import { SPACING_16 } from '../typography/spacing';
 import {
+  BackControl,
   type ContactProps,
   HeaderContact,
   HeaderPrompt,
@@ -49,7 +50,7 @@ type Props = ContactProps & {
 /** The whole screen header in one piece, for screens that need nothing of their own in it. */
 export function NavigationHeader({ titlePosition = 'center', backIconWidth = 8, backIconHeight = 16, ...props }: Props) {
   const { colors } = useTheme();
-  const { backIcon, label, handleBack, title } = props;
+  const { title } = props;
   return (
     <View style={[{ width: '100%', backgroundColor: colors.background_primary, paddingTop: props.statusBarvalue ?? 0 }, props.headerStyle]}>
       <HeaderPrompt text={props.showPrompt} />
@@ -58,22 +59,12 @@ export function NavigationHeader({ titlePosition = 'center', backIconWidth = 8, 
           {props.showLeading && (
             <LeadingButton source={props.leadingSource} style={props.leadingContainerStyle} onPress={props.handlePressLeading} />
           )}
-          {(backIcon || label || handleBack) && (
-            <Touchable
-              aria-label={label || 'Back'}
-              activeOpacity={0.8}
-              hitSlop={24}
-              onPress={() => handleBack?.()}
-              style={{ flexDirection: 'row', alignItems: 'center', gap: SPACING_6 }}
-            >
-              {backIcon && <IconComponent name="back" width={backIconWidth} height={backIconHeight} color={props.backIconColor} />}
-              {Boolean(label) && (
-                <QueltText BodyRegular numberOfLines={1} color={props.labelColor ?? colors.labels_primary}>
-                  {label}
-                </QueltText>
-              )}
-            </Touchable>
-          )}
+          <BackControl
+            icon={props.backIcon && <IconComponent name="back" width={backIconWidth} height={backIconHeight} color={props.backIconColor} />}
+            label={props.label}
+            labelColor={props.labelColor}
+            onPress={props.handleBack}
+          />
           {props.isHeaderContact && <HeaderContact {...props} badgeColor={colors.background_tertiary} />}
         </View>
         <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center' }}>

@@ -4,9 +4,18 @@ import { Touchable } from '@/platform/touchable';
 import { GLYPHS } from '../../icons/glyphs';
 import { useTheme } from '../../theme/theme-context';
 import { QueltText } from '../../typography/QueltText';
-import { SPACING_6, SPACING_16 } from '../../typography/spacing';
+import { SPACING_16 } from '../../typography/spacing';
 import { HeaderContext, useHeaderContext } from './header-context';
-import { type ContactProps, HeaderContact, HeaderPrompt, HeaderTextButton, LargeTitle, LeadingButton, SearchBlock } from './header-pieces';
+import {
+  BackControl,
+  type ContactProps,
+  HeaderContact,
+  HeaderPrompt,
+  HeaderTextButton,
+  LargeTitle,
+  LeadingButton,
+  SearchBlock,
+} from './header-pieces';
 
 export { useHeaderContext };
 
@@ -58,26 +67,18 @@ export function HeaderLeft({ children, ...props }: LeftProps) {
           {props.showLeading && (
             <LeadingButton source={props.leadingSource} style={props.leadingContainerStyle} onPress={props.onLeadingPress} />
           )}
-          {(backIcon || label || onBackPress) && (
-            <Touchable
-              aria-label={label || 'Back'}
-              activeOpacity={0.8}
-              hitSlop={24}
-              onPress={() => onBackPress?.()}
-              style={{ flexDirection: 'row', alignItems: 'center', gap: SPACING_6 }}
-            >
-              {backIcon && (
+          <BackControl
+            icon={
+              backIcon && (
                 <QueltText BodyEmphasized color={backIconColor ?? colors.labels_primary}>
                   {GLYPHS['chevron-left-strong'].char}
                 </QueltText>
-              )}
-              {Boolean(label) && (
-                <QueltText BodyRegular numberOfLines={1} color={labelColor ?? colors.labels_primary}>
-                  {label}
-                </QueltText>
-              )}
-            </Touchable>
-          )}
+              )
+            }
+            label={label}
+            labelColor={labelColor}
+            onPress={onBackPress}
+          />
           {props.isContact && <HeaderContact {...props} badgeColor="white" />}
         </>
       )}

@@ -1,9 +1,10 @@
+import type { ReactNode } from 'react';
 import { type ColorValue, Image, type ImageSourcePropType, type StyleProp, TextInput, View, type ViewStyle } from 'react-native';
 import { Touchable } from '@/platform/touchable';
 import { IconComponent } from '../../icons/IconComponent';
 import { useTheme } from '../../theme/theme-context';
 import { QueltText } from '../../typography/QueltText';
-import { SPACING_4, SPACING_8, SPACING_10, SPACING_12, SPACING_16 } from '../../typography/spacing';
+import { SPACING_4, SPACING_6, SPACING_8, SPACING_10, SPACING_12, SPACING_16 } from '../../typography/spacing';
 
 /** What the compound header and the one-piece header have in common. */
 
@@ -27,6 +28,29 @@ export const LeadingButton = ({ source, style, onPress }: LeadingProps) => (
     {source && <Image source={source} resizeMode="cover" style={fill} />}
   </Touchable>
 );
+
+type BackProps = { icon?: ReactNode; label?: string; labelColor?: ColorValue; onPress?: () => void };
+
+export function BackControl({ icon, label, labelColor, onPress }: BackProps) {
+  const { colors } = useTheme();
+  if (!icon && !label && !onPress) return null;
+  return (
+    <Touchable
+      aria-label={label || 'Back'}
+      activeOpacity={0.8}
+      hitSlop={24}
+      onPress={() => onPress?.()}
+      style={{ flexDirection: 'row', alignItems: 'center', gap: SPACING_6 }}
+    >
+      {icon}
+      {Boolean(label) && (
+        <QueltText BodyRegular numberOfLines={1} color={labelColor ?? colors.labels_primary}>
+          {label}
+        </QueltText>
+      )}
+    </Touchable>
+  );
+}
 
 export type ContactProps = {
   contactSource?: ImageSourcePropType;
