@@ -101,7 +101,10 @@ export async function run(store: Store, port: number, host: string, options: Run
     });
   });
   http.on('upgrade', (request, stream, head) => sockets.upgrade(request, stream, head));
-  await listen(http, port, host);
+  await listen(http, port, host).catch((failure) => {
+    sockets.close();
+    throw failure;
+  });
 
   store.onWrite = () => sync.wake();
   tidy(store);

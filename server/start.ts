@@ -26,7 +26,10 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
   const store = new Store(file);
   const people = await settleDemoPeople(store, new Membership(store), demoPassword);
   const controls = new Controls((port, own) => run(store, port, host, options, own), options.port ?? 0);
-  await controls.start();
+  await controls.start().catch((failure) => {
+    store.close();
+    throw failure;
+  });
   return {
     url: `http://${host.includes(':') ? `[${host}]` : host}:${controls.port}`,
     port: controls.port,
