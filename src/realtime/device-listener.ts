@@ -1,5 +1,6 @@
 import { ConversationEvents } from './conversation-events';
 import { followDeviceSync } from './device-sync';
+import { GroupEvents } from './group-events';
 import { Incoming } from './incoming';
 import type { OwnDevice } from './own-device';
 import { followReceipts } from './receipts';
@@ -11,16 +12,19 @@ export class DeviceListener {
   readonly incoming: Incoming;
   readonly conversations: ConversationEvents;
   private readonly recovery: RecoveryEvents;
+  private readonly groups: GroupEvents;
 
   constructor(readonly device: OwnDevice) {
     this.incoming = new Incoming(device);
     this.conversations = new ConversationEvents(device, this.incoming);
     this.recovery = new RecoveryEvents(device);
+    this.groups = new GroupEvents(device, this.incoming, this.conversations);
   }
 
   /** on the topic of the person's presence */
   followPerson(topic: Topic): () => void {
     this.recovery.follow(topic);
+    this.groups.follow(topic);
     return followReceipts(topic, this.device);
   }
 

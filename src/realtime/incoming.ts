@@ -1,3 +1,4 @@
+import type { PendingGroupMessage } from '@/crypto/pending-group-messages';
 import type { MessageWithRelations } from '@/data/message-reader';
 import { log } from '@/platform/log';
 import { workQueue } from '@/platform/work-queue';
@@ -28,7 +29,7 @@ export class Incoming {
 
   /** Gives the messages as they are stored now, the known ones included. What can't be read, or not yet, is missing. */
   receive = (payloads: unknown[], conversationId: string): Promise<MessageWithRelations[]> =>
-    this.inTurn(conversationId, () => this.settle(payloads, conversationId));
+    this.inTurn(conversationId, async () => (await this.settle(payloads, conversationId)).messages);
 
   /** For messages that come one by one: those that gather while others are being opened are handled, and shown, together. */
   async gather(payload: unknown, conversationId: string, show: (messages: MessageWithRelations[]) => void) {
@@ -37,11 +38,32 @@ export class Incoming {
     // Whoever came first takes the others along.
     if (waiting.push(payload) > 1) return;
     await this.inTurn(conversationId, async () => {
-      for (let next = waiting.splice(0, SLICE); next.length; next = waiting.splice(0, SLICE)) show(await this.settle(next, conversationId));
+      for (let next = waiting.splice(0, SLICE); next.length; next = waiting.splice(0, SLICE))
+        show((await this.settle(next, conversationId)).messages);
     });
   }
 
-  private async settle(payloads: unknown[], conversationId: string): Promise<MessageWithRelations[]> {
+  /** Tries again what waited for the key of its sender. Gives the ids of what need not wait any longer. */
+  replay(pending: PendingGroupMessage[], conversationId: string, show: (messages: MessageWithRelations[]) => void): Promise<string[]> {
+    const isEdit = ({ payload }: PendingGroupMessage) => payload?.action === 'edit';
+    return this.inTurn(conversationId, async () => {
+      const texts = pending.filter((entry) => !isEdit(entry));
+      const { messages, waiting } = await this.settle(
+        texts.map(({ payload }) => payload),
+        conversationId,
+      );
+      show(messages);
+      const done = texts.filter(({ id }) => !waiting.has(id));
+      for (const edit of pending.filter(isEdit))
+        if ((await applyUpdate({ ...edit.payload, conversationId }, this.device, this.opener)) === 'done') done.push(edit);
+      return done.map(({ id }) => id);
+    });
+  }
+
+  /** Runs a change once everything that came before it in the conversation has been handled. */
+  after = <Result>(conversationId: string, change: () => Promise<Result>) => this.inTurn(conversationId, change);
+
+  private async settle(payloads: unknown[], conversationId: string) {
     const envelopes = new Map<string, Envelope>();
     for (const payload of payloads) {
       const envelope = asEnvelope(payload, conversationId);
@@ -50,24 +72,27 @@ export class Incoming {
     const { messages } = this.device;
     const stored = new Map((await messages.getMessagesByIds([...envelopes.keys()])).map((message) => [message.id, message]));
     const fresh: IncomingMessage[] = [];
+    const waiting = new Set<string>();
     for (const envelope of envelopes.values()) {
-      const message = stored.has(envelope.id) ? undefined : await this.open(envelope);
+      if (stored.has(envelope.id)) continue;
+      const opened = await this.opener.message(envelope);
+      const message = opened.outcome === 'read' ? this.clean(opened.content, envelope) : undefined;
       if (message) fresh.push(message);
+      if (opened.outcome === 'waiting') waiting.add(envelope.id);
     }
     for (const message of await this.store(fresh)) stored.set(message.id, message);
-    return [...envelopes.values()].flatMap(({ id, senderId }) => {
+    const received = [...envelopes.values()].flatMap(({ id, senderId }) => {
       const message = stored.get(id);
       if (message && message.senderId !== senderId) log.warn(`A record reuses the id of another message and is skipped: ${id}`);
       return message?.senderId === senderId ? message : [];
     });
+    return { messages: received, waiting };
   }
 
-  private async open(envelope: Envelope): Promise<IncomingMessage | undefined> {
-    const { id, conversationId, senderId, senderDeviceId } = envelope;
-    const opened = await this.opener.message(envelope);
+  private clean(content: unknown, { id, conversationId, senderId, senderDeviceId }: Envelope): IncomingMessage | undefined {
     // The text says nothing about who wrote it, and where.
-    const message = isRecord(opened) ? cleanIncoming({ ...opened, id, conversationId, senderId, senderDeviceId }) : undefined;
-    if (opened && !message) log.warn(`[Messages] What arrived under ${id} is no message`);
+    const message = isRecord(content) ? cleanIncoming({ ...content, id, conversationId, senderId, senderDeviceId }) : undefined;
+    if (!message) log.warn(`[Messages] What arrived under ${id} is no message`);
     return message && { ...message, status: senderId === this.device.userId ? 'sent' : 'delivered' };
   }
 

@@ -1,4 +1,4 @@
-import { type E2EErrorCode, getE2EErrorCode, isRecoverableGroupDecryptError } from '@/crypto/e2e-error';
+import { getE2EErrorCode, isRecoverableGroupDecryptError } from '@/crypto/e2e-error';
 import {
   buildMessageFromPlaintextPayload,
   decryptIncomingEdit,
@@ -15,7 +15,12 @@ import type { OwnDevice } from './own-device';
 import { type Envelope, either, type GroupCiphertext, isGroupEncryptedPayload, normalizeGroupCiphertext } from './payload-shapes';
 import type { RecoveryRequests } from './recovery-requests';
 
-type GroupEdit = { type: 'edit'; messageId?: string; conversationId?: string; content?: unknown; editedAt?: string };
+/** What is 'waiting' may open later, what is 'unreadable' never will. */
+export type Opened<Content> = { outcome: 'read'; content: Content } | { outcome: 'waiting' | 'unreadable' };
+
+const read = <Content>(content: Content): Opened<Content> => ({ outcome: 'read', content });
+const WAITING = { outcome: 'waiting' } as const;
+const UNREADABLE = { outcome: 'unreadable' } as const;
 
 /** Turns what arrives encrypted into records and texts, and sees to it that what can't be read yet can be read later. */
 export class IncomingOpener {
@@ -24,92 +29,77 @@ export class IncomingOpener {
     private readonly requests: RecoveryRequests,
   ) {}
 
-  /** Gives nothing for a message that can't be read, or not yet. */
-  async message(envelope: Envelope): Promise<unknown> {
+  async message(envelope: Envelope): Promise<Opened<unknown>> {
     const isGroup = isGroupEncryptedPayload(envelope);
-    if (!isGroup && !isEncryptedPayload(envelope)) return envelope;
+    if (!isGroup && !isEncryptedPayload(envelope)) return read(envelope);
     // What this device wrote was encrypted for all others.
-    if (this.device.isItself(envelope.senderId, envelope.senderDeviceId)) return undefined;
-    return isGroup ? this.groupMessage(envelope) : this.directMessage(envelope);
+    if (this.device.isItself(envelope.senderId, envelope.senderDeviceId)) return UNREADABLE;
+    if (!isGroup) return this.directMessage(envelope);
+    const opened = await this.groupPayload(envelope, envelope.id);
+    if (opened.outcome !== 'read') return opened;
+    return read(buildMessageFromPlaintextPayload(opened.content as PlaintextPayload, envelope as unknown as MessageMeta));
   }
 
-  private async directMessage(envelope: Envelope) {
+  private async directMessage(envelope: Envelope): Promise<Opened<unknown>> {
     const result = await decryptIncomingMessage(this.device.encryption, envelope as ReceivedEnvelope & Envelope, this.device.deviceId);
-    if (result.success) return result.message;
+    if (result.success) return read(result.message);
     log.error(`[Messages] Failed to decrypt message ${envelope.id}:`, result.error);
-    if (result.errorCode === 'DIRECT_SESSION_RESET_REQUIRED') void this.requests.repairSession(envelope);
-    return undefined;
+    if (result.errorCode !== 'DIRECT_SESSION_RESET_REQUIRED') return UNREADABLE;
+    void this.requests.repairSession(envelope);
+    return WAITING;
   }
 
-  private async groupMessage(envelope: Envelope) {
-    const payload = await this.groupPayload(envelope, envelope.id, envelope);
-    return payload && buildMessageFromPlaintextPayload(payload as PlaintextPayload, envelope as unknown as MessageMeta);
-  }
-
-  /** The new text of an edit. An encrypted one that can't be read gives nothing: no clear text ever takes its place. */
-  async edit(update: Envelope, editedAt: string | undefined): Promise<string | undefined> {
-    const { id, senderId, senderDeviceId } = update;
+  /** The new text of an edit. When an encrypted one can't be read, no clear text ever takes its place. */
+  async edit(update: Envelope, editedAt: string | undefined): Promise<Opened<string>> {
+    const { id, content } = update;
     const version = Number(either(update, 'encryptionVersion') ?? 0);
-    if (version === 0) return typeof update.content === 'string' ? update.content : undefined;
-    if (!senderDeviceId) return undefined;
-    if (version === 1) {
-      const recipients = update.recipients as ReceivedEnvelope['recipients'];
-      const result = await decryptIncomingEdit(this.device.encryption, { senderId, senderDeviceId, recipients }, this.device.deviceId);
-      if (result.success && typeof result.content === 'string') return result.content;
-      log.warn(`[Messages] Failed to decrypt edit for ${id}:`, result.success ? 'no text' : result.error);
-      return undefined;
-    }
-    const payload = await this.groupPayload(update, `${id}:edit:${editedAt ?? clock.now()}`, update);
-    const { type, content } = (payload ?? {}) as GroupEdit;
-    if (type === 'edit' && typeof content === 'string') return content;
-    if (payload) log.warn(`[Messages] Invalid group edit payload for ${id}`);
-    return undefined;
+    if (version === 0 && typeof content === 'string') return read(content);
+    if (version === 1) return this.directEdit(update);
+    if (version !== 2) return UNREADABLE;
+    const opened = await this.groupPayload(update, `${id}:edit:${editedAt ?? clock.now()}`);
+    if (opened.outcome !== 'read') return opened;
+    const edit = opened.content;
+    if (edit.type === 'edit' && typeof edit.content === 'string' && (edit.messageId ?? id) === id) return read(edit.content);
+    log.warn(`[Messages] Invalid group edit payload for ${id}`);
+    return UNREADABLE;
+  }
+
+  private async directEdit({ id, senderId, senderDeviceId, recipients }: Envelope): Promise<Opened<string>> {
+    const edit = { senderId, senderDeviceId: senderDeviceId ?? '', recipients: recipients as ReceivedEnvelope['recipients'] };
+    const result = await decryptIncomingEdit(this.device.encryption, edit, this.device.deviceId);
+    if (result.success && typeof result.content === 'string') return read(result.content);
+    log.warn(`[Messages] Failed to decrypt edit for ${id}:`, result.success ? 'no text' : result.error);
+    return UNREADABLE;
   }
 
   /** What the sender wrote to the group. Without the sender's key it waits under the id until the key is here. */
-  private async groupPayload(envelope: Envelope, pendingId: string, received: Record<string, unknown>): Promise<unknown> {
+  private async groupPayload(envelope: Envelope, pendingId: string): Promise<Opened<Record<string, unknown>>> {
     const { conversationId, senderId, senderDeviceId } = envelope;
-    const { groupCipher } = this.device;
+    const cipher = this.device.groups?.cipher;
     const message = normalizeGroupCiphertext(envelope);
-    if (!message || !senderDeviceId || !groupCipher) return undefined;
-    if (!(await groupCipher.hasSenderKey(conversationId, senderId, senderDeviceId))) {
-      await this.keepForLater(envelope, senderDeviceId, pendingId, message, received);
-      return undefined;
-    }
+    if (!message || !senderDeviceId || !cipher) return UNREADABLE;
+    if (!(await cipher.hasSenderKey(conversationId, senderId, senderDeviceId)))
+      return this.keepForLater(envelope, senderDeviceId, pendingId, message);
     try {
-      const plaintext = await groupCipher.decryptGroupMessage(conversationId, senderId, senderDeviceId, message);
+      const plaintext = await cipher.decryptGroupMessage(conversationId, senderId, senderDeviceId, message);
       const payload: unknown = JSON.parse(new TextDecoder().decode(plaintext));
-      return isRecord(payload) ? payload : undefined;
+      return isRecord(payload) ? read(payload) : UNREADABLE;
     } catch (failure) {
-      const code: E2EErrorCode | undefined = getE2EErrorCode(failure);
       // Its key was used already: it was read before, or comes too late.
-      if (code === 'GROUP_MESSAGE_KEY_EXPIRED') {
+      if (getE2EErrorCode(failure) === 'GROUP_MESSAGE_KEY_EXPIRED') {
         log.warn(`[E2E] Skipping duplicate/expired group ciphertext for ${pendingId}`);
-        return undefined;
+        return UNREADABLE;
       }
-      if (isRecoverableGroupDecryptError(failure)) await this.keepForLater(envelope, senderDeviceId, pendingId, message, received);
       log.error('[E2E] Failed to decrypt group message', failure);
-      return undefined;
+      return isRecoverableGroupDecryptError(failure) ? this.keepForLater(envelope, senderDeviceId, pendingId, message) : WAITING;
     }
   }
 
-  private async keepForLater(
-    { conversationId, senderId }: Envelope,
-    senderDeviceId: string,
-    id: string,
-    message: GroupCiphertext,
-    payload: Record<string, unknown>,
-  ) {
-    const receivedAt = clock.iso();
-    await this.device.pendingGroupMessages.enqueue({
-      id,
-      conversationId,
-      senderUserId: senderId,
-      senderDeviceId,
-      ...message,
-      payload,
-      receivedAt,
-    });
-    void this.requests.senderKey(conversationId, senderId, senderDeviceId);
+  private async keepForLater(payload: Envelope, senderDeviceId: string, id: string, message: GroupCiphertext) {
+    const { conversationId, senderId: senderUserId } = payload;
+    const sender = { conversationId, senderUserId, senderDeviceId };
+    await this.device.pendingGroupMessages.enqueue({ id, ...sender, ...message, payload, receivedAt: clock.iso() });
+    void this.requests.senderKey(conversationId, senderUserId, senderDeviceId);
+    return WAITING;
   }
 }

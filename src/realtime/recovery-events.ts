@@ -34,6 +34,7 @@ export class RecoveryEvents {
       });
     serve('request_direct_session_reset', this.resetSession);
     serve('request_message_redelivery', this.redeliver);
+    serve('request_sender_key', this.sendSenderKey);
   }
 
   private isMeant(payload: unknown) {
@@ -52,6 +53,18 @@ export class RecoveryEvents {
     if (!this.resets.take(requester)) return;
     await this.sessions.rebuildSession(requesterUserId, requesterDeviceId);
     log.warn(`[E2E] Rebuilt direct session for requester ${requester} in conversation ${conversationId}`);
+  };
+
+  private sendSenderKey = async ({ conversationId, requesterUserId, requesterDeviceId }: Request) => {
+    const { groups, socket } = this.device;
+    const connected = socket();
+    if (!groups || !connected) return;
+    const epoch = await groups.cipher.fetchGroupEpoch(conversationId);
+    await withTopic(connected, conversationTopic(conversationId), ({ channel }) =>
+      groups.distribution.distributeSenderKeyToDevice(conversationId, requesterUserId, requesterDeviceId, epoch, channel, {
+        forceSessionRebuild: true,
+      }),
+    );
   };
 
   private redeliver = async ({ conversationId, requesterUserId, requesterDeviceId }: Request, payload: Record<string, unknown>) => {
