@@ -25,6 +25,7 @@ export class SessionBuilderService {
   private readonly sessions: SignalSessionStore;
   private readonly ciphers = new Map<string, PairwiseCipher>();
   private readonly deviceLists = new Map<string, { devices: UserDevice[]; timestamp: number }>();
+  private readonly building = new Map<string, Promise<void>>();
 
   constructor(private readonly db: Database) {
     this.sessions = new SignalSessionStore(db);
@@ -90,7 +91,7 @@ export class SessionBuilderService {
     const ensured = await Promise.all(
       devices.map(async ({ deviceId }) => {
         try {
-          if (!known.has(normalizeDeviceId(deviceId))) await this.buildSession(userId, deviceId);
+          if (!known.has(normalizeDeviceId(deviceId))) await this.buildMissingSession({ userId, deviceId });
           return [{ userId, deviceId, hasSession: true as const }];
         } catch (failure) {
           log.error(`[E2E] Failed to build session ${withWhom}${deviceId}`, failure);
@@ -99,6 +100,23 @@ export class SessionBuilderService {
       }),
     );
     return ensured.flat();
+  }
+
+  /** Several first messages at once need one session only. */
+  private buildMissingSession(device: Device): Promise<void> {
+    const key = this.getAddressKey(device.userId, device.deviceId);
+    const running = this.building.get(key);
+    if (running) return running;
+    const build = async () => {
+      const bundle = await requireBundle(device);
+      await changeSessions(this.db, [device], async (pairwise) => {
+        const { store, address } = pairwise(device);
+        if (!(await store.loadSession(address.toString()))) await startSession(pairwise(device), device, bundle);
+      });
+    };
+    const started = build().finally(() => this.building.delete(key));
+    this.building.set(key, started);
+    return started;
   }
 
   clearSessionCache(userId: string, deviceId: string) {

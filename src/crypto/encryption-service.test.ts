@@ -1,0 +1,195 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { apiClient } from '@/api/api-client';
+import { signalSessions, signalTrustState } from '@/data/schema/keys';
+import { secrets } from '@/platform/secrets';
+import { settings } from '@/platform/settings';
+import { type RunningServer, startServer } from '../../server/start';
+import { type EncryptedDevice, encryptedDevice } from '../../test/encrypted-device';
+import { normalizeDeviceId } from './device-address';
+import { registerKeys } from './device-keys';
+import { type EncryptedMessage, EncryptionService, type RecipientCiphertext } from './encryption-service';
+
+let server: RunningServer;
+/** two devices of one person, two of another */
+let [phone, browser, friend, tablet] = [] as unknown as [EncryptedDevice, EncryptedDevice, EncryptedDevice, EncryptedDevice];
+let asked: string[] = [];
+/** paths that no answer comes from, as if the network were gone */
+let unreachable = /^$/;
+
+beforeAll(async () => {
+  server = await startServer();
+  settings.serverUrl = server.url;
+  const [one, two] = server.people.map(({ email }) => email) as [string, string];
+  [phone, browser] = [await encryptedDevice(server, one, 'phone'), await encryptedDevice(server, one, 'browser')];
+  [friend, tablet] = [await encryptedDevice(server, two, 'friend'), await encryptedDevice(server, two, 'tablet')];
+  apiClient.interceptors.request.use((request) => {
+    const path = request.url?.split('/api')[1] ?? '';
+    if (unreachable.test(path)) throw new Error('no network');
+    asked.push(path);
+    return request;
+  });
+});
+afterAll(async () => {
+  for (const device of [phone, browser, friend, tablet]) await device.close();
+  await server.close();
+});
+
+beforeEach(() => {
+  for (const channel of ['warn', 'error'] as const) vi.spyOn(console, channel).mockImplementation(() => {});
+});
+/** Afterwards they have never met. */
+afterEach(async () => {
+  vi.restoreAllMocks();
+  unreachable = /^$/;
+  for (const { db } of [phone, browser, friend, tablet]) for (const table of [signalSessions, signalTrustState]) await db.delete(table);
+});
+
+const entryFor = ({ recipients }: { recipients: RecipientCiphertext[] }, { deviceId }: EncryptedDevice) =>
+  recipients.find((entry) => entry.deviceId === deviceId) as RecipientCiphertext;
+const storedSessions = async ({ db }: EncryptedDevice) => (await db.select().from(signalSessions)).map(({ sessionState }) => sessionState);
+const trustOf = (device: EncryptedDevice, other: EncryptedDevice) =>
+  device.service.getTrustState(other.userId, normalizeDeviceId(other.deviceId)).then((state) => state?.trustLevel);
+const reinstall = (device: EncryptedDevice) =>
+  device.on(async () => {
+    await device.keys.clearAndRegenerateKeys();
+    await registerKeys(device.keys, device.deviceId);
+  });
+const bundlesAsked = () => asked.filter((path) => path.startsWith('/keys/bundle')).length;
+
+test('a text reaches every device of the recipient and the sender’s others; only the first sets the sessions up', async () => {
+  const first = await phone.write('hello', friend.userId);
+  expect(first).toMatchObject({ senderId: phone.userId, senderDeviceId: 'phone', encryptionVersion: 1, type: 'text' });
+  expect(first.recipients.map(({ deviceId, messageType }) => [deviceId, messageType])).toEqual([
+    ['friend', 'prekey'],
+    ['tablet', 'prekey'],
+    ['browser', 'prekey'],
+  ]);
+  const second = await phone.write('again', friend.userId);
+  expect(second.recipients.map(({ messageType }) => messageType)).toEqual(['whisper', 'whisper', 'whisper']);
+  for (const device of [friend, tablet, browser]) {
+    expect(await device.read(entryFor(first, device), phone)).toBe('hello');
+    expect(await device.read(entryFor(second, device), phone)).toBe('again');
+  }
+  expect(await phone.read(entryFor(await friend.write('reply', phone.userId), phone), friend)).toBe('reply');
+});
+
+test('what only the sender’s own devices could read was not sent; one silent device of the recipient stops nothing', async () => {
+  unreachable = /bundle.*(friend|tablet)$/;
+  await expect(phone.write('hello', friend.userId)).rejects.toMatchObject({ code: 'ENCRYPTION_FAILED' });
+  unreachable = /bundle.*tablet$/;
+  expect((await phone.write('hello', friend.userId)).recipients.map(({ deviceId }) => deviceId)).toEqual(['friend', 'browser']);
+  await expect(phone.write('hello', 'nobody')).rejects.toMatchObject({ code: 'NO_RECIPIENT_DEVICES' });
+});
+
+test('messages written at the same moment, by two services, share one session and no key', async () => {
+  const services = [phone.service, new EncryptionService(phone.db, phone.userId, phone.deviceId)];
+  const texts = Array.from({ length: 12 }, (_, at) => `${at}`);
+  const write = (text: string, at: number) =>
+    phone.on(() => services[at % 2]?.encryptMessage({ type: 'text', content: text }, friend.userId, 'conversation', text));
+  asked = [];
+  const entries = (await Promise.all(texts.map(write))).map((message) => entryFor(message as EncryptedMessage, friend));
+  expect(asked.filter((path) => path.endsWith('/friend'))).toHaveLength(services.length);
+  const [first, ...later] = entries.sort((a, b) => a.messageType.localeCompare(b.messageType));
+  expect([first?.messageType, new Set(later.map(({ messageType }) => messageType))]).toEqual(['prekey', new Set(['whisper'])]);
+  const read = [];
+  for (const entry of [first, ...later]) read.push(await friend.read(entry as RecipientCiphertext, phone));
+  expect(read.sort()).toEqual(texts.sort());
+});
+
+test('after a reinstall the device is written to and read again, and is no longer verified', async () => {
+  await friend.read(entryFor(await phone.write('hello', friend.userId), friend), phone);
+  await phone.read(entryFor(await friend.write('hi', phone.userId), phone), friend);
+  const onItsWay = entryFor(await friend.write('written before', phone.userId), phone);
+  for (const [device, other] of [
+    [phone, friend],
+    [friend, phone],
+  ] as const)
+    await device.service.setUserVerified(other.userId, normalizeDeviceId(other.deviceId), true);
+
+  await reinstall(friend);
+  // To the new installation this is a message of a session that it never had.
+  const lost = entryFor(await phone.write('to the old one', friend.userId), friend);
+  await expect(friend.read(lost, phone)).rejects.toMatchObject({
+    code: 'DIRECT_SESSION_RESET_REQUIRED',
+    details: { senderUserId: phone.userId, senderDeviceId: 'phone', messageType: 'whisper', hadExistingSession: false },
+  });
+  expect(await trustOf(phone, friend)).toBe('verified');
+  // Its own first message shows the new identity.
+  expect(await phone.read(entryFor(await friend.write('I am back', phone.userId), phone), friend)).toBe('I am back');
+  expect(await trustOf(phone, friend)).toBe('unverified');
+  expect(await phone.read(onItsWay, friend)).toBe('written before');
+  expect(await friend.read(entryFor(await phone.write('welcome', friend.userId), friend), phone)).toBe('welcome');
+});
+
+test('an identity that was seen elsewhere gets a new session before the next message', async () => {
+  await phone.write('hello', friend.userId);
+  await reinstall(friend);
+  const identityKey = (await phone.on(() => phone.service.getRemoteIdentityKey(friend.userId, 'friend'))) as Uint8Array<ArrayBuffer>;
+  expect(await phone.service.handleIdentityKeyChange(friend.userId, normalizeDeviceId('friend'), identityKey)).toBe(true);
+  expect(await phone.service.handleIdentityKeyChange(friend.userId, normalizeDeviceId('friend'), identityKey)).toBe(false);
+  const message = entryFor(await phone.write('to the new one', friend.userId), friend);
+  expect(message.messageType).toBe('prekey');
+  expect(await friend.read(message, phone)).toBe('to the new one');
+});
+
+test('a first message for prekeys that are gone is asked for again, not lost', async () => {
+  const early = entryFor(await phone.write('early', friend.userId), friend);
+  await reinstall(friend);
+  const before = await storedSessions(friend);
+  await expect(friend.read(early, phone)).rejects.toMatchObject({ code: 'DIRECT_SESSION_RESET_REQUIRED' });
+  expect(await storedSessions(friend)).toEqual(before);
+  expect(await trustOf(friend, phone)).toBeUndefined();
+});
+
+test('a repetition, a locked key store and a missing network rebuild nothing', async () => {
+  const [first, second] = [
+    entryFor(await phone.write('one', friend.userId), friend),
+    entryFor(await phone.write('two', friend.userId), friend),
+  ];
+
+  const read = vi.spyOn(secrets, 'read').mockRejectedValue(new Error('locked'));
+  asked = [];
+  await expect(friend.read(first, phone)).rejects.toMatchObject({ code: 'DECRYPTION_FAILED' });
+  expect([await storedSessions(friend), bundlesAsked()]).toEqual([[], 0]);
+  read.mockRestore();
+
+  unreachable = /bundle/;
+  await expect(friend.read(second, phone)).rejects.toMatchObject({ code: 'DIRECT_SESSION_RESET_REQUIRED' });
+  expect(await storedSessions(friend)).toEqual([]);
+  unreachable = /^$/;
+
+  expect([await friend.read(first, phone), await friend.read(second, phone)]).toEqual(['one', 'two']);
+  const before = await storedSessions(friend);
+  asked = [];
+  for (const repeated of [first, second]) await expect(friend.read(repeated, phone)).rejects.toThrow('Failed to decrypt message from');
+  expect([await storedSessions(friend), bundlesAsked()]).toEqual([before, 0]);
+});
+
+test('who was never written to by a device sets up a new session when its message can’t be read', async () => {
+  await phone.write('the first, which gets lost', friend.userId);
+  const second = entryFor(await phone.write('second', friend.userId), friend);
+  await expect(friend.read(second, phone)).rejects.toMatchObject({ code: 'DIRECT_SESSION_RESET_REQUIRED' });
+  const answer = entryFor(await friend.write('what?', phone.userId), phone);
+  expect(answer.messageType).toBe('prekey');
+  expect(await phone.read(answer, friend)).toBe('what?');
+});
+
+test('entries under a wrong or unknown name', async () => {
+  const first = entryFor(await phone.write('one', friend.userId), friend);
+  expect(await friend.read({ ...first, messageType: 'whisper' }, phone)).toBe('one');
+  const second = entryFor(await phone.write('two', friend.userId), friend);
+  asked = [];
+  await expect(friend.read({ ...second, messageType: 'prekey' }, phone)).rejects.toMatchObject({ code: 'DECRYPTION_FAILED' });
+  await expect(friend.read({ ...first, messageType: 'telegram' as 'whisper' }, phone)).rejects.toMatchObject({ code: 'DECRYPTION_FAILED' });
+  expect(bundlesAsked()).toBe(0);
+});
+
+test('whether someone can be written to is asked without ever failing', async () => {
+  const ask = () =>
+    phone.on(() => Promise.all([phone.service.canEncrypt(friend.userId), phone.service.hasSessionsWithUser(friend.userId)]));
+  expect(await ask()).toEqual([true, false]);
+  await phone.on(() => phone.service.preEstablishSessions(friend.userId));
+  expect(await ask()).toEqual([true, true]);
+  unreachable = /devices/;
+  expect(await ask()).toEqual([false, false]);
+});
