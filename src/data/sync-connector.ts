@@ -160,22 +160,23 @@ export class LocalPowerSyncConnector {
     return { token, endpoint: (endpoint || fallback).replace(/\/+$/, '') };
   }
 
-  /** Each change leaves the queue as soon as the server has it, so a failure further on sends none of them again. */
+  /**
+   * Sends the change that has waited longest. It leaves the queue at once, so whatever fails next sends it no second time. The client
+   * calls again while there are more, and leaves off between two when it has to disconnect.
+   */
   private async uploadData() {
     // The client asks again every few seconds. It must not be kept waiting here: a disconnect would wait as well.
     if (clock.now() < this.resumeAt) throw this.failure;
+    const next = await this.powerSync.getCrudBatch(1);
     try {
       const session = await readSession().catch((failure) => log.warn('[PowerSync] Could not retrieve current user ID:', failure));
-      const uploader = { userId: session?.user._id, database: this.powerSync };
-      for (let next = await this.powerSync.getCrudBatch(1); next; next = await this.powerSync.getCrudBatch(1)) {
-        for (const change of next.crud) await upload(change, uploader);
-        await next.complete();
-        this.failures = 0;
-      }
+      for (const change of next?.crud ?? []) await upload(change, { userId: session?.user._id, database: this.powerSync });
     } catch (failure) {
       this.pause(failure);
       throw failure;
     }
+    this.failures = 0;
+    await next?.complete();
   }
 
   private pause(failure: unknown) {

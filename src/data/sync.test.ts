@@ -2,7 +2,6 @@ import { rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { CommonPowerSyncDatabase } from '@powersync/common';
-import axios, { AxiosError, type AxiosResponse, type InternalAxiosRequestConfig } from 'axios';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { apiClient } from '@/api/api-client';
 import { signInWithPassword } from '@/api/auth-requests';
@@ -26,26 +25,12 @@ let other: TestPerson;
 let otherDevice: CommonPowerSyncDatabase;
 let conversationId: string;
 
-type Fault = number | 'reply lost';
-/** what happens to the next changes that this device uploads, by method */
-const faults: [method: string, fault: Fault][] = [];
+/** the changes that this device sent */
 const sent: string[] = [];
-const network = axios.getAdapter(apiClient.defaults.adapter);
-
-async function faultyNetwork(config: InternalAxiosRequestConfig) {
-  const isUpload = !config.url?.endsWith('/powersync/token');
-  const method = config.method ?? 'get';
-  if (isUpload) sent.push(`${method} ${config.url?.split('/api/')[1]?.replace(/[0-9a-f-]{36}/g, 'ID')}`);
-  const [wanted, fault] = faults[0] ?? [];
-  if (!isUpload || wanted !== method || fault === undefined) return network(config);
-  faults.shift();
-  if (fault === 'reply lost') {
-    await network(config);
-    throw new AxiosError('The connection was lost', 'ECONNRESET', config);
-  }
-  const response = { status: fault, data: {}, config, headers: {}, statusText: '' } as AxiosResponse;
-  throw new AxiosError(`Answered ${fault}`, undefined, config, undefined, response);
-}
+const noteChanges = apiClient.interceptors.request.use((request) => {
+  if (request.method !== 'get') sent.push(`${request.method} ${request.url?.split('/api/')[1]?.replace(/[0-9a-f-]{36}/g, 'ID')}`);
+  return request;
+});
 
 const device = () => {
   const { db, powerSync } = manager.getPowerSyncInstance();
@@ -90,29 +75,28 @@ async function agreed() {
   return everything(otherDevice);
 }
 
-const start = async (port = 0) => {
-  server = await startServer({ port, file, syncHeartbeatMs: 50 });
-  settings.serverUrl = server.url;
-};
+async function openOther() {
+  other = await signIn(server, server.people[0]?.email, 'other-device');
+  otherDevice = await openSynced(other);
+}
 
 beforeAll(async () => {
   for (const level of ['info', 'warn', 'error', 'debug'] as const) vi.spyOn(console, level).mockImplementation(() => {});
-  await start();
+  server = await startServer({ file, syncHeartbeatMs: 50 });
+  settings.serverUrl = server.url;
   const [mara] = server.people;
   await storeUserSession(await signInWithPassword(mara?.email ?? '', mara?.password ?? ''));
-  other = await signIn(server, mara?.email, 'other-device');
-  otherDevice = await openSynced(other);
-  apiClient.defaults.adapter = faultyNetwork;
+  await openOther();
   await connect();
   await device().powerSync.waitForFirstSync();
   const [group] = await otherDevice.getAll<{ id: string }>("SELECT id FROM conversations WHERE type = 'group'");
   conversationId = group?.id ?? '';
 });
 beforeEach(() => {
-  faults.length = 0;
   sent.length = 0;
 });
 afterAll(async () => {
+  apiClient.interceptors.request.eject(noteChanges);
   await device().powerSync.close();
   await otherDevice.close();
   await server.close();
@@ -122,13 +106,10 @@ afterAll(async () => {
 const react = (emoji: string) => device().messages.toggleReaction('m1', other.id, 'Mara', emoji, conversationId);
 const pin = (isPinned: boolean) => device().conversations.setPinned(other.id, [conversationId], isPinned);
 
-it.each<{ name: string; faults: typeof faults; change: () => Promise<unknown>; requests: string[] }>([
+it.each<{ name: string; fault: () => unknown; change: () => Promise<unknown>; requests?: string[] }>([
   {
-    name: 'an answer of 500 twice, and the changes before it are not sent again',
-    faults: [
-      ['post', 500],
-      ['post', 500],
-    ],
+    name: 'two answers of 500, without sending the change before it again',
+    fault: () => server.controls.refuseChanges(500, { times: 2, path: '/api/message-reactions' }),
     change: async () => {
       await pin(true);
       await react('👍');
@@ -136,66 +117,68 @@ it.each<{ name: string; faults: typeof faults; change: () => Promise<unknown>; r
     requests: ['put participants/ID', 'post message-reactions', 'post message-reactions', 'post message-reactions'],
   },
   {
-    name: 'a lost reply to a new row: 409 counts as done',
-    faults: [['post', 'reply lost']],
+    name: 'a lost answer to a new row: the 409 that follows is no failure',
+    fault: () => server.controls.loseAnswers(),
     change: () => react('🎉'),
     requests: ['post message-reactions', 'post message-reactions'],
   },
   {
-    name: 'a lost reply to a removal: 404 counts as done',
-    faults: [['delete', 'reply lost']],
+    name: 'a lost answer to a removal: the 404 that follows is no failure',
+    fault: () => server.controls.loseAnswers(),
     change: () => react('🎉'),
     requests: ['delete message-reactions/ID', 'delete message-reactions/ID'],
   },
   {
-    name: "a change that is refused for good gives way to the server's row, and later changes go on",
-    faults: [['put', 422]],
+    name: "a change that is refused for good: the server's row comes back, and later changes go on",
+    fault: () => server.controls.refuseChanges(422),
     change: async () => {
       await device().conversations.updateConversation(conversationId, { name: 'Refused' });
       await pin(false);
     },
     requests: ['put conversations/ID/powersync', 'put participants/ID'],
   },
-])('survives $name', async ({ faults: planned, change, requests }) => {
-  faults.push(...planned);
+  {
+    name: 'tokens that expired, the sync token included',
+    fault: async () => {
+      server.controls.expireTokens('sync');
+      server.controls.expireTokens('api');
+      await otherDevice.close();
+      await openOther();
+    },
+    change: () => pin(true),
+  },
+  {
+    name: 'a server that is away for a while',
+    fault: () => server.controls.stop().then(() => setTimeout(() => server.controls.start(), 200)),
+    change: () => react('🚀'),
+  },
+])('survives $name', async ({ fault, change, requests }) => {
+  await fault();
   await change();
   const rows = await agreed();
-  expect(sent).toEqual(requests);
+  if (requests) expect(sent).toEqual(requests);
   expect(JSON.stringify(rows)).not.toContain('Refused');
 });
 
-it('shows the changes of the tables above on both sides', async () => {
-  const rows = await agreed();
-  expect(rows.message_reactions).toMatchObject([{ emoji: '👍', user_id: other.id }]);
-  expect(rows.conversation_participants).toContainEqual(expect.objectContaining({ user_id: other.id, is_pinned: 0 }));
-});
-
-it('finishes what a killed client had begun, once', async () => {
-  const contact = (await everything(otherDevice)).contacts?.[0] as { id: string };
+it('finishes once what a killed client had begun', async () => {
+  const before = await agreed();
+  expect(before.message_reactions).toMatchObject([{ emoji: '👍' }, { emoji: '🚀' }]);
+  const { id } = await device().powerSync.get<{ id: string }>('SELECT id FROM contacts');
   const killed = device().powerSync;
-  // The server has the first change when the app dies; the second was only written down.
-  faults.push(['put', 'reply lost'], ['put', 500], ['put', 500]);
-  await device().contacts.updateContact(contact.id, { isFavorite: true });
-  await react('🚀');
-  await vi.waitFor(() => expect(sent).toContain('put contacts/ID'));
+  // The server has the first change when the app dies. It heard nothing of the others yet.
+  server.controls.loseAnswers();
+  await device().contacts.updateContact(id, { isFavorite: true });
+  await react('🎈');
+  await vi.waitFor(() => expect(sent).toContain('put contacts/ID'), { interval: 1 });
   await killed.disconnect();
-  await pin(true);
+  expect(sent).toEqual(['put contacts/ID']);
+  await pin(false);
   manager.reset();
   expect(device().powerSync).not.toBe(killed);
   await connect();
   const rows = await agreed();
-  expect(rows.contacts).toContainEqual(expect.objectContaining({ id: contact.id, is_favorite: 1 }));
-  expect(rows.message_reactions).toHaveLength(2);
-  expect(rows.conversation_participants).toContainEqual(expect.objectContaining({ user_id: other.id, is_pinned: 1 }));
+  expect(rows.contacts).toContainEqual(expect.objectContaining({ id, is_favorite: 1 }));
+  expect(rows.message_reactions).toHaveLength(3);
+  expect(rows.conversation_participants).toContainEqual(expect.objectContaining({ user_id: other.id, is_pinned: 0 }));
   await killed.close();
-});
-
-it('goes on after the server restarted and every token had expired', async () => {
-  const { port } = server;
-  await server.close();
-  await react('🚀');
-  await pin(false);
-  await start(port);
-  const rows = await agreed();
-  expect(rows.message_reactions).toHaveLength(1);
 });
