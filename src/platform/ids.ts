@@ -1,8 +1,14 @@
 import { v4, v7 } from 'uuid';
 import { clock } from './clock';
 
-/** A time-ordered id (UUID version 7) for messages and for rows that the client makes. */
-export const newId = () => v7({ msecs: clock.now() });
+let last = { msecs: 0, seq: 0 };
+
+/** A time-ordered id (UUID version 7) for messages and for rows that the client makes. Those of one moment keep their order too. */
+export function newId() {
+  const msecs = clock.now();
+  last = { msecs, seq: msecs === last.msecs ? last.seq + 1 : Math.floor(Math.random() * 2 ** 31) };
+  return v7(last);
+}
 
 /** A random id (UUID version 4) for rows whose order must tell nothing. */
 export const randomId = () => v4();

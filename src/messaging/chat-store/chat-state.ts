@@ -20,16 +20,15 @@ export type NewConversationSettings = {
 
 /** The message that the next one answers. */
 export type ComposerReplyContext = {
-  messageId: string;
-  content?: string | null;
-  senderId?: string;
-  senderName?: string;
-  media?: ChatMedia[];
-  mediaIndex?: number;
-  [further: string]: unknown;
+  replyToMessageId: string;
+  replyPreview?: string | null;
+  replySenderName?: string | null;
+  replyMedia?: ChatMedia[] | null;
+  /** which of its attachments is meant */
+  replyMediaIndex?: number | null;
 };
-export type ComposerEditContext = { messageId: string; originalContent: string; startedAt: number };
-export type ComposerForwardContext = Record<string, unknown>;
+export type ComposerEditContext = { messageId: string; originalContent: string; editStartTime: number };
+export type ComposerForwardContext = { content?: string | null; media?: ChatMedia[]; forwardCount?: number };
 export type ComposerLinkPreview = { url: string; [further: string]: unknown };
 
 export const initialChatState = {
