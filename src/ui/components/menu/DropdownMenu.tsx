@@ -64,26 +64,29 @@ function OpenMenu({ onDismiss, items, triggerPosition, minWidth = 150, maxWidth 
         style={[styles.menu, { backgroundColor: colors.fill_primary, borderColor: colors.border_secondary }, place, unfold]}
       >
         <ScrollView bounces={false} showsVerticalScrollIndicator={false}>
-          {items.map((item, index) => (
-            <Fragment key={item.id ?? index}>
-              {index > 0 && <View style={{ height: index % 2 === 1 ? 1 : 2, backgroundColor: colors.separator_non_opaque }} />}
-              <Touchable
-                role="menuitem"
-                activeOpacity={0.7}
-                disabled={item.disabled}
-                onPress={() => {
-                  runAction(item);
-                  onDismiss();
-                }}
-                style={[styles.item, item.disabled && styles.disabled]}
-              >
-                {item.icon && <View style={styles.icon}>{item.icon}</View>}
-                <Text numberOfLines={2} style={[styles.label, { color: colorOf(item) }]}>
-                  {item.label}
-                </Text>
-              </Touchable>
-            </Fragment>
-          ))}
+          {/* A press that no entry takes closes the menu here too. */}
+          <Pressable accessible={false} tabIndex={-1} onPress={onDismiss}>
+            {items.map((item, index) => (
+              <Fragment key={item.id ?? index}>
+                {index > 0 && <View style={{ height: index % 2 === 1 ? 1 : 2, backgroundColor: colors.separator_non_opaque }} />}
+                <Touchable
+                  role="menuitem"
+                  activeOpacity={0.7}
+                  disabled={item.disabled}
+                  onPress={() => {
+                    runAction(item);
+                    onDismiss();
+                  }}
+                  style={[styles.item, item.disabled && styles.disabled]}
+                >
+                  {item.icon && <View style={styles.icon}>{item.icon}</View>}
+                  <Text numberOfLines={2} style={[styles.label, { color: colorOf(item) }]}>
+                    {item.label}
+                  </Text>
+                </Touchable>
+              </Fragment>
+            ))}
+          </Pressable>
         </ScrollView>
       </Animated.View>
     </View>

@@ -9,11 +9,22 @@ const EDGE = 16;
 const TALLEST = 300;
 const ENOUGH = 200;
 
+type Place = {
+  left?: number;
+  right?: number;
+  top?: number;
+  bottom?: number;
+  minWidth: number;
+  maxWidth: number;
+  maxHeight: number;
+  transformOrigin: string;
+};
+
 /**
  * Where a menu stands, as distances from the window's edges. It opens below its trigger, or above it when asked to or when there is
  * too little room below; it never covers the trigger and never reaches past the window.
  */
-export function placeMenu(trigger: Rect, room: Room, minWidth: number, maxWidth: number, placement: Placement) {
+export function placeMenu(trigger: Rect, room: Room, minWidth: number, maxWidth: number, placement: Placement): Place {
   const usual = Math.min(maxWidth, Math.max(minWidth, trigger.width));
   const above = trigger.y - GAP - EDGE - room.top;
   const below = room.height - trigger.y - trigger.height - GAP - EDGE - room.bottom;
@@ -21,16 +32,14 @@ export function placeMenu(trigger: Rect, room: Room, minWidth: number, maxWidth:
   const [wanted, other] = prefersTop ? [above, below] : [below, above];
   const opensUp = wanted < ENOUGH && other > wanted ? !prefersTop : prefersTop;
 
-  const right = room.width - trigger.x - trigger.width;
   const isRight = placement.endsWith('right') || (placement === 'auto' && room.width - trigger.x < usual + EDGE);
-  const side = isRight
-    ? { right: Math.max(EDGE, Math.min(right, room.width - usual - EDGE)) }
-    : { left: Math.max(EDGE, Math.min(trigger.x, room.width - usual - EDGE)) };
+  const anchor = isRight ? room.width - trigger.x - trigger.width : trigger.x;
+  const margin = Math.max(EDGE, Math.min(anchor, room.width - usual - EDGE));
   return {
-    ...side,
+    [isRight ? 'right' : 'left']: margin,
     ...(opensUp ? { bottom: room.height - trigger.y + GAP } : { top: trigger.y + trigger.height + GAP }),
     minWidth: Math.min(minWidth, room.width - 2 * EDGE),
-    maxWidth: Math.min(maxWidth, room.width - EDGE - (side.right ?? side.left ?? EDGE)),
+    maxWidth: Math.min(maxWidth, room.width - EDGE - margin),
     maxHeight: Math.max(0, Math.min(TALLEST, opensUp ? above : below)),
     transformOrigin: `${opensUp ? 'bottom' : 'top'} ${isRight ? 'right' : 'left'}`,
   };

@@ -1,0 +1,107 @@
+import { BottomSheetModalProvider } from '@gorhom/bottom-sheet';
+import { useState } from 'react';
+import { Text, View } from 'react-native';
+import { SafeAreaProvider } from 'react-native-safe-area-context';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { Touchable } from '@/platform/touchable';
+import { Kit } from '../../../../test/kit';
+import { BottomContainerModal } from './BottomContainerModal';
+import { BottomSheetModal } from './BottomSheetModal';
+
+const closed = vi.fn<() => void>();
+beforeEach(() => closed.mockClear());
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const heading = page.getByRole('heading', { name: 'Mute' });
+
+let setVisible: (isVisible: boolean) => void;
+function Screen({ kind: Sheet }: { kind: typeof BottomSheetModal | typeof BottomContainerModal }) {
+  const [isVisible, set] = useState(false);
+  setVisible = set;
+  const close = () => {
+    closed();
+    set(false);
+  };
+  return (
+    <View style={{ flex: 1 }}>
+      <Touchable onPress={() => set(true)}>
+        <Text>Open</Text>
+      </Touchable>
+      <Sheet visible={isVisible} onClose={close} onRequestClose={close} headerTitle="Mute" isRenderBackdrop animationDuration={60}>
+        <View style={{ height: 200 }} />
+      </Sheet>
+    </View>
+  );
+}
+
+const show = (kind: Parameters<typeof Screen>[0]['kind']) =>
+  render(
+    <SafeAreaProvider>
+      <Kit>
+        <BottomSheetModalProvider>
+          <Screen kind={kind} />
+        </BottomSheetModalProvider>
+      </Kit>
+    </SafeAreaProvider>,
+  );
+
+const dragDown = async () => {
+  const { top } = heading.element().getBoundingClientRect();
+  await heading.dropTo(page.elementLocator(document.body), {
+    sourcePosition: { x: 5, y: 5 },
+    targetPosition: { x: 195, y: Math.min(770, top + 300) },
+    steps: 10,
+  });
+};
+const ways: [string, () => unknown][] = [
+  ['the close button', () => button('Close').click()],
+  ['Escape', () => userEvent.keyboard('{Escape}')],
+  ['a drag', dragDown],
+  ['a tap beside it', () => userEvent.click(document.body, { position: { x: 200, y: 200 } })],
+  ['its caller', () => setVisible(false)],
+];
+
+test('a bottom sheet opens again however it was closed, and says once that it has gone', async () => {
+  await show(BottomSheetModal);
+  for (let round = 0; round < 10; round += 1) {
+    const [way, close] = ways[round % ways.length] as (typeof ways)[number];
+    await button('Open').click();
+    await expect.element(heading, { message: `opened after ${round} times` }).toBeVisible();
+    await expect.poll(() => heading.element().getBoundingClientRect().top).toBeLessThan(700);
+    await close();
+    await expect.element(heading, { message: `closed by ${way}` }).not.toBeInTheDocument();
+    await expect.poll(() => closed.mock.calls.length, { message: way }).toBe(round + 1);
+  }
+});
+
+test('a bottom sheet whose caller changes its mind ends where the caller wants it', async () => {
+  await show(BottomSheetModal);
+  setVisible(true);
+  setVisible(false);
+  await new Promise((go) => setTimeout(go, 400));
+  await expect.element(heading).not.toBeInTheDocument();
+  setVisible(true);
+  await expect.element(heading).toBeVisible();
+  setVisible(false);
+  await new Promise((go) => setTimeout(go, 20));
+  setVisible(true);
+  await new Promise((go) => setTimeout(go, 600));
+  await expect.element(heading).toBeVisible();
+  await button('Close').click();
+  await expect.element(heading).not.toBeInTheDocument();
+});
+
+test('a slide-up sheet asks to be closed by its button, Escape, a tap above it and a flick of its header', async () => {
+  await show(BottomContainerModal);
+  for (const [way, close] of ways.slice(0, 4)) {
+    closed.mockClear();
+    await button('Open').click();
+    await expect.element(heading).toBeVisible();
+    await expect.poll(() => heading.element().getBoundingClientRect().top).toBeLessThan(600);
+    await close();
+    await expect.element(heading, { message: way }).not.toBeInTheDocument();
+    expect(closed, way).toHaveBeenCalledTimes(1);
+  }
+});
