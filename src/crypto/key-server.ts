@@ -37,7 +37,9 @@ export async function fetchPreKeyBundle(userId: string, deviceId: string): Promi
 
 export async function fetchUserDevices(userId: string): Promise<UserDevice[]> {
   try {
-    const { data } = await apiClient.get<{ devices?: UserDevice[] | null }>(`${apiUrl()}/users/${userId}/devices`);
+    const { data } = await apiClient.get<{ devices?: UserDevice[] | null } | string>(`${apiUrl()}/users/${userId}/devices`);
+    // Some networks answer every request with a page of their own: that says nothing about the user.
+    if (!data || typeof data === 'string') throw new Error('The server did not say which devices there are');
     return data.devices ?? [];
   } catch (failure) {
     if (notFound(failure)) return [];

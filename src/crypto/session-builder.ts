@@ -1,3 +1,4 @@
+import { isUnanswered } from '@/api/unanswered';
 import type { Database } from '@/data/power-sync-manager';
 import { fromBase64 } from '@/platform/base64';
 import { clock } from '@/platform/clock';
@@ -77,7 +78,10 @@ export class SessionBuilderService {
   /** The user's devices that there is a session with now. One that can't be had is left out. */
   async ensureSessionsWithUser(userId: string): Promise<SessionWithDevice[]> {
     const devices = await this.getCachedDevices(userId);
-    if (devices.length === 0) throw new E2EError(`No devices found for user ${userId}`, 'NO_RECIPIENT_DEVICES');
+    if (devices.length === 0) {
+      this.invalidateDeviceCache(userId);
+      throw new E2EError(`No devices found for user ${userId}`, 'NO_RECIPIENT_DEVICES');
+    }
     return this.ensureSessions(userId, devices, `with ${userId}:`);
   }
 
@@ -88,6 +92,7 @@ export class SessionBuilderService {
 
   private async ensureSessions(userId: string, devices: UserDevice[], withWhom: string): Promise<SessionWithDevice[]> {
     const known = new Set(await this.getSessionDeviceIds(userId));
+    let unanswered: unknown;
     const ensured = await Promise.all(
       devices.map(async ({ deviceId }) => {
         try {
@@ -95,11 +100,15 @@ export class SessionBuilderService {
           return [{ userId, deviceId, hasSession: true as const }];
         } catch (failure) {
           log.error(`[E2E] Failed to build session ${withWhom}${deviceId}`, failure);
+          if (isUnanswered(failure)) unanswered = failure;
           return [];
         }
       }),
     );
-    return ensured.flat();
+    const sessions = ensured.flat();
+    // While the server can't be asked for keys, nobody can say that there are none.
+    if (!sessions.length && unanswered) throw unanswered;
+    return sessions;
   }
 
   /** Several first messages at once need one session only. */

@@ -1,0 +1,11 @@
+import { isAxiosError } from 'axios';
+
+/** Statuses that say "not now" or "not with this token", and nothing about the matter itself. */
+const NOT_NOW = [401, 408, 425, 429];
+
+/** Whether a request failed without an answer to what it asked: it may well succeed later. */
+export function isUnanswered(failure: unknown): boolean {
+  if (!isAxiosError(failure)) return false;
+  const status = failure.response?.status ?? 0;
+  return status < 400 || status >= 500 || NOT_NOW.includes(status);
+}
