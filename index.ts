@@ -2,4 +2,5 @@ import { registerRootComponent } from 'expo';
 import './src/platform/random';
 import { App } from './src/app/App';
 
-registerRootComponent(App);
+// The bundler leaves out what stands behind __DEV__.
+registerRootComponent(__DEV__ ? require('./src/app/gallery/DevRoot').DevRoot : App);
