@@ -49,6 +49,8 @@ export const initialChatState = {
   hasLoadedHistory: {} as By<boolean>,
   isUserScrolledUp: {} as By<boolean>,
   unreadCountWhileScrolledUp: {} as By<number>,
+  /** the newest message shown of a window that doesn't reach the newest ones; whatever is newer in it waits out of sight */
+  windowEnds: {} as By<{ createdAt: string; id: string } | null>,
   messageCursors: {} as By<string | null>,
   hasMoreMessages: {} as By<boolean>,
   isLoadingHistory: {} as By<boolean>,

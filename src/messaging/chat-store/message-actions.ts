@@ -55,6 +55,7 @@ export function messageActions(set: Change<ChatState>) {
       set(({ unreadCountWhileScrolledUp: counts }) => ({ unreadCountWhileScrolledUp: put(counts, id, (counts[id] ?? 0) + 1) })),
     resetUnreadWhileScrolledUp: (id: string) =>
       set(({ unreadCountWhileScrolledUp: counts }) => ({ unreadCountWhileScrolledUp: put(counts, id, 0) })),
+    setWindowEnd: (id: string, end: ChatState['windowEnds'][string]) => set((state) => ({ windowEnds: put(state.windowEnds, id, end) })),
     setMessageCursor: (id: string, cursor: string | null) => set((state) => ({ messageCursors: put(state.messageCursors, id, cursor) })),
     setHasMoreMessages: (id: string, value: boolean) => set((state) => ({ hasMoreMessages: put(state.hasMoreMessages, id, value) })),
     setIsLoadingHistory: (id: string, value: boolean) => set((state) => ({ isLoadingHistory: put(state.isLoadingHistory, id, value) })),
