@@ -7,7 +7,7 @@ import { E2EError } from './e2e-error';
 import { fetchPreKeyBundle, type PreKeyBundle } from './key-server';
 import { SignalPreKeyStore } from './prekey-store';
 import { protocolPrimitives as p } from './protocol';
-import { createProtocolStore } from './protocol-store';
+import { SessionBatch } from './session-batch';
 import { inTurn } from './session-turns';
 import { ProtocolError, type Reason } from './signal/protocol-error';
 import { SessionBuilder } from './signal/session-builder';
@@ -30,23 +30,17 @@ export function changeSessions<Result>(
 ): Promise<Result> {
   const addresses = devices.map((device) => protocolAddress(device).toString());
   return inTurn(addresses, async () => {
-    const usedPreKeys: number[] = [];
+    let usedPreKeys: number[] = [];
     const result = await db.transaction(async (tx) => {
-      let identityKey: Promise<Bytes> | undefined;
+      const batch = new SessionBatch(tx, devices);
       const pairwise = (device: Device): Pairwise => {
-        const address = protocolAddress(device);
-        const stores = createProtocolStore(tx, String(address.deviceNumber));
-        const store: ProtocolStore = {
-          ...stores,
-          getIdentityKey() {
-            identityKey ??= stores.getIdentityKey();
-            return identityKey;
-          },
-          removePreKey: async (keyId) => void usedPreKeys.push(keyId),
-        };
+        const [store, address] = [batch.storeFor(device), protocolAddress(device)];
         return { store, address, cipher: new SessionCipher(p, store, address) };
       };
-      return task(pairwise, tx);
+      const done = await task(pairwise, tx);
+      await batch.write();
+      usedPreKeys = batch.usedPreKeys;
+      return done;
     });
     // The key store takes no part in the transaction. A used key goes once the session that it opened is safe.
     for (const keyId of usedPreKeys) {

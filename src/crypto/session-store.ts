@@ -1,4 +1,4 @@
-import { and, eq } from 'drizzle-orm';
+import { and, eq, inArray, sql } from 'drizzle-orm';
 import type { Queries } from '@/data/power-sync-manager';
 import { signalSessions as sessions } from '@/data/schema/keys';
 import { fromBase64, toBase64 } from '@/platform/base64';
@@ -34,6 +34,45 @@ export class SignalSessionStore {
     await this.db
       .insert(sessions)
       .values({ id: randomId(), recipientUserId: address.userId, recipientDeviceId: address.deviceId, sessionState, ...times });
+  }
+
+  /** For who changes many sessions at once: all with these users' devices, each with the id of its row. */
+  async loadSessionsWith(userIds: string[]): Promise<(SessionAddress & { id: string; session: unknown })[]> {
+    const rows = await this.db
+      .select({ id: sessions.id, userId: sessions.recipientUserId, deviceId: sessions.recipientDeviceId, state: sessions.sessionState })
+      .from(sessions)
+      .where(inArray(sessions.recipientUserId, userIds));
+    return rows.map(({ state, ...row }) => ({ ...row, session: read(state) }));
+  }
+
+  /** Writes rows that `loadSessionsWith` gave, and new ones without an id, in one statement each. */
+  async storeSessions(changed: (SessionAddress & { id?: string; session: unknown })[]) {
+    const now = clock.iso();
+    const times = { createdAt: now, updatedAt: now };
+    const known = changed.filter(({ id }) => id);
+    const added = changed.filter(({ id }) => !id);
+    if (known.length > 0) {
+      const states = known.map(({ id, session }) => sql`when ${id} then ${write(session)}`);
+      await this.db
+        .update(sessions)
+        .set({ sessionState: sql`case ${sessions.id} ${sql.join(states, sql` `)} end`, ...times })
+        .where(
+          inArray(
+            sessions.id,
+            known.map(({ id }) => id as string),
+          ),
+        );
+    }
+    if (added.length > 0)
+      await this.db.insert(sessions).values(
+        added.map(({ userId, deviceId, session }) => ({
+          id: randomId(),
+          recipientUserId: userId,
+          recipientDeviceId: deviceId,
+          sessionState: write(session),
+          ...times,
+        })),
+      );
   }
 
   async containsSession(address: SessionAddress): Promise<boolean> {
