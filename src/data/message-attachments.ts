@@ -31,7 +31,8 @@ export class MessageAttachments {
           const [stored] = await tx.select().from(messageMedia).where(eq(messageMedia.id, id));
           const record = { ...item, id, messageId, conversationId, createdAt: item.createdAt ? timeText(item.createdAt) : clock.iso() };
           const [row] = stored ? [stored] : await tx.insert(messageMedia).values(record).returning();
-          if (row) rows.push(row);
+          if (row?.messageId === messageId) rows.push(row);
+          else log.warn(`An attachment reuses the id of another message's and is skipped: ${id}`);
         }
         return rows;
       });

@@ -176,6 +176,8 @@ it('finds media by kind and adds each item once', async () => {
   expect(again).toMatchObject([{ name: 'a.jpg', type: 'image/jpeg', status: 'uploaded', metadata: {} }]);
   const found = await repo.getMediaByConversation(conversationId, 50, undefined, ['image', 'video']);
   expect(found.map(({ type }) => type).sort()).toEqual(['image/jpeg', 'video/mp4']);
+  await repo.upsertMessage(record('other'));
+  expect(await repo.addMediaToMessage(id('other'), conversationId, items.slice(0, 1))).toEqual([]);
   expect(await repo.getMediaCountByConversationAndDateRange(conversationId, at(0), at(1))).toBe(3);
   expect(await repo.getMediaCountByConversationAndDateRange(conversationId, at(1), at(2))).toBe(0);
 });

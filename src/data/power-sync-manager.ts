@@ -88,7 +88,11 @@ export class PowerSyncManager {
     const searchTables = await powerSync.getAll<{ name: string }>(
       "SELECT name FROM sqlite_master WHERE type = 'table' AND sql LIKE 'CREATE VIRTUAL TABLE%fts5%'",
     );
-    for (const { name } of searchTables) await powerSync.execute(`DELETE FROM "${name}"`);
+    for (const { name } of searchTables) {
+      await powerSync.execute(`DELETE FROM "${name}"`);
+      // The index of a full-text table keeps the words of deleted entries until it is written anew.
+      await powerSync.execute(`INSERT INTO "${name}"("${name}") VALUES ('rebuild')`);
+    }
     await powerSync.execute('VACUUM');
   }
 
