@@ -1,0 +1,59 @@
+import { log } from '@/platform/log';
+import type { OwnDevice } from '@/realtime/own-device';
+import type { ChatMessage } from '../chat-message';
+import { newMessage, type SendMessageInput } from './new-message';
+import { Outbox } from './outbox';
+import { serviceNotice } from './send-failure';
+
+/** What a person does with messages of their own on this device. */
+export class MessageService {
+  private readonly outbox: Outbox;
+
+  /** `show` puts messages into the window of their conversation. */
+  constructor(
+    private readonly device: OwnDevice,
+    private readonly show: (messages: ChatMessage[]) => void,
+  ) {
+    this.outbox = new Outbox(device);
+  }
+
+  /**
+   * Ends when the server has the message, or when it has to wait, and fails when it can't be sent. Messages leave in the order of the
+   * calls, so nobody has to wait for one before writing the next.
+   */
+  sendMessage = async (input: SendMessageInput): Promise<void> => {
+    const { messages, store, userId } = this.device;
+    const { user, getComposerForwardContext } = store.getState();
+    if (user?.id !== userId) return serviceNotice('User not authenticated');
+    const { isForward, composerKey = '' } = input.metadata ?? {};
+    const message = newMessage(input, this.device, isForward ? getComposerForwardContext(composerKey) : null);
+    // Storing takes longer than a frame, and the writer wants to see the text in the next one.
+    this.show([message]);
+    try {
+      // First, since the message may be on its way as soon as it is stored.
+      await messages.addMediaToMessage(message.id, message.conversationId, message.media);
+      await messages.createMessage(message);
+    } catch (failure) {
+      await this.outbox.mark(message, 'failed');
+      throw failure;
+    }
+    await this.outbox.send(message);
+  };
+
+  /** The person tries again with a message that failed. Never fails. */
+  retryMessage = async (message: ChatMessage): Promise<void> => {
+    const { messages, userId, deviceId } = this.device;
+    if (message.senderId !== userId || message.senderDeviceId !== deviceId) return;
+    try {
+      const isStored = await this.outbox.mark(message, 'sending');
+      if (!isStored) await messages.createMessage({ ...message, status: 'sending' });
+    } catch {
+      await this.outbox.mark(message, 'failed');
+      return;
+    }
+    await this.outbox.send(message).catch((failure) => log.error('Failed to send message via channel:', failure));
+  };
+
+  /** Sends what hasn't left yet, in one conversation or in all: to be called with each new connection. Never fails. */
+  retryPendingMessages = (conversationId?: string): Promise<void> => this.outbox.sendRest(conversationId);
+}

@@ -1,0 +1,94 @@
+import { messageRows } from '@/data/message-upserts';
+import type { Message, MessageMedia, MessageType } from '@/data/schema/messages';
+import { clock } from '@/platform/clock';
+import { newId } from '@/platform/ids';
+import type { ChatMedia } from '../chat-message';
+import type { ComposerForwardContext, ComposerReplyContext } from '../chat-store/chat-state';
+
+export type MessageSendMetadata = {
+  /** The message forwards another one. */
+  isForward?: boolean;
+  /** the composer that holds what is forwarded */
+  composerKey?: string;
+  /** one of a message to several conversations */
+  isMultiSend?: boolean;
+  originalComposerKey?: string;
+  /** what is stored with the message */
+  messageMetadata?: Record<string, unknown>;
+};
+
+export type SendMessageInput = {
+  conversationId: string;
+  content?: string;
+  type: MessageType;
+  replyInfo?: ComposerReplyContext | null;
+  media?: ChatMedia[];
+  locationData?: Message['locationData'];
+  locationType?: string | null;
+  metadata?: MessageSendMetadata;
+};
+
+/** A new message with its attachments; nobody has answered it yet. */
+export type OutgoingMessage = Message & { media: MessageMedia[]; readReceipts: []; reactions: []; links: [] };
+
+export function extractPersistableMessageMetadata(metadata: MessageSendMetadata = {}): Record<string, unknown> {
+  const { isForward, composerKey, isMultiSend, originalComposerKey, messageMetadata, ...rest } = metadata;
+  const isRecord = typeof messageMetadata === 'object' && messageMetadata !== null && !Array.isArray(messageMetadata);
+  return isRecord ? { ...messageMetadata } : rest;
+}
+
+const isGif = ({ metadata }: Pick<ChatMedia, 'metadata'>) => Boolean(metadata?.isGif);
+
+/** Files are found by what their metadata says. Only a GIF is somewhere that everybody can reach. */
+export const withoutFileAddress = <Item extends Pick<ChatMedia, 'url' | 'metadata'>>(item: Item) => ({
+  ...item,
+  url: (isGif(item) && item.url) || '',
+});
+
+function stableNameOf({ id, name, type, metadata }: ChatMedia): string {
+  const [, extension] = /\.([^.]+)$/.exec(name) ?? [];
+  return (metadata?.stableFileName as string) || `${id}.${extension?.toLowerCase() ?? (type.startsWith('video/') ? 'mp4' : 'jpg')}`;
+}
+
+/** The message as it is stored and shown before anybody is asked anything. */
+export function newMessage(
+  { conversationId, content, type, replyInfo, media, locationData, locationType, metadata }: SendMessageInput,
+  { userId, deviceId }: { userId: string; deviceId: string },
+  forwarded?: ComposerForwardContext | null,
+): OutgoingMessage {
+  const now = clock.iso();
+  const row = messageRows.complete({
+    id: newId(),
+    type,
+    conversationId,
+    senderId: userId,
+    senderDeviceId: deviceId,
+    content: forwarded ? (forwarded.content ?? null) : content?.trim() || null,
+    replyToMessageId: replyInfo?.replyToMessageId || null,
+    replyPreview: replyInfo?.replyPreview || null,
+    replySenderName: replyInfo?.replySenderName || null,
+    replyMedia: replyInfo?.replyMedia?.map(withoutFileAddress) ?? [],
+    replyMediaIndex: replyInfo?.replyMediaIndex ?? -1,
+    forwardCount: metadata?.isForward ? (forwarded?.forwardCount ?? 1) : 0,
+    locationType: locationType ?? null,
+    locationData: locationData ?? null,
+    metadata: extractPersistableMessageMetadata(metadata),
+    createdAt: now,
+    updatedAt: now,
+    statusUpdatedAt: now,
+    status: 'sending',
+  });
+  const attachments = (forwarded?.media ?? media ?? []).map((item) => ({
+    id: newId(),
+    messageId: row.id,
+    conversationId,
+    name: item.name,
+    url: item.url ?? '',
+    type: item.type,
+    size: item.size || 0,
+    status: item.status ?? null,
+    metadata: { ...item.metadata, clientId: item.id, stableFileName: stableNameOf(item) },
+    createdAt: now,
+  }));
+  return { ...row, media: attachments, readReceipts: [], reactions: [], links: [] };
+}

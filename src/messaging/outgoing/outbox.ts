@@ -1,0 +1,187 @@
+import { isTokenRefreshing } from '@/api/token-refresh';
+import type { Message, MessageStatus } from '@/data/schema/messages';
+import { findConversationsWithUnsent, findOldestUnsent } from '@/data/unsent-messages';
+import { clock } from '@/platform/clock';
+import { log } from '@/platform/log';
+import { workQueue } from '@/platform/work-queue';
+import type { OwnDevice } from '@/realtime/own-device';
+import { renewRefusedToken } from '@/realtime/refused-token';
+import { conversationTopic, type Reply, topicsOf } from '@/realtime/topic-registry';
+import { acknowledgedFields, getChannelErrorCode, getChannelErrorMessage } from './acknowledgement';
+import { Payloads } from './payloads';
+import { SendFailure, serviceNotice } from './send-failure';
+
+const PAUSES_MS = [1000, 2000, 5000, 10_000];
+const NOTHING_HEARD: Reply = { status: 'timeout' };
+
+const TOKEN_CODES = ['UNAUTHORIZED', 'AUTH_REQUIRED'];
+const NOTICES: Record<string, string> = {
+  INVALID_PAYLOAD: 'Invalid message format. Please try again.',
+  BROADCAST_FAILED: 'Failed to send message. Please check your connection.',
+  PERSISTENCE_FAILED: 'Message sent but may not be saved. Please refresh to verify.',
+  INTERNAL_ERROR: 'Server error. Please try again later.',
+  SYNC_NOT_ENABLED: 'Cannot send message to this conversation. Sync is not enabled.',
+  ENCRYPTION_REQUIRED: 'Conversation is encrypted. Please retry sending.',
+};
+
+/**
+ * Brings the stored messages that are still "sending" to the server. In each conversation one leaves after the other, in the order in
+ * which they were written, and the next one only when the server has answered. So whoever asks for it, and however often, no message
+ * is under way twice and none overtakes another.
+ */
+export class Outbox {
+  private readonly inTurn = workQueue();
+  private readonly payloads: Payloads;
+  /** told when a message that somebody waits for is refused */
+  private readonly refused = new Map<string, (failure: Error) => void>();
+  private readonly pauses = new Map<string, { timer: ReturnType<typeof setTimeout>; tries: number }>();
+  private readonly missingRows = new Set<string>();
+
+  constructor(private readonly device: OwnDevice) {
+    this.payloads = new Payloads(device);
+  }
+
+  /** Ends when the message has left, or can't leave for now. Fails when it is refused. */
+  async send({ id, conversationId }: Pick<Message, 'id' | 'conversationId'>) {
+    let failure: Error | undefined;
+    this.refused.set(id, (reason) => {
+      failure = reason;
+    });
+    await this.inTurn(conversationId, () => this.empty(conversationId, id));
+    this.refused.delete(id);
+    if (failure) throw failure;
+  }
+
+  /** Sends what is left in the conversation, or in all of them. Never fails. */
+  async sendRest(conversationId?: string) {
+    try {
+      const ids = conversationId ? [conversationId] : await findConversationsWithUnsent(this.device.instance.db, this.device);
+      await Promise.all(ids.map((id) => this.inTurn(id, () => this.empty(id))));
+    } catch (failure) {
+      log.error('🔄 Error retrying pending messages:', failure);
+    }
+  }
+
+  /** Marks a message, stored and on the screen. Gives whether it is stored. */
+  async mark({ id, conversationId }: Message, status: MessageStatus, shown = status): Promise<boolean> {
+    const statusUpdatedAt = clock.iso();
+    this.show(conversationId, id, { status: shown, statusUpdatedAt });
+    return Boolean(await this.device.messages.updateMessage(id, { status, statusUpdatedAt }));
+  }
+
+  /** Somebody else may have signed in by now, with a socket of their own. */
+  private isSignedIn = () => this.device.store.getState().user?.id === this.device.userId;
+
+  private async empty(conversationId: string, lastId?: string) {
+    while (this.isSignedIn()) {
+      const message = await findOldestUnsent(this.device.instance.db, this.device, conversationId);
+      if (!message) return;
+      if (!(await this.isSettled(message))) return this.pause(conversationId);
+      this.endPause(conversationId);
+      if (message.id === lastId) return;
+    }
+  }
+
+  /** Looks again in a while. Whoever knows of a new connection, or has another message, needn't wait for that. */
+  private pause(conversationId: string) {
+    const tries = this.pauses.get(conversationId)?.tries ?? 0;
+    this.endPause(conversationId);
+    const ms = PAUSES_MS[tries] ?? PAUSES_MS.at(-1);
+    this.pauses.set(conversationId, { tries: tries + 1, timer: setTimeout(() => this.sendRest(conversationId), ms) });
+  }
+
+  private endPause(conversationId: string) {
+    clearTimeout(this.pauses.get(conversationId)?.timer);
+    this.pauses.delete(conversationId);
+  }
+
+  /** Whether the message needs no further try: the server has it, or won't take it. */
+  private async isSettled(message: Message): Promise<boolean> {
+    try {
+      const reply = await this.push(message);
+      if (reply.status === 'ok') return await this.accepted(message, reply.response);
+      return reply.status === 'error' && (await this.rejected(message, reply.response));
+    } catch (failure) {
+      if (failure instanceof SendFailure) return this.fail(message, failure);
+      log.error('Failed to send message:', failure);
+      return false;
+    }
+  }
+
+  private async push(message: Message): Promise<Reply> {
+    const { conversationId } = message;
+    const conversation = await this.device.conversations.getConversation(conversationId);
+    if (!conversation) this.awaitRow(conversationId);
+    const socket = this.device.socket();
+    if (!conversation || !socket) return NOTHING_HEARD;
+    const topic = topicsOf(socket).lend(conversationTopic(conversationId));
+    try {
+      const join = await topic.joined();
+      if (join.status !== 'ok') return join;
+      const media = message.type === 'media' ? await this.uploadedMedia(message.id) : [];
+      return await topic.push('new:local_message', await this.payloads.of({ ...message, media }, conversation));
+    } finally {
+      topic.giveBack();
+    }
+  }
+
+  private async uploadedMedia(messageId: string) {
+    const media = await this.device.messages.getMediaByMessage(messageId);
+    const missing = media.filter(({ status, metadata }) => status !== 'uploaded' && !metadata?.isGif);
+    if (missing.length) throw new SendFailure(`Failed to upload ${missing.length} media file(s).`);
+    return media;
+  }
+
+  /** The first message in a new conversation is often written before the conversation has come over the sync stream. */
+  private awaitRow(conversationId: string) {
+    if (this.missingRows.has(conversationId)) return;
+    this.missingRows.add(conversationId);
+    const subscription = new AbortController();
+    const onChange = async () => {
+      if (subscription.signal.aborted || !(await this.device.conversations.getConversation(conversationId))) return;
+      subscription.abort();
+      this.missingRows.delete(conversationId);
+      void this.sendRest(conversationId);
+    };
+    const options = { tables: ['conversations'], signal: subscription.signal, triggerImmediate: true };
+    this.device.instance.powerSync.onChange({ onChange }, options);
+  }
+
+  private async accepted({ id, conversationId }: Message, response: unknown): Promise<boolean> {
+    const { message } = (response ?? {}) as { message?: unknown };
+    const { id: _, ...fields } = acknowledgedFields(message);
+    const changes = { ...fields, status: 'sent' as const, statusUpdatedAt: clock.iso() };
+    this.show(conversationId, id, changes);
+    this.payloads.forget(id);
+    return Boolean(await this.device.messages.updateMessage(id, changes));
+  }
+
+  private async rejected(message: Message, response: unknown): Promise<boolean> {
+    const code = getChannelErrorCode(response) ?? '';
+    if (TOKEN_CODES.includes(code.toUpperCase()) || isTokenRefreshing()) {
+      serviceNotice('Authentication expired, refreshing...');
+      void renewRefusedToken().then((isRenewed) => isRenewed || serviceNotice('Authentication failed. Please login again.'));
+      return false;
+    }
+    const reason = getChannelErrorMessage(response) ?? 'Failed to send message';
+    if (code === 'ENCRYPTION_REQUIRED') {
+      const encrypted = { isEncrypted: true, encryptionEnabledAt: clock.iso() };
+      void this.device.conversations.updateConversation(message.conversationId, encrypted);
+    }
+    // The others have it, only the server may have lost it: the screen offers another try.
+    const stored = code === 'PERSISTENCE_FAILED' ? 'sent' : 'failed';
+    return this.fail(message, new SendFailure(reason), NOTICES[code], stored);
+  }
+
+  private fail(message: Message, failure: SendFailure, notice = failure.message, stored: MessageStatus = 'failed') {
+    serviceNotice(notice);
+    this.payloads.forget(message.id);
+    this.refused.get(message.id)?.(failure);
+    return this.mark(message, stored, 'failed');
+  }
+
+  private show(conversationId: string, messageId: string, changes: Partial<Message>) {
+    const { messages, setMessage } = this.device.store.getState();
+    if (messages[conversationId]?.some(({ id }) => id === messageId)) setMessage(conversationId, messageId, changes);
+  }
+}

@@ -1,0 +1,9 @@
+import { log } from '@/platform/log';
+
+/** The message can't leave as it is: its writer has to decide. Whatever else goes wrong on the way is tried again. */
+export class SendFailure extends Error {
+  override readonly name = 'SendFailure';
+}
+
+/** People see what became of a message by its mark; the reason is for the log. */
+export const serviceNotice = (text: string) => log.error(`Toast: ${text}`);

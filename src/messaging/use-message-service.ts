@@ -1,0 +1,30 @@
+import { useDeviceListener } from '@/realtime/channels-provider';
+import type { DeviceListener } from '@/realtime/device-listener';
+import { MessageService } from './outgoing/message-service';
+import { serviceNotice } from './outgoing/send-failure';
+
+/** so long a text can be edited after it was written */
+export const EDIT_TIME_LIMIT_MS = 900_000;
+
+type Operations = Pick<MessageService, 'sendMessage' | 'retryMessage' | 'retryPendingMessages'>;
+
+/** One for each signed-in device, whoever asks: two would send the same message at once. */
+const services = new WeakMap<DeviceListener, MessageService>();
+
+function serviceOf(listener: DeviceListener): MessageService {
+  const service = services.get(listener) ?? new MessageService(listener.device, listener.conversations.arrived);
+  services.set(listener, service);
+  return service;
+}
+
+const notReady: Operations = {
+  sendMessage: async () => serviceNotice('Database not available'),
+  retryMessage: async () => {},
+  retryPendingMessages: async () => {},
+};
+
+/** The operations never change their identity while somebody is signed in. */
+export function useMessageService(_composerKey: string): Operations {
+  const listener = useDeviceListener();
+  return listener ? serviceOf(listener) : notReady;
+}
