@@ -1,6 +1,7 @@
 import { createNativeStackNavigator } from '@react-navigation/native-stack';
 import { Platform } from 'react-native';
 import { DeviceKeys } from '@/features/backup/DeviceKeys';
+import { AddConversationScreen } from '@/features/new-conversation/AddConversationScreen';
 import { BottomTabNavigator } from './BottomTabNavigator';
 import { ROUTES } from './routes';
 
@@ -12,6 +13,7 @@ export function AppRouter() {
     <>
       <Stack.Navigator screenOptions={{ headerShown: false, animation: Platform.OS === 'ios' ? 'slide_from_right' : 'default' }}>
         <Stack.Screen name={ROUTES.HOME} component={BottomTabNavigator} />
+        <Stack.Screen name={ROUTES.ADD_CONVERSATION_SCREEN} component={AddConversationScreen} />
       </Stack.Navigator>
       <DeviceKeys />
     </>

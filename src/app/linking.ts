@@ -26,7 +26,11 @@ export const linking: LinkingOptions<RouteParams> = {
     screens: {
       appRouter: {
         initialRouteName: ROUTES.HOME,
-        screens: { [ROUTES.HOME]: 'home', [ROUTES.CONVERSATION]: 'conversations/:conversationId' },
+        screens: {
+          [ROUTES.HOME]: 'home',
+          [ROUTES.CONVERSATION]: 'conversations/:conversationId',
+          [ROUTES.ADD_CONVERSATION_SCREEN]: 'add-conversation',
+        },
       },
       loginRouter: 'login',
     } as never,

@@ -7,3 +7,6 @@ export const linkEvents = {
     return () => subscription?.remove();
   },
 };
+
+/** The app's own page in the phone's settings. A browser has none. */
+export const openAppSettings = () => void Linking.openSettings?.().catch(() => {});

@@ -1,0 +1,119 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useDeferredValue, useEffect, useMemo, useState } from 'react';
+import { FlatList, StyleSheet, View } from 'react-native';
+import { conversationKeys } from '@/api/conversation-queries';
+import { useConversationsWithNotifications } from '@/api/conversations-with-notifications';
+import { useUnifiedHomeSearch } from '@/data/home-search';
+import { useDatabase } from '@/data/sync-provider';
+import { useSetConversations, useUser } from '@/messaging/chat-store/chat-store';
+import { events } from '@/platform/events';
+import { SearchBox } from '@/ui/components/SearchBox';
+import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
+import { HomeEntry } from './HomeEntry';
+import { FirstStep, NoHits } from './home-blanks';
+import { buildSearchList, type HomeListEntry, ownParticipant, sortHomeList } from './home-list';
+import { useRowActions } from './use-row-actions';
+
+type Props = { isSelection: boolean; setIsSelection: (isSelection: boolean) => void };
+
+/** The person's conversations, and one search over them and their messages. */
+export function ChatContainer({ isSelection, setIsSelection }: Props) {
+  const { colors } = useTheme();
+  const userId = useUser()?.id;
+  const { conversations, conversationsWithNotifications, isLoading, error, refetch } = useConversationsWithNotifications({
+    filterType: 'all',
+  });
+  const { conversationsRepo, messagesRepo } = useDatabase();
+  const cache = useQueryClient();
+
+  const items = useMemo(
+    () => conversationsWithNotifications.filter((item) => !ownParticipant(item, userId)?.isArchived),
+    [conversationsWithNotifications, userId],
+  );
+  const byId = useMemo(() => new Map(items.map((item) => [item.id, item])), [items]);
+  const homeList = useMemo(
+    () => sortHomeList(items, userId).map((conversation): HomeListEntry => ({ type: 'conversation', id: conversation.id, conversation })),
+    [items, userId],
+  );
+
+  const setConversations = useSetConversations();
+  useEffect(() => setConversations(conversations), [conversations, setConversations]);
+  useEffect(
+    () =>
+      events.on('databaseReinitialized', () => {
+        void cache.invalidateQueries({ queryKey: conversationKeys.withParticipants });
+      }),
+    [cache],
+  );
+
+  const [searchText, setSearchText] = useState('');
+  const deferredText = useDeferredValue(searchText);
+  const search = useUnifiedHomeSearch({
+    conversationsRepo,
+    messagesRepo,
+    userId,
+    allowedConversationIds: useMemo(() => items.map(({ id }) => id), [items]),
+    conversationPrimaryTextById: useMemo(() => Object.fromEntries(items.map(({ id, name }) => [id, name])), [items]),
+  });
+  const { handleSearch, clearSearch, conversationResults, messageResults, orderedSections } = search;
+  useEffect(() => handleSearch(deferredText), [handleSearch, deferredText]);
+  const isSearch = search.isSearchActive && search.searchQuery.trim() !== '';
+  const searchList = useMemo(
+    () => (isSearch ? buildSearchList({ conversationResults, messageResults, orderedSections }, byId) : []),
+    [isSearch, conversationResults, messageResults, orderedSections, byId],
+  );
+
+  const actions = useRowActions(byId, () => setIsSelection(true));
+
+  if (error)
+    return (
+      <QueltText BodyRegular role="alert" style={styles.error}>
+        Error: Something went wrong
+      </QueltText>
+    );
+  return (
+    <View style={styles.column}>
+      <SearchBox
+        placeholder="Search"
+        searchText={searchText}
+        onChangeText={setSearchText}
+        onClose={() => {
+          setSearchText('');
+          clearSearch();
+        }}
+        containerStyle={[styles.search, { backgroundColor: colors.fill_secondary, borderColor: colors.fill_secondary }]}
+      />
+      <FlatList<HomeListEntry>
+        data={isSearch ? searchList : homeList}
+        keyExtractor={({ id }) => id}
+        renderItem={({ item, index }) => (
+          <HomeEntry
+            entry={item}
+            userId={userId ?? ''}
+            isSearchResult={isSearch}
+            isSelection={!isSearch && isSelection}
+            selected={!isSearch && isSelection && index === 0}
+            actions={actions}
+          />
+        )}
+        initialNumToRender={12}
+        maxToRenderPerBatch={10}
+        windowSize={7}
+        refreshing={isLoading}
+        onRefresh={refetch}
+        keyboardShouldPersistTaps="handled"
+        keyboardDismissMode="on-drag"
+        showsVerticalScrollIndicator={false}
+        contentContainerStyle={styles.content}
+        ListEmptyComponent={isSearch ? <NoHits query={search.searchQuery} /> : isLoading ? null : <FirstStep />}
+      />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  column: { flex: 1, width: '100%', maxWidth: 720, alignSelf: 'center' },
+  search: { minHeight: 42, height: 42, borderRadius: 36, marginHorizontal: SPACING_16, marginBottom: SPACING_8 },
+  content: { flexGrow: 1 },
+  error: { flex: 1, textAlign: 'center', padding: SPACING_16 },
+});

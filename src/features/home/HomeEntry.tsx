@@ -1,0 +1,38 @@
+import { memo } from 'react';
+import { StyleSheet } from 'react-native';
+import { useChatStore } from '@/messaging/chat-store/chat-store';
+import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
+import { ConversationRow } from './ConversationRow';
+import type { HomeListEntry } from './home-list';
+import { MessageHitRow } from './MessageHitRow';
+import type { ConversationRowActions } from './use-row-actions';
+
+type Props = {
+  entry: HomeListEntry;
+  userId: string;
+  isSearchResult: boolean;
+  isSelection: boolean;
+  selected: boolean;
+  actions: ConversationRowActions;
+};
+
+/** One line of the home list or of its search. */
+export const HomeEntry = memo(function HomeEntry({ entry, ...props }: Props) {
+  const { colors } = useTheme();
+  if (entry.type === 'conversation') return <LiveConversationRow item={entry.conversation} {...props} />;
+  if (entry.type === 'message') return <MessageHitRow {...entry} actions={props.actions} />;
+  return (
+    <QueltText FootnoteEmphasized role="heading" color={colors.figure_secondary} style={styles.heading}>
+      {entry.title}
+    </QueltText>
+  );
+});
+
+type RowProps = Omit<Props, 'entry'> & { item: Extract<HomeListEntry, { type: 'conversation' }>['conversation'] };
+
+function LiveConversationRow(props: RowProps) {
+  const localLatestMessage = useChatStore((state) => state.messages[props.item.id]?.[0] ?? null);
+  return <ConversationRow {...props} localLatestMessage={localLatestMessage} unreadCount={props.item.unreadCount} />;
+}
+
+const styles = StyleSheet.create({ heading: { paddingHorizontal: SPACING_16, paddingTop: SPACING_16, paddingBottom: SPACING_8 } });

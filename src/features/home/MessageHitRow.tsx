@@ -1,0 +1,50 @@
+import { StyleSheet, View } from 'react-native';
+import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
+import type { ChatMessage } from '@/messaging/chat-message';
+import { formatTimeOfDay } from '@/messaging/formats';
+import { timeOf } from '@/messaging/message-order';
+import { getMessagePreviewText } from '@/ui/components/message-preview';
+import { RTEParser } from '@/ui/components/RTEParser';
+import { QueltText, SwipeableListItem, useTheme } from '@/ui/design';
+import { ConversationAvatar } from './ConversationAvatar';
+import type { ConversationRowActions } from './use-row-actions';
+
+type Props = { message: ChatMessage; conversation: ConversationWithNotifications; actions: ConversationRowActions };
+
+/** A message that the home search has found. It opens its conversation at the message. */
+export function MessageHitRow({ message, conversation, actions }: Props) {
+  const { colors } = useTheme();
+  return (
+    <SwipeableListItem
+      rowId={message.id}
+      activeOpacity={0.6}
+      backgroundColor={colors.fill_primary}
+      onPressIn={() => actions.pressIn(conversation.id)}
+      onPress={() => actions.openMessage(message)}
+    >
+      <ConversationAvatar conversation={conversation} />
+      <SwipeableListItem.Content>
+        <SwipeableListItem.Title>{conversation.name}</SwipeableListItem.Title>
+        <View style={styles.text}>
+          <QueltText FootnoteRegular color={colors.labels_secondary} style={styles.label}>
+            Message
+          </QueltText>
+          <RTEParser
+            SubheadRegular
+            text={getMessagePreviewText(message) || 'Attachment'}
+            textColor={colors.figure_secondary}
+            numberOfLines={1}
+            textStyle={styles.preview}
+          />
+        </View>
+      </SwipeableListItem.Content>
+      <SwipeableListItem.Metadata timestamp={formatTimeOfDay(timeOf(message.createdAt))} />
+    </SwipeableListItem>
+  );
+}
+
+const styles = StyleSheet.create({
+  text: { flexDirection: 'row', alignItems: 'center' },
+  label: { minWidth: 58 },
+  preview: { flexShrink: 1 },
+});

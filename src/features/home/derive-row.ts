@@ -1,0 +1,77 @@
+import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
+import type { ChatMessage } from '@/messaging/chat-message';
+import { timeOf } from '@/messaging/message-order';
+import { getMessagePreviewText } from '@/ui/components/message-preview';
+
+export type RowContent = {
+  item: ConversationWithNotifications;
+  /** the newest message on screen lately, which may be ahead of the database */
+  localLatestMessage: ChatMessage | null;
+  unreadCount: number;
+  userId: string;
+  isSearchResult: boolean;
+  isSelection: boolean;
+  selected: boolean;
+};
+
+const timeOrNull = (message: ChatMessage | null | undefined) => (message?.createdAt ? timeOf(message.createdAt) : null);
+
+/** The database's copy, unless the screen's is newer or still on its way out. */
+function shownMessage(stored: ChatMessage | null | undefined, local: ChatMessage | null): ChatMessage | null {
+  if (!local) return stored ?? null;
+  const [storedAt, localAt] = [timeOrNull(stored), timeOrNull(local)];
+  const isOnItsWay = local.id === stored?.id && (local.status === 'sending' || local.status === 'failed');
+  return storedAt === null || (localAt !== null && localAt > storedAt) || isOnItsWay ? local : (stored ?? null);
+}
+
+function typingText([first, ...others]: ConversationWithNotifications['typingUsers'] = []): string | null {
+  if (!first) return null;
+  return others.length ? `${others.length + 1} people are typing...` : `${first.userName} is typing...`;
+}
+
+function statusOf({ type, participants = [] }: ConversationWithNotifications, message: ChatMessage | null, userId: string) {
+  if (!message || message.senderId !== userId) return null;
+  const { status, readReceipts = [], deliveredAt } = message;
+  if (status === 'failed' || status === 'sending') return status;
+  if (!readReceipts.length) return deliveredAt ? 'delivered' : 'sent';
+  const readers = participants.filter((participant) => participant.status === 'active').length - 1;
+  return type === 'direct' || readReceipts.length === readers ? 'read' : 'sent';
+}
+
+export function deriveRow(conversation: ConversationWithNotifications, localLatestMessage: ChatMessage | null, userId: string) {
+  const message = shownMessage(conversation.lastMessage, localLatestMessage);
+  const own = conversation.participants?.find((participant) => participant.userId === userId);
+  const notifiedAt = conversation.latestNotification?.messageTimestamp;
+  const times = [timeOrNull(message), notifiedAt ? notifiedAt * 1000 : null].filter((time) => time !== null);
+  return {
+    typingText: typingText(conversation.typingUsers),
+    previewText: getMessagePreviewText(message),
+    lastMessageStatus: statusOf(conversation, message, userId),
+    previewTimestamp: times.length ? Math.max(...times) : null,
+    isPinned: own?.isPinned,
+    isMuted: own?.isMuted,
+    isArchived: own?.isArchived,
+  };
+}
+
+/** Everything that a row shows, as one text. A row whose text stays the same isn't drawn again. */
+export function rowSignature({ item, localLatestMessage, userId, ...marks }: RowContent): string {
+  const row = deriveRow(item, localLatestMessage, userId);
+  const shown = [
+    item.id,
+    item.name,
+    item.avatar,
+    row.typingText,
+    row.previewText,
+    row.lastMessageStatus,
+    row.previewTimestamp,
+    row.isPinned,
+    row.isMuted,
+    row.isArchived,
+    marks.unreadCount,
+    marks.isSearchResult,
+    marks.isSelection,
+    marks.selected,
+  ];
+  return shown.map((value) => value ?? '').join('\0');
+}

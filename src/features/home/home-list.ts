@@ -1,0 +1,46 @@
+import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
+import type { useUnifiedHomeSearch } from '@/data/home-search';
+import type { ChatMessage } from '@/messaging/chat-message';
+import { timeOf } from '@/messaging/message-order';
+
+type Item = ConversationWithNotifications;
+
+export const ownParticipant = (item: Item, userId: string | undefined) =>
+  item.participants?.find((participant) => participant.userId === userId);
+
+const lastMessageAt = ({ lastMessage }: Item) => timeOf(lastMessage?.createdAt);
+
+/** Pinned conversations come first, by name so that they keep their places; the others by their newest message. */
+export function sortHomeList(items: Item[], userId: string | undefined): Item[] {
+  const isPinned = (item: Item) => Boolean(ownParticipant(item, userId)?.isPinned);
+  const pinned = items.filter(isPinned).sort((a, b) => a.name.localeCompare(b.name));
+  const others = items.filter((item) => !isPinned(item)).map((item) => ({ item, at: lastMessageAt(item) }));
+  return [...pinned, ...others.sort((a, b) => b.at - a.at).map(({ item }) => item)];
+}
+
+export type HomeListEntry =
+  | { type: 'section_header'; id: string; title: string }
+  | { type: 'conversation'; id: string; conversation: Item }
+  | { type: 'message'; id: string; message: ChatMessage; conversation: Item };
+
+type Hits = Pick<ReturnType<typeof useUnifiedHomeSearch>, 'conversationResults' | 'messageResults' | 'orderedSections'>;
+
+const titles = { conversations: 'Conversations', messages: 'Messages' };
+
+/** The hits under their headings, the better matching kind first. Each shows the conversation as the home list knows it. */
+export function buildSearchList({ conversationResults, messageResults, orderedSections }: Hits, byId: Map<string, Item>) {
+  const entries: Record<keyof typeof titles, HomeListEntry[]> = {
+    conversations: conversationResults.flatMap(({ id }) => {
+      const conversation = byId.get(id);
+      return conversation ? { type: 'conversation', id: `conversation_${id}`, conversation } : [];
+    }),
+    messages: messageResults.flatMap((message) => {
+      const conversation = byId.get(message.conversationId);
+      return conversation ? { type: 'message', id: `message_${message.id}`, message, conversation } : [];
+    }),
+  };
+  const sections: readonly (keyof typeof titles)[] = orderedSections.length ? orderedSections : ['conversations', 'messages'];
+  return sections.flatMap((name): HomeListEntry[] =>
+    entries[name].length ? [{ type: 'section_header', id: `header_${name}`, title: titles[name] }, ...entries[name]] : [],
+  );
+}

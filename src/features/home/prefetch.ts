@@ -1,0 +1,19 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { serverConversation } from '@/api/conversation-queries';
+import type { MessageRepository } from '@/data/message-repository';
+import type { ChatStore } from '@/messaging/chat-store/chat-store';
+import { mergeMessages } from '@/messaging/merge-messages';
+
+const NEWEST = 20;
+
+/** What a conversation needs to show itself, fetched while the finger is still down. Nobody waits for it. */
+export const createPrefetchConversation = (queryClient: QueryClient) => (conversationId: string) =>
+  void queryClient.prefetchQuery(serverConversation(conversationId));
+
+/** Settled once the newest messages on the device are in the conversation's window. */
+export const createPrefetchMessages =
+  (messagesRepo: Pick<MessageRepository, 'getMessagesByConversation'>, setMessages: ChatStore['setMessages']) =>
+  async (conversationId: string) => {
+    const newest = await messagesRepo.getMessagesByConversation(conversationId, NEWEST);
+    if (newest.length) setMessages(conversationId, (window) => mergeMessages(window, newest));
+  };

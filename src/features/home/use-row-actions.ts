@@ -1,0 +1,60 @@
+import { type NavigationProp, useNavigation } from '@react-navigation/native';
+import { useQueryClient } from '@tanstack/react-query';
+import { startTransition, useLayoutEffect, useMemo, useState } from 'react';
+import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
+import { setConversationSnapshot } from '@/api/snapshot-cache';
+import { useNotifications } from '@/api/use-notifications';
+import type { RouteParams } from '@/app/navigation-ref';
+import { ROUTES } from '@/app/routes';
+import { useDatabase } from '@/data/sync-provider';
+import type { ChatMessage } from '@/messaging/chat-message';
+import { useSetMessages, useUser } from '@/messaging/chat-store/chat-store';
+import { ownParticipant } from './home-list';
+import { createPrefetchConversation, createPrefetchMessages } from './prefetch';
+
+/** What rows can do. One object for the life of the list: its operations are kept current, so that no row is drawn anew for them. */
+export type ConversationRowActions = {
+  open(conversationId: string): void;
+  openMessage(message: ChatMessage): void;
+  pressIn(conversationId: string): void;
+  longPress(): void;
+  markAsRead(conversationId: string): void;
+  togglePin(conversationId: string): void;
+};
+
+export function useRowActions(byId: Map<string, ConversationWithNotifications>, startSelection: () => void): ConversationRowActions {
+  const navigation = useNavigation<NavigationProp<RouteParams>>();
+  const cache = useQueryClient();
+  const userId = useUser()?.id;
+  const { conversationsRepo, messagesRepo } = useDatabase();
+  const setMessages = useSetMessages();
+  const { markAsRead } = useNotifications();
+  const prefetchConversation = useMemo(() => createPrefetchConversation(cache), [cache]);
+  const prefetchMessages = useMemo(() => createPrefetchMessages(messagesRepo, setMessages), [messagesRepo, setMessages]);
+
+  const show = (params: RouteParams[string]) => startTransition(() => navigation.navigate(ROUTES.CONVERSATION, params));
+  const current: ConversationRowActions = {
+    open(conversationId) {
+      const conversation = byId.get(conversationId);
+      if (conversation?.participants?.length) setConversationSnapshot(conversationId, conversation);
+      show({ conversationId });
+    },
+    openMessage: ({ id, conversationId }) => show({ conversationId, messageId: id, source: 'home_search_message' }),
+    pressIn(conversationId) {
+      prefetchConversation(conversationId);
+      void prefetchMessages(conversationId);
+    },
+    longPress: startSelection,
+    markAsRead,
+    togglePin(conversationId) {
+      const conversation = byId.get(conversationId);
+      if (!conversation || !userId) return;
+      const isPinned = Boolean(ownParticipant(conversation, userId)?.isPinned);
+      // The repository has logged what went wrong; the row stays as it is.
+      conversationsRepo.setPinned(userId, [conversationId], !isPinned).catch(() => {});
+    },
+  };
+  const [actions] = useState(current);
+  useLayoutEffect(() => void Object.assign(actions, current));
+  return actions;
+}

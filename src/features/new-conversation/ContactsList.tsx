@@ -1,0 +1,116 @@
+import { useEffect, useMemo } from 'react';
+import { ActivityIndicator, SectionList, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { useUserDiscoverySearch } from '@/api/people-queries';
+import { usePowerSyncContext } from '@/data/sync-provider';
+import { useContactSearch } from '@/features/contacts/contact-search';
+import { useOwnContacts } from '@/features/contacts/own-contacts';
+import { Blank } from '@/ui/components/Blank';
+import { QueltText, SPACING_8, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { ContactSyncCard } from './ContactSyncCard';
+import { PersonRow } from './PersonRow';
+import { useAddConversationContext } from './picker-context';
+import { fromContact, fromHit, type PeopleSection, type SelectableUser, toSections } from './selectable-user';
+import { useStartDirect } from './use-start-direct';
+
+const placeIn = ({ data }: PeopleSection, index: number) => (data.length === 1 ? undefined : index === data.length - 1 ? -1 : index);
+
+/** The person's contacts, and while they search, everybody on the server whose name matches. */
+export function ContactsList() {
+  const { colors } = useTheme();
+  const { bottom } = useSafeAreaInsets();
+  const { contactsRepo, networkStatus: isOnline } = usePowerSyncContext();
+  const { startDirect, startingWith } = useStartDirect();
+  const {
+    searchQuery,
+    deferredSearchQuery,
+    conversationType,
+    participants,
+    toggleParticipant,
+    currentUser,
+    existingDirectConversationUserIds,
+    existingConversationParticipantIds,
+  } = useAddConversationContext();
+  const ownId = currentUser?.id;
+  const isDirect = conversationType === 'direct';
+  const isSearch = searchQuery.trim() !== '';
+
+  const excluded = useMemo(
+    () => [ownId, ...existingDirectConversationUserIds, ...existingConversationParticipantIds].flatMap((id) => id || []),
+    [ownId, existingDirectConversationUserIds, existingConversationParticipantIds],
+  );
+  const contacts = useOwnContacts(ownId);
+  const local = useContactSearch({ contactsRepo, ownerUserId: ownId });
+  const discovery = useUserDiscoverySearch(deferredSearchQuery, excluded);
+  const { handleSearch } = local;
+  useEffect(() => handleSearch(deferredSearchQuery), [handleSearch, deferredSearchQuery]);
+
+  const sections = useMemo(() => {
+    const isOffered = ({ id }: SelectableUser) => !excluded.includes(id);
+    if (!isSearch) return toSections((contacts.data ?? []).map(fromContact).filter(isOffered));
+    const own = local.isSearchActive ? local.searchResults.map(fromContact).filter(isOffered) : [];
+    return toSections([...own, ...(discovery.data?.users ?? []).map(fromHit)]);
+  }, [isSearch, contacts.data, local.isSearchActive, local.searchResults, discovery.data, excluded]);
+
+  const isSearching = discovery.isFetching || local.searchQuery !== searchQuery;
+  const selected = useMemo(() => new Set(participants.map(({ id }) => id)), [participants]);
+  const press = isDirect ? ({ id }: SelectableUser) => startDirect(id) : toggleParticipant;
+
+  if (contacts.isPending) return <ActivityIndicator size="large" color={colors.figure_secondary} style={styles.loader} />;
+  return (
+    <>
+      <ContactSyncCard isWanted={isDirect && !contacts.data?.length} />
+      <SectionList
+        sections={sections}
+        keyExtractor={({ id }) => id}
+        stickySectionHeadersEnabled
+        renderSectionHeader={({ section }) => (
+          <QueltText
+            SubheadEmphasized
+            role="heading"
+            color={colors.figure_secondary}
+            style={[styles.letter, { backgroundColor: colors.background_grouped_primary }]}
+          >
+            {section.title}
+          </QueltText>
+        )}
+        renderItem={({ item, index, section }) => (
+          <PersonRow
+            user={item}
+            index={placeIn(section, index)}
+            isSelectable={!isDirect}
+            isSelected={selected.has(item.id)}
+            isBusy={item.id === startingWith}
+            onPress={press}
+          />
+        )}
+        ItemSeparatorComponent={() => <View style={[styles.line, { backgroundColor: colors.separator_non_opaque }]} />}
+        keyboardShouldPersistTaps="handled"
+        keyboardDismissMode="on-drag"
+        showsVerticalScrollIndicator={false}
+        contentContainerStyle={{ flexGrow: 1, paddingBottom: bottom + SPACING_24 }}
+        ListEmptyComponent={isSearch && isSearching ? null : <Nobody isSearch={isSearch} isDirect={isDirect} isOnline={isOnline} />}
+      />
+    </>
+  );
+}
+
+function Nobody({ isSearch, isDirect, isOnline }: { isSearch: boolean; isDirect: boolean; isOnline: boolean }) {
+  if (!isSearch)
+    return <Blank glyph="magnifying-glass" title="Who do you look for?" text="Type a name, a username or an e-mail address." />;
+  if (!isOnline)
+    return <Blank glyph="magnifying-glass" title="You are offline" text="Only your own contacts can be found until you are back." />;
+  return (
+    <Blank
+      glyph="magnifying-glass"
+      title="Nobody found"
+      text={isDirect ? 'People you already chat with are in your list of chats.' : 'Check the spelling, or try their username.'}
+    />
+  );
+}
+
+const styles = StyleSheet.create({
+  loader: { flex: 1 },
+  letter: { paddingHorizontal: SPACING_16, paddingTop: SPACING_16, paddingBottom: SPACING_8 },
+  line: { height: 1, marginLeft: 80 },
+});

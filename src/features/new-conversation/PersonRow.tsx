@@ -1,0 +1,65 @@
+import { memo } from 'react';
+import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { getInitials } from '@/messaging/people-names';
+import { Avatar } from '@/ui/components/Avatar';
+import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
+import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
+import { CircleCheckbox } from './CircleCheckbox';
+import type { SelectableUser } from './selectable-user';
+
+type Props = {
+  user: SelectableUser;
+  /** its place in the section: 0 the first, -1 the last, nothing when it is alone */
+  index?: number;
+  /** A row that isn't selectable leads to a conversation. */
+  isSelectable: boolean;
+  isSelected: boolean;
+  isBusy: boolean;
+  onPress: (user: SelectableUser) => void;
+};
+
+export const PersonRow = memo(function PersonRow({ user, index, isSelectable, isSelected, isBusy, onPress }: Props) {
+  const { colors } = useTheme();
+  const name = `${user.firstName} ${user.lastName}`.trim();
+  return (
+    <ConversationBaseButton
+      index={index}
+      role={isSelectable ? 'checkbox' : 'button'}
+      aria-checked={isSelectable ? isSelected : undefined}
+      onPress={() => onPress(user)}
+      leftContent={
+        <Avatar
+          size={48}
+          isBorderless
+          initial={getInitials(user.alias)}
+          backgroundColor={colors.fill_tertiary}
+          textColor={colors.labels_secondary}
+        />
+      }
+      rightContent={
+        isBusy ? (
+          <ActivityIndicator color={colors.figure_secondary} />
+        ) : isSelectable || isSelected ? (
+          <CircleCheckbox selected={isSelected} />
+        ) : null
+      }
+      style={[styles.row, { backgroundColor: colors.background_grouped_secondary }]}
+    >
+      <View style={styles.names}>
+        {name !== '' && (
+          <QueltText BodyRegular numberOfLines={1}>
+            {name}
+          </QueltText>
+        )}
+        <QueltText SubheadRegular numberOfLines={1} color={colors.figure_secondary}>
+          {`@${user.alias}`}
+        </QueltText>
+      </View>
+    </ConversationBaseButton>
+  );
+});
+
+const styles = StyleSheet.create({
+  row: { paddingHorizontal: SPACING_16, paddingVertical: SPACING_8, minHeight: 64 },
+  names: { gap: 2, paddingLeft: 4 },
+});

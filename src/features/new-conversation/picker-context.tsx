@@ -1,0 +1,138 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { createContext, type ReactNode, useContext, useDeferredValue, useEffect, useMemo, useState } from 'react';
+import { isListed } from '@/api/conversations-with-notifications';
+import { getChatUser, peopleKeys } from '@/api/people-queries';
+import type { ChatConversation } from '@/messaging/chat-message';
+import type { ChatUser } from '@/messaging/chat-store/chat-state';
+import { type ChatStoreApi, useChatStore, useChatStoreApi, useConversations } from '@/messaging/chat-store/chat-store';
+import { log } from '@/platform/log';
+import type { SelectableUser } from './selectable-user';
+
+/** "direct": a tap starts a conversation. The others: taps select people, for a new group or for one that exists. */
+export type PickerType = 'direct' | 'group' | 'add_members';
+
+export const MOST_MEMBERS = 100;
+
+export type AddConversationContextValue = {
+  searchQuery: string;
+  setSearchQuery(text: string): void;
+  /** may lag behind while somebody types fast */
+  deferredSearchQuery: string;
+  conversationType: PickerType;
+  /** who is selected, in that order */
+  participants: SelectableUser[];
+  toggleParticipant(user: SelectableUser | undefined): void;
+  currentUser: ChatUser | null;
+  existingDirectConversationUserIds: Set<string>;
+  existingConversationParticipantIds: Set<string>;
+  showInvitees: boolean;
+};
+
+const AddConversationContext = createContext<AddConversationContextValue | null>(null);
+
+export function useAddConversationContext(): AddConversationContextValue {
+  const value = useContext(AddConversationContext);
+  if (!value) throw new Error('AddConversation compound components must be used within AddConversation.Provider');
+  return value;
+}
+
+/** The selection outlives the screens that show it, so it is read when it changes, not when it was drawn. */
+export function toggleParticipant(store: ChatStoreApi, user: SelectableUser | undefined) {
+  if (!user) return;
+  const { getParticipants, setParticipants } = store.getState();
+  const selected = getParticipants() as SelectableUser[];
+  if (selected.some(({ id }) => id === user.id)) setParticipants(selected.filter(({ id }) => id !== user.id));
+  else if (selected.length < MOST_MEMBERS) setParticipants([...selected, user]);
+}
+
+export const useSelection = () => useChatStore((state) => state.participants) as SelectableUser[];
+
+/** With whom the person has a direct conversation. One that they have left counts for nothing: it can be opened again. */
+export function directPartners(conversations: ChatConversation[], userId: string): Set<string> {
+  const direct = conversations.filter((conversation) => conversation.type === 'direct' && isListed(conversation, userId, 'all'));
+  const partners = direct.flatMap(({ participants = [] }) => participants.map((participant) => participant.userId));
+  return new Set(partners.filter((id) => id !== userId));
+}
+
+export function membersOf(conversations: ChatConversation[], conversationId: string | undefined): Set<string> {
+  const { participants = [] } = conversations.find(({ id }) => id === conversationId) ?? {};
+  return new Set(participants.filter(({ status }) => status !== 'left').map(({ userId }) => userId));
+}
+
+/** Selects the people with these ids, in their order; all of them or nobody. */
+function usePreselection(ids: string[]) {
+  const cache = useQueryClient();
+  const store = useChatStoreApi();
+  useEffect(() => {
+    if (!ids.length) return;
+    let isCurrent = true;
+    const find = (id: string) => cache.fetchQuery({ queryKey: peopleKeys.user(id), queryFn: () => getChatUser({ id }) });
+    Promise.all(ids.map(find)).then(
+      (people) => {
+        const found = people.filter(Boolean);
+        if (isCurrent && found.length) store.getState().setParticipants(found);
+      },
+      (failure) => log.error('Failed to load initial participants:', failure),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [ids, cache, store]);
+}
+
+const NOBODY: string[] = [];
+
+type Props = {
+  conversationType: PickerType;
+  currentUser: ChatUser | null;
+  showInvitees?: boolean;
+  /** the conversation that members are added to */
+  conversationId?: string;
+  initialParticipantIds?: string[];
+  children: ReactNode;
+};
+
+export function AddConversationProvider({ conversationType, currentUser, showInvitees = false, conversationId, ...props }: Props) {
+  const store = useChatStoreApi();
+  const participants = useSelection();
+  const conversations = useConversations();
+  const [searchQuery, setSearchQuery] = useState('');
+  const deferredSearchQuery = useDeferredValue(searchQuery);
+  usePreselection(props.initialParticipantIds ?? NOBODY);
+
+  const userId = currentUser?.id ?? '';
+  const existingDirectConversationUserIds = useMemo(
+    () => (conversationType === 'direct' ? directPartners(conversations, userId) : new Set<string>()),
+    [conversations, userId, conversationType],
+  );
+  const existingConversationParticipantIds = useMemo(
+    () => (conversationType === 'add_members' ? membersOf(conversations, conversationId) : new Set<string>()),
+    [conversations, conversationId, conversationType],
+  );
+  const value = useMemo(
+    () => ({
+      searchQuery,
+      setSearchQuery,
+      deferredSearchQuery,
+      conversationType,
+      participants,
+      toggleParticipant: (user: SelectableUser | undefined) => toggleParticipant(store, user),
+      currentUser,
+      existingDirectConversationUserIds,
+      existingConversationParticipantIds,
+      showInvitees,
+    }),
+    [
+      searchQuery,
+      deferredSearchQuery,
+      conversationType,
+      participants,
+      store,
+      currentUser,
+      existingDirectConversationUserIds,
+      existingConversationParticipantIds,
+      showInvitees,
+    ],
+  );
+  return <AddConversationContext value={value}>{props.children}</AddConversationContext>;
+}

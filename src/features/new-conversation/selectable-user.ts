@@ -1,0 +1,54 @@
+import type { UserSearchHit } from '@/api/user-search';
+import type { Contact } from '@/data/schema/people';
+import { clock } from '@/platform/clock';
+
+/** Somebody who can be picked for a conversation. Missing texts are empty. */
+export type SelectableUser = {
+  id: string;
+  alias: string;
+  firstName: string;
+  lastName: string;
+  email: string;
+  avatar: string;
+  status: 'offline';
+  lastSeen: Date;
+  createdAt: Date;
+  updatedAt: Date;
+};
+
+type Texts = { [name in 'alias' | 'firstName' | 'lastName' | 'email' | 'avatar']?: string | null };
+
+function person(id: string, { alias, firstName, lastName, email, avatar }: Texts): SelectableUser {
+  const now = new Date(clock.now());
+  return {
+    id,
+    alias: alias || '',
+    firstName: firstName || '',
+    lastName: lastName || '',
+    email: email || '',
+    avatar: avatar || '',
+    status: 'offline',
+    lastSeen: now,
+    createdAt: now,
+    updatedAt: now,
+  };
+}
+
+export const fromContact = (contact: Contact) => person(contact.contactUserId, { ...contact, avatar: contact.avatarUrl });
+
+export const fromHit = ({ _id, _source }: UserSearchHit) => person(_id, { ..._source, avatar: _source.profilePicture });
+
+export type PeopleSection = { title: string; data: SelectableUser[] };
+
+const firstLetter = (text: string) => ([...text][0] ?? '').toUpperCase();
+
+/** The people by first name, under its first letter. Whoever is listed twice keeps the first entry. */
+export function toSections(people: SelectableUser[]): PeopleSection[] {
+  const unique = [...new Map([...people].reverse().map((user) => [user.id, user])).values()].reverse();
+  const sections = new Map<string, SelectableUser[]>();
+  for (const user of unique.sort((a, b) => a.firstName.localeCompare(b.firstName))) {
+    const title = firstLetter(user.firstName || user.alias || '?');
+    sections.set(title, [...(sections.get(title) ?? []), user]);
+  }
+  return [...sections].sort(([a], [b]) => (a < b ? -1 : 1)).map(([title, data]) => ({ title, data }));
+}
