@@ -10,11 +10,12 @@ type Keys = { identity: KeyPair; registrationId: number; signedPreKeys: Map<numb
 /** One device of the pairwise protocol with its whole storage in memory. */
 export function protocolParty(p: Primitives, keys: Partial<Keys> = {}) {
   const { identity = generateKeyPair(p), registrationId = 1, signedPreKeys = new Map(), preKeys = new Map() }: Partial<Keys> = keys;
+  const copy = (pair?: KeyPair) => pair && { ...pair, privKey: pair.privKey.slice() };
   const sessions = new Map<string, string>();
   const identities = new Map<string, string>();
   const store: ProtocolStore = {
     getIdentityKey: async () => identity.pubKey,
-    getIdentityKeyPair: async () => ({ pubKey: identity.pubKey, privKey: identity.privKey.slice() }),
+    getIdentityKeyPair: async () => copy(identity) as KeyPair,
     getLocalRegistrationId: async () => registrationId,
     isTrustedIdentity: async (address, key) => (identities.get(address) ?? p.toBase64(key)) === p.toBase64(key),
     async saveIdentity(address, key) {
@@ -22,9 +23,9 @@ export function protocolParty(p: Primitives, keys: Partial<Keys> = {}) {
       identities.set(address, p.toBase64(key));
       return known !== undefined && known !== p.toBase64(key);
     },
-    loadPreKey: async (id) => preKeys.get(id),
+    loadPreKey: async (id) => copy(preKeys.get(id)),
     removePreKey: async (id) => void preKeys.delete(id),
-    loadSignedPreKey: async (id) => signedPreKeys.get(id),
+    loadSignedPreKey: async (id) => copy(signedPreKeys.get(id)),
     loadSession: async (address) => sessions.get(address),
     storeSession: async (address, record) => void sessions.set(address, record),
   };

@@ -5,6 +5,8 @@ export type Reason =
   | 'no-session'
   /** the other side knows our sessions, but this message belongs to none of them: forged, read long ago, or its session's first message is missing */
   | 'unknown-session'
+  /** more messages are missing before this one than a chain skips */
+  | 'too-far-ahead'
   /** the message was read before, or given up */
   | 'repeated'
   /** a first message for a prekey that is used up, or that this device no longer has */

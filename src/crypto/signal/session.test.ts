@@ -72,7 +72,7 @@ test('2000 messages may be missing before one, not more', async () => {
   const reachable = await toB.write('reachable');
   await toB.write('out of reach');
   for (let at = 0; at < 2000; at++) await toB.write('lost');
-  await expect(toA.read(await toB.write('too far'))).rejects.toThrow('messages ahead');
+  await expect(toA.read(await toB.write('too far'))).rejects.toMatchObject({ reason: 'too-far-ahead' });
   expect(await toA.read(reachable)).toBe('reachable');
 });
 

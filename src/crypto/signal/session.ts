@@ -64,7 +64,7 @@ export function startSession(p: Primitives, identity: KeyPair, bundle: Bundle): 
     chains: {},
   };
   openSendingChain(p, session, rootKey, signedPreKey.publicKey);
-  wipe(baseKey.privKey);
+  wipe(baseKey.privKey, identity.privKey);
   return session;
 }
 
@@ -75,7 +75,7 @@ export function acceptSession(p: Primitives, ours: OwnKeys, identity: Uint8Array
   const rootKey = receiversRootKey(p, ours, identity, baseKey);
   const base = p.toBase64(baseKey);
   const { pubKey, privKey } = ours.signedPreKey;
-  return {
+  const session: Session = {
     indexInfo: { closed: -1, remoteIdentityKey: p.toBase64(identity), baseKey: base, baseKeyType: THEIRS },
     registrationId,
     currentRatchet: {
@@ -87,6 +87,9 @@ export function acceptSession(p: Primitives, ours: OwnKeys, identity: Uint8Array
     oldRatchetList: [],
     chains: {},
   };
+  for (const used of [ours.identity, ours.signedPreKey, ours.preKey]) if (used) wipe(used.privKey);
+  wipe(rootKey);
+  return session;
 }
 
 /** HMAC(macKey, sender's identity ‖ receiver's identity ‖ message)[0..8] */
@@ -136,7 +139,7 @@ function skipTo(p: Primitives, chain: Chain, counter: number) {
 
 function takeSeed(p: Primitives, chain: Chain, counter: number): Bytes {
   const ahead = counter - chain.chainKey.counter;
-  if (ahead > MAX_AHEAD) throw new ProtocolError('malformed', `${ahead} messages ahead`);
+  if (ahead > MAX_AHEAD) throw new ProtocolError('too-far-ahead', `${ahead} messages ahead`);
   if (ahead > 0 && chain.chainKey.key) skipTo(p, chain, counter);
   const seed = chain.messageKeys[counter];
   if (!seed) throw new ProtocolError('repeated', 'The key of this message is used up');

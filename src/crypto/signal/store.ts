@@ -15,6 +15,7 @@ export type Direction = 'sending' | 'receiving';
 /**
  * Where the protocol keeps what lasts. Devices are named by the text of their address.
  * All that happens to one device's session must come one after another, from load to store.
+ * Key pairs are handed out as copies: their private halves are wiped after use.
  */
 export type ProtocolStore = {
   /** The public half alone: messages on an established session need no secret of ours but the session's own. */
