@@ -49,6 +49,13 @@ describe('messages', () => {
     expect([await found('walrus'), await found('seal'), await found(' ')]).toEqual([[], [], []]);
   });
 
+  it('writes nothing to the index when only the status of a message changes', async () => {
+    const index = () => device.powerSync.getAll('SELECT id, hex(block) FROM messages_fts_data ORDER BY id');
+    const before = await index();
+    await messages.updateMessageStatus('before', 'read');
+    expect(await index()).toEqual(before);
+  });
+
   it('covers older messages, leaves a current index alone and mends one whose numbers belong to other rows', async () => {
     expect(await found('befo  first')).toEqual(['before']);
     const write = vi.spyOn(device.powerSync, 'writeTransaction');

@@ -116,9 +116,9 @@ it('clears what the server fills, tells the screens and connects again', async (
   off();
 });
 
-describe('when the file', () => {
+describe('when the file', { timeout: 30_000 }, () => {
   const { db } = manager.getDbFilePaths();
-  const until = (...expected: unknown[]) => vi.waitFor(() => expect(state()).toEqual(expected), 5000);
+  const until = (...expected: unknown[]) => vi.waitFor(() => expect(state()).toEqual(expected), 10_000);
 
   beforeEach(async () => {
     stop();

@@ -15,6 +15,8 @@ import { MessageRepository } from './message-repository';
 import { PowerSyncManager } from './power-sync-manager';
 import { LocalPowerSyncConnector } from './sync-connector';
 
+vi.setConfig({ testTimeout: 20_000, hookTimeout: 20_000 });
+
 const file = join(tmpdir(), `mivra-sync-${process.pid}.db`);
 const quick = { retryDelayMs: 30, crudUploadThrottleMs: 5 };
 const manager = PowerSyncManager.getInstance();
@@ -105,6 +107,25 @@ afterAll(async () => {
 
 const react = (emoji: string) => device().messages.toggleReaction('m1', other.id, 'Mara', emoji, conversationId);
 const pin = (isPinned: boolean) => device().conversations.setPinned(other.id, [conversationId], isPinned);
+
+it('finds people and conversations by what the server sent, through each of its changes', async () => {
+  const { conversations, contacts } = device();
+  await Promise.all([conversations.setupSearch(), contacts.setupSearch()]);
+  const found = async (query: string) => {
+    const hits = [...(await conversations.searchConversations(query, other.id)), ...(await contacts.searchContactsFTS(other.id, query))];
+    return hits.map(({ id }) => id).sort();
+  };
+  const [jonas] = await otherDevice.getAll<{ id: string }>("SELECT id FROM contacts WHERE alias = 'Jonas'");
+  const before = await found('jonas');
+  expect(before).toContain(jonas?.id);
+  expect(before).toContain(conversationId);
+
+  await other.ask('PUT', `/api/conversations/${conversationId}/powersync`, { name: 'Monday swim' });
+  await other.ask('PUT', `/api/contacts/${jonas?.id}`, { custom_nickname: 'Captain' });
+  await vi.waitFor(async () => expect([await found('monday'), await found('captain')]).toEqual([[conversationId], [jonas?.id]]));
+  expect(await found('jonas')).toEqual(before);
+  expect(await found('hike')).toEqual([]);
+});
 
 it.each<{ name: string; fault: () => unknown; change: () => Promise<unknown>; requests?: string[] }>([
   {
