@@ -51,20 +51,17 @@ export class ConversationEvents {
     };
   }
 
-  isOpen = (conversationId: string) => this.views.has(conversationId);
-
   private receive(topic: Topic, conversationId: string) {
     topic.on('new:local_message', (payload) =>
       this.incoming.gather(isRecord(payload) ? (payload.message ?? payload) : undefined, conversationId, this.arrived),
     );
     topic.on('new:unread_messages', async (payload) => {
       if (!isRecord(payload) || !Array.isArray(payload.messages)) return;
-      const messages = await this.incoming.receive(payload.messages, conversationId);
-      const [first] = messages;
-      if (!first) return log.warn('[Messages] No unread messages processed successfully');
-      const view = this.views.get(conversationId);
-      this.defer(conversationId, () => showMessages(this.device, conversationId, messages, this.isOpen(conversationId)));
-      if (payload.isFirstBatch === true) view?.onFirstUnread(first.id);
+      const [first] = await this.incoming.receive(payload.messages, conversationId, (messages) => {
+        this.defer(conversationId, () => showMessages(this.device, conversationId, messages, this.views.has(conversationId)));
+      });
+      if (!first) log.warn('[Messages] No unread messages processed successfully');
+      else if (payload.isFirstBatch === true) this.views.get(conversationId)?.onFirstUnread(first.id);
     });
     topic.on('message:update', (payload) => this.incoming.update(payload, conversationId));
     topic.on('user_typing', (payload) => {

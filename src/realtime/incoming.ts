@@ -1,5 +1,7 @@
 import type { PendingGroupMessage } from '@/crypto/pending-group-messages';
-import type { MessageWithRelations } from '@/data/message-reader';
+import { rowCodec } from '@/data/row-codec';
+import { messages } from '@/data/schema/messages';
+import type { ChatMessage } from '@/messaging/chat-message';
 import { log } from '@/platform/log';
 import { workQueue } from '@/platform/work-queue';
 import { cleanIncoming, type IncomingMessage, isRecord } from './clean-incoming';
@@ -8,6 +10,8 @@ import { IncomingOpener } from './open-incoming';
 import type { OwnDevice } from './own-device';
 import { type Envelope, normalizeIncomingMessage, textOf } from './payload-shapes';
 import { RecoveryRequests } from './recovery-requests';
+
+type Show = (messages: ChatMessage[]) => void;
 
 /** so many messages are opened before they are stored: what an app that dies in between has to ask for again */
 const SLICE = 50;
@@ -27,32 +31,31 @@ export class Incoming {
     this.opener = new IncomingOpener(device, this.requests);
   }
 
-  /** Gives the messages as they are stored now, the known ones included. What can't be read, or not yet, is missing. */
-  receive = (payloads: unknown[], conversationId: string): Promise<MessageWithRelations[]> =>
-    this.inTurn(conversationId, async () => (await this.settle(payloads, conversationId)).messages);
+  /** Gives what could be read and is stored now, the known messages included. New ones are shown at once, before they are stored. */
+  receive = (payloads: unknown[], conversationId: string, show: Show = () => {}): Promise<ChatMessage[]> =>
+    this.inTurn(conversationId, async () => (await this.settle(payloads, conversationId, show)).messages);
 
   /** For messages that come one by one: those that gather while others are being opened are handled, and shown, together. */
-  async gather(payload: unknown, conversationId: string, show: (messages: MessageWithRelations[]) => void) {
+  async gather(payload: unknown, conversationId: string, show: Show) {
     const waiting = this.waiting.get(conversationId) ?? [];
     this.waiting.set(conversationId, waiting);
     // Whoever came first takes the others along.
     if (waiting.push(payload) > 1) return;
     await this.inTurn(conversationId, async () => {
-      for (let next = waiting.splice(0, SLICE); next.length; next = waiting.splice(0, SLICE))
-        show((await this.settle(next, conversationId)).messages);
+      for (let next = waiting.splice(0, SLICE); next.length; next = waiting.splice(0, SLICE)) await this.settle(next, conversationId, show);
     });
   }
 
   /** Tries again what waited for the key of its sender. Gives the ids of what need not wait any longer. */
-  replay(pending: PendingGroupMessage[], conversationId: string, show: (messages: MessageWithRelations[]) => void): Promise<string[]> {
+  replay(pending: PendingGroupMessage[], conversationId: string, show: Show): Promise<string[]> {
     const isEdit = ({ payload }: PendingGroupMessage) => payload?.action === 'edit';
     return this.inTurn(conversationId, async () => {
       const texts = pending.filter((entry) => !isEdit(entry));
-      const { messages, waiting } = await this.settle(
+      const { waiting } = await this.settle(
         texts.map(({ payload }) => payload),
         conversationId,
+        show,
       );
-      show(messages);
       const done = texts.filter(({ id }) => !waiting.has(id));
       for (const edit of pending.filter(isEdit))
         if ((await applyUpdate({ ...edit.payload, conversationId }, this.device, this.opener)) === 'done') done.push(edit);
@@ -63,30 +66,46 @@ export class Incoming {
   /** Runs a change once everything that came before it in the conversation has been handled. */
   after = <Result>(conversationId: string, change: () => Promise<Result>) => this.inTurn(conversationId, change);
 
-  private async settle(payloads: unknown[], conversationId: string) {
+  private async settle(payloads: unknown[], conversationId: string, show: Show) {
     const envelopes = new Map<string, Envelope>();
     for (const payload of payloads) {
       const envelope = asEnvelope(payload, conversationId);
       if (envelope) envelopes.set(envelope.id, envelope);
     }
-    const { messages } = this.device;
-    const stored = new Map((await messages.getMessagesByIds([...envelopes.keys()])).map((message) => [message.id, message]));
+    const known = await this.known([...envelopes.values()]);
     const fresh: IncomingMessage[] = [];
     const waiting = new Set<string>();
     for (const envelope of envelopes.values()) {
-      if (stored.has(envelope.id)) continue;
+      if (known.has(envelope.id)) continue;
       const opened = await this.opener.message(envelope);
       const message = opened.outcome === 'read' ? this.clean(opened.content, envelope) : undefined;
       if (message) fresh.push(message);
       if (opened.outcome === 'waiting') waiting.add(envelope.id);
     }
-    for (const message of await this.store(fresh)) stored.set(message.id, message);
-    const received = [...envelopes.values()].flatMap(({ id, senderId }) => {
-      const message = stored.get(id);
-      if (message && message.senderId !== senderId) log.warn(`A record reuses the id of another message and is skipped: ${id}`);
-      return message?.senderId === senderId ? message : [];
-    });
-    return { messages: received, waiting };
+    const messages = new Map(fresh.map((message) => [message.id, asShown(message)]));
+    const all = () => [...envelopes.keys()].flatMap((id) => messages.get(id) ?? known.get(id) ?? []);
+    show(all());
+    if (!(await this.store(fresh))) {
+      for (const { id } of fresh) waiting.add(id);
+      messages.clear();
+    }
+    return { messages: all(), waiting };
+  }
+
+  /** The messages that are stored already; null stands for somebody else's, whose id is used once more. */
+  private async known(envelopes: Envelope[]): Promise<Map<string, ChatMessage | null>> {
+    const { instance, messages } = this.device;
+    const ids = JSON.stringify(envelopes.map(({ id }) => id));
+    const found = await instance.powerSync.getAll<{ id: string }>('SELECT id FROM messages WHERE id IN (SELECT value FROM json_each(?))', [
+      ids,
+    ]);
+    const known = new Map<string, ChatMessage | null>();
+    for (const message of await messages.getMessagesByIds(found.map(({ id }) => id))) {
+      const isSame = envelopes.some(({ id, senderId }) => id === message.id && senderId === message.senderId);
+      if (!isSame) log.warn(`A record reuses the id of another message and is skipped: ${message.id}`);
+      known.set(message.id, isSame ? message : null);
+    }
+    return known;
   }
 
   private clean(content: unknown, { id, conversationId, senderId, senderDeviceId }: Envelope): IncomingMessage | undefined {
@@ -96,13 +115,21 @@ export class Incoming {
     return message && { ...message, status: senderId === this.device.userId ? 'sent' : 'delivered' };
   }
 
-  private async store(fresh: IncomingMessage[]): Promise<MessageWithRelations[]> {
-    if (!fresh.length) return [];
-    const { messages } = this.device;
-    const rows = new Set((await messages.upsertMany(fresh)).map(({ id }) => id));
-    for (const { id, conversationId, media } of fresh)
-      if (media?.length && rows.has(id)) await messages.addMediaToMessage(id, conversationId, media);
-    return messages.getMessagesByIds([...rows]);
+  /** What can't be stored disappears from the screen again: after the next start nobody would find it. */
+  private async store(fresh: IncomingMessage[]): Promise<boolean> {
+    if (!fresh.length) return true;
+    const { messages, store } = this.device;
+    try {
+      await messages.upsertMany(fresh);
+      for (const { id, conversationId, media } of fresh) if (media?.length) await messages.addMediaToMessage(id, conversationId, media);
+      return true;
+    } catch (failure) {
+      log.error(`[Messages] Failed to persist ${fresh.length} messages, rolling back from store:`, failure);
+      const ids = new Set(fresh.map(({ id }) => id));
+      for (const conversationId of new Set(fresh.map((message) => message.conversationId)))
+        store.getState().setMessages(conversationId, (window) => window.filter(({ id }) => !ids.has(id)));
+      return false;
+    }
   }
 
   /** An edit, a deletion or a pin. Devices hand them on without saying where they belong, so the message tells. */
@@ -118,6 +145,17 @@ export class Incoming {
     if (conversationId) await this.inTurn(conversationId, () => applyUpdate({ ...update, conversationId }, this.device, this.opener));
   }
 }
+
+const codec = rowCodec(messages);
+
+/** The message as it will be read from the database. */
+const asShown = ({ media = [], ...message }: IncomingMessage): ChatMessage => ({
+  ...codec.complete({ updatedAt: message.createdAt, ...message }),
+  media: media.map((item) => ({ createdAt: message.createdAt, ...item, messageId: message.id, conversationId: message.conversationId })),
+  readReceipts: [],
+  reactions: [],
+  links: [],
+});
 
 /** Nothing for what names no message and no sender, or belongs to another conversation than the one it came through. */
 function asEnvelope(payload: unknown, conversationId: string): Envelope | undefined {
