@@ -30,8 +30,11 @@ function Frame({ children, backgroundColor, elevated = false, style }: AreaProps
 const Left = ({ children, style }: AreaProps) => <View style={[styles.side, { justifyContent: 'flex-start' }, style]}>{children}</View>;
 const Right = ({ children, style }: AreaProps) => <View style={[styles.side, { justifyContent: 'flex-end' }, style]}>{children}</View>;
 
-/** Lies over both sides, whose buttons stay in reach beside its content. */
-const Center = ({ children, style }: AreaProps) => <View style={[styles.center, style]}>{children}</View>;
+/** Lies over both sides, level with them, whose buttons stay in reach beside its content. */
+function Center({ children, style }: AreaProps) {
+  const { top } = useSafeAreaInsets();
+  return <View style={[styles.center, { paddingTop: top + 12, paddingBottom: 8 }, style]}>{children}</View>;
+}
 
 type BackButtonProps = { onPress?: () => void; color?: ColorValue; size?: number; style?: StyleProp<ViewStyle> };
 

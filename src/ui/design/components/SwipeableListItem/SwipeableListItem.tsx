@@ -82,9 +82,10 @@ function Row({
       <View
         style={{
           position: 'absolute',
+          // begins under the texts
+          left: 84,
           right: 0,
           bottom: 0.1,
-          width: '88%',
           borderBottomWidth: 0.3,
           borderBottomColor: colors.separator_non_opaque,
         }}
