@@ -70,6 +70,8 @@ export function LoginScreen() {
             autoCorrect={false}
             maxLength={80}
             autoFocus
+            Body_1_sm
+            placeholderColor={colors.figure_secondary}
             isValid={!isSubmitted || emailCheck.isValid}
             errorMessage={isSubmitted ? emailCheck.error : ''}
             isSubmitCalled={isSubmitted}
@@ -80,6 +82,8 @@ export function LoginScreen() {
             value={password}
             onChange={setPassword}
             password
+            Body_1_sm
+            placeholderColor={colors.figure_secondary}
             isValid={!isSubmitted || passwordCheck.isValid}
             errorMessage={isSubmitted ? passwordCheck.error : ''}
             isSubmitCalled={isSubmitted}

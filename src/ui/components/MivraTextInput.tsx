@@ -247,6 +247,6 @@ const styles = StyleSheet.create({
   label: { pointerEvents: 'none' },
   row: { flexDirection: 'row', alignItems: 'center', paddingVertical: SPACING_4 },
   // The underline shows the focus.
-  field: { flex: 1, minWidth: 0, outlineWidth: 0 },
+  field: { flex: 1, minWidth: 0, outlineStyle: 'solid', outlineWidth: 0 },
   error: { paddingHorizontal: SPACING_4, marginBottom: SPACING_8 },
 });

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { type StyleProp, StyleSheet, TextInput, type TextStyle, View, type ViewStyle } from 'react-native';
 import { Touchable } from '@/platform/touchable';
 import { SPACING_8, SPACING_12, useTheme } from '@/ui/design';
@@ -16,8 +17,9 @@ type Props = {
 
 export function SearchBox({ searchText = '', onChangeText, onClose, placeholder, containerStyle, textInputStyle }: Props) {
   const { colors } = useTheme();
+  const [isFocused, setFocused] = useState(false);
   return (
-    <View style={[styles.row, { borderColor: colors.border_secondary }, containerStyle]}>
+    <View style={[styles.row, { borderColor: isFocused ? colors.figure_secondary : colors.border_secondary }, containerStyle]}>
       <Drawing path={iconPaths.search} width={20} height={20} color={colors.figure_secondary} />
       <TextInput
         aria-label={placeholder ?? 'Search'}
@@ -27,6 +29,8 @@ export function SearchBox({ searchText = '', onChangeText, onClose, placeholder,
         placeholderTextColor={colors.figure_secondary}
         autoCorrect={false}
         autoFocus={false}
+        onFocus={() => setFocused(true)}
+        onBlur={() => setFocused(false)}
         returnKeyType="search"
         style={[styles.field, { color: colors.figure_gray }, textInputStyle]}
       />
@@ -59,6 +63,8 @@ const styles = StyleSheet.create({
     fontStyle: 'normal',
     paddingVertical: 0,
     textAlignVertical: 'center',
+    // The row's border shows the focus.
+    outlineStyle: 'solid',
     outlineWidth: 0,
   },
 });

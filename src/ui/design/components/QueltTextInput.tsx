@@ -84,6 +84,7 @@ export function QueltTextInput({
           style={[
             {
               padding: 0,
+              outlineStyle: 'solid',
               outlineWidth: 0,
               color: colors.labels_primary,
               fontFamily: fonts.regular,

@@ -153,7 +153,17 @@ export const SearchBlock = ({ placeholder = 'Search', onChangeText, backgroundCo
         placeholder={placeholder}
         placeholderTextColor="#A1A1AA"
         onChangeText={onChangeText}
-        style={{ flex: 1, minWidth: 0, padding: 0, outlineWidth: 0, color, fontFamily: 'Sohne-Buch', fontSize: 16, lineHeight: 20 }}
+        style={{
+          flex: 1,
+          minWidth: 0,
+          padding: 0,
+          outlineStyle: 'solid',
+          outlineWidth: 0,
+          color,
+          fontFamily: 'Sohne-Buch',
+          fontSize: 16,
+          lineHeight: 20,
+        }}
       />
       <IconComponent name="microphone" color={iconColor} />
     </View>
