@@ -3,6 +3,7 @@ import { settleKeys } from '@/crypto/device-keys';
 import { createEncryptedPayload } from '@/crypto/payload-codec';
 import { LocalPowerSyncConnector } from '@/data/sync-connector';
 import { createChatStore } from '@/messaging/chat-store/chat-store';
+import { MessageService } from '@/messaging/outgoing/message-service';
 import { clock } from '@/platform/clock';
 import { newId } from '@/platform/ids';
 import type { ConversationView } from '@/realtime/conversation-events';
@@ -14,15 +15,25 @@ import { createPresenceStore, followPresence } from '@/realtime/presence';
 import { SocketConnection } from '@/realtime/socket-connection';
 import { conversationTopic, type Topic, topicsOf } from '@/realtime/topic-registry';
 import type { RunningServer } from '../server/start';
-import { signedInDevice } from './signed-in-device';
+import { type SignedInDevice, signedInDevice } from './signed-in-device';
 
 const atNewest: ConversationView = { scrollOffset: () => 0, onFirstUnread: () => {}, defer: (change) => change() };
 
-/** A device with keys that hears and stores everything as the app does, without its screens. */
+/** A device with keys that sends, hears and stores everything as the app does, without its screens. */
 export async function chattingDevice(server: RunningServer, email: string, deviceId: string) {
   const signedIn = await signedInDevice(server, email, deviceId);
-  const { on, userId, powerSync, db } = signedIn;
-  await on(() => settleKeys(db, deviceId, () => {}));
+  await signedIn.on(() => settleKeys(signedIn.db, deviceId, () => {}));
+  return startApp(signedIn);
+}
+
+/** The app is ended without a warning, and started again over what the device has kept. */
+export async function restart(device: ChattingDevice): Promise<ChattingDevice> {
+  await device.stop();
+  return startApp(device.signedIn);
+}
+
+async function startApp(signedIn: SignedInDevice) {
+  const { on, userId, deviceId, powerSync, db } = signedIn;
   const store = createChatStore();
   const token = (await on(readSession))?.token ?? '';
   store.setState({ userToken: token, user: { _id: userId, id: userId } as never });
@@ -30,6 +41,7 @@ export async function chattingDevice(server: RunningServer, email: string, devic
   const connection = new SocketConnection((token) => on(() => connection.setInputs({ token, userId, isSyncing: true, powerSync })));
   const device = new OwnDevice({ db, powerSync }, userId, deviceId, store, () => connection.getState().socket);
   const listener = new DeviceListener(device);
+  const service = new MessageService(device, listener.conversations.arrived);
   const presence = createPresenceStore();
   const sync = new LocalPowerSyncConnector(powerSync, { retryDelayMs: 50, crudUploadThrottleMs: 10 });
   await on(() => sync.connectToLocal());
@@ -47,6 +59,7 @@ export async function chattingDevice(server: RunningServer, email: string, devic
   const openTopic = (id: string) => {
     const topic = hold(conversationTopic(id));
     if (topic) held.set(id, topic);
+    topic?.onJoin(({ status }) => status === 'ok' && void service.retryPendingMessages(id));
   };
   let wasConnected = false;
   const followConnection = () => {
@@ -64,12 +77,22 @@ export async function chattingDevice(server: RunningServer, email: string, devic
     const syncTopic = hold(deviceSyncTopic(deviceId));
     if (syncTopic) listener.followDevice(syncTopic);
     for (const id of open.keys()) openTopic(id);
+    void service.retryPendingMessages();
   };
   const stops = [on(() => connection.subscribe(followConnection)), on(connection.start)];
+  const stop = async () => {
+    for (const stop of stops) stop();
+    for (const end of ends) end();
+    store.getState().setUser(null);
+    await sync.disconnect();
+  };
 
   return {
     ...signedIn,
+    signedIn,
+    sync,
     listener,
+    service,
     device,
     store,
     presence,
@@ -98,10 +121,11 @@ export async function chattingDevice(server: RunningServer, email: string, devic
       const push = () => on(() => held.get(id)?.push('new:local_message', payload));
       return { id: messageId, payload, push, reply: await push() };
     },
+    /** Writes a text in the composer. */
+    say: (conversationId: string, content: string) => on(() => service.sendMessage({ conversationId, content, type: 'text' })),
+    stop,
     async close() {
-      for (const stop of stops) stop();
-      for (const end of ends) end();
-      await sync.disconnect();
+      await stop();
       await signedIn.close();
     },
   };

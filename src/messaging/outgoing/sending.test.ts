@@ -1,0 +1,244 @@
+import { AxiosError } from 'axios';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { apiClient } from '@/api/api-client';
+import { triggerTokenRefresh } from '@/api/token-refresh';
+import { messageRows } from '@/data/message-upserts';
+import type { ChatMessage } from '@/messaging/chat-message';
+import { clock } from '@/platform/clock';
+import { newId } from '@/platform/ids';
+import { settings } from '@/platform/settings';
+import { Topic } from '@/realtime/topic-registry';
+import { type RunningServer, startServer } from '../../../server/start';
+import { request, soon } from '../../../server/test-person';
+import { type ChattingDevice, chattingDevice, restart } from '../../../test/chatting-device';
+
+let server: RunningServer;
+let mara: ChattingDevice;
+let jonas: ChattingDevice;
+let tablet: ChattingDevice;
+let chat: string;
+
+beforeEach(() => {
+  vi.restoreAllMocks();
+  for (const level of ['warn', 'error', 'info', 'log'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+beforeAll(async () => {
+  server = await startServer({ openAfterMs: 30, syncHeartbeatMs: 100 });
+  settings.serverUrl = server.url;
+  mara = await chattingDevice(server, 'mara@mivra.example', 'mara-phone');
+  jonas = await chattingDevice(server, 'jonas@mivra.example', 'jonas-phone');
+  tablet = await chattingDevice(server, 'jonas@mivra.example', 'jonas-tablet');
+  for (const device of all()) device.goOnline();
+  chat = await conversationWith(jonas.userId);
+  await Promise.all(all().map(isOnline));
+  await hasRow(chat);
+  for (const device of all()) device.openConversation(chat);
+});
+afterAll(async () => {
+  for (const device of all()) await device.close();
+  await server.close();
+});
+
+const all = () => [mara, jonas, tablet];
+const isOnline = (device: ChattingDevice) => soon(() => expect(device.connection.getState().isConnected).toBe(true));
+const hasRow = (id: string) => soon(async () => expect(await mara.device.conversations.getConversation(id)).toBeDefined());
+const person = (name: string) => server.people.find(({ email }) => email.startsWith(name)) as RunningServer['people'][number];
+const conversationWith = async (userId: string) =>
+  (await request(server, 'POST', '/api/conversations', { type: 'direct', participants: [userId] }, mara.store.getState().userToken)).body
+    .id as string;
+
+const stored = ({ device }: ChattingDevice) => device.messages.getMessagesByConversation(chat, 1000);
+const shown = ({ store }: ChattingDevice) => store.getState().messages[chat] ?? [];
+const find = (device: ChattingDevice, content: string) => shown(device).find((message) => message.content === content);
+
+/** Everybody has the texts once, as the latest and in this order, and their writer's are marked as sent. */
+const arrived = (...texts: string[]) =>
+  soon(async () => {
+    for (const device of all()) {
+      const messages = (await stored(device)).reverse();
+      expect(messages.slice(-texts.length).map(({ content }) => content)).toEqual(texts);
+      expect(new Set(messages.map(({ id }) => id)).size).toBe(messages.length);
+      const own = messages.filter(({ senderDeviceId }) => senderDeviceId === device.deviceId);
+      expect(own.filter(({ status }) => status !== 'sent')).toEqual([]);
+    }
+  });
+const pushes = () => {
+  const push = vi.spyOn(Topic.prototype, 'push');
+  return () => push.mock.calls.filter(([event]) => event === 'new:local_message');
+};
+
+test('a text is on the screen at once, stored before it leaves, and only its readers can read it', async () => {
+  const isStoredFirst = vi.spyOn(mara.device.encryption, 'encryptMessage');
+  const pushed = pushes();
+  const sending = mara.say(chat, ' Hello  ');
+  expect(shown(mara)[0]).toMatchObject({ content: 'Hello', status: 'sending', senderId: mara.userId });
+  await soon(() => expect(isStoredFirst).toHaveBeenCalled());
+  expect((await stored(mara))[0]).toMatchObject({ content: 'Hello', status: 'sending' });
+  await sending;
+  expect(shown(mara)[0]).toMatchObject({ content: 'Hello', status: 'sent' });
+  expect(JSON.stringify(pushed())).not.toContain('Hello');
+  await jonas.say(chat, 'Hello yourself');
+  await arrived('Hello', 'Hello yourself');
+  await soon(async () => expect(await mara.device.conversations.getConversation(chat)).toMatchObject({ isEncrypted: true }));
+});
+
+test('texts leave in the order of writing, each once, whoever asks for it and however often', async () => {
+  const pushed = pushes();
+  const texts = ['one', 'two', 'three', 'four', 'five'];
+  const sending = texts.map((text) => mara.say(chat, text));
+  await mara.on(() => Promise.all([mara.service.retryPendingMessages(), mara.service.retryPendingMessages(chat)]));
+  const [first] = shown(mara).filter(({ content }) => content === 'one');
+  if (first?.status === 'sending') await mara.on(() => mara.service.retryMessage(first));
+  await Promise.all(sending);
+  await arrived(...texts);
+  expect(pushed()).toHaveLength(5);
+});
+
+test('two devices of one person and their friend write at once, and all see the same', async () => {
+  const written = all().flatMap((device) => [1, 2, 3, 4].map((n) => device.say(chat, `${device.deviceId} ${n}`)));
+  await Promise.all(written);
+  const last = async (device: ChattingDevice) => (await stored(device)).slice(0, 12).map(({ content }) => content);
+  await soon(async () => {
+    const texts = await last(mara);
+    expect(new Set(texts).size).toBe(12);
+    for (const device of all()) expect(await last(device)).toEqual(texts);
+    for (const { deviceId } of all())
+      expect(texts.filter((text) => text?.startsWith(deviceId)).reverse()).toEqual([1, 2, 3, 4].map((n) => `${deviceId} ${n}`));
+  });
+});
+
+const accidents: [name: string, happens: () => unknown][] = [
+  ['the answer is lost', () => server.controls.loseReplies()],
+  [
+    'the connection drops before the answer',
+    () => {
+      server.controls.loseReplies();
+      setTimeout(() => server.controls.dropSockets(mara.userId), 150);
+    },
+  ],
+  ['the connection drops', () => server.controls.dropSockets(mara.userId)],
+  ['the server restarts', () => server.controls.restart()],
+  ['the token is renewed', () => mara.on(() => triggerTokenRefresh(true))],
+];
+test.each(accidents)('when %s, everything arrives once and in order', async (name, happens) => {
+  const texts = ['before', 'meanwhile', 'after'].map((text) => `${text}: ${name}`);
+  const [before, meanwhile, after] = texts as [string, string, string];
+  await mara.say(chat, before);
+  const accident = happens();
+  const sending = [mara.say(chat, meanwhile), mara.say(chat, after)];
+  await accident;
+  await Promise.all(sending);
+  await arrived(...texts);
+  await isOnline(mara);
+});
+
+test('what is written in a tunnel leaves at its end, all of it', async () => {
+  mara.goOffline();
+  const texts = Array.from({ length: 25 }, (_, n) => `tunnel ${n}`);
+  for (const text of texts) await mara.say(chat, text);
+  expect(
+    new Set(
+      shown(mara)
+        .slice(0, 25)
+        .map(({ status }) => status),
+    ),
+  ).toEqual(new Set(['sending']));
+  mara.goOnline();
+  await arrived(...texts);
+});
+
+test('an app that ends between storing and sending sends after its next start, and only what it wrote itself', async () => {
+  const isStored = vi.spyOn(mara.device.encryption, 'encryptMessage').mockReturnValue(new Promise(() => {}));
+  void mara.say(chat, 'left behind');
+  await soon(() => expect(isStored).toHaveBeenCalled());
+  const foreign = { conversationId: chat, status: 'sending' as const, createdAt: '2020-01-01T00:00:00.000Z', updatedAt: clock.iso() };
+  const others = [
+    { ...foreign, id: newId(), senderId: mara.userId, senderDeviceId: 'mara-old-phone' },
+    { ...foreign, id: newId(), senderId: jonas.userId, senderDeviceId: mara.deviceId },
+  ];
+  await mara.device.messages.createBulkMessages(others.map(messageRows.complete));
+  mara = await restart(mara);
+  const pushed = pushes();
+  mara.goOnline();
+  mara.openConversation(chat);
+  await soon(async () => expect((await stored(jonas))[0]).toMatchObject({ content: 'left behind' }));
+  expect(pushed()).toHaveLength(1);
+  await mara.device.messages.hardDeleteMessages(others.map(({ id }) => id));
+  await arrived('left behind');
+});
+
+test('the first message waits for the row of its new conversation', async () => {
+  await jonas.sync.disconnect();
+  const { userToken } = jonas.store.getState();
+  const participants = [person('amina').id];
+  const { id } = (await request(server, 'POST', '/api/conversations', { type: 'direct', participants }, userToken)).body;
+  jonas.openConversation(id);
+  const pushed = pushes();
+  await jonas.say(id, 'Nice to meet you');
+  const [message] = jonas.store.getState().messages[id] ?? [];
+  expect(message).toMatchObject({ content: 'Nice to meet you', status: 'sending' });
+  expect(pushed()).toEqual([]);
+  await jonas.on(() => jonas.sync.connectToLocal());
+  await soon(() => expect(jonas.store.getState().messages[id]?.[0]?.status).toBe('sent'));
+});
+
+test('only the clear word that somebody has no devices lets a text out unencrypted', async () => {
+  const amina = person('amina');
+  const id = await conversationWith(amina.id);
+  mara.openConversation(id);
+  const status = () => mara.store.getState().messages[id]?.[0]?.status;
+  const pushed = pushes();
+  const { get } = apiClient;
+  const asked = vi.spyOn(apiClient, 'get').mockImplementation((address, options) => {
+    if (address.endsWith(`${amina.id}/devices`)) return Promise.reject(new AxiosError('Network Error'));
+    return get(address, options);
+  });
+  await mara.say(id, 'Are you there?');
+  expect(status()).toBe('sending');
+  expect(pushed()).toEqual([]);
+
+  asked.mockRestore();
+  await mara.on(() => mara.service.retryPendingMessages());
+  expect(status()).toBe('sent');
+  expect(JSON.stringify(pushed())).toContain('Are you there?');
+
+  // The server knows the conversation as encrypted: from now on there is no way back, also while nobody could read it.
+  vi.spyOn(Topic.prototype, 'push').mockResolvedValueOnce({ status: 'error', response: { code: 'ENCRYPTION_REQUIRED' } });
+  await expect(mara.say(id, 'Only for you')).rejects.toThrow();
+  const retry = () => mara.on(() => mara.service.retryMessage(mara.store.getState().messages[id]?.[0] as ChatMessage));
+  await soon(async () => expect((await mara.device.conversations.getConversation(id))?.isEncrypted).toBe(true));
+  await retry();
+  expect(status()).toBe('failed');
+
+  const phone = await chattingDevice(server, amina.email, 'amina-phone');
+  phone.goOnline();
+  await isOnline(phone);
+  phone.openConversation(id);
+  await retry();
+  expect(status()).toBe('sent');
+  await soon(async () => {
+    const texts = (await phone.device.messages.getMessagesByConversation(id)).map(({ content }) => content);
+    expect(texts).toEqual(['Only for you', 'Are you there?']);
+  });
+  expect(pushed().map(([, payload]) => 'messageWithMedia' in (payload ?? {}))).toEqual([true, true, false]);
+  await phone.close();
+});
+
+test.each<[response: { code?: string; reason?: string }, onScreen: string, inStore: string]>([
+  [{ code: 'INTERNAL_ERROR' }, 'failed', 'failed'],
+  [{ code: 'PERSISTENCE_FAILED' }, 'failed', 'sent'],
+  [{ reason: 'something new' }, 'failed', 'failed'],
+  [{ reason: 'AUTH_REQUIRED' }, 'sending', 'sending'],
+])('the refusal %j leaves the message "%s" on the screen and "%s" in store', async (response, onScreen, inStore) => {
+  const text = `refused ${JSON.stringify(response)}`;
+  const push = vi.spyOn(Topic.prototype, 'push').mockResolvedValue({ status: 'error', response });
+  const sending = mara.say(chat, text);
+  if (onScreen === 'failed') await expect(sending).rejects.toThrow(response.reason ?? 'Failed to send message');
+  else await sending;
+  expect(find(mara, text)).toMatchObject({ status: onScreen });
+  expect((await stored(mara))[0]).toMatchObject({ content: text, status: inStore });
+  push.mockRestore();
+  const message = find(mara, text);
+  if (message) await mara.on(() => mara.service.retryMessage(message));
+  await arrived(text);
+});
