@@ -45,6 +45,7 @@ async function unindexedReads(powerSync: CommonPowerSyncDatabase) {
   await messages.getMessagesByConversation(LARGEST);
   await messages.getMessagesAroundMessage(LARGEST, id);
   await messages.getMessagesByStatus('sending');
+  await messages.getMessagesPaginated(50, 50_000);
   await messages.getMessagesByIds([id]);
   await messages.getThreadMessages(id);
   await messages.getReadReceiptsForMessage(id);

@@ -1,4 +1,4 @@
-import { and, desc, eq, isNull, sql } from 'drizzle-orm';
+import { and, asc, desc, eq, inArray, isNull, sql } from 'drizzle-orm';
 import { logged, readOr } from './failures';
 import { type MessagePage, type MessageWithRelations, readMessages } from './message-reader';
 import { MessageResponses } from './message-responses';
@@ -83,13 +83,19 @@ export class MessageQueries extends MessageResponses {
     return logged('Failed to get paginated messages:', async () => {
       const alive = isNull(messages.deletedAt);
       const [row] = await this.db.select({ total: sql<number>`count(*)` }).from(messages).where(alive);
+      // The index alone is walked up to the page. It keeps messages of one moment in one order; sorting by id as well would read them all.
+      const ids = this.db
+        .select({ id: messages.id })
+        .from(messages)
+        .where(alive)
+        .orderBy(asc(messages.createdAt))
+        .limit(limit)
+        .offset(offset);
       const page = await this.db
         .select()
         .from(messages)
-        .where(alive)
-        .orderBy(...oldestFirst(messages))
-        .limit(limit)
-        .offset(offset);
+        .where(inArray(messages.id, ids))
+        .orderBy(...oldestFirst(messages));
       const total = row?.total ?? 0;
       return { messages: page, hasMore: offset + page.length < total, total };
     });

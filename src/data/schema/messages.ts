@@ -46,6 +46,7 @@ export const messages = sqliteTable(
     index('messages_conversation_idx').on(t.conversationId, t.createdAt),
     index('messages_status_idx').on(t.status),
     index('messages_reply_idx').on(t.replyToMessageId),
+    index('messages_history_idx').on(t.deletedAt, t.createdAt),
   ],
 );
 
