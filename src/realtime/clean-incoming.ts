@@ -133,3 +133,11 @@ export function cleanIncoming(value: unknown): IncomingMessage | undefined {
   }
   return message as IncomingMessage;
 }
+
+/** What may not come in from another device doesn't leave this one either: where its files lie. */
+export function withoutLocalFiles<Outgoing extends Pick<Message, 'replyMedia' | 'metadata'> & { media?: unknown }>(
+  message: Outgoing,
+): Outgoing {
+  const { media, replyMedia, metadata } = cleanIncoming(message) ?? {};
+  return { ...message, media, replyMedia, metadata };
+}

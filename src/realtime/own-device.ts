@@ -1,5 +1,6 @@
 import type { Channel, Socket } from 'phoenix';
 import { EncryptionService } from '@/crypto/encryption-service';
+import { KeyDistributionService } from '@/crypto/key-distribution';
 import { PendingGroupMessageStore } from '@/crypto/pending-group-messages';
 import { ConversationRepository } from '@/data/conversation-repository';
 import { MessageRepository } from '@/data/message-repository';
@@ -37,6 +38,7 @@ export class OwnDevice {
   readonly messages: MessageRepository;
   readonly conversations: ConversationRepository;
   readonly encryption: EncryptionService;
+  readonly keyRequests = new KeyDistributionService();
   readonly pendingGroupMessages: PendingGroupMessageStore;
 
   constructor(

@@ -2,10 +2,10 @@ import { messageToPlaintext } from '@/crypto/payload-codec';
 import { SessionBuilderService } from '@/crypto/session-builder';
 import type { MessageWithRelations } from '@/data/message-reader';
 import { log } from '@/platform/log';
-import { cleanIncoming } from './clean-incoming';
+import { withoutLocalFiles } from './clean-incoming';
 import type { OwnDevice } from './own-device';
 import { textOf, textsOf } from './payload-shapes';
-import { ask, Throttle } from './recovery-requests';
+import { Throttle } from './recovery-requests';
 import { conversationTopic, type Topic, withTopic } from './topic-registry';
 
 const PAUSE_MS = 15_000;
@@ -83,14 +83,15 @@ export class RecoveryEvents {
           `[E2E] Redelivery conversation mismatch for ${messageId}: expected ${conversationId}, got ${message.conversationId}`,
         );
       if (message.deletedAt) return;
-      const envelope = await this.encryptFor(message, requesterUserId, requesterDeviceId);
-      await withTopic(socket, conversationTopic(conversationId), (topic) =>
-        ask(topic, 'direct_message_redelivery', {
-          conversation_id: conversationId,
-          target_user_id: requesterUserId,
-          target_device_id: requesterDeviceId,
-          message: envelope,
-        }),
+      const { recipients, senderDeviceId } = await this.encryptFor(message, requesterUserId, requesterDeviceId);
+      await withTopic(socket, conversationTopic(conversationId), ({ channel }) =>
+        this.device.keyRequests.sendDirectMessageRedelivery(
+          conversationId,
+          requesterUserId,
+          requesterDeviceId,
+          { ...message, recipients, senderDeviceId },
+          channel,
+        ),
       );
       log.warn(`[E2E] Sent direct message redelivery for ${messageId} to ${whom}`);
     } catch (failure) {
@@ -100,30 +101,10 @@ export class RecoveryEvents {
     }
   };
 
-  private async encryptFor(message: MessageWithRelations, userId: string, deviceId: string) {
-    const { id, conversationId, type, createdAt, replyToMessageId, forwardCount } = message;
-    // What may not come in from another device doesn't leave this one either: where its files lie.
-    const { media, replyMedia, metadata } = cleanIncoming(message) ?? {};
-    const plaintext = messageToPlaintext({ ...message, media, replyMedia, metadata } as typeof message);
-    const encrypted = await this.device.encryption.encryptMessageForDevice(plaintext, userId, deviceId, conversationId, id, {
+  private encryptFor(message: MessageWithRelations, userId: string, deviceId: string) {
+    const plaintext = messageToPlaintext(withoutLocalFiles(message));
+    return this.device.encryption.encryptMessageForDevice(plaintext, userId, deviceId, message.conversationId, message.id, {
       forceSessionRebuild: true,
     });
-    return {
-      id,
-      conversation_id: conversationId,
-      type,
-      encryption_version: 1,
-      recipients: encrypted.recipients.map((entry) => ({
-        user_id: entry.userId,
-        device_id: entry.deviceId,
-        ciphertext: entry.ciphertext,
-        message_type: entry.messageType,
-      })),
-      created_at: createdAt,
-      sender_id: encrypted.senderId,
-      sender_device_id: encrypted.senderDeviceId,
-      ...(replyToMessageId && { reply_to_message_id: replyToMessageId }),
-      ...(forwardCount && { forward_count: forwardCount }),
-    };
   }
 }

@@ -2,7 +2,7 @@ import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
 import type { OwnDevice } from './own-device';
 import type { Envelope } from './payload-shapes';
-import { conversationTopic, type Topic, withTopic } from './topic-registry';
+import { conversationTopic, withTopic } from './topic-registry';
 
 const PAUSE_MS = 30_000;
 
@@ -25,12 +25,6 @@ export class Throttle {
   }
 }
 
-/** Waits for the answer, and fails without a good one. */
-export async function ask(topic: Topic, event: string, payload: object) {
-  const reply = await topic.push(event, payload);
-  if (reply.status !== 'ok') throw new Error(reply.status === 'timeout' ? `${event} timeout` : `${event} was refused`);
-}
-
 /** What this device asks of a sender's device when it can't open what came from there. */
 export class RecoveryRequests {
   private readonly resets = new Throttle(PAUSE_MS);
@@ -46,16 +40,16 @@ export class RecoveryRequests {
     const session = `${conversationId}:${senderId}:${senderDeviceId}`;
     const message = `${session}:${id}`;
     if (!this.resets.isDue(session) && !this.redeliveries.isDue(message)) return;
-    const target = { conversation_id: conversationId, target_user_id: senderId, target_device_id: senderDeviceId };
+    const { keyRequests } = this.device;
     const whom = `${senderId}:${senderDeviceId} in conversation ${conversationId}`;
     try {
-      await withTopic(socket, conversationTopic(conversationId), async (topic) => {
+      await withTopic(socket, conversationTopic(conversationId), async ({ channel }) => {
         if (this.resets.take(session)) {
-          await ask(topic, 'request_direct_session_reset', target);
+          await keyRequests.requestDirectSessionReset(conversationId, senderId, senderDeviceId, channel);
           log.warn(`[E2E] Requested direct session reset for ${whom}`);
         }
         if (this.redeliveries.take(message)) {
-          await ask(topic, 'request_message_redelivery', { ...target, message_id: id });
+          await keyRequests.requestMessageRedelivery(conversationId, senderId, senderDeviceId, id, channel);
           log.warn(`[E2E] Requested message redelivery for ${id} from ${whom}`);
         }
       });
@@ -70,8 +64,8 @@ export class RecoveryRequests {
     const key = `${conversationId}:${senderId}:${senderDeviceId}`;
     if (!socket || !this.senderKeys.take(key)) return;
     try {
-      await withTopic(socket, conversationTopic(conversationId), (topic) =>
-        ask(topic, 'request_sender_key', { conversation_id: conversationId, target_user_id: senderId, target_device_id: senderDeviceId }),
+      await withTopic(socket, conversationTopic(conversationId), ({ channel }) =>
+        this.device.keyRequests.requestSenderKey(conversationId, senderId, senderDeviceId, channel),
       );
     } catch (failure) {
       this.senderKeys.release(key);

@@ -4,7 +4,7 @@ import { createEncryptedPayload } from '@/crypto/payload-codec';
 import type { ConversationWithRelations } from '@/data/conversation-repository';
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
-import { cleanIncoming } from '@/realtime/clean-incoming';
+import { withoutLocalFiles } from '@/realtime/clean-incoming';
 import type { OwnDevice } from '@/realtime/own-device';
 import type { ChatMessage } from '../chat-message';
 import { isGroupConversation } from '../group-conversation';
@@ -14,10 +14,10 @@ import { SendFailure } from './send-failure';
 /** Who was found to have devices that can be encrypted for. It holds for the whole process. */
 export const encryptionCapableRecipients = new Set<string>();
 
-/** The message as others get it: where its files lie on this device is none of their business. */
-export function outgoingCopy<Outgoing extends ChatMessage>(message: Outgoing): Outgoing {
-  const { media, replyMedia, metadata } = cleanIncoming(message) ?? {};
-  return { ...message, media: media?.map(withoutFileAddress), replyMedia, metadata };
+/** The message as others get it: how they find its files is in their metadata. */
+function outgoingCopy(message: ChatMessage): ChatMessage {
+  const copy = withoutLocalFiles(message);
+  return { ...copy, media: copy.media?.map(withoutFileAddress) };
 }
 
 type Prepared = { updatedAt: string; payload: object };
