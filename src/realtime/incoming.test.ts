@@ -105,6 +105,18 @@ test('a message that comes again is not opened again, also when its text is gone
   for (const close of closes) close();
 });
 
+test('what finds no room in the database leaves the screen again, and holds up nothing', async () => {
+  const closes = [mara.openConversation(chat), jonas.openConversation(chat)];
+  vi.spyOn(jonas.device.messages, 'upsertMany').mockRejectedValueOnce(new Error('disk full'));
+  await say('no room');
+  await say('room');
+  await vi.waitFor(async () => expect((await texts(jonas)).at(-1)).toBe('room'));
+  expect(await texts(jonas)).not.toContain('no room');
+  expect(shown(jonas).at(-1)).toBe('room');
+  expect(shown(jonas)).not.toContain('no room');
+  for (const close of closes) close();
+});
+
 test('what a device can no longer open, its sender sends again', async () => {
   const close = mara.openConversation(chat);
   await jonas.on(() => new SessionBuilderService(jonas.db).deleteSession(mara.userId, mara.deviceId));

@@ -42,7 +42,8 @@ export class Incoming {
     // Whoever came first takes the others along.
     if (waiting.push(payload) > 1) return;
     await this.inTurn(conversationId, async () => {
-      for (let next = waiting.splice(0, SLICE); next.length; next = waiting.splice(0, SLICE)) await this.settle(next, conversationId, show);
+      for (let next = waiting.splice(0, SLICE); next.length; next = waiting.splice(0, SLICE))
+        await this.settle(next, conversationId, show).catch((failure) => log.error('[Messages] Failed to take in messages:', failure));
     });
   }
 

@@ -29,7 +29,17 @@ export class IncomingOpener {
     private readonly requests: RecoveryRequests,
   ) {}
 
+  /** Never fails: one message must not hold up the others. */
   async message(envelope: Envelope): Promise<Opened<unknown>> {
+    try {
+      return await this.openMessage(envelope);
+    } catch (failure) {
+      log.error(`[Messages] Failed to open message ${envelope.id}:`, failure);
+      return WAITING;
+    }
+  }
+
+  private async openMessage(envelope: Envelope): Promise<Opened<unknown>> {
     const isGroup = isGroupEncryptedPayload(envelope);
     if (!isGroup && !isEncryptedPayload(envelope)) return read(envelope);
     // What this device wrote was encrypted for all others.

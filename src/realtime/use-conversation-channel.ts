@@ -1,7 +1,8 @@
 import type { Channel } from 'phoenix';
-import { type RefObject, useCallback, useEffect, useState, useTransition } from 'react';
-import { useChatStoreApi, useUser } from '@/messaging/chat-store/chat-store';
+import { type RefObject, useCallback, useEffect, useMemo, useState, useTransition } from 'react';
+import { useChatStore, useChatStoreApi, useUser } from '@/messaging/chat-store/chat-store';
 import { timeOf } from '@/messaging/message-order';
+import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
 import { useDeviceListener } from './channels-provider';
 import type { DeviceListener } from './device-listener';
@@ -21,12 +22,12 @@ export type ConversationChannelState = {
   isPending: boolean;
 };
 
-/** The oldest message in the window since the person was last here, unless it is their own. */
-async function findFirstUnread({ device }: DeviceListener, conversationId: string): Promise<string | undefined> {
+/** The oldest message in the window that came while the person was away, unless it is their own. */
+async function findFirstUnread({ device }: DeviceListener, conversationId: string, until: number): Promise<string | undefined> {
   const { store, conversations, userId } = device;
   const lastRead = timeOf((await conversations.getParticipant(conversationId, userId))?.lastReadAt);
-  if (!lastRead) return undefined;
-  const first = store.getState().messages[conversationId]?.findLast(({ createdAt }) => timeOf(createdAt) >= lastRead);
+  const isMissed = (time: number) => lastRead > 0 && time >= lastRead && time < until;
+  const first = store.getState().messages[conversationId]?.findLast(({ createdAt }) => isMissed(timeOf(createdAt)));
   return first?.senderId === userId ? undefined : first?.id;
 }
 
@@ -60,21 +61,20 @@ export function useConversationChannel(conversationId: string, scrollOffsetRef: 
   );
   const { topic, isJoined } = useTopic(userId && conversationId ? conversationTopic(conversationId) : undefined, install);
 
+  // As soon as there are messages in the window, also without a connection.
+  const hasMessages = useChatStore((state) => Boolean(state.messages[conversationId]?.length));
+  const openedAt = useMemo(() => (conversationId ? clock.now() : 0), [conversationId]);
   useEffect(() => {
-    if (!listener || !topic) return;
+    if (!listener || !hasMessages) return;
     let isCurrent = true;
-    // Once the screen has settled; the marker can wait for the way in.
-    const idle = setTimeout(() => {
-      findFirstUnread(listener, conversationId).then(
-        (id) => isCurrent && id && setFirstUnread({ conversationId, id }),
-        (failure) => log.warn('[Messages] The first unread message is unknown:', failure),
-      );
-    });
+    findFirstUnread(listener, conversationId, openedAt).then(
+      (id) => isCurrent && id && setFirstUnread({ conversationId, id }),
+      (failure) => log.warn('[Messages] The first unread message is unknown:', failure),
+    );
     return () => {
       isCurrent = false;
-      clearTimeout(idle);
     };
-  }, [listener, topic, conversationId]);
+  }, [listener, conversationId, hasMessages, openedAt]);
 
   const sendMessage = useCallback(
     (event: string, payload: object) => {
