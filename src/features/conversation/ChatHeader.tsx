@@ -1,0 +1,68 @@
+import { StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import type { ChatConversation } from '@/messaging/chat-message';
+import { useUser } from '@/messaging/chat-store/chat-store';
+import { getConversationAvatar, getConversationName, getInitials } from '@/messaging/people-names';
+import { Touchable } from '@/platform/touchable';
+import { useChannels } from '@/realtime/channels';
+import { Avatar } from '@/ui/components/Avatar';
+import { useGoBack } from '@/ui/components/use-go-back';
+import { GLYPHS, QueltText, useTheme } from '@/ui/design';
+import { presenceLine } from './presence-line';
+
+type Props = { conversation?: ChatConversation; title?: string };
+
+/** Says who is in the conversation, and leads back. While it isn't known the title stands alone. */
+export function ChatHeader({ conversation, title: givenTitle = '' }: Props) {
+  const { colors } = useTheme();
+  const { top } = useSafeAreaInsets();
+  const userId = useUser()?.id;
+  const { getFriendPresence } = useChannels().presence;
+  const goBack = useGoBack();
+  const title = (conversation && getConversationName(conversation, userId)) ?? givenTitle;
+  const presence = conversation && presenceLine(conversation, userId, getFriendPresence);
+  return (
+    <View
+      style={[styles.header, { paddingTop: top + 8, backgroundColor: colors.fill_primary, borderBottomColor: colors.border_secondary }]}
+    >
+      <Touchable aria-label="Back" hitSlop={20} onPress={goBack}>
+        <QueltText Title2_Regular color={colors.blue}>
+          {GLYPHS['chevron-left-strong'].char}
+        </QueltText>
+      </Touchable>
+      {conversation && (
+        <Avatar
+          profilePicture={getConversationAvatar(conversation, userId)}
+          initial={getInitials(title)}
+          size={40}
+          isBorderless
+          backgroundColor={colors.fill_tertiary}
+          textColor={colors.labels_secondary}
+        />
+      )}
+      <View style={styles.names}>
+        <QueltText HeadlineRegular role="heading" numberOfLines={1}>
+          {title}
+        </QueltText>
+        {Boolean(presence) && (
+          <QueltText FootnoteRegular numberOfLines={1} color={colors.labels_secondary}>
+            {presence}
+          </QueltText>
+        )}
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  header: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 12,
+    minHeight: 56,
+    paddingHorizontal: 16,
+    paddingBottom: 8,
+    borderBottomWidth: StyleSheet.hairlineWidth,
+  },
+  names: { flex: 1, minWidth: 0 },
+});

@@ -1,0 +1,61 @@
+import { useNavigation } from '@react-navigation/native';
+import { StyleSheet, View } from 'react-native';
+import { ROUTES } from '@/app/routes';
+import { useGoBack } from '@/ui/components/use-go-back';
+import { Button, QueltText, useTheme } from '@/ui/design';
+import { ChatHeader } from './ChatHeader';
+
+type Props = { conversationId: string; error?: Error | null };
+
+/** Stands in for a conversation that can't be shown, and leads away from it. */
+export function ConversationNotFound({ conversationId, error }: Props) {
+  const { colors } = useTheme();
+  const { navigate } = useNavigation<{ navigate: (route: string) => void }>();
+  const goBack = useGoBack();
+  const isConnection = /network|fetch/.test(error?.message ?? '');
+  return (
+    <View style={{ flex: 1, backgroundColor: colors.fill_primary }}>
+      <ChatHeader title="Conversation" />
+      <View style={styles.place}>
+        <View style={styles.note}>
+          <View aria-hidden style={[styles.picture, { backgroundColor: colors.fill_tertiary }]}>
+            <QueltText style={{ fontSize: 32 }}>💬</QueltText>
+          </View>
+          <QueltText Title3_Emphasized role="heading" style={styles.text}>
+            {isConnection ? 'Connection Error' : 'Conversation Not Found'}
+          </QueltText>
+          <QueltText BodyRegular color={colors.labels_secondary} style={styles.text}>
+            {isConnection
+              ? 'Unable to load conversation. Please check your connection and try again.'
+              : 'This conversation could not be found or may have been deleted.'}
+          </QueltText>
+          {Boolean(conversationId) && (
+            <QueltText color={colors.labels_secondary} style={[styles.text, styles.id]}>
+              ID: {conversationId}
+            </QueltText>
+          )}
+          <View style={styles.buttons}>
+            {isConnection && (
+              <Button
+                name="Try Again"
+                handlePressButton={goBack}
+                textColor={colors.white}
+                containerStyle={{ backgroundColor: colors.blue }}
+              />
+            )}
+            <Button name="Back to Conversations" handlePressButton={() => navigate(ROUTES.HOME)} />
+          </View>
+        </View>
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  place: { flex: 1, alignItems: 'center', justifyContent: 'center', padding: 24 },
+  note: { width: '100%', maxWidth: 320, alignItems: 'center', gap: 12 },
+  picture: { width: 80, height: 80, borderRadius: 40, alignItems: 'center', justifyContent: 'center' },
+  text: { textAlign: 'center' },
+  id: { fontFamily: 'monospace', fontSize: 12 },
+  buttons: { alignSelf: 'stretch', gap: 12, marginTop: 12 },
+});

@@ -1,0 +1,39 @@
+import { useRoute } from '@react-navigation/native';
+import { useMemo } from 'react';
+import { ActivityIndicator, View } from 'react-native';
+import { useConversationQuery } from '@/api/conversation-queries';
+import { getConversationSnapshot } from '@/api/snapshot-cache';
+import { useMessages } from '@/messaging/chat-store/chat-store';
+import { useTheme } from '@/ui/design';
+import { ChatHeader } from './ChatHeader';
+import { ConversationNotFound } from './ConversationNotFound';
+import { OpenConversation } from './OpenConversation';
+
+/** What the route "conversation" takes. */
+export type ConversationRouteParams = {
+  conversationId: string;
+  /** a message to bring into view */
+  messageId?: string;
+  /** where the reader comes from */
+  source?: string;
+};
+
+export function ConversationScreen() {
+  const params = (useRoute().params ?? {}) as Partial<ConversationRouteParams>;
+  const { conversationId = '' } = params;
+  const { colors } = useTheme();
+  const { data, isPending, error } = useConversationQuery(conversationId, true);
+  const snapshot = useMemo(() => getConversationSnapshot(conversationId), [conversationId]);
+  const hasMessages = useMessages(conversationId).length > 0;
+  const conversation = data ?? snapshot;
+
+  if (conversation) return <OpenConversation key={conversationId} conversation={conversation} {...params} />;
+  if (!error && (isPending || !hasMessages))
+    return (
+      <View style={{ flex: 1, backgroundColor: colors.fill_primary }}>
+        <ChatHeader />
+        <ActivityIndicator size="large" color={colors.blue} style={{ flex: 1 }} />
+      </View>
+    );
+  return <ConversationNotFound conversationId={conversationId} error={error} />;
+}

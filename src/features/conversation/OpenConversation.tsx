@@ -1,0 +1,133 @@
+import { type RefObject, useCallback, useEffect, useMemo, useRef } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { KeyboardAvoidingView } from 'react-native-keyboard-controller';
+import MessageBox from '@/features/message/MessageBox';
+import type { MessageInputHandle } from '@/features/message/message-input-handle';
+import type { ChatConversation } from '@/messaging/chat-message';
+import { useChatStore, useTypingUsers, useUser } from '@/messaging/chat-store/chat-store';
+import { useConversationChannel } from '@/realtime/use-conversation-channel';
+import { useTheme } from '@/ui/design';
+import { ChatHeader } from './ChatHeader';
+import { ComposerPlace } from './ComposerPlace';
+import { DateSeparator } from './DateSeparator';
+import { JumpToNewest } from './JumpToNewest';
+import { MessageList, type MessageListHandle } from './MessageList';
+import { SystemNotice } from './SystemNotice';
+import { TypingIndicator } from './TypingIndicator';
+import { useConversationTimeline } from './use-conversation-timeline';
+import { useConversationVisit } from './use-conversation-visit';
+import { useConversationWindowController } from './use-conversation-window-controller';
+import { useHistoryLoader } from './use-history-loader';
+import { useMessageSequenceFlags } from './use-message-sequence-flags';
+import { useScrollManagement } from './use-scroll-management';
+import { useShownConversation } from './use-shown-conversation';
+import { type TimelineRow, useTimelineRows } from './use-timeline-rows';
+
+type Props = { conversation: ChatConversation; messageId?: string; source?: string };
+
+/** A conversation with its messages and the composer. */
+export function OpenConversation({ conversation, messageId, source }: Props) {
+  const { id } = conversation;
+  const { colors } = useTheme();
+  const listRef = useRef<MessageListHandle>(null);
+  const composerRef = useRef<MessageInputHandle>(null);
+  const scrollOffsetRef = useRef(0);
+  const isEmojiPickerShown = useRef(false);
+  useConversationVisit(conversation);
+
+  const channel = useConversationChannel(id, scrollOffsetRef);
+  const history = useHistoryLoader(id);
+  const timeline = useConversationTimeline(id, channel.firstUnreadId, history.fetchNextPage);
+  const rows = useTimelineRows(timeline, useMessageSequenceFlags(id, timeline));
+  const { onNearTop, onNearBottom, ...window } = useConversationWindowController(id, history);
+  const { isAway, onScroll, scrollToEnd } = useScrollManagement({
+    conversationId: id,
+    timeline,
+    listRef,
+    scrollOffsetRef,
+    source,
+    ...window,
+  });
+  const reachesNewest = useChatStore((state) => !state.windowEnds[id]);
+  const unreadCount = useChatStore((state) => state.unreadCountWhileScrolledUp[id] ?? 0);
+  const setScrollToMessage = useChatStore((state) => state.setScrollToMessage);
+
+  useEffect(() => {
+    if (messageId) setScrollToMessage(messageId);
+  }, [messageId, setScrollToMessage]);
+
+  useEffect(() => {
+    if (channel.isConnected) void composerRef.current?.retryPendingMessages(id);
+  }, [channel.isConnected, id]);
+
+  const shown = useShownConversation(conversation);
+  const renderRow = useCallback(
+    (row: TimelineRow) => (
+      <View style={styles.row}>
+        <TimelineRowContent row={row} conversation={shown} composerRef={composerRef} />
+      </View>
+    ),
+    [shown],
+  );
+
+  return (
+    <View style={{ flex: 1, backgroundColor: colors.fill_primary }}>
+      <ChatHeader conversation={conversation} />
+      <KeyboardAvoidingView behavior="padding" style={{ flex: 1 }}>
+        <View
+          style={{ flex: 1 }}
+          onStartShouldSetResponderCapture={() => {
+            if (isEmojiPickerShown.current) composerRef.current?.closeEmojiPicker();
+            return false;
+          }}
+        >
+          <MessageList
+            ref={listRef}
+            rows={rows}
+            renderRow={renderRow}
+            reachesNewest={reachesNewest}
+            onScroll={onScroll}
+            onNearOldest={onNearTop}
+            onNearNewest={onNearBottom}
+            isLoadingOlder={history.isLoading}
+          />
+          <JumpToNewest isShown={isAway} unreadCount={unreadCount} onPress={scrollToEnd} />
+        </View>
+        <Typing conversation={conversation} />
+        <ComposerPlace
+          ref={composerRef}
+          conversation={conversation}
+          onSend={() => {
+            channel.clearFirstUnreadId();
+            void scrollToEnd();
+          }}
+          onEmojiPickerChange={(isShown) => {
+            isEmojiPickerShown.current = isShown;
+          }}
+        />
+      </KeyboardAvoidingView>
+    </View>
+  );
+}
+
+type RowProps = { row: TimelineRow; conversation: ChatConversation; composerRef: RefObject<MessageInputHandle | null> };
+
+function TimelineRowContent({ row: { entry, isFirst, isLast }, conversation, composerRef }: RowProps) {
+  if (entry.type === 'system_notification') return <SystemNotice notification={entry.notification} />;
+  if (entry.type === 'date_separator') return <DateSeparator dateText={entry.dateText} isUnreadMarker={entry.isUnreadMarker} />;
+  return (
+    <MessageBox message={entry.message} activeDM={conversation} isFirstInSequence={isFirst} isLastInSequence={isLast} ref={composerRef} />
+  );
+}
+
+/** Apart, so that somebody's typing draws nothing but this. */
+function Typing({ conversation }: { conversation: ChatConversation }) {
+  const userId = useUser()?.id ?? '';
+  const all = useTypingUsers(conversation.id);
+  const others = useMemo(() => Object.fromEntries(Object.entries(all).filter(([id]) => id !== userId)), [all, userId]);
+  return <TypingIndicator typingUsers={others} visible={Object.keys(others).length > 0} conversation={conversation} />;
+}
+
+const styles = StyleSheet.create({
+  row: { width: '100%', maxWidth: 840, alignSelf: 'center', paddingHorizontal: 12 },
+});

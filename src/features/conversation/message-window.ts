@@ -1,0 +1,75 @@
+import type { ChatMessage } from '@/messaging/chat-message';
+import type { ChatStoreApi } from '@/messaging/chat-store/chat-store';
+import { mergeMessages } from '@/messaging/merge-messages';
+import { newestFirst } from '@/messaging/message-order';
+
+/** So many messages are held while somebody reads far back: enough to turn round without waiting, and no more to work through. */
+export const MOST_HELD = 200;
+
+/** Where a window ends towards the newest messages. */
+type End = { createdAt: string; id: string };
+
+/** The messages of a conversation that are held, newest first, without a gap. `end` is null when they reach the newest one. */
+export type MessageWindow = { messages: ChatMessage[]; end: End | null };
+
+/** The messages up to the end. Newer ones have come in meanwhile; between them and the end some may be missing. */
+export function shownMessages(messages: ChatMessage[], end: End | null | undefined): ChatMessage[] {
+  if (!end) return messages;
+  const first = messages.findIndex((message) => newestFirst(message, end) >= 0);
+  return first < 0 ? [] : messages.slice(first);
+}
+
+const endOf = ([newest]: ChatMessage[]): End | null => (newest ? { createdAt: newest.createdAt, id: newest.id } : null);
+
+/** Adds the page before the window's oldest message, and lets go of what is furthest from there. */
+export function addOlder({ messages, end }: MessageWindow, page: ChatMessage[]): MessageWindow {
+  const all = mergeMessages(messages, page);
+  const shown = shownMessages(all, end);
+  if (shown.length <= MOST_HELD) return { messages: all, end };
+  const kept = shown.slice(-MOST_HELD);
+  return { messages: kept, end: endOf(kept) };
+}
+
+/** Adds the page after the window's end, newest first; `isLast` when nothing is newer than it. */
+export function addNewer({ messages, end }: MessageWindow, page: ChatMessage[], isLast: boolean): MessageWindow {
+  const all = mergeMessages(messages, page);
+  const nextEnd = isLast ? null : (endOf(page) ?? end);
+  const waiting = all.length - shownMessages(all, nextEnd).length;
+  return { messages: all.slice(0, waiting + MOST_HELD), end: nextEnd };
+}
+
+/** Puts the window at the newest messages, `page`. What it holds stays if nothing is missing between the two. */
+export function addNewest({ messages, end }: MessageWindow, page: ChatMessage[]): MessageWindow {
+  const [newest, oldest] = [messages[0], page.at(-1)];
+  if (!oldest) return { messages, end };
+  const isJoined = !end && (!newest || newestFirst(newest, oldest) <= 0);
+  const held = isJoined ? messages : messages.filter((message) => newestFirst(message, oldest) <= 0);
+  return { messages: mergeMessages(held, page), end: null };
+}
+
+/** Puts the window around a message: `page` holds up to `size` messages, half of them newer. */
+export function placeAround({ messages }: MessageWindow, page: ChatMessage[], id: string, size: number): MessageWindow {
+  const [newest] = page;
+  const isLast = page.findIndex((message) => message.id === id) < Math.floor(size / 2);
+  if (!newest || !isLast) return { messages: page, end: endOf(page) };
+  return addNewest({ messages: messages.filter((message) => newestFirst(message, newest) < 0), end: null }, page);
+}
+
+export function readWindow(store: ChatStoreApi, conversationId: string): MessageWindow {
+  const { messages, windowEnds } = store.getState();
+  return { messages: messages[conversationId] ?? [], end: windowEnds[conversationId] ?? null };
+}
+
+export function writeWindow(store: ChatStoreApi, conversationId: string, { messages, end }: MessageWindow) {
+  const { setMessages, setWindowEnd } = store.getState();
+  setWindowEnd(conversationId, end);
+  setMessages(conversationId, messages);
+}
+
+/** Leaves what the next visit starts with. */
+export function closeWindow(store: ChatStoreApi, conversationId: string) {
+  const { trimToRecentMessages } = store.getState();
+  const { end } = readWindow(store, conversationId);
+  if (end) writeWindow(store, conversationId, { messages: [], end: null });
+  trimToRecentMessages(conversationId);
+}

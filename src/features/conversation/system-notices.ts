@@ -1,0 +1,27 @@
+import type { InAppNotification } from '@/api/notifications-store';
+
+const verbs: Record<string, string> = {
+  USER_JOINED: 'joined the conversation',
+  USER_LEFT: 'left the conversation',
+  MESSAGE_PINNED: 'pinned a message',
+  MESSAGE_UNPINNED: 'unpinned a message',
+};
+
+const shown = new Set([...Object.keys(verbs), 'NEW_CONVERSATION']);
+
+/** Whether the notice belongs between the messages. Most others tell of messages that stand there already. */
+export const shouldDisplayNotification = ({ notificationType }: InAppNotification) => shown.has(notificationType ?? '');
+
+/** Whether the notice leads to a message. */
+export const isAboutPin = ({ notificationType }: InAppNotification) =>
+  notificationType === 'MESSAGE_PINNED' || notificationType === 'MESSAGE_UNPINNED';
+
+export function formatSystemNotification(notice: InAppNotification, currentUserId?: string): string {
+  const { notificationType = '', senderID, senderName, messageContent } = notice;
+  if (notificationType === 'NEW_CONVERSATION') return 'Conversation started';
+  if (Object.hasOwn(verbs, notificationType)) {
+    const isOwn = Boolean(currentUserId) && senderID === currentUserId;
+    return `${isOwn ? 'You' : senderName || 'Someone'} ${verbs[notificationType]}`;
+  }
+  return String(messageContent || 'System notification');
+}

@@ -1,0 +1,50 @@
+import { useFocusEffect } from '@react-navigation/native';
+import { useQueryClient } from '@tanstack/react-query';
+import { useCallback, useEffect, useRef } from 'react';
+import { conversationKeys } from '@/api/conversation-queries';
+import { setConversationSnapshot } from '@/api/snapshot-cache';
+import { ensureValidTokenForNavigation } from '@/api/token-refresh';
+import { useNotifications } from '@/api/use-notifications';
+import type { ChatConversation } from '@/messaging/chat-message';
+import { useSetActiveConversation } from '@/messaging/chat-store/chat-store';
+import { log } from '@/platform/log';
+import { persistMessageSequenceFlagsCache } from './sequence-flags-cache';
+
+/** What the rest of the app has to know of while somebody is in a conversation. */
+export function useConversationVisit(conversation: ChatConversation) {
+  const { id } = conversation;
+  const { markAsRead } = useNotifications();
+  const setActiveConversation = useSetActiveConversation();
+  const cache = useQueryClient();
+
+  useEffect(() => {
+    ensureValidTokenForNavigation().catch((failure) => log.error('[ConversationScreen] Token validation failed:', failure));
+  }, [id]);
+
+  useFocusEffect(useCallback(() => markAsRead(id), [id, markAsRead]));
+
+  useEffect(() => {
+    setActiveConversation(conversation);
+    return () => setActiveConversation(null);
+  }, [conversation, setActiveConversation]);
+
+  // Every new message changes the conversation. Writing all snapshots each time would hold up the screen.
+  const latest = useRef(conversation);
+  latest.current = conversation;
+  useEffect(() => {
+    const keep = () => setConversationSnapshot(id, latest.current);
+    const timer = setTimeout(keep, 1000);
+    return () => {
+      clearTimeout(timer);
+      keep();
+    };
+  }, [id]);
+
+  useEffect(
+    () => () => {
+      persistMessageSequenceFlagsCache();
+      void cache.invalidateQueries({ queryKey: conversationKeys.list() });
+    },
+    [id, cache],
+  );
+}

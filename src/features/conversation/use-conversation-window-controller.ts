@@ -1,0 +1,66 @@
+import { useCallback, useEffect, useRef } from 'react';
+import { useDatabase } from '@/data/sync-provider';
+import { useChatStoreApi } from '@/messaging/chat-store/chat-store';
+import { WINDOW } from '@/messaging/chat-store/message-actions';
+import { addNewer, addNewest, closeWindow, placeAround, readWindow, shownMessages, writeWindow } from './message-window';
+import { PAGE, type useHistoryLoader } from './use-history-loader';
+
+/** Decides which messages of the open conversation are held. */
+export function useConversationWindowController(conversationId: string, history: ReturnType<typeof useHistoryLoader>) {
+  const { messagesRepo } = useDatabase();
+  const store = useChatStoreApi();
+  const { loadHistory, setFetchNextPage } = history;
+  const isLoadingNewer = useRef(false);
+
+  const showNewest = useCallback(async () => {
+    const newest = (await messagesRepo?.getMessagesByConversation(conversationId, WINDOW)) ?? [];
+    writeWindow(store, conversationId, addNewest(readWindow(store, conversationId), newest));
+  }, [store, messagesRepo, conversationId]);
+
+  // Somebody else may have filled the window before, and rows may have come since that it has never seen.
+  useEffect(() => {
+    if (!conversationId || !messagesRepo) return;
+    if (!readWindow(store, conversationId).end) void showNewest();
+    return () => {
+      const { setScrollToMessage, setMessageSearchResults } = store.getState();
+      setScrollToMessage(null);
+      setMessageSearchResults(null);
+      closeWindow(store, conversationId);
+    };
+  }, [store, messagesRepo, conversationId, showNewest]);
+
+  /** Makes sure that the message can be scrolled to. Tells whether the device has it. */
+  const bringIntoWindow = useCallback(
+    async (id: string) => {
+      const { messages, end } = readWindow(store, conversationId);
+      if (shownMessages(messages, end).some((message) => message.id === id)) return true;
+      const page = (await messagesRepo?.getMessagesAroundMessage(conversationId, id, PAGE)) ?? [];
+      if (!page.length) return false;
+      writeWindow(store, conversationId, placeAround(readWindow(store, conversationId), page, id, PAGE));
+      setFetchNextPage(true);
+      return true;
+    },
+    [store, messagesRepo, conversationId, setFetchNextPage],
+  );
+
+  const restoreLatestWindow = useCallback(async () => {
+    if (readWindow(store, conversationId).end) await showNewest();
+    store.getState().resetUnreadWhileScrolledUp(conversationId);
+    setFetchNextPage(true);
+  }, [store, conversationId, showNewest, setFetchNextPage]);
+
+  const onNearBottom = useCallback(async () => {
+    const { end } = readWindow(store, conversationId);
+    if (!end || !messagesRepo || isLoadingNewer.current) return;
+    isLoadingNewer.current = true;
+    const page = await messagesRepo.getMessagesByConversationAfter(conversationId, PAGE, end);
+    isLoadingNewer.current = false;
+    const held = readWindow(store, conversationId);
+    // Somebody may have gone elsewhere meanwhile.
+    if (held.end?.id !== end.id) return;
+    writeWindow(store, conversationId, addNewer(held, page.reverse(), page.length < PAGE));
+    setFetchNextPage(true);
+  }, [store, messagesRepo, conversationId, setFetchNextPage]);
+
+  return { onNearTop: loadHistory, onNearBottom, restoreLatestWindow, bringIntoWindow };
+}

@@ -1,0 +1,91 @@
+import { memo, type ReactNode, type RefObject, useMemo } from 'react';
+import { StyleSheet, View } from 'react-native';
+import type { ChatConversation, ChatMessage } from '@/messaging/chat-message';
+import { useUser } from '@/messaging/chat-store/chat-store';
+import { getParticipantName } from '@/messaging/people-names';
+import { countBigEmojis } from './emoji-text';
+import { MessageBoxBubble } from './MessageBoxBubble';
+import { MessageBoxContainer } from './MessageBoxContainer';
+import { MessageBoxContent } from './MessageBoxContent';
+import { MessageBoxErrorIndicator } from './MessageBoxErrorIndicator';
+import { MessageBoxHeader } from './MessageBoxHeader';
+import { MessageBoxTimestamp } from './MessageBoxTimestamp';
+import { MessageBoxContext, SequenceContext, useMessageBoxContext } from './message-box-context';
+import type { MessageInputHandle } from './message-input-handle';
+
+type Props = {
+  message: ChatMessage;
+  activeDM?: ChatConversation;
+  isFirstInSequence?: boolean;
+  isLastInSequence?: boolean;
+  /** the composer that retries a failed message */
+  ref?: RefObject<MessageInputHandle | null>;
+};
+
+function MessageBoxProvider({
+  message,
+  activeDM,
+  isFirstInSequence = false,
+  isLastInSequence = true,
+  ref: composerRef,
+  children,
+}: Props & { children: ReactNode }) {
+  const currentUserId = useUser()?.id ?? '';
+  const value = useMemo(() => {
+    const isCurrentUserMessage = message.senderId === currentUserId;
+    const isDeleted = Boolean(message.deletedAt);
+    const hasMedia = Boolean(message.media?.length) && !isDeleted;
+    return {
+      message,
+      activeDM,
+      currentUserId,
+      isCurrentUserMessage,
+      senderName: activeDM ? getParticipantName(activeDM, message.senderId) : 'Unknown User',
+      showsSender: activeDM?.type !== 'direct' && !isCurrentUserMessage,
+      isDeleted,
+      hasMedia,
+      hasLinks: Boolean(message.links?.length) && !isDeleted,
+      emojiCount: isDeleted || hasMedia || message.forwardCount ? 0 : countBigEmojis(message.content),
+      composerRef,
+    };
+  }, [message, activeDM, currentUserId, composerRef]);
+  const sequence = useMemo(() => ({ isFirstInSequence, isLastInSequence }), [isFirstInSequence, isLastInSequence]);
+  return (
+    <MessageBoxContext value={value}>
+      <SequenceContext value={sequence}>{children}</SequenceContext>
+    </MessageBoxContext>
+  );
+}
+
+/** Which parts a message has, and in what order. */
+const MessageBoxAutoComposed = memo(function MessageBoxAutoComposed() {
+  const { message } = useMessageBoxContext();
+  return (
+    <MessageBoxContainer>
+      {message.status === 'failed' && <MessageBoxErrorIndicator />}
+      <MessageBoxBubble>
+        <MessageBoxHeader />
+        <View style={styles.text}>
+          <MessageBoxContent />
+          <MessageBoxTimestamp />
+        </View>
+      </MessageBoxBubble>
+    </MessageBoxContainer>
+  );
+});
+
+/** One message of a conversation. */
+const MessageBox = memo(function MessageBox(props: Props) {
+  return (
+    <MessageBoxProvider {...props}>
+      <MessageBoxAutoComposed />
+    </MessageBoxProvider>
+  );
+});
+
+export default MessageBox;
+
+const styles = StyleSheet.create({
+  // The time stands beside a text that leaves room for it, and under any other.
+  text: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'flex-end', justifyContent: 'flex-end' },
+});

@@ -1,0 +1,65 @@
+import type { ReactNode } from 'react';
+import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import Animated from 'react-native-reanimated';
+import { icons } from '@/messaging/icons';
+import { getInitials } from '@/messaging/people-names';
+import { AppIconComponent } from '@/ui/components/AppIconComponent';
+import { Avatar } from '@/ui/components/Avatar';
+import { useTheme } from '@/ui/design';
+import { useMessageBoxContext, useSequence } from './message-box-context';
+import { messageSentence } from './message-sentence';
+import { useMessageStatus } from './message-status';
+
+/** The message's body on its side, with the sender's initials beside the last of a run in a group. */
+export function MessageBoxBubble({ children, customStyle }: { children: ReactNode; customStyle?: StyleProp<ViewStyle> }) {
+  const { message, activeDM, isCurrentUserMessage, senderName, showsSender, emojiCount } = useMessageBoxContext();
+  const { isLastInSequence } = useSequence();
+  const { colors } = useTheme();
+  const status = useMessageStatus({ message, conversation: activeDM });
+  const color = isCurrentUserMessage ? colors.bubble_accent : colors.bubble_gray;
+  return (
+    <View style={styles.group}>
+      {showsSender && <View style={styles.gutter}>{isLastInSequence && <Avatar size={32} initial={getInitials(senderName)} />}</View>}
+      <View
+        accessible
+        role="article"
+        aria-label={messageSentence({ message, isOwn: isCurrentUserMessage, senderName, status })}
+        style={[styles.bubble, { backgroundColor: emojiCount ? 'transparent' : color }, customStyle]}
+      >
+        {children}
+        {!emojiCount && <Tail isOwn={isCurrentUserMessage} isShown={isLastInSequence} color={color} />}
+      </View>
+    </View>
+  );
+}
+
+/** Marks the newest message of a run. */
+function Tail({ isOwn, isShown, color }: { isOwn: boolean; isShown: boolean; color: string }) {
+  const aside = isOwn ? 6 : -6;
+  return (
+    <Animated.View
+      style={[
+        styles.tail,
+        isOwn ? { right: -9 } : { left: -9 },
+        {
+          opacity: isShown ? 1 : 0,
+          transform: isShown
+            ? [{ translateX: 0 }, { translateY: 0 }, { scale: 1 }]
+            : [{ translateX: aside }, { translateY: 4 }, { scale: 0.7 }],
+          transitionProperty: ['opacity', 'transform'],
+          transitionDuration: 50,
+          transitionTimingFunction: 'ease-out',
+        },
+      ]}
+    >
+      <AppIconComponent name={isOwn ? icons.rightBubble : icons.leftBubble} size={18} color={color} />
+    </Animated.View>
+  );
+}
+
+const styles = StyleSheet.create({
+  group: { flexDirection: 'row', alignItems: 'flex-end', gap: 4, maxWidth: '75%', flexShrink: 1 },
+  gutter: { width: 32 },
+  bubble: { borderRadius: 16, padding: 4, flexShrink: 1, minWidth: 0 },
+  tail: { position: 'absolute', bottom: -2, pointerEvents: 'none' },
+});

@@ -1,0 +1,35 @@
+import { StyleSheet } from 'react-native';
+import { QueltText, useTheme } from '@/ui/design';
+import { useMessageBoxContext } from './message-box-context';
+
+/** Where a message comes from: that it was forwarded, and in a group who wrote it. */
+export function MessageBoxHeader() {
+  const { message, showsSender, senderName, hasMedia } = useMessageBoxContext();
+  const { colors } = useTheme();
+  const isForwarded = Number(message.forwardCount) > 0;
+  if (!showsSender && !isForwarded) return null;
+  return (
+    <>
+      {isForwarded && (
+        <QueltText FootnoteItalic color={colors.labels_secondary} style={styles.forwarded}>
+          Forwarded
+        </QueltText>
+      )}
+      {showsSender && (
+        <QueltText
+          CalloutEmphasized
+          numberOfLines={1}
+          color={colors.figure_gray}
+          style={[styles.sender, hasMedia && !message.content && { marginTop: 8 }]}
+        >
+          {senderName}
+        </QueltText>
+      )}
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  forwarded: { paddingHorizontal: 8, paddingVertical: 2, marginBottom: 4 },
+  sender: { fontWeight: '600', fontSize: 14, paddingHorizontal: 12, paddingBottom: 2 },
+});

@@ -1,0 +1,35 @@
+import { createContext, type RefObject, useContext } from 'react';
+import type { ChatConversation, ChatMessage } from '@/messaging/chat-message';
+import type { MessageInputHandle } from './message-input-handle';
+
+/** What a message's parts know of it. They take no inputs of their own. */
+export type MessageBoxContextValue = {
+  message: ChatMessage;
+  /** the conversation that the message belongs to */
+  activeDM?: ChatConversation;
+  currentUserId: string;
+  isCurrentUserMessage: boolean;
+  senderName: string;
+  /** Whether the sender has to be told from others. */
+  showsSender: boolean;
+  isDeleted: boolean;
+  hasMedia: boolean;
+  hasLinks: boolean;
+  /** of a text that is nothing but a few emojis; 0 for any other */
+  emojiCount: number;
+  composerRef?: RefObject<MessageInputHandle | null>;
+};
+
+/** Apart from the rest, so that a message whose neighbours change doesn't draw its text anew. */
+export type SequenceContextValue = { isFirstInSequence: boolean; isLastInSequence: boolean };
+
+export const MessageBoxContext = createContext<MessageBoxContextValue | null>(null);
+export const SequenceContext = createContext<SequenceContextValue>({ isFirstInSequence: false, isLastInSequence: true });
+
+export function useMessageBoxContext(): MessageBoxContextValue {
+  const value = useContext(MessageBoxContext);
+  if (!value) throw new Error('MessageBox compound components must be used within MessageBox.Provider');
+  return value;
+}
+
+export const useSequence = () => useContext(SequenceContext);
