@@ -1,11 +1,10 @@
 import { memo } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { formatTimeOfDay } from '@/messaging/formats';
 import { MessageStatusIcon } from '@/ui/components/MessageStatusIcon';
 import { RTEParser } from '@/ui/components/RTEParser';
 import { GLYPHS, type GlyphName, IconComponent, icons, QueltText, SwipeableListItem, useTheme } from '@/ui/design';
-import { ConversationAvatar } from './ConversationAvatar';
 import { deriveRow, type RowContent, rowSignature } from './derive-row';
+import { RowFrame, rowPadding } from './RowFrame';
 import type { ConversationRowActions } from './use-row-actions';
 
 type Props = RowContent & { actions: ConversationRowActions };
@@ -20,6 +19,7 @@ export const ConversationRow = memo(
         activeOpacity={0.6}
         hitSlop={{ top: 5, bottom: 5 }}
         backgroundColor={colors.fill_primary}
+        containerStyle={rowPadding}
         isSelection={isSelection}
         selected={selected}
         onPress={() => actions.open(item.id)}
@@ -30,7 +30,7 @@ export const ConversationRow = memo(
           <SwipeableListItem.SwipeLeftAction backgroundColor={colors.blue} onPress={() => actions.markAsRead(item.id)}>
             <ActionFace glyph="checkmark-message-fill" label="Read" />
           </SwipeableListItem.SwipeLeftAction>
-          <SwipeableListItem.SwipeLeftAction backgroundColor={colors.gray_3} onPress={() => actions.togglePin(item.id)}>
+          <SwipeableListItem.SwipeLeftAction backgroundColor={colors.gray} onPress={() => actions.togglePin(item.id)}>
             <ActionFace glyph={row.isPinned ? 'unpin-fill' : 'pin-fill'} label={row.isPinned ? 'Unpin' : 'Pin'} />
           </SwipeableListItem.SwipeLeftAction>
         </SwipeableListItem.SwipeLeftActions>
@@ -40,9 +40,26 @@ export const ConversationRow = memo(
             <IconComponent name={selected ? icons.selected : icons.unselected} size={22} color={colors.red} />
           </View>
         )}
-        <ConversationAvatar conversation={item} />
-        <SwipeableListItem.Content>
-          <SwipeableListItem.Title>{item.name}</SwipeableListItem.Title>
+        <RowFrame
+          conversation={item}
+          at={row.previewTimestamp}
+          marks={
+            <>
+              {row.isPinned && (
+                <QueltText Caption1Emphasized role="img" aria-label="Pinned" color={colors.figure_secondary}>
+                  {GLYPHS['pin-fill'].char}
+                </QueltText>
+              )}
+              {unreadCount > 0 && (
+                <View style={[styles.badge, { backgroundColor: colors.colors_blue }]}>
+                  <QueltText FootnoteRegular aria-label={`${unreadCount} unread`} color={colors.primary_white}>
+                    {unreadCount}
+                  </QueltText>
+                </View>
+              )}
+            </>
+          }
+        >
           {row.typingText ? (
             <QueltText SubheadItalic numberOfLines={1} color={colors.figure_secondary}>
               {row.typingText}
@@ -59,23 +76,7 @@ export const ConversationRow = memo(
               />
             </View>
           ) : null}
-        </SwipeableListItem.Content>
-        <SwipeableListItem.Metadata timestamp={row.previewTimestamp === null ? '' : formatTimeOfDay(row.previewTimestamp)}>
-          <SwipeableListItem.Icon style={styles.marks}>
-            {row.isPinned && (
-              <QueltText Caption1Emphasized role="img" aria-label="Pinned" color={colors.figure_secondary}>
-                {GLYPHS['pin-fill'].char}
-              </QueltText>
-            )}
-            {unreadCount > 0 && (
-              <View style={[styles.badge, { backgroundColor: colors.colors_blue }]}>
-                <QueltText FootnoteRegular aria-label={`${unreadCount} unread`} color={colors.primary_white}>
-                  {unreadCount}
-                </QueltText>
-              </View>
-            )}
-          </SwipeableListItem.Icon>
-        </SwipeableListItem.Metadata>
+        </RowFrame>
       </SwipeableListItem>
     );
   },
@@ -101,6 +102,5 @@ const styles = StyleSheet.create({
   selection: { height: 56, justifyContent: 'center', marginRight: 12 },
   preview: { flexDirection: 'row', alignItems: 'center', gap: 4 },
   text: { flexShrink: 1 },
-  marks: { flexDirection: 'row', alignItems: 'center', gap: 6 },
   badge: { height: 18, minWidth: 18, borderRadius: 10, paddingHorizontal: 6, alignItems: 'center', justifyContent: 'center' },
 });

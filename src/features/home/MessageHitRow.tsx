@@ -1,12 +1,11 @@
 import { StyleSheet, View } from 'react-native';
 import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
 import type { ChatMessage } from '@/messaging/chat-message';
-import { formatTimeOfDay } from '@/messaging/formats';
 import { timeOf } from '@/messaging/message-order';
 import { getMessagePreviewText } from '@/ui/components/message-preview';
 import { RTEParser } from '@/ui/components/RTEParser';
 import { QueltText, SwipeableListItem, useTheme } from '@/ui/design';
-import { ConversationAvatar } from './ConversationAvatar';
+import { RowFrame, rowPadding } from './RowFrame';
 import type { ConversationRowActions } from './use-row-actions';
 
 type Props = { message: ChatMessage; conversation: ConversationWithNotifications; actions: ConversationRowActions };
@@ -19,12 +18,11 @@ export function MessageHitRow({ message, conversation, actions }: Props) {
       rowId={message.id}
       activeOpacity={0.6}
       backgroundColor={colors.fill_primary}
+      containerStyle={rowPadding}
       onPressIn={() => actions.pressIn(conversation.id)}
       onPress={() => actions.openMessage(message)}
     >
-      <ConversationAvatar conversation={conversation} />
-      <SwipeableListItem.Content>
-        <SwipeableListItem.Title>{conversation.name}</SwipeableListItem.Title>
+      <RowFrame conversation={conversation} at={timeOf(message.createdAt)}>
         <View style={styles.text}>
           <QueltText FootnoteRegular color={colors.labels_secondary} style={styles.label}>
             Message
@@ -37,8 +35,7 @@ export function MessageHitRow({ message, conversation, actions }: Props) {
             textStyle={styles.preview}
           />
         </View>
-      </SwipeableListItem.Content>
-      <SwipeableListItem.Metadata timestamp={formatTimeOfDay(timeOf(message.createdAt))} />
+      </RowFrame>
     </SwipeableListItem>
   );
 }

@@ -1,8 +1,7 @@
 import { memo } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
-import { getInitials } from '@/messaging/people-names';
-import { Avatar } from '@/ui/components/Avatar';
 import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
+import { NameAvatar } from '@/ui/components/NameAvatar';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 import { CircleCheckbox } from './CircleCheckbox';
 import type { SelectableUser } from './selectable-user';
@@ -27,15 +26,7 @@ export const PersonRow = memo(function PersonRow({ user, index, isSelectable, is
       role={isSelectable ? 'checkbox' : 'button'}
       aria-checked={isSelectable ? isSelected : undefined}
       onPress={() => onPress(user)}
-      leftContent={
-        <Avatar
-          size={48}
-          isBorderless
-          initial={getInitials(user.alias)}
-          backgroundColor={colors.fill_tertiary}
-          textColor={colors.labels_secondary}
-        />
-      }
+      leftContent={<NameAvatar name={user.alias} size={48} />}
       rightContent={
         isBusy ? (
           <ActivityIndicator color={colors.figure_secondary} />

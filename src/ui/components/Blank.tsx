@@ -29,5 +29,5 @@ export function Blank({ glyph, title, text, children }: Props) {
 const styles = StyleSheet.create({
   blank: { flexGrow: 1, alignItems: 'center', justifyContent: 'center', gap: SPACING_8, padding: SPACING_32 },
   disc: { width: 88, height: 88, borderRadius: 44, alignItems: 'center', justifyContent: 'center', marginBottom: SPACING_16 },
-  centred: { textAlign: 'center', maxWidth: 320 },
+  centred: { textAlign: 'center', maxWidth: 280 },
 });
