@@ -7,7 +7,7 @@ import { type Device, normalizeDeviceId, parseSignalAddress } from './device-add
 import { E2EError } from './e2e-error';
 import { fetchUserDevices, type UserDevice } from './key-server';
 import { createProtocolStore } from './protocol-store';
-import { changeSessions, requireBundle, startSession } from './session-changes';
+import { changeSessions, rebuildSession, requireBundle, startSession } from './session-changes';
 import { SignalSessionStore } from './session-store';
 import { clearPendingPreKeys, type SessionRecord, writeRecord } from './signal/record';
 import type { SessionCipher } from './signal/session-cipher';
@@ -73,7 +73,7 @@ export class SessionBuilderService {
     await changeSessions(this.db, [device], (pairwise) => startSession(pairwise(device), device, bundle));
   }
 
-  rebuildSession = (userId: string, deviceId: string) => this.buildSession(userId, deviceId);
+  rebuildSession = (userId: string, deviceId: string) => rebuildSession(this.db, { userId, deviceId });
 
   /** The user's devices that there is a session with now. One that can't be had is left out. */
   async ensureSessionsWithUser(userId: string): Promise<SessionWithDevice[]> {

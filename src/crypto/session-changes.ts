@@ -1,7 +1,9 @@
 import type { Database, Queries } from '@/data/power-sync-manager';
 import { fromBase64 } from '@/platform/base64';
+import { clock } from '@/platform/clock';
 import type { Bytes } from '@/platform/crypto.types';
 import { log } from '@/platform/log';
+import { SIGNAL_MESSAGE_TYPE } from './constants';
 import { type Device, protocolAddress } from './device-address';
 import { E2EError } from './e2e-error';
 import { fetchPreKeyBundle, type PreKeyBundle } from './key-server';
@@ -10,6 +12,7 @@ import { protocolPrimitives as p } from './protocol';
 import { SessionBatch } from './session-batch';
 import { inTurn } from './session-turns';
 import { ProtocolError, type Reason } from './signal/protocol-error';
+import type { PendingPreKey } from './signal/record';
 import { SessionBuilder } from './signal/session-builder';
 import { type Message, SessionCipher } from './signal/session-cipher';
 import type { ProtocolAddress, ProtocolStore } from './signal/store';
@@ -70,14 +73,28 @@ export async function startSession({ store, address }: Pairwise, { userId, devic
   };
   const builder = new SessionBuilder(p, store, address);
   try {
-    await builder.processPreKey(bundle);
+    return await builder.processPreKey(bundle);
   } catch (failure) {
     if (!isProtocolFailure(failure, 'untrusted-identity')) throw failure;
     log.warn(`[SessionBuilder] Identity changed for ${userId}:${deviceId}. Rebuilding session with refreshed identity.`);
     // Should the rest of the bundle prove worthless, the transaction takes this back.
     await store.saveIdentity(address.toString(), identityKey);
-    await builder.processPreKey(bundle);
+    return builder.processPreKey(bundle);
   }
+}
+
+/**
+ * Who comes back with a new installation asks for everything again that was on its way. For this long all of it goes out on one new
+ * session, or each answer would make the next messages unreadable. Longer than that, and the new session itself may be what is wrong.
+ */
+const ONE_SESSION_MS = 20_000;
+const rebuilt = new Map<string, { pendingPreKey?: PendingPreKey; at: number }>();
+
+/** A new session for a device that can't read the former one. */
+export async function rebuildSession(db: Database, device: Device) {
+  const bundle = await requireBundle(device);
+  const pendingPreKey = await changeSessions(db, [device], (pairwise) => startSession(pairwise(device), device, bundle));
+  rebuilt.set(protocolAddress(device).toString(), { pendingPreKey, at: clock.now() });
 }
 
 /** Only the first message on a new session sets it up. */
@@ -86,9 +103,19 @@ const asError = (failure: unknown) => (failure instanceof Error ? failure : new 
 
 /** The session and its first message are made in one turn, so that no other message takes that place. */
 export async function encryptOnNewSession(db: Database, device: Device, plaintext: Uint8Array): Promise<Message> {
+  const address = protocolAddress(device).toString();
+  const last = rebuilt.get(address);
+  if (last && clock.now() - last.at < ONE_SESSION_MS) {
+    const { pendingPreKey } = last;
+    const message = await changeSessions(db, [device], (pairwise) =>
+      pairwise(device).cipher.encrypt(plaintext, { clearPendingPreKey: true, pendingPreKey }),
+    ).catch(() => undefined);
+    if (message?.type === SIGNAL_MESSAGE_TYPE.PreKeyWhisperMessage) return message;
+  }
   const bundle = await requireBundle(device);
   return changeSessions(db, [device], async (pairwise) => {
-    await startSession(pairwise(device), device, bundle);
+    const pendingPreKey = await startSession(pairwise(device), device, bundle);
+    rebuilt.set(address, { pendingPreKey, at: clock.now() });
     return encryptOnce(pairwise(device), plaintext);
   });
 }

@@ -22,12 +22,14 @@ export type Session = {
     previousCounter: number;
   };
   /** While it is there, messages carry what the other side needs to set the session up. */
-  pendingPreKey?: { baseKey: string; preKeyId?: number; signedKeyId: number };
+  pendingPreKey?: PendingPreKey;
   /** the closed receiving chains, oldest first */
   oldRatchetList: { ephemeralKey: string; added: number }[];
   /** by their ratchet key */
   chains: Record<string, Chain>;
 };
+
+export type PendingPreKey = { baseKey: string; preKeyId?: number; signedKeyId: number };
 
 export type Chain = {
   chainType: typeof SENDING | typeof RECEIVING;
@@ -43,8 +45,9 @@ export const SENDING = 1;
 export const RECEIVING = 2;
 
 const OPEN = -1;
-/** Closed sessions that are kept for late messages. */
-const MAX_CLOSED = 10;
+/** Closed sessions stay for late messages, and to know first messages that come again: as many, for as long as a signed prekey. */
+const MAX_CLOSED = 40;
+const CLOSED_FOR_MS = 30 * 86_400_000;
 
 /** Always a copy: nothing that happens to it is stored before the caller says so. Unreadable text is as good as none. */
 export function readRecord(text: unknown): SessionRecord {
@@ -75,16 +78,22 @@ export function addSession(record: SessionRecord, baseKey: string, session: Sess
     else former.indexInfo.closed = now;
   }
   record.sessions[baseKey] = session;
-  for (const old of byAge(record).slice(1 + MAX_CLOSED)) {
-    for (const [name, kept] of Object.entries(record.sessions)) if (kept === old) delete record.sessions[name];
+  const kept = new Set(byAge(record).slice(0, 1 + MAX_CLOSED));
+  for (const [name, former] of Object.entries(record.sessions)) {
+    const { closed } = former.indexInfo;
+    if (!kept.has(former) || (closed !== OPEN && closed < now - CLOSED_FOR_MS)) delete record.sessions[name];
   }
+}
+
+/** The other side still writes on a closed session: others go before it. */
+export function keepClosed({ indexInfo }: Session, now: number) {
+  if (indexInfo.closed !== OPEN) indexInfo.closed = now;
 }
 
 const isUnused = ({ chains }: Session) => Object.values(chains).every(({ chainKey }) => chainKey.counter < 0);
 
-/** Whether the other side has ever shown that it knows one of these sessions. */
-export const isAnswered = ({ sessions }: SessionRecord) =>
-  Object.values(sessions).some(({ chains }) => Object.values(chains).some(({ chainType }) => chainType === RECEIVING));
+/** Whether the other side has shown that it knows the session. */
+export const isAnswered = ({ chains }: Session) => Object.values(chains).some(({ chainType }) => chainType === RECEIVING);
 
 /** Gives whether there was anything to clear. */
 export function clearPendingPreKeys({ sessions }: SessionRecord): boolean {

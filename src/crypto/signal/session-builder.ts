@@ -2,7 +2,7 @@ import { toBinary } from './bytes';
 import { requirePublicKey } from './keys';
 import type { Primitives } from './primitives';
 import { ProtocolError, untrustedIdentity } from './protocol-error';
-import { addSession, readRecord, writeRecord } from './record';
+import { addSession, type PendingPreKey, readRecord, writeRecord } from './record';
 import { type Bundle, startSession } from './session';
 import type { ProtocolAddress, ProtocolStore } from './store';
 
@@ -14,8 +14,8 @@ export class SessionBuilder {
     private readonly address: ProtocolAddress,
   ) {}
 
-  /** The new session becomes the open one. Its first messages carry what the other side needs to set it up. */
-  async processPreKey(bundle: Bundle) {
+  /** The new session becomes the open one. Its first messages carry what the other side needs to set it up, which is given back. */
+  async processPreKey(bundle: Bundle): Promise<PendingPreKey | undefined> {
     const { p, store } = this;
     const address = this.address.toString();
     const { signedPreKey, preKey } = bundle;
@@ -32,5 +32,6 @@ export class SessionBuilder {
     addSession(record, toBinary(p.fromBase64(session.indexInfo.baseKey)), session, p.now());
     await store.storeSession(address, writeRecord(record));
     await store.saveIdentity(address, identityKey);
+    return session.pendingPreKey;
   }
 }

@@ -1,7 +1,17 @@
 import { fromBinary, toBinary } from './bytes';
 import type { Bytes, Primitives } from './primitives';
 import { ProtocolError, untrustedIdentity } from './protocol-error';
-import { addSession, byAge, clearPendingPreKeys, isAnswered, openSession, readRecord, type SessionRecord, writeRecord } from './record';
+import {
+  addSession,
+  byAge,
+  clearPendingPreKeys,
+  isAnswered,
+  openSession,
+  type PendingPreKey,
+  readRecord,
+  type SessionRecord,
+  writeRecord,
+} from './record';
 import { acceptSession, expectsNewChain, open, receivingChain, seal } from './session';
 import type { ProtocolAddress, ProtocolStore } from './store';
 import { type PreKeyMessage, readPreKey, readWhisper, writePreKey } from './wire';
@@ -11,6 +21,8 @@ const PREKEY = 3;
 
 /** Bodies are binary text, one character a byte. */
 export type Message = { type: typeof WHISPER | typeof PREKEY; body: string };
+
+export type EncryptOptions = { clearPendingPreKey?: boolean; pendingPreKey?: PendingPreKey };
 
 /**
  * Encrypts and decrypts what goes between us and one remote device. Every operation loads the record once and, if all went well,
@@ -24,10 +36,10 @@ export class SessionCipher {
   ) {}
 
   /**
-   * Until the other side answers, messages on a session that we started are of type 3. Whoever knows that this one will arrive
-   * clears the pending prekey along with it, and the next is of type 1.
+   * Until the other side answers, messages on a session that we started are of type 3. Whoever clears the pending prekey along with
+   * one makes the next ones type 1, and may give it back for one more message that sets the session up.
    */
-  async encrypt(plaintext: Uint8Array, { clearPendingPreKey = false } = {}): Promise<Message> {
+  async encrypt(plaintext: Uint8Array, { clearPendingPreKey = false, pendingPreKey }: EncryptOptions = {}): Promise<Message> {
     const { p, store } = this;
     const address = this.address.toString();
     const record = readRecord(await store.loadSession(address));
@@ -35,6 +47,8 @@ export class SessionCipher {
     if (!session) throw new ProtocolError('no-session', `No session with ${address}`);
     const { remoteIdentityKey } = session.indexInfo;
     if (!(await store.isTrustedIdentity(address, p.fromBase64(remoteIdentityKey), 'sending'))) throw untrustedIdentity();
+
+    if (pendingPreKey?.baseKey === session.indexInfo.baseKey && !isAnswered(session)) session.pendingPreKey = pendingPreKey;
 
     const identityKey = await store.getIdentityKey();
     const message = seal(p, session, identityKey, plaintext);
@@ -76,7 +90,8 @@ export class SessionCipher {
         if (!(failure instanceof ProtocolError)) throw failure;
       }
     }
-    throw new ProtocolError(isAnswered(record) ? 'unknown-session' : 'no-session', `No session with ${this.address} opens this message`);
+    const isKnownThere = Object.values(record.sessions).some(isAnswered);
+    throw new ProtocolError(isKnownThere ? 'unknown-session' : 'no-session', `No session with ${this.address} opens this message`);
   }
 
   /** A first message. The sender is checked before anything is decrypted, and nothing is stored before the message has proved genuine. */

@@ -4,7 +4,7 @@ import { hkdf } from './hkdf';
 import { agree, generateKeyPair } from './keys';
 import type { Bytes, KeyPair, Primitives } from './primitives';
 import { ProtocolError } from './protocol-error';
-import { type Chain, OURS, RECEIVING, SENDING, type Session, THEIRS } from './record';
+import { type Chain, keepClosed, OURS, RECEIVING, SENDING, type Session, THEIRS } from './record';
 import { MAC_LENGTH, type readWhisper, writeWhisper } from './wire';
 import { receiversRootKey, startersRootKey } from './x3dh';
 
@@ -183,6 +183,7 @@ export function open(p: Primitives, session: Session, ourIdentity: Uint8Array, m
   delete session.pendingPreKey;
   if (turn) turnRatchet(p, session, turn.rootKey, message);
   dropReadChains(session);
+  keepClosed(session, p.now());
   return plaintext;
 }
 
