@@ -1,15 +1,38 @@
-import { View } from 'react-native';
-import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { QueltText, SPACING_16, useTheme } from '@/ui/design';
+import { useNavigation } from '@react-navigation/native';
+import { StyleSheet, View } from 'react-native';
+import { useGlobalState } from '@/api/global-state';
+import { ROUTES } from '@/app/routes';
+import { useUser } from '@/messaging/chat-store/chat-store';
+import { Touchable } from '@/platform/touchable';
+import { GLYPHS, QueltText, useTheme } from '@/ui/design';
+import { UserInfoCard } from './UserInfoCard';
 
+/** The tab "You". */
 export function ProfileScreen() {
   const { colors } = useTheme();
-  const { top } = useSafeAreaInsets();
+  const { statusBarvalue } = useGlobalState();
+  const user = useUser();
+  const navigation = useNavigation<{ navigate(name: string): void }>();
   return (
-    <View style={{ flex: 1, paddingTop: top + SPACING_16, paddingHorizontal: SPACING_16, backgroundColor: colors.surface_elevated }}>
-      <QueltText LargeTitle_Emphasized accessibilityRole="header">
-        You
-      </QueltText>
+    <View style={[styles.screen, { paddingTop: statusBarvalue, backgroundColor: colors.fill_primary }]}>
+      <UserInfoCard status={user ? 'online' : 'offline'} />
+      <Touchable
+        role="button"
+        aria-label="Settings"
+        activeOpacity={0.7}
+        onPress={() => navigation.navigate(ROUTES.SETTINGS_SCREEN)}
+        style={styles.button}
+      >
+        <QueltText Title2_Emphasized aria-hidden>
+          {GLYPHS.settings.char}
+        </QueltText>
+        <QueltText FootnoteRegular>Settings</QueltText>
+      </Touchable>
     </View>
   );
 }
+
+const styles = StyleSheet.create({
+  screen: { flex: 1, alignItems: 'center', overflow: 'hidden' },
+  button: { minWidth: 88, minHeight: 56, marginTop: 24, alignItems: 'center', justifyContent: 'center', gap: 4 },
+});

@@ -1,0 +1,50 @@
+import { useEffect, useState } from 'react';
+import { keyValue } from '@/platform/key-value';
+import { log } from '@/platform/log';
+import { ListCard, useTheme } from '@/ui/design';
+import { SettingsFrame, SettingsSection } from './SettingsFrame';
+
+/** Read by every view of encrypted media; only "true" means on. */
+export const MEDIA_AUTO_DOWNLOAD_ENABLED_KEY = '@settings/media_auto_download_enabled';
+
+export function DataSettingsScreen() {
+  const { colors } = useTheme();
+  const [isEnabled, setEnabled] = useState(false);
+  const [isLoading, setLoading] = useState(true);
+
+  useEffect(() => {
+    let isOpen = true;
+    keyValue
+      .read(MEDIA_AUTO_DOWNLOAD_ENABLED_KEY)
+      .then((stored) => isOpen && setEnabled(stored === 'true'))
+      .catch((failure) => log.warn('[Settings] Failed to load media auto-download preference:', failure))
+      .finally(() => isOpen && setLoading(false));
+    return () => {
+      isOpen = false;
+    };
+  }, []);
+
+  const toggleMediaAutoDownload = (enabled: boolean) => {
+    // A flip before the stored value has arrived would be overwritten by it.
+    if (isLoading) return;
+    setEnabled(enabled);
+    keyValue
+      .write(MEDIA_AUTO_DOWNLOAD_ENABLED_KEY, String(enabled))
+      .catch((failure) => log.warn('[Settings] Failed to persist media auto-download preference:', failure));
+  };
+
+  return (
+    <SettingsFrame title="Data Settings">
+      <SettingsSection heading="Media" footnote="When enabled, encrypted images and videos download and decrypt automatically in chats.">
+        <ListCard
+          title="Auto-download encrypted media"
+          showToggle
+          switchSize="small"
+          toggleValue={isEnabled}
+          onToggleChange={toggleMediaAutoDownload}
+          trackColorTrue={colors.colors_green}
+        />
+      </SettingsSection>
+    </SettingsFrame>
+  );
+}

@@ -1,0 +1,53 @@
+import type { ReactNode } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { useGlobalState } from '@/api/global-state';
+import { CircleCard } from '@/ui/components/CircleCard';
+import { HeaderCenterTitle } from '@/ui/components/HeaderCenterTitle';
+import { useGoBack } from '@/ui/components/use-go-back';
+import { Header, QueltText, SPACING_8, SPACING_16, SPACING_32, useTheme } from '@/ui/design';
+
+/** A screen of the settings: its title with the way back, and sections that scroll. */
+export function SettingsFrame({ title, children }: { title: string; children: ReactNode }) {
+  const { colors } = useTheme();
+  const { statusBarvalue } = useGlobalState();
+  const goBack = useGoBack();
+  return (
+    <View style={[styles.screen, { backgroundColor: colors.background_grouped_primary }]}>
+      <Header statusBarValue={statusBarvalue} style={{ backgroundColor: colors.background_grouped_primary }}>
+        <Header.Row>
+          <Header.Left backIcon onBackPress={goBack} />
+
+          <HeaderCenterTitle title={title} />
+        </Header.Row>
+      </Header>
+      <ScrollView showsVerticalScrollIndicator={false} contentContainerStyle={styles.sections}>
+        {children}
+      </ScrollView>
+    </View>
+  );
+}
+
+/** A caption, a card of rows and a footnote. */
+export function SettingsSection({ heading, footnote, children }: { heading: string; footnote?: string; children: ReactNode }) {
+  const { colors } = useTheme();
+  return (
+    <View style={styles.section}>
+      <QueltText role="heading" SubheadEmphasized color={colors.labels_secondary} style={styles.inset}>
+        {heading}
+      </QueltText>
+      <CircleCard type="settings">{children}</CircleCard>
+      {footnote && (
+        <QueltText FootnoteRegular color={colors.labels_secondary} style={styles.inset}>
+          {footnote}
+        </QueltText>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  screen: { flex: 1 },
+  sections: { width: '100%', maxWidth: 640, alignSelf: 'center', padding: SPACING_16, gap: SPACING_32 },
+  section: { gap: SPACING_8 },
+  inset: { paddingHorizontal: SPACING_16 },
+});

@@ -1,0 +1,44 @@
+import { StyleSheet, View } from 'react-native';
+import { useGlobalState } from '@/api/global-state';
+import { useUser } from '@/messaging/chat-store/chat-store';
+import { getInitials } from '@/messaging/people-names';
+import { Avatar } from '@/ui/components/Avatar';
+import { QueltText, useTheme } from '@/ui/design';
+
+/** Who is signed in: a cover band with the picture over its lower edge, the name and the handle. */
+export function UserInfoCard({ status }: { status: 'online' | 'offline' }) {
+  const { colors } = useTheme();
+  const { statusBarvalue } = useGlobalState();
+  const user = useUser();
+  const name = `${user?.firstName ?? ''} ${user?.lastName ?? ''}`.trim() || user?.alias || 'User';
+
+  return (
+    <View style={styles.card}>
+      <View style={[styles.cover, { top: -statusBarvalue - 40, height: statusBarvalue + 140, backgroundColor: colors.fill_tertiary }]} />
+      <View style={[styles.ring, { borderColor: colors.fill_primary }]}>
+        <Avatar size={86} initial={getInitials(name)} backgroundColor={colors.gray_4} isBorderless />
+        {status === 'online' && (
+          <View
+            role="img"
+            aria-label="Online"
+            style={[styles.dot, { backgroundColor: colors.colors_green, borderColor: colors.fill_primary }]}
+          />
+        )}
+      </View>
+      <QueltText role="heading" Title2_Emphasized numberOfLines={2} style={styles.centred}>
+        {name}
+      </QueltText>
+      <QueltText CalloutRegular numberOfLines={1} color={colors.labels_secondary}>
+        @{user?.alias || 'user'}
+      </QueltText>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  card: { alignItems: 'center', alignSelf: 'stretch', paddingTop: 64, gap: 4 },
+  cover: { position: 'absolute', left: 0, right: 0 },
+  ring: { borderWidth: 4, borderRadius: 47, marginBottom: 8 },
+  dot: { position: 'absolute', top: 56, right: -6, width: 16, height: 16, borderRadius: 8, borderWidth: 2, zIndex: 20 },
+  centred: { textAlign: 'center', paddingHorizontal: 24 },
+});
