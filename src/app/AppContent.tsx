@@ -12,6 +12,8 @@ import { queryClient } from '@/api/query-client';
 import type { PowerSyncInstance } from '@/data/power-sync-manager';
 import { PowerSyncProvider } from '@/data/sync-provider';
 import { ChatStoreProvider } from '@/messaging/chat-store/chat-store';
+import { ChannelsProvider } from '@/realtime/channels-provider';
+import { SocketProvider } from '@/realtime/socket-provider';
 import { OverlayProvider } from '@/ui/components/overlay/overlay';
 import { useTheme } from '@/ui/design';
 import { AppNavigator } from './AppNavigator';
@@ -63,8 +65,12 @@ export function AppContent({ powerSyncInstance }: { powerSyncInstance: PowerSync
                       <AppStateProvider>
                         <ChatStoreProvider>
                           <PowerSyncProvider>
-                            <AppNavigator onAuthInitialized={hideLaunchScreen} />
-                            <PortalHost name="message-portal" />
+                            <SocketProvider>
+                              <ChannelsProvider>
+                                <AppNavigator onAuthInitialized={hideLaunchScreen} />
+                                <PortalHost name="message-portal" />
+                              </ChannelsProvider>
+                            </SocketProvider>
                           </PowerSyncProvider>
                         </ChatStoreProvider>
                       </AppStateProvider>
