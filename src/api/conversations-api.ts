@@ -12,7 +12,7 @@ export type CreateConversationRequest = {
   name?: string;
   /** user ids, the creator's not among them */
   participants: string[];
-  settings?: Partial<NewConversationSettings> & { autoDeleteDuration?: number | null };
+  settings?: Partial<Omit<NewConversationSettings, 'name'>>;
 };
 
 /** A page of the server's history, with the position of the next one. */

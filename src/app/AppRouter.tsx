@@ -2,7 +2,12 @@ import { createNativeStackNavigator } from '@react-navigation/native-stack';
 import { Platform } from 'react-native';
 import { DeviceKeys } from '@/features/backup/DeviceKeys';
 import { ConversationScreen } from '@/features/conversation/ConversationScreen';
+import { AddConversationMembersScreen } from '@/features/new-conversation/AddConversationMembersScreen';
 import { AddConversationScreen } from '@/features/new-conversation/AddConversationScreen';
+import { AddGroupMembersScreen } from '@/features/new-conversation/AddGroupMembersScreen';
+import { GroupPermissionsScreen } from '@/features/new-conversation/GroupPermissionsScreen';
+import { InviteContactsScreen } from '@/features/new-conversation/InviteContactsScreen';
+import { ManageGroupSettingsScreen } from '@/features/new-conversation/ManageGroupSettingsScreen';
 import { DataSettingsScreen } from '@/features/settings/DataSettingsScreen';
 import { SettingScreen } from '@/features/settings/SettingScreen';
 import { BottomTabNavigator } from './BottomTabNavigator';
@@ -18,6 +23,11 @@ export function AppRouter() {
         <Stack.Screen name={ROUTES.HOME} component={BottomTabNavigator} />
         <Stack.Screen name={ROUTES.CONVERSATION} component={ConversationScreen} />
         <Stack.Screen name={ROUTES.ADD_CONVERSATION_SCREEN} component={AddConversationScreen} />
+        <Stack.Screen name={ROUTES.ADD_GROUP_MEMBERS_SCREEN} component={AddGroupMembersScreen} />
+        <Stack.Screen name={ROUTES.MANAGE_GROUP_SETTINGS_SCREEN} component={ManageGroupSettingsScreen} />
+        <Stack.Screen name={ROUTES.GROUP_PERMISSIONS_SCREEN} component={GroupPermissionsScreen} />
+        <Stack.Screen name={ROUTES.ADD_CONVERSATION_MEMBERS_SCREEN} component={AddConversationMembersScreen} />
+        <Stack.Screen name={ROUTES.INVITE_CONTACTS_SCREEN} component={InviteContactsScreen} />
         <Stack.Screen name={ROUTES.SETTINGS_SCREEN} component={SettingScreen} />
         <Stack.Screen name={ROUTES.DATA_SETTINGS_SCREEN} component={DataSettingsScreen} />
       </Stack.Navigator>

@@ -1,7 +1,15 @@
 import { createContext, type ReactNode, useContext, useMemo } from 'react';
 
 /** An entry of the phone's address book. */
-export type DeviceContact = Record<string, unknown>;
+export type DeviceContact = {
+  recordID?: string;
+  id?: string;
+  displayName?: string;
+  givenName?: string;
+  familyName?: string;
+  phoneNumbers?: { number: string }[];
+  emails: { email: string }[];
+};
 
 /** Contact discovery is off in this build: the address book reads as empty. */
 export const deviceReader = {

@@ -1,31 +1,36 @@
-import { StyleSheet, View } from 'react-native';
+import { type NavigationProp, useNavigation } from '@react-navigation/native';
+import type { RouteParams } from '@/app/navigation-ref';
+import { ROUTES } from '@/app/routes';
 import { useUser } from '@/messaging/chat-store/chat-store';
-import { HeaderComponent as Header } from '@/ui/components/HeaderComponent';
-import { useTheme } from '@/ui/design';
 import { AddConversation } from './AddConversation';
+import { PickerHeader } from './PickerHeader';
+import { PickerScreen } from './PickerScreen';
 
 /** Where a chat with somebody new begins. */
 export function AddConversationScreen() {
-  const { colors } = useTheme();
+  const navigation = useNavigation<NavigationProp<RouteParams>>();
   return (
-    <View style={[styles.screen, { backgroundColor: colors.background_grouped_primary }]}>
-      <Header backgroundColor={colors.background_grouped_primary}>
-        <Header.Left>
-          <Header.BackButton />
-        </Header.Left>
-        <Header.Center>
-          <Header.Title>New Message</Header.Title>
-        </Header.Center>
-        <Header.Right />
-      </Header>
+    <PickerScreen>
+      <PickerHeader title="New Message" />
       <AddConversation.Provider conversationType="direct" currentUser={useUser()}>
         <AddConversation.Container>
           <AddConversation.SearchBar />
+          <AddConversation.ContactPermissionBanner />
+          <AddConversation.CTAButtons>
+            <AddConversation.CTAButton
+              icon="person-2-fill"
+              label="New Group"
+              onPress={() => navigation.navigate(ROUTES.ADD_GROUP_MEMBERS_SCREEN, { participants: [], conversationType: 'group' })}
+            />
+            <AddConversation.CTAButton
+              icon="person-add-fill"
+              label="Add a friend"
+              onPress={() => navigation.navigate(ROUTES.INVITE_CONTACTS_SCREEN)}
+            />
+          </AddConversation.CTAButtons>
           <AddConversation.ContactsList />
         </AddConversation.Container>
       </AddConversation.Provider>
-    </View>
+    </PickerScreen>
   );
 }
-
-const styles = StyleSheet.create({ screen: { flex: 1 } });

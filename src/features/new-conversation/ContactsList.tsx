@@ -1,14 +1,15 @@
 import { useEffect, useMemo } from 'react';
-import { ActivityIndicator, SectionList, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, SectionList, StyleSheet } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useUserDiscoverySearch } from '@/api/people-queries';
 import { usePowerSyncContext } from '@/data/sync-provider';
 import { useContactSearch } from '@/features/contacts/contact-search';
 import { useOwnContacts } from '@/features/contacts/own-contacts';
 import { Blank } from '@/ui/components/Blank';
-import { QueltText, SPACING_8, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { SPACING_24, useTheme } from '@/ui/design';
 import { ContactSyncCard } from './ContactSyncCard';
 import { PersonRow } from './PersonRow';
+import { PeopleLetter, PeopleLine } from './people-list';
 import { useAddConversationContext } from './picker-context';
 import { fromContact, fromHit, type PeopleSection, type SelectableUser, toSections } from './selectable-user';
 import { useStartDirect } from './use-start-direct';
@@ -64,16 +65,7 @@ export function ContactsList() {
         sections={sections}
         keyExtractor={({ id }) => id}
         stickySectionHeadersEnabled
-        renderSectionHeader={({ section }) => (
-          <QueltText
-            SubheadEmphasized
-            role="heading"
-            color={colors.figure_secondary}
-            style={[styles.letter, { backgroundColor: colors.background_grouped_primary }]}
-          >
-            {section.title}
-          </QueltText>
-        )}
+        renderSectionHeader={({ section }) => <PeopleLetter>{section.title}</PeopleLetter>}
         renderItem={({ item, index, section }) => (
           <PersonRow
             user={item}
@@ -84,7 +76,7 @@ export function ContactsList() {
             onPress={press}
           />
         )}
-        ItemSeparatorComponent={() => <View style={[styles.line, { backgroundColor: colors.separator_non_opaque }]} />}
+        ItemSeparatorComponent={PeopleLine}
         keyboardShouldPersistTaps="handled"
         keyboardDismissMode="on-drag"
         showsVerticalScrollIndicator={false}
@@ -111,6 +103,4 @@ function Nobody({ isSearch, isDirect, isOnline }: { isSearch: boolean; isDirect:
 
 const styles = StyleSheet.create({
   loader: { flex: 1 },
-  letter: { paddingHorizontal: SPACING_16, paddingTop: SPACING_16, paddingBottom: SPACING_8 },
-  line: { height: 1, marginLeft: 80 },
 });

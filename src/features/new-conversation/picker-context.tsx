@@ -4,9 +4,10 @@ import { isListed } from '@/api/conversations-with-notifications';
 import { getChatUser, peopleKeys } from '@/api/people-queries';
 import type { ChatConversation } from '@/messaging/chat-message';
 import type { ChatUser } from '@/messaging/chat-store/chat-state';
-import { type ChatStoreApi, useChatStore, useChatStoreApi, useConversations } from '@/messaging/chat-store/chat-store';
+import { type ChatStoreApi, useChatStoreApi, useConversations } from '@/messaging/chat-store/chat-store';
 import { log } from '@/platform/log';
 import type { SelectableUser } from './selectable-user';
+import { useSelection } from './use-selection';
 
 /** "direct": a tap starts a conversation. The others: taps select people, for a new group or for one that exists. */
 export type PickerType = 'direct' | 'group' | 'add_members';
@@ -44,8 +45,6 @@ export function toggleParticipant(store: ChatStoreApi, user: SelectableUser | un
   if (selected.some(({ id }) => id === user.id)) setParticipants(selected.filter(({ id }) => id !== user.id));
   else if (selected.length < MOST_MEMBERS) setParticipants([...selected, user]);
 }
-
-export const useSelection = () => useChatStore((state) => state.participants) as SelectableUser[];
 
 /** With whom the person has a direct conversation. One that they have left counts for nothing: it can be opened again. */
 export function directPartners(conversations: ChatConversation[], userId: string): Set<string> {
@@ -94,7 +93,7 @@ type Props = {
 
 export function AddConversationProvider({ conversationType, currentUser, showInvitees = false, conversationId, ...props }: Props) {
   const store = useChatStoreApi();
-  const participants = useSelection();
+  const { selected: participants } = useSelection();
   const conversations = useConversations();
   const [searchQuery, setSearchQuery] = useState('');
   const deferredSearchQuery = useDeferredValue(searchQuery);

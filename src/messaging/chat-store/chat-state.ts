@@ -16,6 +16,9 @@ export type NewConversationSettings = {
   canEditGroupSettings: boolean;
   canSendMessages: boolean;
   canAddMembers: boolean;
+  name?: string;
+  /** a code such as "5m"; nothing when none was ever chosen */
+  autoDeleteDuration?: string;
 };
 
 /** The message that the next one answers. */

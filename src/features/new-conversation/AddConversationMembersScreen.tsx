@@ -1,0 +1,50 @@
+import { useRoute } from '@react-navigation/native';
+import { useMutation, useQueryClient } from '@tanstack/react-query';
+import { isAxiosError } from 'axios';
+import { conversationKeys } from '@/api/conversation-queries';
+import { addParticipants } from '@/api/participants-api';
+import { useUser } from '@/messaging/chat-store/chat-store';
+import { alerts } from '@/platform/alerts';
+import { AddConversation } from './AddConversation';
+import { HeaderButton, PickerHeader } from './PickerHeader';
+import { PickerScreen } from './PickerScreen';
+import { useSelectionOfScreen } from './use-selection';
+
+const REFUSED = 'Only admins add people to this group.';
+const isRefusal = (failure: unknown) => isAxiosError(failure) && failure.response?.status === 403;
+
+/** Picks more people for a conversation that exists. */
+export function AddConversationMembersScreen() {
+  const { navigation, selected } = useSelectionOfScreen();
+  const { conversationId = '' } = (useRoute().params ?? {}) as { conversationId?: string };
+  const cache = useQueryClient();
+  const { mutate: add, isPending } = useMutation({
+    networkMode: 'always',
+    mutationFn: () =>
+      addParticipants(
+        conversationId,
+        selected.map(({ id }) => id),
+      ),
+    onSuccess() {
+      void cache.invalidateQueries({ queryKey: conversationKeys.one(conversationId) });
+      void cache.invalidateQueries({ queryKey: conversationKeys.list() });
+      navigation.goBack();
+    },
+    onError: (failure) => alerts.show("Couldn't add the members", isRefusal(failure) ? REFUSED : 'Check your connection and try again.'),
+  });
+  return (
+    <PickerScreen>
+      <PickerHeader
+        title="Add Members"
+        subtitle={`${selected.length} members selected`}
+        right={<HeaderButton label="Add" disabled={!selected.length || isPending || !conversationId} onPress={() => add()} />}
+      />
+      <AddConversation.Provider conversationType="add_members" currentUser={useUser()} conversationId={conversationId}>
+        <AddConversation.Container>
+          <AddConversation.SearchBar />
+          <AddConversation.ContactsList />
+        </AddConversation.Container>
+      </AddConversation.Provider>
+    </PickerScreen>
+  );
+}

@@ -1,0 +1,97 @@
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import type { NewConversationSettings } from '@/messaging/chat-store/chat-state';
+import { Toggle } from '@/ui/components/Toggle';
+import { GLYPHS, type GlyphName, QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { AutoDeleteSetting } from './AutoDeleteSetting';
+import { CircleCheckbox } from './CircleCheckbox';
+import { PickerHeader } from './PickerHeader';
+import { PickerScreen } from './PickerScreen';
+import { RowEnd, SettingsCard, SettingsRow } from './SettingsCard';
+import { useNewConversationSettings } from './use-new-conversation-settings';
+
+type Permission = {
+  [name in keyof NewConversationSettings]-?: NewConversationSettings[name] extends boolean ? name : never;
+}[keyof NewConversationSettings];
+
+/** What the members of the group that is being made may do. Nothing is sent from here. */
+export function GroupPermissionsScreen() {
+  const { colors } = useTheme();
+  const { bottom } = useSafeAreaInsets();
+  const { settings, change } = useNewConversationSettings();
+
+  const choice = (isPrivate: boolean, label: string, text: string) => (
+    <SettingsRow
+      role="radio"
+      label={label}
+      text={text}
+      isOn={settings.isPrivate === isPrivate}
+      onPress={() => change({ isPrivate })}
+      end={<CircleCheckbox selected={settings.isPrivate === isPrivate} />}
+    />
+  );
+  const permission = (name: Permission, glyph: GlyphName, label: string, text?: string) => (
+    <SettingsRow
+      role="switch"
+      glyph={glyph}
+      label={label}
+      text={text}
+      isOn={settings[name]}
+      onPress={() => change({ [name]: !settings[name] })}
+      // The row is the switch; this shows how it stands.
+      end={
+        <View aria-hidden style={{ pointerEvents: 'none' }}>
+          <Toggle value={settings[name]} />
+        </View>
+      }
+    />
+  );
+
+  return (
+    <PickerScreen>
+      <PickerHeader title="Group Permissions" />
+      <ScrollView contentContainerStyle={[styles.page, { paddingBottom: bottom + SPACING_24 }]}>
+        <SettingsCard title="Group Type">
+          {choice(false, 'Public', 'Anyone can find and join')}
+          {choice(true, 'Private', 'Only invited members can join')}
+        </SettingsCard>
+        <SettingsCard title="Members">
+          {permission(
+            'canEditGroupSettings',
+            'edit',
+            'Edit Group Settings',
+            'Group name, icon, description, auto-delete, and pin messages',
+          )}
+          {permission('canSendMessages', 'chat-bubble', 'Send Messages', 'Messages, forwards and replies')}
+          {permission('canAddMembers', 'person-add', 'Add Members')}
+        </SettingsCard>
+        <SettingsCard title="Administrators" note="When turned on, admin must approve anyone who wants to join this group.">
+          {permission('requireAdminApproval', 'person-add', 'Approve new members')}
+        </SettingsCard>
+        <SettingsCard>
+          <AutoDeleteSetting>
+            {(label, choose) => (
+              <SettingsRow
+                label="Auto Delete Messages"
+                start={
+                  <View style={[styles.timer, { backgroundColor: colors.colors_purple }]}>
+                    <QueltText Title3_Regular aria-hidden color={colors.white}>
+                      {GLYPHS.timer.char}
+                    </QueltText>
+                  </View>
+                }
+                end={<RowEnd value={label} />}
+                onPress={choose}
+              />
+            )}
+          </AutoDeleteSetting>
+        </SettingsCard>
+      </ScrollView>
+    </PickerScreen>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: { width: '100%', maxWidth: 720, alignSelf: 'center', gap: SPACING_24, padding: SPACING_16 },
+  timer: { width: 40, height: 40, borderRadius: 20, alignItems: 'center', justifyContent: 'center' },
+});

@@ -1,0 +1,45 @@
+import { type NavigationProp, useNavigation } from '@react-navigation/native';
+import { useCreateConversation } from '@/api/conversation-queries';
+import type { RouteParams } from '@/app/navigation-ref';
+import { openAboveHome } from '@/app/open-conversation';
+import { useChatStore } from '@/messaging/chat-store/chat-store';
+import { alerts } from '@/platform/alerts';
+import { NewGroupCreationSettings } from './NewGroupCreationSettings';
+import { HeaderButton, PickerHeader } from './PickerHeader';
+import { PickerScreen } from './PickerScreen';
+import { MOST_MEMBERS } from './picker-context';
+import { useSelection } from './use-selection';
+
+/** The last step to a new group: its name, its settings, its people. */
+export function ManageGroupSettingsScreen() {
+  const navigation = useNavigation<NavigationProp<RouteParams>>();
+  const { selected, clear } = useSelection();
+  const { name, ...settings } = useChatStore((state) => state.newConversationSettings);
+  const resetSettings = useChatStore((state) => state.setNewConversationSettings);
+  const { mutate: create, isPending } = useCreateConversation({
+    retry: false,
+    onSuccess({ id }) {
+      openAboveHome(navigation, id);
+      clear();
+      resetSettings(null);
+    },
+    onError: () => alerts.show("Couldn't create the group", 'Check your connection and try again.'),
+  });
+  return (
+    <PickerScreen>
+      <PickerHeader
+        title="New Group"
+        subtitle={`${selected.length} of ${MOST_MEMBERS} members`}
+        left={<HeaderButton label="Cancel" onPress={() => navigation.goBack()} />}
+        right={
+          <HeaderButton
+            label={isPending ? 'Creating...' : 'Create'}
+            disabled={isPending}
+            onPress={() => create({ type: 'group', name, participants: selected.map(({ id }) => id), settings })}
+          />
+        }
+      />
+      <NewGroupCreationSettings />
+    </PickerScreen>
+  );
+}

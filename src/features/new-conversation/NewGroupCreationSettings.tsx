@@ -1,0 +1,63 @@
+import { type NavigationProp, useNavigation } from '@react-navigation/native';
+import { ScrollView, StyleSheet, TextInput, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import type { RouteParams } from '@/app/navigation-ref';
+import { ROUTES } from '@/app/routes';
+import { GLYPHS, QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { AutoDeleteSetting } from './AutoDeleteSetting';
+import { MOST_MEMBERS } from './picker-context';
+import { SelectedMemberChip } from './SelectedMemberChip';
+import { RowEnd, SettingsCard, SettingsRow } from './SettingsCard';
+import { useNewConversationSettings } from './use-new-conversation-settings';
+import { useSelection } from './use-selection';
+
+/** Name, settings and people of the group that is being made. */
+export function NewGroupCreationSettings() {
+  const { colors } = useTheme();
+  const { bottom } = useSafeAreaInsets();
+  const navigation = useNavigation<NavigationProp<RouteParams>>();
+  const { settings, change } = useNewConversationSettings();
+  const { selected, deselect } = useSelection();
+  return (
+    <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={[styles.panel, { paddingBottom: bottom + SPACING_24 }]}>
+      <View style={[styles.name, { backgroundColor: colors.background_grouped_secondary }]}>
+        <View style={[styles.picture, { backgroundColor: colors.fill_tertiary }]}>
+          <QueltText Title3_Regular aria-hidden color={colors.figure_secondary}>
+            {GLYPHS['group-fill'].char}
+          </QueltText>
+        </View>
+        <TextInput
+          aria-label="Group name"
+          placeholder="Group name (Optional)"
+          placeholderTextColor={colors.figure_secondary}
+          value={settings.name ?? ''}
+          onChangeText={(name) => change({ name })}
+          style={[styles.field, { color: colors.figure_gray }]}
+        />
+      </View>
+      <SettingsCard>
+        <AutoDeleteSetting>
+          {(label, choose) => <SettingsRow label="Auto-Delete Messages" end={<RowEnd value={label} />} onPress={choose} />}
+        </AutoDeleteSetting>
+        <SettingsRow label="Group Settings" end={<RowEnd />} onPress={() => navigation.navigate(ROUTES.GROUP_PERMISSIONS_SCREEN)} />
+      </SettingsCard>
+      <QueltText FootnoteRegular role="heading" color={colors.figure_secondary} style={styles.heading}>
+        {`Members ${selected.length} of ${MOST_MEMBERS}`}
+      </QueltText>
+      <View style={styles.members}>
+        {selected.map((user) => (
+          <SelectedMemberChip key={user.id} user={user} onRemove={deselect} />
+        ))}
+      </View>
+    </ScrollView>
+  );
+}
+
+const styles = StyleSheet.create({
+  panel: { width: '100%', maxWidth: 720, alignSelf: 'center', gap: SPACING_16, padding: SPACING_16 },
+  name: { flexDirection: 'row', alignItems: 'center', gap: SPACING_12, borderRadius: 16, padding: SPACING_12 },
+  picture: { width: 48, height: 48, borderRadius: 24, alignItems: 'center', justifyContent: 'center' },
+  field: { flex: 1, minWidth: 0, minHeight: 44, fontFamily: 'Quelt-Regular', fontSize: 16, outlineWidth: 0 },
+  heading: { textTransform: 'uppercase', paddingHorizontal: SPACING_16, marginTop: SPACING_8 },
+  members: { flexDirection: 'row', flexWrap: 'wrap', gap: SPACING_8 },
+});

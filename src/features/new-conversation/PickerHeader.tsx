@@ -1,0 +1,43 @@
+import type { ReactNode } from 'react';
+import { StyleSheet } from 'react-native';
+import { Touchable } from '@/platform/touchable';
+import { HeaderComponent as Header } from '@/ui/components/HeaderComponent';
+import { QueltText, useTheme } from '@/ui/design';
+
+type Props = { title: string; subtitle?: string; left?: ReactNode; right?: ReactNode };
+
+/** The header of the screens on the way to a new conversation. */
+export function PickerHeader({ title, subtitle, left = <Header.BackButton />, right }: Props) {
+  const { colors } = useTheme();
+  return (
+    <Header backgroundColor={colors.background_grouped_primary} style={styles.header}>
+      <Header.Left>{left}</Header.Left>
+      <Header.Center style={styles.titles}>
+        <Header.Title>{title}</Header.Title>
+        {subtitle !== undefined && (
+          <QueltText FootnoteRegular numberOfLines={1} color={colors.figure_secondary}>
+            {subtitle}
+          </QueltText>
+        )}
+      </Header.Center>
+      <Header.Right>{right}</Header.Right>
+    </Header>
+  );
+}
+
+export function HeaderButton({ label, disabled = false, onPress }: { label: string; disabled?: boolean; onPress: () => void }) {
+  const { colors } = useTheme();
+  return (
+    <Touchable hitSlop={12} disabled={disabled} onPress={onPress} style={disabled && styles.off}>
+      <QueltText BodyEmphasized color={colors.primary_accent_blue}>
+        {label}
+      </QueltText>
+    </Touchable>
+  );
+}
+
+const styles = StyleSheet.create({
+  header: { minHeight: 64 },
+  titles: { flexDirection: 'column' },
+  off: { opacity: 0.5 },
+});

@@ -1,0 +1,25 @@
+import type { Contact } from '@/data/schema/people';
+import type { DeviceContact } from '@/features/contacts/contact-config';
+
+export const nameOf = ({ displayName, givenName, familyName }: DeviceContact) =>
+  displayName || `${givenName ?? ''} ${familyName ?? ''}`.trim();
+
+export type InviteesSection = { title: string; data: DeviceContact[] };
+
+/** Who of the address book isn't among the person's contacts yet, found by name or first number, under their first letters. */
+export function invitableContacts(device: DeviceContact[], own: Pick<Contact, 'email'>[], searchText: string): InviteesSection[] {
+  const known = new Set(own.flatMap(({ email }) => email?.toLowerCase() || []));
+  const wanted = searchText.trim() ? searchText.toLowerCase() : '';
+  const matches = ({ displayName, givenName, familyName, phoneNumbers }: DeviceContact) =>
+    [displayName, givenName, familyName].some((name) => name?.toLowerCase().includes(wanted)) ||
+    phoneNumbers?.[0]?.number.includes(searchText);
+
+  const sections = new Map<string, DeviceContact[]>();
+  for (const contact of device) {
+    if (contact.emails.some(({ email }) => known.has(email.toLowerCase())) || (wanted && !matches(contact))) continue;
+    const [first = ''] = contact.displayName || contact.givenName || 'Unknown';
+    const title = first.toUpperCase();
+    sections.set(title, [...(sections.get(title) ?? []), contact]);
+  }
+  return [...sections].sort(([a], [b]) => (a < b ? -1 : 1)).map(([title, data]) => ({ title, data }));
+}

@@ -1,0 +1,9 @@
+import type { NewConversationSettings } from '@/messaging/chat-store/chat-state';
+import { useChatStore } from '@/messaging/chat-store/chat-store';
+
+/** The settings of the group that is being made. They last until it is created. */
+export function useNewConversationSettings() {
+  const settings = useChatStore((state) => state.newConversationSettings);
+  const replace = useChatStore((state) => state.setNewConversationSettings);
+  return { settings, change: (patch: Partial<NewConversationSettings>) => replace({ ...settings, ...patch }) };
+}

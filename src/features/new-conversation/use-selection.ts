@@ -1,0 +1,24 @@
+import { type NavigationProp, useNavigation } from '@react-navigation/native';
+import { useEffect } from 'react';
+import type { RouteParams } from '@/app/navigation-ref';
+import { useChatStore } from '@/messaging/chat-store/chat-store';
+import type { SelectableUser } from './selectable-user';
+
+/** Who is picked at the moment. It outlives the screens: the next one shows it too. */
+export function useSelection() {
+  const selected = useChatStore((state) => state.participants) as SelectableUser[];
+  const setParticipants = useChatStore((state) => state.setParticipants);
+  return {
+    selected,
+    deselect: (id: string) => setParticipants(selected.filter((user) => user.id !== id)),
+    clear: () => setParticipants([]),
+  };
+}
+
+/** Forgets the selection when the screen leaves the stack, however that comes about. */
+export function useSelectionOfScreen() {
+  const navigation = useNavigation<NavigationProp<RouteParams>>();
+  const setParticipants = useChatStore((state) => state.setParticipants);
+  useEffect(() => navigation.addListener('beforeRemove', () => setParticipants([])), [navigation, setParticipants]);
+  return { navigation, ...useSelection() };
+}
