@@ -88,13 +88,24 @@ export async function startSession({ store, address }: Pairwise, { userId, devic
  * session, or each answer would make the next messages unreadable. Longer than that, and the new session itself may be what is wrong.
  */
 const ONE_SESSION_MS = 20_000;
-const rebuilt = new Map<string, { pendingPreKey?: PendingPreKey; at: number }>();
+type Rebuilt = { pendingPreKey?: PendingPreKey; at: number };
+const rebuilt = new WeakMap<Database, Map<string, Rebuilt>>();
+
+function rebuiltSessions(db: Database): Map<string, Rebuilt> {
+  const known = rebuilt.get(db) ?? new Map();
+  rebuilt.set(db, known);
+  return known;
+}
 
 /** A new session for a device that can't read the former one. */
 export async function rebuildSession(db: Database, device: Device) {
   const bundle = await requireBundle(device);
-  const pendingPreKey = await changeSessions(db, [device], (pairwise) => startSession(pairwise(device), device, bundle));
-  rebuilt.set(protocolAddress(device).toString(), { pendingPreKey, at: clock.now() });
+  await changeSessions(db, [device], (pairwise) => restartSession(db, pairwise(device), device, bundle));
+}
+
+async function restartSession(db: Database, pairwise: Pairwise, device: Device, bundle: PreKeyBundle) {
+  const pendingPreKey = await startSession(pairwise, device, bundle);
+  rebuiltSessions(db).set(pairwise.address.toString(), { pendingPreKey, at: clock.now() });
 }
 
 /** Only the first message on a new session sets it up. */
@@ -103,21 +114,20 @@ const asError = (failure: unknown) => (failure instanceof Error ? failure : new 
 
 /** The session and its first message are made in one turn, so that no other message takes that place. */
 export async function encryptOnNewSession(db: Database, device: Device, plaintext: Uint8Array): Promise<Message> {
-  const address = protocolAddress(device).toString();
-  const last = rebuilt.get(address);
-  if (last && clock.now() - last.at < ONE_SESSION_MS) {
-    const { pendingPreKey } = last;
-    const message = await changeSessions(db, [device], (pairwise) =>
-      pairwise(device).cipher.encrypt(plaintext, { clearPendingPreKey: true, pendingPreKey }),
-    ).catch(() => undefined);
-    if (message?.type === SIGNAL_MESSAGE_TYPE.PreKeyWhisperMessage) return message;
-  }
+  const again = await encryptOnRebuiltSession(db, device, plaintext).catch(() => undefined);
+  if (again?.type === SIGNAL_MESSAGE_TYPE.PreKeyWhisperMessage) return again;
   const bundle = await requireBundle(device);
   return changeSessions(db, [device], async (pairwise) => {
-    const pendingPreKey = await startSession(pairwise(device), device, bundle);
-    rebuilt.set(address, { pendingPreKey, at: clock.now() });
+    await restartSession(db, pairwise(device), device, bundle);
     return encryptOnce(pairwise(device), plaintext);
   });
+}
+
+async function encryptOnRebuiltSession(db: Database, device: Device, plaintext: Uint8Array): Promise<Message | undefined> {
+  const last = rebuiltSessions(db).get(protocolAddress(device).toString());
+  if (!last || clock.now() - last.at > ONE_SESSION_MS) return undefined;
+  const options = { clearPendingPreKey: true, pendingPreKey: last.pendingPreKey };
+  return changeSessions(db, [device], (pairwise) => pairwise(device).cipher.encrypt(plaintext, options));
 }
 
 /**
