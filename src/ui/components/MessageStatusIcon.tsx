@@ -1,5 +1,5 @@
 import { memo } from 'react';
-import { View } from 'react-native';
+import { type ColorValue, View } from 'react-native';
 import { icons } from '@/messaging/icons';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
 import { AppIconComponent } from './AppIconComponent';
@@ -10,8 +10,15 @@ const marks = {
   read: { label: 'Read', icon: icons.readUnread, color: 'read_receipt' },
 } as const;
 
+type Props = {
+  status?: string | null;
+  size?: number;
+  /** of "read" and "failed", on a ground where their own colours can't be seen */
+  emphasis?: ColorValue;
+};
+
 /** How far one of the person's own messages has come. */
-export const MessageStatusIcon = memo(function MessageStatusIcon({ status, size = 17 }: { status?: string | null; size?: number }) {
+export const MessageStatusIcon = memo(function MessageStatusIcon({ status, size = 17, emphasis }: Props) {
   const { colors } = useTheme();
   if (status === 'sending')
     return (
@@ -21,7 +28,7 @@ export const MessageStatusIcon = memo(function MessageStatusIcon({ status, size 
     );
   if (status === 'failed')
     return (
-      <QueltText FootnoteItalic color={colors.primary_red}>
+      <QueltText FootnoteItalic color={emphasis ?? colors.primary_red}>
         Failed
       </QueltText>
     );
@@ -29,7 +36,7 @@ export const MessageStatusIcon = memo(function MessageStatusIcon({ status, size 
   const { label, icon, color } = marks[status as keyof typeof marks];
   return (
     <View role="img" aria-label={label}>
-      <AppIconComponent name={icon} size={size} color={colors[color]} />
+      <AppIconComponent name={icon} size={size} color={(status === 'read' && emphasis) || colors[color]} />
     </View>
   );
 });
