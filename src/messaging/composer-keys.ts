@@ -1,7 +1,9 @@
 type Named = { id: string; name?: string | null };
 
+/** What is being shared or forwarded while nobody has been picked yet. */
+export const NEW_SHARE_KEY = 'new_share';
+
 const SEPARATOR = ',';
-const SHARE = 'new_share';
 const ID = /^[\w-]+$/;
 
 /** The conversations that a composer serves, in the order of sending. */
@@ -11,10 +13,10 @@ export const normalizeConversationInput = <Item extends Named>(conversation: Ite
 /** One conversation's key is its id; several share a key of all their ids. */
 export const createComposerKey = (list: Named[]) => list.map(({ id }) => id).join(SEPARATOR);
 
-export const parseComposerKey = (key: string): string[] => (key === SHARE ? [] : key.split(SEPARATOR));
+export const parseComposerKey = (key: string): string[] => (key === NEW_SHARE_KEY ? [] : key.split(SEPARATOR));
 
 export const isMultiConversationKey = (key: string) => key.includes(SEPARATOR);
 
-export const isValidComposerKey = (key: string) => key === SHARE || key.split(SEPARATOR).every((id) => ID.test(id));
+export const isValidComposerKey = (key: string) => key === NEW_SHARE_KEY || key.split(SEPARATOR).every((id) => ID.test(id));
 
 export const getComposerDisplayName = (_key: string, list: Named[]) => list[0]?.name ?? '';

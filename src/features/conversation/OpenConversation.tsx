@@ -1,6 +1,7 @@
 import { type RefObject, useCallback, useEffect, useMemo, useRef } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { KeyboardAvoidingView } from 'react-native-keyboard-controller';
+import { ConversationComposer } from '@/features/composer/ConversationComposer';
 import MessageBox from '@/features/message/MessageBox';
 import type { MessageInputHandle } from '@/features/message/message-input-handle';
 import type { ChatConversation } from '@/messaging/chat-message';
@@ -8,7 +9,6 @@ import { useChatStore, useTypingUsers, useUser } from '@/messaging/chat-store/ch
 import { useConversationChannel } from '@/realtime/use-conversation-channel';
 import { useTheme } from '@/ui/design';
 import { ChatHeader } from './ChatHeader';
-import { ComposerPlace } from './ComposerPlace';
 import { DateSeparator } from './DateSeparator';
 import { JumpToNewest } from './JumpToNewest';
 import { MessageList, type MessageListHandle } from './MessageList';
@@ -32,7 +32,6 @@ export function OpenConversation({ conversation, messageId, source }: Props) {
   const listRef = useRef<MessageListHandle>(null);
   const composerRef = useRef<MessageInputHandle>(null);
   const scrollOffsetRef = useRef(0);
-  const isEmojiPickerShown = useRef(false);
   useConversationVisit(conversation);
 
   const channel = useConversationChannel(id, scrollOffsetRef);
@@ -74,13 +73,7 @@ export function OpenConversation({ conversation, messageId, source }: Props) {
     <View style={{ flex: 1, backgroundColor: colors.fill_primary }}>
       <ChatHeader conversation={conversation} />
       <KeyboardAvoidingView behavior="padding" style={{ flex: 1 }}>
-        <View
-          style={{ flex: 1 }}
-          onStartShouldSetResponderCapture={() => {
-            if (isEmojiPickerShown.current) composerRef.current?.closeEmojiPicker();
-            return false;
-          }}
-        >
+        <View style={{ flex: 1 }}>
           <MessageList
             ref={listRef}
             rows={rows}
@@ -94,15 +87,12 @@ export function OpenConversation({ conversation, messageId, source }: Props) {
           <JumpToNewest isShown={isAway} unreadCount={unreadCount} onPress={scrollToEnd} />
         </View>
         <Typing conversation={conversation} />
-        <ComposerPlace
+        <ConversationComposer
           ref={composerRef}
           conversation={conversation}
           onSend={() => {
             channel.clearFirstUnreadId();
             void scrollToEnd();
-          }}
-          onEmojiPickerChange={(isShown) => {
-            isEmojiPickerShown.current = isShown;
           }}
         />
       </KeyboardAvoidingView>
@@ -129,5 +119,5 @@ function Typing({ conversation }: { conversation: ChatConversation }) {
 }
 
 const styles = StyleSheet.create({
-  row: { width: '100%', maxWidth: 840, alignSelf: 'center', paddingHorizontal: 12 },
+  row: { width: '100%', maxWidth: 760, alignSelf: 'center', paddingHorizontal: 12 },
 });

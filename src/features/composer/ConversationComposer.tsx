@@ -1,0 +1,80 @@
+import { type Ref, useImperativeHandle, useRef } from 'react';
+import { type LayoutChangeEvent, StyleSheet, View } from 'react-native';
+import { useReanimatedKeyboardAnimation } from 'react-native-keyboard-controller';
+import Animated, { useAnimatedStyle } from 'react-native-reanimated';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import type { MessageInputHandle } from '@/features/message/message-input-handle';
+import type { ChatConversation } from '@/messaging/chat-message';
+import { useUser } from '@/messaging/chat-store/chat-store';
+import { getConversationName } from '@/messaging/people-names';
+import { log } from '@/platform/log';
+import { SPACING_8, SPACING_12 } from '@/ui/design';
+import MessageComposer from './MessageComposer';
+import type { ComposerTextInputHandle } from './MessageComposerTextInput';
+import { useMessageComposer } from './use-message-composer';
+import { useTypingSignal } from './use-typing-signal';
+
+type Props = {
+  conversation: ChatConversation | null;
+  /** Something was written and is on its way. */
+  onSend?: () => void;
+  onLayout?: (event: LayoutChangeEvent) => void;
+  ref?: Ref<MessageInputHandle>;
+};
+
+/** Where people write in a conversation. */
+export function ConversationComposer({ conversation, onSend, onLayout, ref }: Props) {
+  const composer = useMessageComposer({ conversation, autoSaveDrafts: false });
+  const typing = useTypingSignal();
+  const textInputRef = useRef<ComposerTextInputHandle>(null);
+  const name = getConversationName(conversation, useUser()?.id);
+  const { canSend, sendMessage, retryMessage, retryPendingMessages } = composer;
+
+  useImperativeHandle(
+    ref,
+    () => ({
+      keyboardOpen: () => textInputRef.current?.keyboardOpen(),
+      retrySendMessage: retryMessage,
+      retryPendingMessages,
+    }),
+    [retryMessage, retryPendingMessages],
+  );
+
+  const send = () => {
+    if (!canSend) return;
+    typing.stop();
+    sendMessage().catch((failure) => log.error('Failed to send message:', failure));
+    onSend?.();
+  };
+
+  return (
+    <MessageComposer composer={composer} textInputRef={textInputRef} onLayout={onLayout}>
+      <View style={styles.row}>
+        <View style={styles.field}>
+          <MessageComposer.TextInput
+            placeholder={name ? `Message ${name}` : ''}
+            onTypingStart={typing.start}
+            onTypingStop={typing.stop}
+            onEnter={send}
+          />
+        </View>
+        <MessageComposer.SendButton onSend={send} style={styles.send} />
+      </View>
+      <AboveHomeIndicator />
+    </MessageComposer>
+  );
+}
+
+/** Keeps clear of the screen's lower edge, but for the time in which the keyboard covers it. */
+function AboveHomeIndicator() {
+  const { bottom } = useSafeAreaInsets();
+  const { progress } = useReanimatedKeyboardAnimation();
+  const height = useAnimatedStyle(() => ({ height: bottom * (1 - progress.get()) }), [bottom, progress]);
+  return <Animated.View style={height} />;
+}
+
+const styles = StyleSheet.create({
+  row: { flexDirection: 'row', alignItems: 'flex-end', gap: SPACING_8, paddingHorizontal: SPACING_12 },
+  field: { flex: 1, minWidth: 0 },
+  send: { marginVertical: 7 },
+});

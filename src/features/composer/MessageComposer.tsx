@@ -1,0 +1,48 @@
+import { type ReactNode, type RefObject, useMemo } from 'react';
+import { type LayoutChangeEvent, StyleSheet, View } from 'react-native';
+import { SPACING_8, useTheme } from '@/ui/design';
+import { MessageComposerSendButton } from './MessageComposerSendButton';
+import { type ComposerTextInputHandle, MessageComposerTextInput } from './MessageComposerTextInput';
+import { MessageComposerContext } from './message-composer-context';
+import type { MessageComposerApi } from './use-message-composer';
+
+type ProviderProps = {
+  composer: MessageComposerApi;
+  textInputRef?: RefObject<ComposerTextInputHandle | null>;
+  children: ReactNode;
+};
+type ContainerProps = { onLayout?: (event: LayoutChangeEvent) => void; children: ReactNode };
+
+function MessageComposerProvider({ composer, textInputRef, children }: ProviderProps) {
+  const value = useMemo(() => ({ composer, textInputRef }), [composer, textInputRef]);
+  return <MessageComposerContext value={value}>{children}</MessageComposerContext>;
+}
+
+function MessageComposerContainer({ onLayout, children }: ContainerProps) {
+  const { colors } = useTheme();
+  return (
+    <View onLayout={onLayout} style={[styles.frame, { backgroundColor: colors.fill_secondary }]}>
+      {children}
+    </View>
+  );
+}
+
+/** A composer of parts that find each other: each reads and drives the `composer` that is given here. */
+function MessageComposer({ composer, textInputRef, ...container }: ProviderProps & ContainerProps) {
+  return (
+    <MessageComposerProvider composer={composer} textInputRef={textInputRef}>
+      <MessageComposerContainer {...container} />
+    </MessageComposerProvider>
+  );
+}
+
+export default Object.assign(MessageComposer, {
+  Provider: MessageComposerProvider,
+  Container: MessageComposerContainer,
+  TextInput: MessageComposerTextInput,
+  SendButton: MessageComposerSendButton,
+});
+
+const styles = StyleSheet.create({
+  frame: { borderTopLeftRadius: 16, borderTopRightRadius: 16, gap: SPACING_8 },
+});

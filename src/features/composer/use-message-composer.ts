@@ -1,0 +1,94 @@
+import { useEffect, useMemo, useRef, useState } from 'react';
+import type { ChatConversation, ChatMessage } from '@/messaging/chat-message';
+import { useChatStore, useChatStoreApi } from '@/messaging/chat-store/chat-store';
+import {
+  createComposerKey,
+  getComposerDisplayName,
+  isMultiConversationKey,
+  NEW_SHARE_KEY,
+  normalizeConversationInput,
+} from '@/messaging/composer-keys';
+import { useMessageService } from '@/messaging/use-message-service';
+import { useDeviceListener } from '@/realtime/channels-provider';
+import { createSendQueue } from './send-queue';
+
+const DRAFT_PAUSE_MS = 1000;
+
+type Options = {
+  /** the one conversation that is written to */
+  conversation?: ChatConversation | null;
+  /** or the ones that were picked, in the order of sending */
+  conversations?: ChatConversation[];
+  /** In "single" nothing can be written while there is no conversation. Otherwise what is written moves along with what is picked. */
+  mode?: 'single' | 'multi' | 'forward';
+  autoSaveDrafts?: boolean;
+};
+
+export type MessageComposerApi = {
+  text: string;
+  setText(text: string): void;
+  composerKey: string;
+  conversationCount: number;
+  displayName: string;
+  isMultiConversation: boolean;
+  canSend: boolean;
+  /** Empties the composer at once. Ends when the message has left or has to wait, and fails when it can't be sent. */
+  sendMessage(): Promise<void>;
+  clearAll(): void;
+  retryMessage(message: ChatMessage): Promise<void>;
+  retryPendingMessages(conversationId: string): Promise<void>;
+};
+
+/** What a person writes to one conversation or several. It outlives the screen on which it was written. */
+export function useMessageComposer({ conversation, conversations, mode = 'single', autoSaveDrafts = true }: Options): MessageComposerApi {
+  const store = useChatStoreApi();
+  const served = useMemo(() => normalizeConversationInput(conversation, conversations), [conversation, conversations]);
+  const composerKey = served.length ? createComposerKey(served) : mode === 'single' ? '' : NEW_SHARE_KEY;
+  const text = useChatStore((state) => state.composerTexts[composerKey] ?? '');
+  const { sendMessage, retryMessage, retryPendingMessages } = useMessageService(composerKey);
+  // Until then a message would have nowhere to go.
+  const isReady = useDeviceListener() !== null;
+  const [enqueue] = useState(createSendQueue);
+
+  const previousKey = useRef(composerKey);
+  useEffect(() => {
+    const previous = previousKey.current;
+    previousKey.current = composerKey;
+    // Somebody who turns to another person leaves their words with the first.
+    if (mode === 'single' || !previous || previous === composerKey) return;
+    const { getComposerText, getComposerMedia, setComposerText, setComposerMedia, clearComposerState } = store.getState();
+    const [words, media] = [getComposerText(previous), getComposerMedia(previous)];
+    if (words) setComposerText(composerKey, words);
+    if (media.length) setComposerMedia(composerKey, media);
+    clearComposerState(previous);
+  }, [store, composerKey, mode]);
+
+  useEffect(() => {
+    if (!autoSaveDrafts || !composerKey || !text.trim()) return;
+    const timer = setTimeout(() => store.getState().setComposerDraft(composerKey, text), DRAFT_PAUSE_MS);
+    return () => clearTimeout(timer);
+  }, [store, composerKey, text, autoSaveDrafts]);
+
+  return {
+    text,
+    setText: (next) => store.getState().setComposerText(composerKey, next),
+    composerKey,
+    conversationCount: served.length,
+    displayName: getComposerDisplayName(composerKey, served),
+    isMultiConversation: isMultiConversationKey(composerKey),
+    canSend: isReady && served.length > 0 && text.trim() !== '',
+    async sendMessage() {
+      if (!composerKey) throw new Error('Cannot send: invalid composer key');
+      const { getComposerText, clearComposerText } = store.getState();
+      const words = getComposerText(composerKey).trim();
+      if (!words || !served.length) throw new Error('Cannot send: no content or invalid composer key');
+      clearComposerText(composerKey);
+      await enqueue({ composerKey, conversations: served, text: words }, sendMessage);
+    },
+    clearAll() {
+      if (composerKey) store.getState().clearComposerState(composerKey);
+    },
+    retryMessage,
+    retryPendingMessages,
+  };
+}

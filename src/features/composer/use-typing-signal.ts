@@ -1,0 +1,36 @@
+import type { Channel } from 'phoenix';
+import { useEffect, useState } from 'react';
+import { type ChatStoreApi, useChatStoreApi } from '@/messaging/chat-store/chat-store';
+import { log } from '@/platform/log';
+
+const IDLE_MS = 3000;
+
+function typingSignal(store: ChatStoreApi) {
+  /** the channel that was told and is still to hear of the end */
+  let told: Channel | null = null;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const stop = () => {
+    clearTimeout(timer);
+    if (told && told === store.getState().getChannel()) told.push('typing', { typing: false });
+    told = null;
+  };
+  const start = () => {
+    const channel = store.getState().getChannel();
+    if (!channel) return log.warn('No channel available for typing indicator');
+    if (told !== channel) channel.push('typing', { typing: true });
+    told = channel;
+    clearTimeout(timer);
+    timer = setTimeout(stop, IDLE_MS);
+  };
+  return { start, stop, end: () => clearTimeout(timer) };
+}
+
+/** Tells the others in the open conversation that somebody is writing, once, and when they pause. */
+export function useTypingSignal() {
+  const store = useChatStoreApi();
+  const [signal] = useState(() => typingSignal(store));
+  // Leaving the conversation tells them too.
+  useEffect(() => signal.end, [signal]);
+  return signal;
+}
