@@ -43,7 +43,7 @@ export function AutoDeleteModal({ onSelectOption, selectedAutoDeleteOption = 'of
           index={index === autoDeleteOptions.length - 1 ? -1 : index}
           onPress={() => onSelectOption(item)}
           rightContent={item.value === selectedAutoDeleteOption && <AppIconComponent name={icons.check} size={16} />}
-          style={[styles.row, { backgroundColor: colors.background_grouped_secondary }]}
+          style={[styles.row, { backgroundColor: colors.background_tertiary }]}
         >
           <QueltText BodyRegular>{item.label}</QueltText>
         </ConversationBaseButton>

@@ -58,15 +58,15 @@ export function GroupPermissionsScreen() {
         <SettingsCard title="Members">
           {permission(
             'canEditGroupSettings',
-            'edit',
+            'edit-fill',
             'Edit Group Settings',
             'Group name, icon, description, auto-delete, and pin messages',
           )}
-          {permission('canSendMessages', 'chat-bubble', 'Send Messages', 'Messages, forwards and replies')}
-          {permission('canAddMembers', 'person-add', 'Add Members')}
+          {permission('canSendMessages', 'message-fill', 'Send Messages', 'Messages, forwards and replies')}
+          {permission('canAddMembers', 'person-add-fill', 'Add Members')}
         </SettingsCard>
         <SettingsCard title="Administrators" note="When turned on, admin must approve anyone who wants to join this group.">
-          {permission('requireAdminApproval', 'person-add', 'Approve new members')}
+          {permission('requireAdminApproval', 'person-add-fill', 'Approve new members')}
         </SettingsCard>
         <SettingsCard>
           <AutoDeleteSetting>

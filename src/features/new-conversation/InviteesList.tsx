@@ -37,7 +37,7 @@ export function InviteesList() {
   const sections = useMemo(() => invitableContacts(device ?? [], own ?? [], searchQuery), [device, own, searchQuery]);
   if (!showInvitees || !device) return null;
   if (!sections.length)
-    return <Blank glyph="address-book" title="Let friends find you" text={`Tell them your username. It is @${currentUser?.alias}.`} />;
+    return <Blank glyph="contact" title="Let friends find you" text={`Tell them your username. It is @${currentUser?.alias}.`} />;
   return (
     <SectionList
       sections={sections}

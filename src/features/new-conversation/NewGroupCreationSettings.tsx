@@ -21,9 +21,9 @@ export function NewGroupCreationSettings() {
   return (
     <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={[styles.panel, { paddingBottom: bottom + SPACING_24 }]}>
       <View style={[styles.name, { backgroundColor: colors.background_grouped_secondary }]}>
-        <View style={[styles.picture, { backgroundColor: colors.fill_tertiary }]}>
+        <View style={[styles.picture, { backgroundColor: colors.fills_primary }]}>
           <QueltText Title3_Regular aria-hidden color={colors.figure_secondary}>
-            {GLYPHS['group-fill'].char}
+            {GLYPHS['person-2-fill'].char}
           </QueltText>
         </View>
         <TextInput
@@ -57,7 +57,7 @@ const styles = StyleSheet.create({
   panel: { width: '100%', maxWidth: 720, alignSelf: 'center', gap: SPACING_16, padding: SPACING_16 },
   name: { flexDirection: 'row', alignItems: 'center', gap: SPACING_12, borderRadius: 16, padding: SPACING_12 },
   picture: { width: 48, height: 48, borderRadius: 24, alignItems: 'center', justifyContent: 'center' },
-  field: { flex: 1, minWidth: 0, minHeight: 44, fontFamily: 'Quelt-Regular', fontSize: 16, outlineWidth: 0 },
+  field: { flex: 1, minWidth: 0, minHeight: 44, fontFamily: 'Quelt-Regular', fontSize: 16, outlineStyle: 'solid', outlineWidth: 0 },
   heading: { textTransform: 'uppercase', paddingHorizontal: SPACING_16, marginTop: SPACING_8 },
   members: { flexDirection: 'row', flexWrap: 'wrap', gap: SPACING_8 },
 });

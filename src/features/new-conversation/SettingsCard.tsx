@@ -55,7 +55,7 @@ export function SettingsRow({ label, text, glyph, start, role = 'button', isOn, 
       leftContent={
         start ??
         (glyph && (
-          <View style={[styles.disc, { backgroundColor: colors.fill_tertiary }]}>
+          <View style={[styles.disc, { backgroundColor: colors.fills_primary }]}>
             <QueltText BodyRegular aria-hidden color={colors.figure_gray}>
               {GLYPHS[glyph].char}
             </QueltText>
