@@ -4,8 +4,16 @@ import { newId } from '@/platform/ids';
 import { log } from '@/platform/log';
 import { logged } from './failures';
 import { newestFirst, olderThan, oldestFirst, type Place } from './page-place';
-import type { Database, PowerSyncInstance } from './power-sync-manager';
-import { type Message, type MessageLink, type MessageMedia, messageLinks, messageMedia, messages } from './schema/messages';
+import type { Database, PowerSyncInstance, Queries } from './power-sync-manager';
+import {
+  deletedMessages,
+  type Message,
+  type MessageLink,
+  type MessageMedia,
+  messageLinks,
+  messageMedia,
+  messages,
+} from './schema/messages';
 import { type Moment, timeText, type WithMoments } from './time-text';
 
 export type MediaItem = Partial<WithMoments<MessageMedia, 'createdAt'>> & Pick<MessageMedia, 'name' | 'type' | 'size'>;
@@ -23,8 +31,7 @@ export class MessageAttachments {
     return logged('Failed to add media to message:', async () => {
       if (!items?.length) return [];
       return this.db.transaction(async (tx) => {
-        const [message] = await tx.select().from(messages).where(eq(messages.id, messageId));
-        if (message && !mayAttach(message, conversationId)) return [];
+        if (!(await mayAttach(tx, messageId, conversationId))) return [];
         const rows: MessageMedia[] = [];
         for (const item of items) {
           const id = item.id || newId();
@@ -94,8 +101,7 @@ export class MessageAttachments {
   createMessageLink(link: NewMessageLink): Promise<MessageLink | undefined> {
     return logged('Failed to create message link:', () =>
       this.db.transaction(async (tx) => {
-        const [message] = await tx.select().from(messages).where(eq(messages.id, link.messageId));
-        if (message && !mayAttach(message, link.conversationId)) return undefined;
+        if (!(await mayAttach(tx, link.messageId, link.conversationId))) return undefined;
         const [row] = await tx.insert(messageLinks).values(link).returning();
         return row;
       }),
@@ -135,7 +141,9 @@ export class MessageAttachments {
 }
 
 /** Media and previews travel apart from their message: it may be deleted by now, or its id may belong to another one. */
-function mayAttach(message: Message, conversationId: string): boolean {
-  if (message.conversationId !== conversationId) log.warn(`Attachments name another conversation than their message: ${message.id}`);
+async function mayAttach(tx: Queries, messageId: string, conversationId: string): Promise<boolean> {
+  const [message] = await tx.select().from(messages).where(eq(messages.id, messageId));
+  if (!message) return (await tx.select().from(deletedMessages).where(eq(deletedMessages.id, messageId))).length === 0;
+  if (message.conversationId !== conversationId) log.warn(`Attachments name another conversation than their message: ${messageId}`);
   return message.conversationId === conversationId && !message.deletedAt;
 }

@@ -69,6 +69,17 @@ describe('a copy that arrives again', () => {
     expect(await repo.getMessage(id('m'))).toMatchObject(bare);
   });
 
+  it('never brings back what the person removed from this device', async () => {
+    await repo.upsertMessage(record('m'));
+    await repo.upsertMessage(record('n'));
+    await repo.hardDeleteMessages([id('m'), id('m'), id('not here yet')]);
+    await repo.deleteMessagesByConversation(conversationId);
+    const copies = ['m', 'n', 'not here yet', 'new'].map((name) => record(name));
+    expect(names(await repo.upsertMany(copies))).toEqual(['new']);
+    expect(await repo.addMediaToMessage(id('m'), conversationId, [picture])).toEqual([]);
+    expect(await repo.getDeletedIds(copies.map((copy) => copy.id))).toEqual(new Set([id('m'), id('n'), id('not here yet')]));
+  });
+
   it('deletes here what was deleted on the device that it comes from', async () => {
     await repo.upsertMessage(record('m'));
     await repo.addMediaToMessage(id('m'), conversationId, [picture]);

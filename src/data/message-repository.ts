@@ -1,4 +1,4 @@
-import { eq } from 'drizzle-orm';
+import { eq, type SQL, sql } from 'drizzle-orm';
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
 import { logged, readOr } from './failures';
@@ -7,12 +7,15 @@ import { MessageQueries } from './message-queries';
 import { addEntrySql, findMessages, type MessageHit, messageIndex, removeEntrySql } from './message-search';
 import { messageRows, storeMessages } from './message-upserts';
 import { oneOf } from './one-of';
-import { type Message, type MessageStatus, messageLinks, messageMedia, messages } from './schema/messages';
+import { deletedMessages, type Message, type MessageStatus, messageLinks, messageMedia, messages } from './schema/messages';
 import { prepareSearch } from './search-index';
 import { type Moment, timeText } from './time-text';
 
 type Pin = Pick<Message, 'isPinned' | 'pinnedAt' | 'pinnedBy'>;
 type Edit = { content: string; isEdited: boolean; editedAt?: Moment | null; updatedAt?: Moment | null };
+
+const rememberDeleted = (ids: SQL) =>
+  sql`INSERT INTO deleted_messages(id, deleted_at) SELECT DISTINCT id, ${clock.iso()} FROM (${ids}) WHERE id NOT IN (SELECT id FROM deleted_messages)`;
 
 /** The one way to the stored messages of all conversations and to what hangs off them. */
 export class MessageRepository extends MessageQueries {
@@ -134,9 +137,11 @@ export class MessageRepository extends MessageQueries {
     return this.hardDeleteMessages([id]);
   }
 
+  /** Removes the messages with all that is in them. A copy that arrives later is not stored again. */
   async hardDeleteMessages(ids: string[]) {
     if (!ids.length) return;
     await this.db.transaction(async (tx) => {
+      await tx.run(rememberDeleted(sql`SELECT value AS id FROM json_each(${JSON.stringify(ids)})`));
       await tx.delete(messageMedia).where(oneOf(messageMedia.messageId, ids));
       await tx.delete(messageLinks).where(oneOf(messageLinks.messageId, ids));
       await tx.delete(messages).where(oneOf(messages.id, ids));
@@ -146,11 +151,18 @@ export class MessageRepository extends MessageQueries {
   async deleteMessagesByConversation(conversationId: string) {
     await logged('Failed to delete messages by conversation:', () =>
       this.db.transaction(async (tx) => {
+        await tx.run(rememberDeleted(sql`SELECT id FROM messages WHERE conversation_id = ${conversationId}`));
         await tx.delete(messageMedia).where(eq(messageMedia.conversationId, conversationId));
         await tx.delete(messageLinks).where(eq(messageLinks.conversationId, conversationId));
         await tx.delete(messages).where(eq(messages.conversationId, conversationId));
       }),
     );
+  }
+
+  /** Which of the ids belong to messages that the person removed from this device. */
+  async getDeletedIds(ids: string[]): Promise<Set<string>> {
+    const rows = await this.db.select().from(deletedMessages).where(oneOf(deletedMessages.id, ids));
+    return new Set(rows.map(({ id }) => id));
   }
 
   setupSearch() {

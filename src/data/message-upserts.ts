@@ -9,14 +9,16 @@ export const messageRows = rowCodec(messages);
 const SLICE = 100;
 
 async function storeSlice(tx: Transaction, records: MessageRecord[], times: Partial<Message>): Promise<Message[]> {
-  const found = await tx.getAll<Record<string, unknown>>('SELECT * FROM messages WHERE id IN (SELECT value FROM json_each(?))', [
-    JSON.stringify(records.map(({ id }) => id)),
-  ]);
+  const ids = [JSON.stringify(records.map(({ id }) => id))];
+  const found = await tx.getAll<Record<string, unknown>>('SELECT * FROM messages WHERE id IN (SELECT value FROM json_each(?))', ids);
+  const removed = await tx.getAll<{ id: string }>('SELECT id FROM deleted_messages WHERE id IN (SELECT value FROM json_each(?))', ids);
+  const gone = new Set(removed.map(({ id }) => id));
   const stored = new Map(found.map((row) => [row.id as string, messageRows.decode(row)]));
   const written = new Map<string, Message>();
   const deleted: string[] = [];
   const result: Message[] = [];
   for (const record of records) {
+    if (gone.has(record.id)) continue;
     const known = written.get(record.id) ?? stored.get(record.id);
     if (known && !isSameMessage(known, record)) {
       logForeignId(record.id);
@@ -39,7 +41,8 @@ async function storeSlice(tx: Transaction, records: MessageRecord[], times: Part
 
 /**
  * Inserts the messages that are new and lays the others over the stored ones, all or none. `times` stand in for those that a record
- * lacks. Gives the stored rows in the order of the records, without those that reuse the id of somebody else's message.
+ * lacks. Gives the stored rows in the order of the records, without those that were removed
+ * from this device and those that reuse the id of somebody else's message.
  */
 export function storeMessages(powerSync: CommonPowerSyncDatabase, records: MessageRecord[], times: Partial<Message> = {}) {
   return powerSync.writeTransaction(async (tx) => {

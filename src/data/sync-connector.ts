@@ -8,6 +8,7 @@ import {
 import { apiClient } from '@/api/api-client';
 import { readSession } from '@/api/session';
 import { triggerTokenRefresh } from '@/api/token-refresh';
+import type { UserSession } from '@/api/user-data';
 import { clock, wait } from '@/platform/clock';
 import { log } from '@/platform/log';
 import { apiUrl, syncUrl } from '@/platform/settings';
@@ -43,6 +44,13 @@ async function withSession<Answer>(request: () => Promise<Answer>): Promise<Answ
   }
 }
 
+/** Without a session nothing is asked or sent: what waits goes on waiting. */
+async function signedIn(): Promise<UserSession> {
+  const session = await readSession().catch((failure) => log.warn('[PowerSync] Could not retrieve user token from store:', failure));
+  if (!session?.token || session.token === 'mock-badge') throw new Error('No valid authentication token available');
+  return session;
+}
+
 export async function fetchPowerSyncCredentials(): Promise<{ token?: string; endpoint?: string }> {
   const { data } = await withSession(() => apiClient.get(`${apiUrl()}/powersync/token`));
   return { token: data?.token, endpoint: data?.endpoint };
@@ -63,14 +71,14 @@ export async function uploadOperation(table: string, operation: string, body: Co
   await withSession<unknown>(send);
 }
 
-type Uploader = { userId: string | undefined; database: CommonPowerSyncDatabase };
+type Uploader = { userId: string; database: CommonPowerSyncDatabase };
 
 /** Whether the server is to hear of a change at all. */
-function isForServer({ op, table, opData }: CrudEntry, userId: string | undefined): boolean {
+function isForServer({ op, table, opData }: CrudEntry, userId: string): boolean {
   if (op === 'DELETE') return true;
   if (!opData || !Object.keys(opData).length) return false;
-  if (table === 'contacts') return !userId || opData.contact_user_id !== userId;
-  if (table === 'message_reactions') return Boolean(userId) && (opData.user_id ?? opData.userId) === userId;
+  if (table === 'contacts') return opData.contact_user_id !== userId;
+  if (table === 'message_reactions') return (opData.user_id ?? opData.userId) === userId;
   return true;
 }
 
@@ -153,8 +161,7 @@ export class LocalPowerSyncConnector {
   }
 
   private async fetchCredentials(fallback: string): Promise<PowerSyncCredentials> {
-    const session = await readSession().catch((failure) => log.warn('[PowerSync] Could not retrieve user token from store:', failure));
-    if (!session?.token || session.token === 'mock-badge') throw new Error('No valid authentication token available');
+    await signedIn();
     const { token, endpoint } = await fetchPowerSyncCredentials();
     if (!token) throw new Error('PowerSync token missing from server response');
     return { token, endpoint: (endpoint || fallback).replace(/\/+$/, '') };
@@ -169,8 +176,8 @@ export class LocalPowerSyncConnector {
     if (clock.now() < this.resumeAt) throw this.failure;
     const next = await this.powerSync.getCrudBatch(1);
     try {
-      const session = await readSession().catch((failure) => log.warn('[PowerSync] Could not retrieve current user ID:', failure));
-      for (const change of next?.crud ?? []) await upload(change, { userId: session?.user._id, database: this.powerSync });
+      const { user } = await signedIn();
+      for (const change of next?.crud ?? []) await upload(change, { userId: user._id, database: this.powerSync });
     } catch (failure) {
       this.pause(failure);
       throw failure;

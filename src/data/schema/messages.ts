@@ -114,6 +114,9 @@ export const messageLinks = sqliteTable(
   (t) => [index('links_message_idx').on(t.messageId), index('links_conversation_idx').on(t.conversationId, t.createdAt)],
 );
 
+/** Messages that the person removed from this device. Only their ids are kept, so that a copy that arrives late is known. */
+export const deletedMessages = sqliteTable('deleted_messages', { id: key(), deletedAt: text('deleted_at').notNull() });
+
 export type Message = typeof messages.$inferSelect;
 export type MessageReadReceipt = typeof messageReadReceipts.$inferSelect;
 export type MessageReaction = typeof messageReactions.$inferSelect;

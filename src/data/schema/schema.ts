@@ -31,6 +31,7 @@ export const AppSchema = new DrizzleAppSchema({
   messages: local(messageTables.messages),
   messageMedia: local(messageTables.messageMedia),
   messageLinks: local(messageTables.messageLinks),
+  deletedMessages: local(messageTables.deletedMessages),
   signalIdentity: local(keyTables.signalIdentity),
   signalPrekeys: local(keyTables.signalPrekeys),
   signalSignedPrekey: local(keyTables.signalSignedPrekey),
