@@ -13,7 +13,7 @@ type Props = Flags & {
 };
 
 /** Far more than a line shows. */
-const LONGEST_LINE = 400;
+const LONGEST_LINE = 600;
 /** Nobody mentions more people in one message; what comes after is shown in the text's own colour, so that it costs nothing. */
 const MOST_MENTIONS = 200;
 

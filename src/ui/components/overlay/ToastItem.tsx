@@ -6,6 +6,7 @@ import { scheduleOnRN } from 'react-native-worklets';
 import { impactLight } from '@/platform/haptics';
 import { Touchable } from '@/platform/touchable';
 import { runAction } from '../run-action';
+import { useDragGuard } from '../use-drag-guard';
 import type { OverlayAction, OverlayRecord } from './overlay-options';
 
 type Props = { toast: OverlayRecord; onHide: () => void };
@@ -37,6 +38,7 @@ export function ToastItem({ toast, onHide }: Props) {
   const slide = useSharedValue(0);
   const opacity = useSharedValue(0);
   const isLeaving = useRef(false);
+  const guard = useDragGuard();
   const hide = useRef(onHide);
   hide.current = onHide;
   const hidden = () => hide.current();
@@ -72,7 +74,11 @@ export function ToastItem({ toast, onHide }: Props) {
 
   const pan = Gesture.Pan()
     .runOnJS(true)
-    .onStart(impactLight)
+    .onStart(() => {
+      guard.began();
+      impactLight();
+    })
+    .onFinalize(guard.ended)
     .onUpdate(({ translationX }) => {
       if (isLeaving.current) return;
       slide.set(translationX);
@@ -108,6 +114,7 @@ export function ToastItem({ toast, onHide }: Props) {
   return (
     <GestureDetector gesture={Gesture.Simultaneous(pan, tap)}>
       <Animated.View
+        ref={guard.box}
         role={variant === 'error' || variant === 'warning' ? 'alert' : 'status'}
         aria-live="polite"
         style={[styles.card, { backgroundColor: look.background, borderLeftColor: look.bar }, place]}

@@ -7,6 +7,7 @@ import { alerts } from '@/platform/alerts';
 import { onBack } from '@/platform/back';
 import { log } from '@/platform/log';
 import { Touchable } from '@/platform/touchable';
+import { drag } from '../../../../test/drag';
 import { Kit } from '../../../../test/kit';
 import { OverlayProvider, useOverlay } from './overlay';
 
@@ -65,13 +66,14 @@ test('a toast comes back from a short drag and leaves with a long one', async ()
   overlay.showOverlay({ type: 'toast', message: 'Drag me', duration: 0, actions: [{ label: 'Undo', onPress: () => done('undo') }] });
   const toast = page.getByRole('status');
   await expect.poll(() => toast.element().getBoundingClientRect().top).toBeCloseTo(50, 0);
-  const drag = (to: number) => toast.dropTo(toast, { sourcePosition: { x: 20, y: 20 }, targetPosition: { x: to, y: 20 }, steps: 30 });
-  await drag(90);
+  // Not even a drag that starts on a button presses it.
+  await drag(button('Undo').element(), { x: 70, speed: 500 });
+  await expect.poll(() => toast.element().getBoundingClientRect().left).toBeGreaterThan(20);
   await expect.poll(() => toast.element().getBoundingClientRect().left).toBeCloseTo(16, 0);
   await text('Drag me').click();
   await after(300);
   await expect.element(toast).toBeVisible();
-  await drag(300);
+  await drag(button('Undo').element(), { x: 200, speed: 500 });
   await expect.element(toast).not.toBeInTheDocument();
   expect(done).not.toHaveBeenCalled();
 });

@@ -21,6 +21,7 @@ import { useAppTheme } from '@/ui/design/theme/app-theme';
 import { iconPaths, marks } from '../drawings';
 import { IconButton } from '../IconButton';
 import { useDialog } from '../use-dialog';
+import { useDragGuard } from '../use-drag-guard';
 import { CLOSED_HEIGHT, settle } from './sheet-drag';
 
 export type SlideUpProps = {
@@ -78,20 +79,25 @@ export function SlideUpSheet({ look, ...props }: SlideUpProps & { look: SlideUpL
     backdrop.set(0);
     onRequestClose();
   };
+  const { box, began, ended } = useDragGuard();
   const drag = Gesture.Pan()
-    .onStart(() => start.set(height.get()))
+    .onStart(() => {
+      start.set(height.get());
+      scheduleOnRN(began);
+    })
     .onUpdate(({ translationY }) => height.set(Math.min(highest, Math.max(CLOSED_HEIGHT, start.get() - translationY))))
     .onEnd(({ velocityY }) => {
       const next = settle({ velocity: velocityY, height: height.get(), initial, highest });
       height.set(withTiming(next ?? 0, CURVE));
       if (next === null) scheduleOnRN(close);
-    });
+    })
+    .onFinalize(() => scheduleOnRN(ended));
 
   const dim = useAnimatedStyle(() => ({ opacity: backdrop.get() }), [backdrop]);
   const stretch = useAnimatedStyle(() => (isSwipeable ? { height: height.get() } : {}), [height, isSwipeable]);
 
   return (
-    <Modal transparent visible={visible} animationType="slide" onRequestClose={close}>
+    <Modal transparent statusBarTranslucent navigationBarTranslucent visible={visible} animationType="slide" onRequestClose={close}>
       <Dialog isOpen={visible} dismiss={close} label={props.headerTitle}>
         <KeyboardAvoidingView behavior={Platform.OS === 'ios' ? 'padding' : 'height'} style={styles.fill}>
           <View style={[styles.column, props.centeredStyle, look.vanishes && !visible && { opacity: 0 }]}>
@@ -108,7 +114,7 @@ export function SlideUpSheet({ look, ...props }: SlideUpProps & { look: SlideUpL
             <Animated.View style={[styles.wide, width > 640 && styles.narrow, look.sheet, props.modalViewStyle, stretch]}>
               <GestureHandlerRootView style={isSwipeable ? styles.fill : styles.natural}>
                 <GestureDetector gesture={drag}>
-                  <View style={[styles.head, look.head]}>
+                  <View ref={box} style={[styles.head, look.head]}>
                     <View style={[styles.handle, { backgroundColor: colors.figure_tertiary }]} />
                     <View style={[styles.row, look.row]}>
                       {look.title}

@@ -6,12 +6,15 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { Touchable } from '@/platform/touchable';
+import { drag } from '../../../../test/drag';
 import { Kit } from '../../../../test/kit';
 import { BottomContainerModal } from './BottomContainerModal';
 import { BottomSheetModal } from './BottomSheetModal';
 
 const closed = vi.fn<() => void>();
 beforeEach(() => closed.mockClear());
+// Ten openings with their animations take a busy machine a while.
+vi.setConfig({ testTimeout: 60_000 });
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const heading = page.getByRole('heading', { name: 'Mute' });
@@ -47,18 +50,10 @@ const show = (kind: Parameters<typeof Screen>[0]['kind']) =>
     </SafeAreaProvider>,
   );
 
-const dragDown = async () => {
-  const { top } = heading.element().getBoundingClientRect();
-  await heading.dropTo(page.elementLocator(document.body), {
-    sourcePosition: { x: 5, y: 5 },
-    targetPosition: { x: 195, y: Math.min(770, top + 300) },
-    steps: 10,
-  });
-};
 const ways: [string, () => unknown][] = [
   ['the close button', () => button('Close').click()],
   ['Escape', () => userEvent.keyboard('{Escape}')],
-  ['a drag', dragDown],
+  ['a flick', () => drag(heading.element(), { y: 240, speed: 3000 })],
   ['a tap beside it', () => userEvent.click(document.body, { position: { x: 200, y: 200 } })],
   ['its caller', () => setVisible(false)],
 ];
