@@ -15,8 +15,6 @@ import { MessageRepository } from './message-repository';
 import { PowerSyncManager } from './power-sync-manager';
 import { LocalPowerSyncConnector } from './sync-connector';
 
-vi.setConfig({ testTimeout: 20_000, hookTimeout: 20_000 });
-
 const file = join(tmpdir(), `mivra-sync-${process.pid}.db`);
 const quick = { retryDelayMs: 30, crudUploadThrottleMs: 5 };
 const manager = PowerSyncManager.getInstance();

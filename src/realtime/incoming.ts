@@ -93,14 +93,15 @@ export class Incoming {
     return { messages: all(), waiting };
   }
 
-  /** The messages that are stored already; null stands for somebody else's, whose id is used once more. */
+  /** The messages that are stored already; null stands for one that the person removed, and for somebody else's with the same id. */
   private async known(envelopes: Envelope[]): Promise<Map<string, ChatMessage | null>> {
     const { instance, messages } = this.device;
     const ids = JSON.stringify(envelopes.map(({ id }) => id));
     const found = await instance.powerSync.getAll<{ id: string }>('SELECT id FROM messages WHERE id IN (SELECT value FROM json_each(?))', [
       ids,
     ]);
-    const known = new Map<string, ChatMessage | null>();
+    const removed = await messages.getDeletedIds(envelopes.map(({ id }) => id));
+    const known = new Map<string, ChatMessage | null>([...removed].map((id) => [id, null]));
     for (const message of await messages.getMessagesByIds(found.map(({ id }) => id))) {
       const isSame = envelopes.some(({ id, senderId }) => id === message.id && senderId === message.senderId);
       if (!isSame) log.warn(`A record reuses the id of another message and is skipped: ${message.id}`);
