@@ -1,8 +1,6 @@
 import { primitives } from '@/platform/crypto';
 import type { Bytes } from '@/platform/crypto.types';
 
-/** Private keys are 32-byte Ed25519 seeds. Public keys have 32 bytes here, and everywhere else a type byte 0x05 before them. */
-export type KeyPair = { pubKey: Bytes; privKey: Bytes };
 type BytesLike = ArrayBuffer | ArrayBufferView | readonly number[];
 
 const TYPE = 0x05;
@@ -64,13 +62,16 @@ function native<T>(operation: string, run: () => T): T {
   }
 }
 
-/** The curve of the pairwise sessions: Ed25519 keys throughout, converted to X25519 for agreement. */
+/**
+ * The curve of the pairwise sessions: Ed25519 keys throughout, converted to X25519 for agreement. Private keys are 32-byte seeds.
+ * Public keys have 32 bytes here, and everywhere else a type byte 0x05 before them.
+ */
 export class Curve25519Wrapper {
   static async create() {
     return new Curve25519Wrapper();
   }
 
-  keyPair(privateKey: BytesLike): KeyPair {
+  keyPair(privateKey: BytesLike): { pubKey: Bytes; privKey: Bytes } {
     const privKey = copy(privateKey);
     return native('keyPair', () => ({ pubKey: primitives.ed25519.publicKey(privKey), privKey }));
   }

@@ -3,8 +3,8 @@ import { clock } from '@/platform/clock';
 import { secrets } from '@/platform/secrets';
 import { openDatabase } from '../../test/open-database';
 import { SIGNAL_KEYCHAIN } from './constants';
-import type { KeyPair } from './curve';
 import { SignalPreKeyStore, SignalSignedPreKeyStore } from './prekey-store';
+import type { KeyPair } from './signal/primitives';
 
 const DAY = 86_400_000;
 const pair = (seed: number): KeyPair => ({ pubKey: new Uint8Array(33).fill(seed), privKey: new Uint8Array(32).fill(seed) });

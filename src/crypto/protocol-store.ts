@@ -1,11 +1,11 @@
 import type { Queries } from '@/data/power-sync-manager';
 import type { Bytes } from '@/platform/crypto.types';
-import type { KeyPair } from './curve';
 import { parseSignalAddress } from './device-address';
 import { getE2EErrorCode } from './e2e-error';
 import { SignalIdentityKeyStore } from './identity-key-store';
 import { SignalPreKeyStore, SignalSignedPreKeyStore } from './prekey-store';
 import { SignalSessionStore } from './session-store';
+import type { KeyPair } from './signal/primitives';
 import type { Direction, ProtocolStore } from './signal/store';
 
 /** Only a missing key is gone. A key store that can't be read now may well have it. */
