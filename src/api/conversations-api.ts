@@ -21,13 +21,15 @@ export type MessagePage = { messages: ChatMessage[]; hasMore: boolean; cursor?: 
 const address = (id: string, rest = '') => `${apiUrl()}/conversations/${encodeURIComponent(id)}${rest}`;
 
 export async function getConversation(id: string): Promise<ChatConversation> {
+  let cause: unknown;
   try {
     const { data } = await apiClient.get(address(id));
     if (data) return convertResponseToCamelCase(data);
   } catch (failure) {
     log.error('Fetch conversation request failed:', failure);
+    cause = failure;
   }
-  throw new Error('Failed to fetch conversation');
+  throw new Error('Failed to fetch conversation', { cause });
 }
 
 export async function createConversation(request: CreateConversationRequest): Promise<ChatConversation> {
@@ -61,7 +63,7 @@ export async function fetchGroupEpoch(id: string): Promise<number> {
     return convertResponseToCamelCase<{ groupEpoch?: number | null }>(data).groupEpoch ?? 0;
   } catch (failure) {
     log.error('Fetch group epoch request failed:', failure);
-    throw new Error('Failed to fetch group epoch');
+    throw new Error('Failed to fetch group epoch', { cause: failure });
   }
 }
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { KeyDistributionService } from './key-distribution';
 
-const service = new KeyDistributionService();
+const service = new KeyDistributionService({} as never, {} as never, 'me', 'phone');
 
 /** A channel on which the test gives the answer: the status and what comes with it. */
 function channelThat(...answer: [status?: string, reply?: unknown]) {
@@ -14,7 +14,7 @@ function channelThat(...answer: [status?: string, reply?: unknown]) {
     };
     return handle;
   });
-  return { push } as never as Parameters<typeof service.requestSenderKey>[3];
+  return { push, onError: () => 0, off: () => {} } as never as Parameters<typeof service.requestSenderKey>[3];
 }
 
 test.each([

@@ -11,6 +11,8 @@ export type StoredSenderKey = {
   skippedKeys?: [iteration: number, messageKey: string][];
   /** own keys: the epoch they were made for; received ones: the epoch they came with */
   groupEpoch?: number;
+  /** received keys that opened something: the first place in the chain that was handed over */
+  firstIteration?: number;
 };
 
 /** What one sending device has for a conversation: its key and, lest unread messages are lost, the ones before it, newest first. */

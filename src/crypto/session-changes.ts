@@ -14,7 +14,7 @@ import { inTurn } from './session-turns';
 import { ProtocolError, type Reason } from './signal/protocol-error';
 import type { PendingPreKey } from './signal/record';
 import { SessionBuilder } from './signal/session-builder';
-import { type Message, SessionCipher } from './signal/session-cipher';
+import { type EncryptOptions, type Message, SessionCipher } from './signal/session-cipher';
 import type { ProtocolAddress, ProtocolStore } from './signal/store';
 
 export type Pairwise = { store: ProtocolStore; address: ProtocolAddress; cipher: SessionCipher };
@@ -108,43 +108,48 @@ async function restartSession(db: Database, pairwise: Pairwise, device: Device, 
   rebuiltSessions(db).set(pairwise.address.toString(), { pendingPreKey, at: clock.now() });
 }
 
-/** Only the first message on a new session sets it up. */
-const encryptOnce = ({ cipher }: Pairwise, plaintext: Uint8Array) => cipher.encrypt(plaintext, { clearPendingPreKey: true });
+/** Only the first message on a new session sets it up. Whoever can't send that one again clears the pending prekey when it has arrived. */
+const ONCE: EncryptOptions = { clearPendingPreKey: true };
 const asError = (failure: unknown) => (failure instanceof Error ? failure : new Error(String(failure)));
 
 /** The session and its first message are made in one turn, so that no other message takes that place. */
-export async function encryptOnNewSession(db: Database, device: Device, plaintext: Uint8Array): Promise<Message> {
-  const again = await encryptOnRebuiltSession(db, device, plaintext).catch(() => undefined);
+export async function encryptOnNewSession(db: Database, device: Device, plaintext: Uint8Array, options = ONCE): Promise<Message> {
+  const again = await encryptOnRebuiltSession(db, device, plaintext, options).catch(() => undefined);
   if (again?.type === SIGNAL_MESSAGE_TYPE.PreKeyWhisperMessage) return again;
   const bundle = await requireBundle(device);
   return changeSessions(db, [device], async (pairwise) => {
     await restartSession(db, pairwise(device), device, bundle);
-    return encryptOnce(pairwise(device), plaintext);
+    return pairwise(device).cipher.encrypt(plaintext, options);
   });
 }
 
-async function encryptOnRebuiltSession(db: Database, device: Device, plaintext: Uint8Array): Promise<Message | undefined> {
+async function encryptOnRebuiltSession(db: Database, device: Device, plaintext: Uint8Array, options: EncryptOptions) {
   const last = rebuiltSessions(db).get(protocolAddress(device).toString());
   if (!last || clock.now() - last.at > ONE_SESSION_MS) return undefined;
-  const options = { clearPendingPreKey: true, pendingPreKey: last.pendingPreKey };
-  return changeSessions(db, [device], (pairwise) => pairwise(device).cipher.encrypt(plaintext, options));
+  const { pendingPreKey } = last;
+  return changeSessions(db, [device], (pairwise) => pairwise(device).cipher.encrypt(plaintext, { ...options, pendingPreKey }));
 }
 
 /**
  * Encrypts one text for many devices. Whoever has no usable session, or meanwhile another identity than the session's,
  * gets a new session and one more try.
  */
-export async function encryptForDevices(db: Database, devices: Device[], plaintext: Uint8Array): Promise<(Message | Error)[]> {
+export async function encryptForDevices(
+  db: Database,
+  devices: Device[],
+  plaintext: Uint8Array,
+  options = ONCE,
+): Promise<(Message | Error)[]> {
   const results = await changeSessions(db, devices, async (pairwise) => {
     const messages: (Message | Error)[] = [];
-    for (const device of devices) messages.push(await encryptOnce(pairwise(device), plaintext).catch(asError));
+    for (const device of devices) messages.push(await pairwise(device).cipher.encrypt(plaintext, options).catch(asError));
     return messages;
   });
   return Promise.all(
     devices.map((device, at) => {
       const result = results[at] as Message | Error;
       const isOutdated = isProtocolFailure(result, 'no-session', 'untrusted-identity');
-      return isOutdated ? encryptOnNewSession(db, device, plaintext).catch(asError) : result;
+      return isOutdated ? encryptOnNewSession(db, device, plaintext, options).catch(asError) : result;
     }),
   );
 }

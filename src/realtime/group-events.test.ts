@@ -4,7 +4,7 @@ import { E2EError } from '@/crypto/e2e-error';
 import { createChatStore } from '@/messaging/chat-store/chat-store';
 import { openDatabase } from '../../test/open-database';
 import { DeviceListener } from './device-listener';
-import { type GroupServices, OwnDevice } from './own-device';
+import { OwnDevice } from './own-device';
 import type { Topic } from './topic-registry';
 
 const [ME, PHONE, ANN, LAPTOP, GROUP] = ['me', 'phone', 'ann', 'laptop', 'group'];
@@ -22,7 +22,8 @@ const groups = {
     fetchGroupEpoch: vi.fn(async () => 3),
     setGroupEpoch: vi.fn(async () => {}),
     hasSenderKey: async (_group: string, userId: string, deviceId: string) => keys.has(`${userId}:${deviceId}`),
-    decryptGroupMessage: vi.fn(async (_group: string, _user: string, _device: string, { ciphertext }: { ciphertext: string }) => {
+    decryptGroupMessage: vi.fn(async (_group: string, userId: string, deviceId: string, { ciphertext }: { ciphertext: string }) => {
+      if (!keys.has(`${userId}:${deviceId}`)) throw new E2EError('no key', 'GROUP_SENDER_KEY_MISSING');
       if (ciphertext === 'spent') throw new E2EError('too late', 'GROUP_MESSAGE_KEY_EXPIRED');
       if (ciphertext === 'broken') throw new Error('the database is busy');
       return encode(JSON.parse(ciphertext));
@@ -37,7 +38,7 @@ beforeEach(async () => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
   keys = new Set();
   opened = await openDatabase();
-  device = new OwnDevice(opened, ME, PHONE, createChatStore(), () => null, groups as unknown as GroupServices);
+  device = new OwnDevice(opened, ME, PHONE, createChatStore(), () => null, groups as unknown as OwnDevice['groups']);
   listener = new DeviceListener(device);
   const handlers: Record<string, (payload: object) => Promise<void>> = {};
   const topic = { on: (event: string, handler: never) => Object.assign(handlers, { [event]: handler }) };

@@ -1,6 +1,7 @@
 import { registerKeys } from '@/crypto/device-keys';
 import { E2EError, getE2EErrorCode } from '@/crypto/e2e-error';
 import { KeyGenerationService } from '@/crypto/key-generation';
+import { isGroupConversationType } from '@/messaging/group-conversation';
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
 import { singleFlight } from '@/platform/single-flight';
@@ -8,12 +9,11 @@ import { workQueue } from '@/platform/work-queue';
 import { isRecord } from './clean-incoming';
 import type { ConversationEvents } from './conversation-events';
 import type { Incoming } from './incoming';
-import type { GroupServices, OwnDevice } from './own-device';
+import type { OwnDevice } from './own-device';
 import { textOf, textsOf } from './payload-shapes';
 import { conversationTopic, type Topic, withTopic } from './topic-registry';
 
 const REFRESH_PAUSE_MS = 30_000;
-const GROUPS = ['group', 'channel', 'broadcast'];
 
 type Change = { conversationId: string; participantUserId: string; action: string };
 
@@ -21,6 +21,7 @@ type Change = { conversationId: string; participantUserId: string; action: strin
 export class GroupEvents {
   /** The keys go out to one change of the members after the other. */
   private readonly inTurn = workQueue();
+  private readonly leaving = new Map<string, Promise<void>>();
   private refreshedAt = 0;
 
   constructor(
@@ -30,55 +31,60 @@ export class GroupEvents {
   ) {}
 
   follow(topic: Topic) {
-    const { groups } = this.device;
-    if (!groups) return;
     topic.on('group_membership_changed', (payload) =>
-      this.membershipChanged(payload, groups).catch((failure) => log.error('[E2E] Failed to handle group_membership_changed:', failure)),
+      this.membershipChanged(payload).catch((failure) => log.error('[E2E] Failed to handle group_membership_changed:', failure)),
     );
-    topic.on('sender_key_received', (payload) => this.keyReceived(payload, groups));
+    topic.on('sender_key_received', (payload) => this.keyReceived(payload));
   }
 
-  private async membershipChanged(payload: unknown, groups: GroupServices) {
+  private async membershipChanged(payload: unknown) {
     const change = textsOf(payload, 'conversationId', 'participantUserId', 'action');
     if (!isRecord(payload) || !change || !['added', 'removed'].includes(change.action)) return;
-    const conversation = await this.device.conversations.getConversation(change.conversationId);
+    const { conversationId } = change;
+    if (change.participantUserId === this.device.userId) {
+      if (change.action === 'removed') await this.forget(conversationId);
+      return;
+    }
+    const conversation = await this.device.conversations.getConversation(conversationId);
     const isEncrypted = payload.isEncrypted ?? conversation?.isEncrypted;
-    const type = conversation?.type ?? textOf(payload, 'conversationType') ?? '';
-    if (isEncrypted !== true || !GROUPS.includes(type)) return;
-    if (change.participantUserId !== this.device.userId)
-      return this.inTurn(change.conversationId, () => this.othersChanged(change, groups));
-    if (change.action === 'removed') await this.incoming.after(change.conversationId, () => this.forget(change.conversationId, groups));
+    const type = conversation?.type ?? textOf(payload, 'conversationType');
+    if (isEncrypted === true && isGroupConversationType(type)) await this.inTurn(conversationId, () => this.othersChanged(change));
   }
 
-  private async forget(conversationId: string, { membership }: GroupServices) {
-    await membership.handleLeftGroup(conversationId);
-    await this.device.pendingGroupMessages.deleteForConversation(conversationId);
+  /** Opens first what came before. Keys that come later belong to the time after: the person is back. */
+  private async forget(conversationId: string) {
+    const { groups, pendingGroupMessages } = this.device;
+    const forgotten = this.incoming.after(conversationId, async () => {
+      await groups.membership.handleLeftGroup(conversationId);
+      await pendingGroupMessages.deleteForConversation(conversationId);
+    });
+    this.leaving.set(conversationId, forgotten);
+    await forgotten.finally(() => this.leaving.delete(conversationId));
   }
 
-  private async othersChanged({ conversationId, participantUserId, action }: Change, { cipher, membership }: GroupServices) {
-    const { userId, deviceId, socket } = this.device;
+  private async othersChanged({ conversationId, participantUserId, action }: Change) {
+    const { userId, deviceId, socket, groups } = this.device;
+    const { cipher, membership } = groups;
     const connected = socket();
-    if (!connected) return;
-    const isAdded = action === 'added';
-    // Whoever never wrote here has no key to hand over.
-    if (isAdded && !(await cipher.hasSenderKey(conversationId, userId, deviceId))) return;
+    // Whoever never wrote here has no key to hand over, or to replace.
+    if (!connected || !(await cipher.hasSenderKey(conversationId, userId, deviceId))) return;
     // Only the server's own answer says which epoch it is: a number in an event could make everybody's keys worthless.
     const epoch = await cipher.fetchGroupEpoch(conversationId);
-    await cipher.setGroupEpoch(conversationId, epoch);
-    const deliver = isAdded ? membership.handleMemberAdded : membership.handleMemberRemoved;
-    const result = await withTopic(connected, conversationTopic(conversationId), ({ channel }) =>
-      deliver.call(membership, conversationId, participantUserId, epoch, channel),
-    );
-    const failed = isRecord(result) && Array.isArray(result.failed) ? result.failed.length : 0;
-    if (failed) log.warn(`[E2E] Sender key redistribution had ${failed} failures for conversation ${conversationId}`);
+    await withTopic(connected, conversationTopic(conversationId), async ({ channel }) => {
+      if (action === 'added') return membership.handleMemberAdded(conversationId, participantUserId, epoch, channel);
+      const { failed } = await membership.handleMemberRemoved(conversationId, participantUserId, epoch, channel);
+      if (failed.length) log.warn(`[E2E] Sender key redistribution had ${failed.length} failures for conversation ${conversationId}`);
+    });
   }
 
-  private async keyReceived(payload: unknown, { receiver }: GroupServices) {
+  private async keyReceived(payload: unknown) {
     const target = textsOf(payload, 'targetDeviceId')?.targetDeviceId;
     if (!isRecord(payload) || (target && target !== this.device.deviceId)) return;
+    const leaving = this.leaving.get(textOf(payload, 'conversationId') ?? '');
+    if (leaving) await leaving.catch(() => {});
     try {
-      const sender = await receiver.processReceivedDistribution(payload);
-      if (sender?.conversationId) await this.replay(sender.conversationId, sender.senderUserId, sender.senderDeviceId);
+      const sender = await this.device.groups.receiver.processReceivedDistribution(payload);
+      if (sender) await this.replay(sender.conversationId, sender.senderUserId, sender.senderDeviceId);
     } catch (failure) {
       log.error('[E2E] Failed to process sender_key_received:', failure);
       if (getE2EErrorCode(failure) === 'SENDER_KEY_DISTRIBUTION_DECRYPT_FAILED') await this.askAgain(payload, failure);

@@ -1,4 +1,5 @@
 import { getE2EErrorCode, isRecoverableGroupDecryptError } from '@/crypto/e2e-error';
+import type { GroupCiphertext } from '@/crypto/group-cipher';
 import {
   buildMessageFromPlaintextPayload,
   decryptIncomingEdit,
@@ -12,7 +13,7 @@ import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
 import { isRecord } from './clean-incoming';
 import type { OwnDevice } from './own-device';
-import { type Envelope, either, type GroupCiphertext, isGroupEncryptedPayload, normalizeGroupCiphertext } from './payload-shapes';
+import { type Envelope, either, isGroupEncryptedPayload, normalizeGroupCiphertext } from './payload-shapes';
 import type { RecoveryRequests } from './recovery-requests';
 
 /** What is 'waiting' may open later, what is 'unreadable' never will. */
@@ -85,19 +86,18 @@ export class IncomingOpener {
   /** What the sender wrote to the group. Without the sender's key it waits under the id until the key is here. */
   private async groupPayload(envelope: Envelope, pendingId: string): Promise<Opened<Record<string, unknown>>> {
     const { conversationId, senderId, senderDeviceId } = envelope;
-    const cipher = this.device.groups?.cipher;
+    const { cipher } = this.device.groups;
     const message = normalizeGroupCiphertext(envelope);
-    if (!message || !senderDeviceId || !cipher) return UNREADABLE;
-    if (!(await cipher.hasSenderKey(conversationId, senderId, senderDeviceId)))
-      return this.keepForLater(envelope, senderDeviceId, pendingId, message);
+    if (!message || !senderDeviceId) return UNREADABLE;
     try {
       const plaintext = await cipher.decryptGroupMessage(conversationId, senderId, senderDeviceId, message);
       const payload: unknown = JSON.parse(new TextDecoder().decode(plaintext));
       return isRecord(payload) ? read(payload) : UNREADABLE;
     } catch (failure) {
-      // Its key was used already: it was read before, or comes too late.
       if (getE2EErrorCode(failure) === 'GROUP_MESSAGE_KEY_EXPIRED') {
-        log.warn(`[E2E] Skipping duplicate/expired group ciphertext for ${pendingId}`);
+        // What was read is stored and doesn't come here again: the app ended before that, or the key came too late.
+        log.warn(`[E2E] The key of group ciphertext ${pendingId} is gone`);
+        if (pendingId === envelope.id) void this.requests.redelivery(envelope);
         return UNREADABLE;
       }
       log.error('[E2E] Failed to decrypt group message', failure);

@@ -1,9 +1,7 @@
+import type { GroupCiphertext } from '@/crypto/group-cipher';
 import { isRecord } from './clean-incoming';
 
 type Fields = Record<string, unknown>;
-
-/** A text that was encrypted once for the whole group. */
-export type GroupCiphertext = { senderKeyId: number; iteration: number; groupEpoch: number; ciphertext: string; signature: string };
 
 /** What says in clear text which message an encrypted one is. The device id may be missing in what old clients sent. */
 export type Envelope = Fields & { id: string; conversationId: string; senderId: string; senderDeviceId?: string };

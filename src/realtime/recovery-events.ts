@@ -1,6 +1,7 @@
 import { messageToPlaintext } from '@/crypto/payload-codec';
 import { SessionBuilderService } from '@/crypto/session-builder';
 import type { MessageWithRelations } from '@/data/message-reader';
+import { isGroupConversationType } from '@/messaging/group-conversation';
 import { log } from '@/platform/log';
 import { withoutLocalFiles } from './clean-incoming';
 import type { OwnDevice } from './own-device';
@@ -10,6 +11,8 @@ import { conversationTopic, type Topic, withTopic } from './topic-registry';
 
 const PAUSE_MS = 15_000;
 const MEMBERS: unknown[] = ['active', 'pending'];
+/** so long a message to a group may be under way while somebody joins */
+const UNDER_WAY_MS = 10_000;
 
 type Request = { conversationId: string; requesterUserId: string; requesterDeviceId: string };
 
@@ -48,6 +51,14 @@ export class RecoveryEvents {
     return MEMBERS.includes(participant?.status);
   }
 
+  /** Whoever joins a group reads from then on. */
+  private async isOfTheirTime({ conversationId, createdAt }: MessageWithRelations, requesterUserId: string) {
+    const { conversations } = this.device;
+    if (!isGroupConversationType((await conversations.getConversation(conversationId))?.type)) return true;
+    const joinedAt = (await conversations.getParticipant(conversationId, requesterUserId))?.joinedAt;
+    return !joinedAt || Date.parse(joinedAt) <= Date.parse(createdAt) + UNDER_WAY_MS;
+  }
+
   private resetSession = async ({ conversationId, requesterUserId, requesterDeviceId }: Request) => {
     const requester = `${requesterUserId}:${requesterDeviceId}`;
     if (!this.resets.take(requester)) return;
@@ -58,7 +69,7 @@ export class RecoveryEvents {
   private sendSenderKey = async ({ conversationId, requesterUserId, requesterDeviceId }: Request) => {
     const { groups, socket } = this.device;
     const connected = socket();
-    if (!groups || !connected) return;
+    if (!connected) return;
     const epoch = await groups.cipher.fetchGroupEpoch(conversationId);
     await withTopic(connected, conversationTopic(conversationId), ({ channel }) =>
       groups.distribution.distributeSenderKeyToDevice(conversationId, requesterUserId, requesterDeviceId, epoch, channel, {
@@ -82,10 +93,10 @@ export class RecoveryEvents {
         return log.warn(
           `[E2E] Redelivery conversation mismatch for ${messageId}: expected ${conversationId}, got ${message.conversationId}`,
         );
-      if (message.deletedAt) return;
+      if (message.deletedAt || !(await this.isOfTheirTime(message, requesterUserId))) return;
       const { recipients, senderDeviceId } = await this.encryptFor(message, requesterUserId, requesterDeviceId);
       await withTopic(socket, conversationTopic(conversationId), ({ channel }) =>
-        this.device.keyRequests.sendDirectMessageRedelivery(
+        this.device.groups.distribution.sendDirectMessageRedelivery(
           conversationId,
           requesterUserId,
           requesterDeviceId,

@@ -34,22 +34,27 @@ export class RecoveryRequests {
   constructor(private readonly device: OwnDevice) {}
 
   /** The session is broken for good: the other side starts a new one, and sends the message again. */
-  async repairSession({ id, conversationId, senderId, senderDeviceId }: Envelope) {
+  repairSession = (envelope: Envelope) => this.askForMessage(envelope, true);
+
+  /** Nothing that this device has, or can still get, opens the message: its sender sends it to this device alone. */
+  redelivery = (envelope: Envelope) => this.askForMessage(envelope, false);
+
+  private async askForMessage({ id, conversationId, senderId, senderDeviceId }: Envelope, withReset: boolean) {
     const socket = this.device.socket();
     if (!senderDeviceId || !socket) return;
     const session = `${conversationId}:${senderId}:${senderDeviceId}`;
     const message = `${session}:${id}`;
-    if (!this.resets.isDue(session) && !this.redeliveries.isDue(message)) return;
-    const { keyRequests } = this.device;
+    if (!(withReset && this.resets.isDue(session)) && !this.redeliveries.isDue(message)) return;
+    const { distribution } = this.device.groups;
     const whom = `${senderId}:${senderDeviceId} in conversation ${conversationId}`;
     try {
       await withTopic(socket, conversationTopic(conversationId), async ({ channel }) => {
-        if (this.resets.take(session)) {
-          await keyRequests.requestDirectSessionReset(conversationId, senderId, senderDeviceId, channel);
+        if (withReset && this.resets.take(session)) {
+          await distribution.requestDirectSessionReset(conversationId, senderId, senderDeviceId, channel);
           log.warn(`[E2E] Requested direct session reset for ${whom}`);
         }
         if (this.redeliveries.take(message)) {
-          await keyRequests.requestMessageRedelivery(conversationId, senderId, senderDeviceId, id, channel);
+          await distribution.requestMessageRedelivery(conversationId, senderId, senderDeviceId, id, channel);
           log.warn(`[E2E] Requested message redelivery for ${id} from ${whom}`);
         }
       });
@@ -65,7 +70,7 @@ export class RecoveryRequests {
     if (!socket || !this.senderKeys.take(key)) return;
     try {
       await withTopic(socket, conversationTopic(conversationId), ({ channel }) =>
-        this.device.keyRequests.requestSenderKey(conversationId, senderId, senderDeviceId, channel),
+        this.device.groups.distribution.requestSenderKey(conversationId, senderId, senderDeviceId, channel),
       );
     } catch (failure) {
       this.senderKeys.release(key);

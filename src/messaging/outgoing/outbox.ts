@@ -119,7 +119,7 @@ export class Outbox {
       const join = await topic.joined();
       if (join.status !== 'ok') return join;
       const media = message.type === 'media' ? await this.uploadedMedia(message.id) : [];
-      return await topic.push('new:local_message', await this.payloads.of({ ...message, media }, conversation));
+      return await topic.push('new:local_message', await this.payloads.of({ ...message, media }, conversation, topic.channel));
     } finally {
       topic.giveBack();
     }

@@ -1,4 +1,5 @@
 import { isUnanswered } from '@/api/unanswered';
+import type { PushChannel } from '@/crypto/key-distribution';
 import { fetchUserDevices } from '@/crypto/key-server';
 import { createEncryptedPayload } from '@/crypto/payload-codec';
 import type { ConversationWithRelations } from '@/data/conversation-repository';
@@ -8,6 +9,7 @@ import { withoutLocalFiles } from '@/realtime/clean-incoming';
 import type { OwnDevice } from '@/realtime/own-device';
 import type { ChatMessage } from '../chat-message';
 import { isGroupConversation } from '../group-conversation';
+import { groupPayload } from './group-payload';
 import { withoutFileAddress } from './new-message';
 import { SendFailure } from './send-failure';
 
@@ -32,8 +34,9 @@ export class Payloads {
    * Fails with a `SendFailure` when there can be none. A direct message that got no answer goes out again exactly as it did before:
    * how it travels is decided once, and the keys that it may have brought along aren't lost with it.
    */
-  async of(message: ChatMessage, conversation: ConversationWithRelations): Promise<object> {
-    if (isGroupConversation(conversation)) throw new SendFailure('Group encryption unavailable. Please try again.');
+  async of(message: ChatMessage, conversation: ConversationWithRelations, channel: PushChannel): Promise<object> {
+    // A group may have other members by the time of the next try: its messages are encrypted anew.
+    if (isGroupConversation(conversation)) return groupPayload(this.device, outgoingCopy(message), conversation, channel);
     const known = this.prepared.get(message.id);
     if (known?.updatedAt === message.updatedAt) return known.payload;
     const payload = await this.direct(outgoingCopy(message), conversation);

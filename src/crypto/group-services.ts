@@ -1,0 +1,19 @@
+import type { Database } from '@/data/power-sync-manager';
+import { GroupCipherService } from './group-cipher';
+import { GroupEpochStore } from './group-epoch-store';
+import { GroupMembershipHandler } from './group-membership';
+import { KeyDistributionService } from './key-distribution';
+import { SenderKeyDistributionService } from './sender-key-distribution';
+import { SignalSenderKeyStore } from './sender-key-store';
+import { SessionBuilderService } from './session-builder';
+
+/** What writing and reading in groups needs, and keeping their keys in step with their members. */
+export function groupServices(db: Database, userId: string, deviceId: string) {
+  const senderKeys = new SignalSenderKeyStore(db);
+  const cipher = new GroupCipherService(senderKeys, new GroupEpochStore(db), userId, deviceId);
+  const distribution = new KeyDistributionService(cipher, new SessionBuilderService(db), userId, deviceId);
+  const membership = new GroupMembershipHandler(senderKeys, cipher, distribution);
+  return { cipher, distribution, membership, receiver: new SenderKeyDistributionService(db) };
+}
+
+export type GroupServices = ReturnType<typeof groupServices>;

@@ -1,0 +1,118 @@
+import { getConversation } from '@/api/conversations-api';
+import { isUnanswered } from '@/api/unanswered';
+import { E2EError, getE2EErrorCode } from '@/crypto/e2e-error';
+import type { PushChannel } from '@/crypto/key-distribution';
+import { messageToPlaintext } from '@/crypto/payload-codec';
+import type { ConversationWithRelations } from '@/data/conversation-repository';
+import { clock } from '@/platform/clock';
+import { log } from '@/platform/log';
+import type { OwnDevice } from '@/realtime/own-device';
+import { renewRefusedToken } from '@/realtime/refused-token';
+import type { ChatMessage } from '../chat-message';
+import { SendFailure } from './send-failure';
+
+const TOKEN_CODES: unknown[] = ['UNAUTHORIZED', 'AUTH_REQUIRED'];
+const ENCRYPTED: unknown[] = [true, 1, 'true'];
+
+type Answer = { type?: string; isEncrypted?: unknown; conversation?: Answer; data?: Answer };
+
+/** Nothing leaves for a group that the server takes for unencrypted. The server switches that on, and the row may not have come yet. */
+async function isEncryptionReady({ conversations }: OwnDevice, { id, isEncrypted }: ConversationWithRelations): Promise<boolean> {
+  if (isEncrypted) return true;
+  const answer: Answer = await getConversation(id).catch((failure) => {
+    if (mayPass(failure)) throw failure;
+    log.warn('[E2E] Failed to refresh conversation encryption state from server:', failure);
+    return {};
+  });
+  const record = answer.data?.conversation ?? answer.data ?? answer.conversation ?? answer;
+  if (record.type === 'direct' || !ENCRYPTED.includes(record.isEncrypted)) return false;
+  void conversations.updateConversation(id, { isEncrypted: true, encryptionEnabledAt: clock.iso() });
+  return true;
+}
+
+/** Hands the own key to all devices in the group. Those that couldn't be had get one more try, on a new session. Gives the key's id. */
+async function distributeSenderKeyWithRetry(
+  { groups, userId }: OwnDevice,
+  conversationId: string,
+  groupEpoch: number,
+  channel: PushChannel,
+) {
+  const { distribution } = groups;
+  const { senderKeyId, failed } = await distribution.distributeSenderKey(conversationId, groupEpoch, channel);
+  let failedCount = 0;
+  for (const device of failed) {
+    try {
+      await distribution.distributeSenderKeyToDevice(conversationId, device.userId, device.deviceId, groupEpoch, channel, {
+        forceSessionRebuild: true,
+      });
+    } catch (failure) {
+      if (mayPass(failure)) throw failure;
+      // The writer's own other devices needn't have it for the others to read it.
+      if (device.userId !== userId) failedCount++;
+    }
+  }
+  if (!failedCount) return senderKeyId;
+  const message = `sender key distribution incomplete (${failedCount} participant device failures)`;
+  throw new E2EError(message, 'SENDER_KEY_DISTRIBUTION_INCOMPLETE', undefined, { conversationId, groupEpoch, failedCount });
+}
+
+/** Encrypts for everybody who is in the group now, and sees to it that they can open it. */
+export async function encryptForGroup(device: OwnDevice, conversationId: string, text: object, channel: PushChannel): Promise<object> {
+  const { cipher } = device.groups;
+  const groupEpoch = await cipher.fetchGroupEpoch(conversationId);
+  await cipher.getOrCreateSenderKey(conversationId, groupEpoch);
+  const distributedKeyId = await distributeSenderKeyWithRetry(device, conversationId, groupEpoch, channel);
+  const plaintext = new TextEncoder().encode(JSON.stringify(text));
+  try {
+    const { senderKeyId, ...message } = await cipher.encryptGroupMessage(conversationId, plaintext, groupEpoch, distributedKeyId);
+    const { iteration, ciphertext, signature } = message;
+    return { sender_key_id: senderKeyId, iteration, group_epoch: groupEpoch, ciphertext, signature };
+  } catch (failure) {
+    // Somebody left in the meantime, and must not read this.
+    if (getE2EErrorCode(failure) === 'GROUP_SENDER_KEY_MISMATCH') return encryptForGroup(device, conversationId, text, channel);
+    throw failure;
+  }
+}
+
+const isTokenRefused = (failure: unknown) => failure instanceof E2EError && TOKEN_CODES.includes(failure.details?.serverCode);
+const mayPass = (failure: unknown) =>
+  isUnanswered(failure) || isTokenRefused(failure) || getE2EErrorCode(failure) === 'CHANNEL_PUSH_TIMEOUT';
+
+/** Fails with a `SendFailure` when the message can't leave as it is; what may pass is thrown as it came. */
+export async function groupPayload(
+  device: OwnDevice,
+  message: ChatMessage,
+  conversation: ConversationWithRelations,
+  channel: PushChannel,
+): Promise<object> {
+  const { id, conversationId, type, createdAt, replyToMessageId, forwardCount } = message;
+  try {
+    if (!(await isEncryptionReady(device, conversation)))
+      throw new SendFailure('Group encryption is initializing. Please retry in a moment.');
+    const group_ciphertext = await encryptForGroup(device, conversationId, messageToPlaintext(message as never), channel);
+    return {
+      message: {
+        id,
+        conversation_id: conversationId,
+        type,
+        encryption_version: 2,
+        group_ciphertext,
+        created_at: createdAt,
+        sender_id: device.userId,
+        sender_device_id: device.deviceId,
+        ...(replyToMessageId && { reply_to_message_id: replyToMessageId }),
+        ...(forwardCount && { forward_count: forwardCount }),
+      },
+    };
+  } catch (failure) {
+    if (isTokenRefused(failure)) void renewRefusedToken();
+    if (mayPass(failure) || failure instanceof SendFailure) throw failure;
+    log.error('[E2E] Group encryption failed:', failure);
+    const isIncomplete = getE2EErrorCode(failure) === 'SENDER_KEY_DISTRIBUTION_INCOMPLETE';
+    throw new SendFailure(
+      isIncomplete
+        ? 'Group key distribution incomplete. Ask all participants to open chat once, then retry.'
+        : 'Group encryption failed. Please try again.',
+    );
+  }
+}
