@@ -67,14 +67,5 @@ export function getE2EErrorCode(failure: unknown): E2EErrorCode | undefined {
   return CODES.find((known) => known === code);
 }
 
-const GROUP_DECRYPT_CODES: readonly (E2EErrorCode | undefined)[] = [
-  'GROUP_SENDER_KEY_MISSING',
-  'GROUP_SENDER_KEY_MISMATCH',
-  'GROUP_INVALID_SIGNATURE',
-  'GROUP_MESSAGE_KEY_EXPIRED',
-  'GROUP_TOO_MANY_SKIPPED_MESSAGES',
-  'GROUP_DECRYPT_AUTH_FAILED',
-];
-
 /** Whether the group message may open later, once its sender's key is here. */
-export const isRecoverableGroupDecryptError = (failure: unknown) => GROUP_DECRYPT_CODES.includes(getE2EErrorCode(failure));
+export const isRecoverableGroupDecryptError = (failure: unknown) => getE2EErrorCode(failure)?.startsWith('GROUP_') ?? false;
