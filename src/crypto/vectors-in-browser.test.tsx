@@ -1,5 +1,4 @@
 // The same checks where the browser's own primitives do the work.
 import '@/platform/crypto.test';
 import './curve.test';
-import './signal/session.test';
 import './signal/vectors.test';
