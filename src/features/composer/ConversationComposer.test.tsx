@@ -12,25 +12,32 @@ import { Kit } from '../../../test/kit';
 import { ConversationComposer } from './ConversationComposer';
 
 let store: ChatStoreApi;
-/** Shows a message at once and never hears that it has arrived. */
-const sendMessage = ({ conversationId, content }: SendMessageInput) => {
+let drawn = 0;
+const push = vi.fn<(event: string, payload: object) => void>();
+
+/** Shows a message at once, as the real one does, and never hears that it has arrived. */
+const service = vi.hoisted(() => ({ sendMessage: (_: SendMessageInput) => new Promise<void>(() => {}) }));
+vi.mock('@/messaging/use-message-service', () => ({ useMessageService: () => service }));
+vi.mock('@/realtime/channels-provider', () => ({ useDeviceListener: () => ({}) }));
+service.sendMessage = ({ conversationId, content }) => {
   const message = { id: newId(), conversationId, content, createdAt: new Date().toISOString() };
   store.getState().addMessage(conversationId, message as never);
-  return new Promise<void>(() => {});
+  return new Promise(() => {});
 };
-vi.mock('@/messaging/use-message-service', () => ({
-  useMessageService: () => ({ sendMessage, retryMessage: vi.fn(), retryPendingMessages: vi.fn() }),
-}));
-vi.mock('@/realtime/channels-provider', () => ({ useDeviceListener: () => ({}) }));
 
 const anna = { id: 'c1', type: 'direct', name: 'Anna' } as ChatConversation;
 const field = page.getByRole('textbox', { name: 'Message Anna' });
 const sendButton = page.getByRole('button', { name: 'Send' });
-const nextFrame = () => new Promise(requestAnimationFrame);
-const texts = () => page.getByRole('listitem').elements().map((item) => item.textContent);
+const texts = () =>
+  page
+    .getByRole('listitem')
+    .elements()
+    .map((item) => item.textContent);
+const height = () => field.element().getBoundingClientRect().height;
 
 function Screen() {
   store = useChatStoreApi();
+  drawn++;
   const [isOpen, setOpen] = useState(true);
   return (
     <div style={{ display: 'flex', flexDirection: 'column', flex: 1, width: '100%' }}>
@@ -43,13 +50,11 @@ function Screen() {
   );
 }
 
-const Messages = () => (
-  <ul style={{ flex: 1 }}>
-    {[...useMessages('c1')].reverse().map(({ id, content }) => (
-      <li key={id}>{content}</li>
-    ))}
-  </ul>
-);
+function Messages() {
+  drawn++;
+  const messages = useMessages('c1');
+  return <ul style={{ flex: 1 }}>{messages.map(({ id, content }) => <li key={id}>{content}</li>).reverse()}</ul>;
+}
 
 beforeEach(async () => {
   await render(
@@ -62,15 +67,65 @@ beforeEach(async () => {
     </SafeAreaProvider>,
     { wrapper: Kit },
   );
+  push.mockClear();
+  store.getState().setChannel({ push } as never);
 });
 
 test('what is sent is in the list with the next frame, and the field is empty and ready for more', async () => {
   await field.fill('  hello ');
+  const seen = new Promise((done) =>
+    sendButton
+      .element()
+      .addEventListener('click', () => requestAnimationFrame(() => done([texts(), (field.element() as HTMLTextAreaElement).value]))),
+  );
   await sendButton.click();
-  await nextFrame();
-  expect(texts()).toEqual(['hello']);
-  expect(field.element()).toHaveValue('');
-  expect(field.element()).toHaveFocus();
-  await userEvent.keyboard('again{Enter}');
-  expect(texts()).toEqual(['hello', 'again']);
+  expect(await seen).toEqual([['hello'], '']);
+  await expect.element(field).toHaveFocus();
+  expect(push.mock.calls).toEqual([
+    ['typing', { typing: true }],
+    ['typing', { typing: false }],
+  ]);
+});
+
+test('who writes fast loses nothing, and their keys draw neither the messages nor the screen', async () => {
+  await field.click();
+  const many = Array.from({ length: 10 }, (_, n) => `message ${n}`);
+  await userEvent.keyboard(many.map((text) => `${text}{Enter}`).join(''));
+  expect(texts()).toEqual(many);
+  const before = drawn;
+  await userEvent.keyboard('and more');
+  await expect.element(field).toHaveValue('and more');
+  expect(drawn).toBe(before);
+});
+
+test('nothing but blanks is not sent; a draft waits for its writer', async () => {
+  await field.fill(' \n ');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(sendButton).toBeDisabled();
+  // A tap on it all the same leaves the keyboard where it is.
+  await sendButton.click({ force: true });
+  await expect.element(field).toHaveFocus();
+  expect(texts()).toEqual([]);
+
+  await field.fill('half a thought');
+  await page.getByRole('button', { name: 'Leave' }).click();
+  await expect.element(field).not.toBeInTheDocument();
+  await page.getByRole('button', { name: 'Come back' }).click();
+  await expect.element(field).toHaveValue('half a thought');
+});
+
+test('Shift and Enter make a line, Enter takes what an input method offers, and the field grows until it scrolls', async () => {
+  await field.click();
+  const one = height();
+  await userEvent.keyboard('a{Shift>}{Enter}{/Shift}');
+  await expect.element(field).toHaveValue('a\n');
+  const line = height() - one;
+  expect(line).toBe(24);
+  field.element().dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', isComposing: true, bubbles: true, cancelable: true }));
+  await new Promise(requestAnimationFrame);
+  expect(texts()).toEqual([]);
+  await field.fill('line\n'.repeat(40));
+  expect(height()).toBe(200);
+  await field.fill('a');
+  expect(height()).toBe(one);
 });

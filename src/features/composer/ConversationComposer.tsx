@@ -8,7 +8,7 @@ import type { ChatConversation } from '@/messaging/chat-message';
 import { useUser } from '@/messaging/chat-store/chat-store';
 import { getConversationName } from '@/messaging/people-names';
 import { log } from '@/platform/log';
-import { SPACING_8, SPACING_12 } from '@/ui/design';
+import { SPACING_4, SPACING_12, SPACING_16 } from '@/ui/design';
 import MessageComposer from './MessageComposer';
 import type { ComposerTextInputHandle } from './MessageComposerTextInput';
 import { useMessageComposer } from './use-message-composer';
@@ -26,6 +26,7 @@ type Props = {
 export function ConversationComposer({ conversation, onSend, onLayout, ref }: Props) {
   const composer = useMessageComposer({ conversation, autoSaveDrafts: false });
   const typing = useTypingSignal();
+  const edge = useLowerEdge();
   const textInputRef = useRef<ComposerTextInputHandle>(null);
   const name = getConversationName(conversation, useUser()?.id);
   const { canSend, sendMessage, retryMessage, retryPendingMessages } = composer;
@@ -49,7 +50,7 @@ export function ConversationComposer({ conversation, onSend, onLayout, ref }: Pr
 
   return (
     <MessageComposer composer={composer} textInputRef={textInputRef} onLayout={onLayout}>
-      <View style={styles.row}>
+      <Animated.View style={[styles.row, edge]}>
         <View style={styles.field}>
           <MessageComposer.TextInput
             placeholder={name ? `Message ${name}` : ''}
@@ -59,22 +60,27 @@ export function ConversationComposer({ conversation, onSend, onLayout, ref }: Pr
           />
         </View>
         <MessageComposer.SendButton onSend={send} style={styles.send} />
-      </View>
-      <AboveHomeIndicator />
+      </Animated.View>
     </MessageComposer>
   );
 }
 
 /** Keeps clear of the screen's lower edge, but for the time in which the keyboard covers it. */
-function AboveHomeIndicator() {
+function useLowerEdge() {
   const { bottom } = useSafeAreaInsets();
   const { progress } = useReanimatedKeyboardAnimation();
-  const height = useAnimatedStyle(() => ({ height: bottom * (1 - progress.get()) }), [bottom, progress]);
-  return <Animated.View style={height} />;
+  return useAnimatedStyle(() => ({ paddingBottom: SPACING_4 + bottom * (1 - progress.get()) }), [bottom, progress]);
 }
 
 const styles = StyleSheet.create({
-  row: { flexDirection: 'row', alignItems: 'flex-end', gap: SPACING_8, paddingHorizontal: SPACING_12 },
+  row: {
+    flexDirection: 'row',
+    alignItems: 'flex-end',
+    gap: SPACING_12,
+    paddingTop: SPACING_4,
+    paddingLeft: SPACING_16,
+    paddingRight: SPACING_12,
+  },
   field: { flex: 1, minWidth: 0 },
   send: { marginVertical: 7 },
 });

@@ -1,5 +1,6 @@
 import { type ReactNode, type RefObject, useMemo } from 'react';
-import { type LayoutChangeEvent, StyleSheet, View } from 'react-native';
+import { type LayoutChangeEvent, StyleSheet } from 'react-native';
+import { KeepsFocus } from '@/platform/keeps-focus';
 import { SPACING_8, useTheme } from '@/ui/design';
 import { MessageComposerSendButton } from './MessageComposerSendButton';
 import { type ComposerTextInputHandle, MessageComposerTextInput } from './MessageComposerTextInput';
@@ -21,9 +22,9 @@ function MessageComposerProvider({ composer, textInputRef, children }: ProviderP
 function MessageComposerContainer({ onLayout, children }: ContainerProps) {
   const { colors } = useTheme();
   return (
-    <View onLayout={onLayout} style={[styles.frame, { backgroundColor: colors.fill_secondary }]}>
+    <KeepsFocus onLayout={onLayout} style={[styles.frame, { backgroundColor: colors.fill_secondary }]}>
       {children}
-    </View>
+    </KeepsFocus>
   );
 }
 
@@ -44,5 +45,6 @@ export default Object.assign(MessageComposer, {
 });
 
 const styles = StyleSheet.create({
-  frame: { borderTopLeftRadius: 16, borderTopRightRadius: 16, gap: SPACING_8 },
+  // As wide as the messages above it.
+  frame: { width: '100%', maxWidth: 760, alignSelf: 'center', borderTopLeftRadius: 16, borderTopRightRadius: 16, gap: SPACING_8 },
 });

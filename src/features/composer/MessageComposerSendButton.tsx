@@ -21,13 +21,12 @@ export function MessageComposerSendButton({ onSend, disabled, size = SPACING_24 
   return (
     <IconButton
       aria-label="Send"
-      keepsFocus
       disabled={isDisabled}
-      hitSlop={8}
+      hitSlop={isDisabled ? undefined : 8}
       onPress={() => void send()}
       style={[{ width: size, height: size, backgroundColor: isDisabled ? colors.fill_secondary_alt : colors.primary_accent_blue }, style]}
     >
-      <QueltText SubheadEmphasized color={isDisabled ? colors.figure_tertiary : colors.white}>
+      <QueltText SubheadEmphasized color={isDisabled ? colors.figure_tertiary : colors.white} style={{ pointerEvents: 'none' }}>
         {GLYPHS['arrow-up'].char}
       </QueltText>
     </IconButton>

@@ -5,7 +5,7 @@ import { log } from '@/platform/log';
 
 const IDLE_MS = 3000;
 
-function typingSignal(store: ChatStoreApi) {
+export function typingSignal(store: ChatStoreApi) {
   /** the channel that was told and is still to hear of the end */
   let told: Channel | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
