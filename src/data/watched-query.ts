@@ -14,11 +14,34 @@ export type WatchableQuery<Rows> = {
 
 type Watched = { sql: string; params: unknown[]; throttleMs: number };
 
-/** Calls back once at the start, and again when a table that the statement reads has changed, at most once in the interval. */
+/** Changes that come this close together are one. */
+const GATHER_MS = 10;
+
+/**
+ * Calls back once at the start, and again when a table that the statement reads has changed: at once after a quiet time, but at most
+ * once in the interval.
+ */
 export function watchTables(powerSync: CommonPowerSyncDatabase, { sql, params, throttleMs }: Watched, onChange: () => Promise<void>) {
   let subscription = new AbortController();
   let resolving = 0;
   let isStopped = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let lastCall = -throttleMs;
+  let call = Promise.resolve();
+
+  function changed() {
+    // What changes before the next call is told by it.
+    timer ??= setTimeout(
+      async () => {
+        await call;
+        timer = undefined;
+        if (isStopped) return;
+        lastCall = performance.now();
+        call = onChange().catch((failure) => log.warn('[useThrottledWatchedQuery] A read after a change failed:', failure));
+      },
+      lastCall + throttleMs - performance.now(),
+    );
+  }
 
   async function subscribe() {
     const run = ++resolving;
@@ -27,7 +50,7 @@ export function watchTables(powerSync: CommonPowerSyncDatabase, { sql, params, t
       if (isStopped || run !== resolving) return;
       subscription.abort();
       subscription = new AbortController();
-      if (tables.length) powerSync.onChange({ onChange }, { tables, throttleMs, signal: subscription.signal });
+      if (tables.length) powerSync.onChange({ onChange: changed }, { tables, throttleMs: GATHER_MS, signal: subscription.signal });
       await onChange();
     } catch (failure) {
       log.warn('[useThrottledWatchedQuery] resolveTables failed:', failure);
@@ -38,6 +61,7 @@ export function watchTables(powerSync: CommonPowerSyncDatabase, { sql, params, t
   void subscribe();
   return () => {
     isStopped = true;
+    clearTimeout(timer);
     subscription.abort();
     stopListening();
   };
