@@ -184,6 +184,15 @@ test('entries under a wrong or unknown name', async () => {
   expect(bundlesAsked()).toBe(0);
 });
 
+test('what was encrypted as no payload is named without quoting it', async () => {
+  const plaintext = new TextEncoder().encode('secret words');
+  const entry = (await phone.on(() => phone.service.encryptForSession(plaintext, friend.userId, 'friend', true))) as RecipientCiphertext;
+  const failure = (await friend.read(entry, phone).catch((reason) => reason)) as Error;
+  expect(failure).toBeInstanceOf(SyntaxError);
+  expect(failure).not.toHaveProperty('code');
+  expect(failure.stack).not.toContain('secret');
+});
+
 test('whether someone can be written to is asked without ever failing', async () => {
   const ask = () =>
     phone.on(() => Promise.all([phone.service.canEncrypt(friend.userId), phone.service.hasSessionsWithUser(friend.userId)]));

@@ -78,22 +78,16 @@ export class EncryptionService {
 
   private async encryptForSessions(devices: Device[], plaintext: Uint8Array): Promise<(RecipientCiphertext | undefined)[]> {
     const results = await encryptForDevices(this.db, devices, plaintext);
-    return devices.map((device, at) => {
-      const result = results[at] as Message | Error;
-      if (!(result instanceof Error)) return entryFor(device, result);
-      log.error(`[E2E] Failed to encrypt for ${device.userId}:${device.deviceId}`, result);
-      return undefined;
-    });
+    return devices.map((device, at) => entryOrFailure(device, results[at] as Message | Error));
   }
 
   /** Answers nothing when it fails, unless the failure is to be passed on. */
   async encryptForSession(plaintext: Uint8Array, userId: string, deviceId: string, rethrow = false) {
     const device = { userId, deviceId };
-    const [result] = await encryptForDevices(this.db, [device], plaintext);
-    if (result && !(result instanceof Error)) return entryFor(device, result);
-    log.error(`[E2E] Failed to encrypt for ${userId}:${deviceId}`, result);
-    if (rethrow) throw result;
-    return undefined;
+    const [result] = (await encryptForDevices(this.db, [device], plaintext)) as [Message | Error];
+    const entry = entryOrFailure(device, result);
+    if (!entry && rethrow) throw result;
+    return entry;
   }
 
   /** Redelivers one message to one device. */
@@ -136,7 +130,7 @@ export class EncryptionService {
     const opened = await this.open(ciphertext, messageType, sender).catch((failure) => ({ failure }));
     const plaintext =
       opened instanceof Uint8Array ? opened : await this.openAfter(opened.failure, ciphertext, messageType, sender, recover);
-    const payload: P = JSON.parse(new TextDecoder().decode(plaintext));
+    const payload = parsePayload<P>(plaintext);
     return { plaintext: payload.content, senderUserId, senderDeviceId, timestamp: clock.now(), type: payload.type, payload };
   }
 
@@ -233,6 +227,21 @@ const entryFor = ({ userId, deviceId }: Device, { type, body }: Message): Recipi
   ciphertext: body,
   messageType: type === SIGNAL_MESSAGE_TYPE.PreKeyWhisperMessage ? 'prekey' : 'whisper',
 });
+
+function entryOrFailure(device: Device, result: Message | Error): RecipientCiphertext | undefined {
+  if (!(result instanceof Error)) return entryFor(device, result);
+  log.error(`[E2E] Failed to encrypt for ${device.userId}:${device.deviceId}`, result);
+  return undefined;
+}
+
+/** The engine's own error would quote the text, and end up in a log. */
+function parsePayload<P>(plaintext: Uint8Array): P {
+  try {
+    return JSON.parse(new TextDecoder().decode(plaintext));
+  } catch {
+    throw new SyntaxError('The decrypted payload is not JSON');
+  }
+}
 
 /**
  * Whether only a new message on a new session can bring the text. First messages count too: after a reinstall, the prekey that one

@@ -3,7 +3,9 @@ export function describeFailure(failure: unknown): string {
   if (failure === null || failure === undefined) return String(failure);
   if (typeof failure !== 'object') return String(failure);
   const { name, message, code, status, response } = failure as Record<string, unknown> & { response?: { status?: unknown } };
-  const parts = [typeof message === 'string' && message ? message : typeof name === 'string' ? name : 'unknown failure'];
+  // The engine quotes the text that it couldn't parse, and that may be a key or a message.
+  const isQuoting = name === 'SyntaxError';
+  const parts = [typeof message === 'string' && message && !isQuoting ? message : typeof name === 'string' ? name : 'unknown failure'];
   if (typeof code === 'string' || typeof code === 'number') parts.push(`code ${code}`);
   const answered = status ?? response?.status;
   if (typeof answered === 'number') parts.push(`status ${answered}`);
