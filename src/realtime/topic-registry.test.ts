@@ -85,6 +85,25 @@ test('whoever watches sees every topic that is opened, and keeps none open', asy
   expect(heard).toHaveBeenCalledTimes(1);
 });
 
+test('what was on its way when the last user left is still heard', async () => {
+  const heard = vi.fn();
+  const stop = mine().watch((opened) => void opened.on('user_typing', heard));
+  const socket = sockets[0] as Socket & { onConnMessage(message: unknown): void };
+  const chat = mine().lend(topic);
+  const friend = theirs().lend(topic);
+  await Promise.all([chat.joined(), friend.joined()]);
+  const waiting: unknown[] = [];
+  const { onConnMessage } = socket;
+  socket.onConnMessage = (message) => void waiting.push(message);
+  await friend.push('typing', { typing: true });
+  await vi.waitFor(() => expect(waiting).toHaveLength(1));
+  chat.giveBack();
+  socket.onConnMessage = onConnMessage;
+  for (const message of waiting) socket.onConnMessage(message);
+  expect(heard).toHaveBeenCalledTimes(1);
+  stop();
+});
+
 test('a push tells an answer from a refusal and from silence, and never fails', async () => {
   const heard = vi.fn();
   const friend = theirs().lend(topic);

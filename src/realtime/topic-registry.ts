@@ -10,6 +10,13 @@ export type Reply = { status: 'ok' | 'error'; response: unknown } | { status: 't
 type Handler = (payload: unknown) => void | Promise<void>;
 type Watcher = (topic: Topic) => void;
 type JoinListener = (reply: Reply) => void;
+type Frame = { event: string; payload: unknown; ref: string | null; join_ref: string | null };
+/** what the channel client's types keep to themselves */
+type LeavableChannel = Omit<Channel, 'leave'> & {
+  joinRef(): string;
+  leave(): { ref: string };
+  trigger(event: string, payload: unknown, ref: string | null, joinRef: string): void;
+};
 type Opened = { channel: Channel; users: number; joins: Set<JoinListener>; views: Map<Watcher, Topic> };
 
 /** A topic that was lent out. Its channel is shared: only `giveBack` ends one's use of it, never the channel's own `leave`. */
@@ -156,10 +163,28 @@ export class TopicRegistry {
   private close(name: string, opened: Opened) {
     this.forget(name, opened);
     try {
-      opened.channel.leave();
+      this.leave(opened.channel as unknown as LeavableChannel);
     } catch (failure) {
       log.warn(`[Topics] Failed to leave ${name}:`, failure);
     }
+  }
+
+  /** The channel client drops what comes once it has left. But until the server knows of that, it may send what comes only once. */
+  private leave(channel: LeavableChannel) {
+    const joinRef = channel.joinRef();
+    const { ref: leaveRef } = channel.leave();
+    const hear = (message: object) => {
+      const { event, payload, ref, join_ref } = message as Frame;
+      if (join_ref !== joinRef) return;
+      if (ref === leaveRef) stop();
+      else if (!event.startsWith('phx_')) channel.trigger(event, payload, ref, joinRef);
+    };
+    const listener = this.socket.onMessage(hear);
+    const stop = () => {
+      clearTimeout(timer);
+      this.socket.off([listener]);
+    };
+    const timer = setTimeout(stop, REPLY_MS);
   }
 }
 
