@@ -11,13 +11,22 @@ import { SearchBox } from '@/ui/components/SearchBox';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 import { HomeEntry } from './HomeEntry';
 import { FirstStep, NoHits } from './home-blanks';
-import { buildSearchList, type HomeListEntry, ownParticipant, sortHomeList } from './home-list';
+import { buildSearchList, conversationEntries, type HomeListEntry, ownParticipant, sortHomeList } from './home-list';
+import { type HomeSnapshot, keepHomeSnapshot } from './home-snapshot';
 import { useRowActions } from './use-row-actions';
+import { useUnreadCounts } from './use-unread-counts';
 
-type Props = { isSelection: boolean; setIsSelection: (isSelection: boolean) => void };
+type Props = {
+  isSelection: boolean;
+  setIsSelection: (isSelection: boolean) => void;
+  /** what to show until the database answers */
+  snapshot: HomeSnapshot | null;
+};
+
+const SNAPSHOT_DELAY_MS = 1000;
 
 /** The person's conversations, and one search over them and their messages. */
-export function ChatContainer({ isSelection, setIsSelection }: Props) {
+export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) {
   const { colors } = useTheme();
   const userId = useUser()?.id;
   const { conversations, conversationsWithNotifications, isLoading, error, refetch } = useConversationsWithNotifications({
@@ -26,15 +35,15 @@ export function ChatContainer({ isSelection, setIsSelection }: Props) {
   const { conversationsRepo, messagesRepo } = useDatabase();
   const cache = useQueryClient();
 
+  const isWaiting = isLoading && snapshot !== null;
   const items = useMemo(
-    () => conversationsWithNotifications.filter((item) => !ownParticipant(item, userId)?.isArchived),
-    [conversationsWithNotifications, userId],
+    () => (isWaiting ? snapshot.items : conversationsWithNotifications.filter((item) => !ownParticipant(item, userId)?.isArchived)),
+    [isWaiting, snapshot, conversationsWithNotifications, userId],
   );
   const byId = useMemo(() => new Map(items.map((item) => [item.id, item])), [items]);
-  const homeList = useMemo(
-    () => sortHomeList(items, userId).map((conversation): HomeListEntry => ({ type: 'conversation', id: conversation.id, conversation })),
-    [items, userId],
-  );
+  const sorted = useMemo(() => sortHomeList(items, userId), [items, userId]);
+  const [toEntries] = useState(conversationEntries);
+  const homeList = useMemo(() => toEntries(sorted), [toEntries, sorted]);
 
   const setConversations = useSetConversations();
   useEffect(() => setConversations(conversations), [conversations, setConversations]);
@@ -63,7 +72,14 @@ export function ChatContainer({ isSelection, setIsSelection }: Props) {
     [isSearch, conversationResults, messageResults, orderedSections, byId],
   );
 
-  const actions = useRowActions(byId, () => setIsSelection(true));
+  const { counts, setRead } = useUnreadCounts(userId, snapshot?.unread);
+  const actions = useRowActions({ byId, startSelection: () => setIsSelection(true), setRead });
+
+  useEffect(() => {
+    if (isLoading || !userId) return;
+    const timer = setTimeout(keepHomeSnapshot, SNAPSHOT_DELAY_MS, userId, sorted, counts);
+    return () => clearTimeout(timer);
+  }, [isLoading, userId, sorted, counts]);
 
   if (error)
     return (
@@ -90,6 +106,7 @@ export function ChatContainer({ isSelection, setIsSelection }: Props) {
           <HomeEntry
             entry={item}
             userId={userId ?? ''}
+            unreadCount={item.type === 'conversation' ? (counts.get(item.conversation.id) ?? 0) : 0}
             isSearchResult={isSearch}
             isSelection={!isSearch && isSelection}
             selected={!isSearch && isSelection && index === 0}

@@ -10,6 +10,7 @@ import type { ConversationRowActions } from './use-row-actions';
 type Props = {
   entry: HomeListEntry;
   userId: string;
+  unreadCount: number;
   isSearchResult: boolean;
   isSelection: boolean;
   selected: boolean;
@@ -32,7 +33,7 @@ type RowProps = Omit<Props, 'entry'> & { item: Extract<HomeListEntry, { type: 'c
 
 function LiveConversationRow(props: RowProps) {
   const localLatestMessage = useChatStore((state) => state.messages[props.item.id]?.[0] ?? null);
-  return <ConversationRow {...props} localLatestMessage={localLatestMessage} unreadCount={props.item.unreadCount} />;
+  return <ConversationRow {...props} localLatestMessage={localLatestMessage} />;
 }
 
 const styles = StyleSheet.create({ heading: { paddingHorizontal: SPACING_16, paddingTop: SPACING_16, paddingBottom: SPACING_8 } });

@@ -5,6 +5,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useGlobalState } from '@/api/global-state';
 import { ROUTES } from '@/app/routes';
 import { usePowerSyncContext } from '@/data/sync-provider';
+import { useUser } from '@/messaging/chat-store/chat-store';
 import { useMessageService } from '@/messaging/use-message-service';
 import { keyboard } from '@/platform/keyboard';
 import { Touchable } from '@/platform/touchable';
@@ -12,6 +13,7 @@ import { useSocket } from '@/realtime/socket-provider';
 import { AppLoader } from '@/ui/components/AppLoader';
 import { GLYPHS, Header, QueltText, useTheme } from '@/ui/design';
 import { ChatContainer } from './ChatContainer';
+import { readHomeSnapshot } from './home-snapshot';
 import { useHasSynced } from './use-has-synced';
 
 export function HomeScreen() {
@@ -20,6 +22,8 @@ export function HomeScreen() {
   const { statusBarvalue } = useGlobalState();
   const { isReady, networkStatus: isOnline } = usePowerSyncContext();
   const hasSynced = useHasSynced();
+  const userId = useUser()?.id;
+  const [snapshot] = useState(() => readHomeSnapshot(userId));
   const [isSelection, setIsSelection] = useState(false);
   useResending();
 
@@ -43,8 +47,8 @@ export function HomeScreen() {
             <Header.Right>{isSelection ? <CancelButton onPress={() => setIsSelection(false)} /> : <ComposeButton />}</Header.Right>
           </Header.Row>
         </Header>
-        {hasSynced ? (
-          <ChatContainer isSelection={isSelection} setIsSelection={setIsSelection} />
+        {hasSynced || (!isReady && snapshot) ? (
+          <ChatContainer isSelection={isSelection} setIsSelection={setIsSelection} snapshot={snapshot} />
         ) : (
           // The database tells within moments whether there is anything to wait for.
           isReady && <AppLoader status={isOnline ? 'Syncing conversations...' : 'Your conversations come as soon as you are online.'} />

@@ -2,6 +2,7 @@ import type { ConversationWithNotifications } from '@/api/conversations-with-not
 import type { useUnifiedHomeSearch } from '@/data/home-search';
 import type { ChatMessage } from '@/messaging/chat-message';
 import { timeOf } from '@/messaging/message-order';
+import { stableList } from '@/platform/stable-list';
 
 type Item = ConversationWithNotifications;
 
@@ -22,6 +23,13 @@ export type HomeListEntry =
   | { type: 'section_header'; id: string; title: string }
   | { type: 'conversation'; id: string; conversation: Item }
   | { type: 'message'; id: string; message: ChatMessage; conversation: Item };
+
+/** Entries of conversations without a change stay the same objects, and their rows aren't looked at. */
+export const conversationEntries = () =>
+  stableList(
+    (conversation: Item) => [conversation.id, conversation],
+    (conversation): HomeListEntry => ({ type: 'conversation', id: conversation.id, conversation }),
+  );
 
 type Hits = Pick<ReturnType<typeof useUnifiedHomeSearch>, 'conversationResults' | 'messageResults' | 'orderedSections'>;
 

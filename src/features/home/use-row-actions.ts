@@ -22,7 +22,13 @@ export type ConversationRowActions = {
   togglePin(conversationId: string): void;
 };
 
-export function useRowActions(byId: Map<string, ConversationWithNotifications>, startSelection: () => void): ConversationRowActions {
+type List = {
+  byId: Map<string, ConversationWithNotifications>;
+  startSelection: () => void;
+  setRead: (conversationId: string) => void;
+};
+
+export function useRowActions({ byId, startSelection, setRead }: List): ConversationRowActions {
   const navigation = useNavigation<NavigationProp<RouteParams>>();
   const cache = useQueryClient();
   const userId = useUser()?.id;
@@ -45,7 +51,10 @@ export function useRowActions(byId: Map<string, ConversationWithNotifications>, 
       void prefetchMessages(conversationId);
     },
     longPress: startSelection,
-    markAsRead,
+    markAsRead(conversationId) {
+      markAsRead(conversationId);
+      setRead(conversationId);
+    },
     togglePin(conversationId) {
       const conversation = byId.get(conversationId);
       if (!conversation || !userId) return;

@@ -1,0 +1,61 @@
+import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
+import { onClearPersonalData } from '@/api/personal-data';
+import { openFastStore } from '@/platform/fast-store';
+import { log } from '@/platform/log';
+
+type Item = ConversationWithNotifications;
+export type HomeSnapshot = { items: Item[]; unread: [conversationId: string, count: number][] };
+
+const NAME = 'home-list-snapshot';
+/** A screenful: whoever scrolls further has waited long enough for the database. */
+const ROWS = 12;
+const LONGEST_PREVIEW = 200;
+/** Larger groups keep only the person's own entry. */
+const MOST_PEOPLE = 30;
+
+/** Only what a row shows. */
+function shorten({ id, name, type, avatar, participants = [], lastMessage, latestNotification }: Item, userId: string): Partial<Item> {
+  const people = participants.length > MOST_PEOPLE ? participants.filter((person) => person.userId === userId) : participants;
+  return {
+    id,
+    name,
+    type,
+    avatar,
+    participants: people.map(
+      (person) =>
+        ({
+          userId: person.userId,
+          status: person.status,
+          isPinned: person.isPinned,
+          isMuted: person.isMuted,
+          isArchived: person.isArchived,
+        }) as (typeof people)[number],
+    ),
+    lastMessage: lastMessage && { ...lastMessage, content: lastMessage.content?.slice(0, LONGEST_PREVIEW) ?? null },
+    latestNotification: latestNotification && { messageTimestamp: latestNotification.messageTimestamp },
+    typingUsers: [],
+  };
+}
+
+/** The top of the list as it was last seen, so that it stands on the screen before the database is open. */
+export const keepHomeSnapshot = (userId: string, items: Item[], unread: Map<string, number>) => {
+  const top = items.slice(0, ROWS);
+  const counts = top.flatMap(({ id }) => (unread.has(id) ? [[id, unread.get(id)]] : []));
+  try {
+    openFastStore(NAME).write(userId, JSON.stringify({ items: top.map((item) => shorten(item, userId)), unread: counts }));
+  } catch (failure) {
+    log.warn('The top of the list could not be kept:', failure);
+  }
+};
+
+export function readHomeSnapshot(userId: string | undefined): HomeSnapshot | null {
+  try {
+    const text = userId && openFastStore(NAME).read(userId);
+    return text ? (JSON.parse(text) as HomeSnapshot) : null;
+  } catch (failure) {
+    log.warn('The top of the list could not be read:', failure);
+    return null;
+  }
+}
+
+onClearPersonalData('home list', () => openFastStore(NAME).clear());

@@ -1,0 +1,66 @@
+import type { CommonPowerSyncDatabase } from '@powersync/common';
+import { useCallback, useEffect, useMemo, useRef } from 'react';
+import { useDatabase } from '@/data/sync-provider';
+import { useThrottledWatchedQuery } from '@/data/watched-query';
+import { useChatStore, useChatStoreApi } from '@/messaging/chat-store/chat-store';
+import { clock } from '@/platform/clock';
+import type { HomeSnapshot } from './home-snapshot';
+
+type UnreadRow = { conversation_id: string };
+
+const NONE: HomeSnapshot['unread'] = [];
+/** More than anybody counts. */
+const MOST = 5000;
+
+const UNREAD = `SELECT m.conversation_id FROM conversation_participants p
+  JOIN messages m ON m.conversation_id = p.conversation_id AND m.created_at > coalesce(p.last_read_at, p.joined_at, '')
+  WHERE p.user_id = ? AND m.sender_id <> p.user_id AND m.deleted_at IS NULL AND NOT coalesce(m.is_deleted_for_all, 0)
+  LIMIT ${MOST}`;
+
+export const unreadQuery = (powerSync: CommonPowerSyncDatabase, userId: string) => ({
+  toSQL: () => ({ sql: UNREAD, params: [userId] }),
+  execute: () => powerSync.getAll<UnreadRow>(UNREAD, [userId]),
+});
+
+/**
+ * What others have written since the person last read, by conversation. The rows also know what came while the app was closed or
+ * away, and what was read on another device. Until they are read, the last known counts hold.
+ */
+export function useUnreadCounts(userId: string | undefined, known: HomeSnapshot['unread'] = NONE) {
+  const { powerSync, conversationsRepo } = useDatabase();
+  const store = useChatStoreApi();
+  const openId = useChatStore((state) => state.activeConversation?.id);
+  const query = useMemo(() => (userId ? unreadQuery(powerSync, userId) : null), [powerSync, userId]);
+  const { data: rows } = useThrottledWatchedQuery(['unread-messages', userId], query);
+  const counts = useMemo(() => {
+    if (!rows) return new Map(known);
+    const found = new Map<string, number>();
+    for (const { conversation_id: id } of rows) if (id !== openId) found.set(id, (found.get(id) ?? 0) + 1);
+    return found;
+  }, [rows, openId, known]);
+
+  const setRead = useCallback(
+    (conversationId: string) => {
+      // The repository has logged what went wrong; the badge stays.
+      if (userId) conversationsRepo.updateLastRead(conversationId, userId, clock.iso()).catch(() => {});
+    },
+    [conversationsRepo, userId],
+  );
+
+  // The server notes the same when it hears that the conversation was left. This device needn't wait for that, or for a connection.
+  const latest = useRef(rows);
+  latest.current = rows;
+  useEffect(
+    () =>
+      store.subscribe((_, { activeConversation: left }) => {
+        if (!left || store.getState().activeConversation?.id === left.id) return;
+        // A conversation that has only changed is set again in the same moment.
+        setTimeout(() => {
+          const isLeft = store.getState().activeConversation?.id !== left.id;
+          if (isLeft && latest.current?.some((row) => row.conversation_id === left.id)) setRead(left.id);
+        });
+      }),
+    [store, setRead],
+  );
+  return { counts, setRead };
+}
