@@ -14,6 +14,9 @@ type Listed = Conversation & {
   lastMessage: (Message & { readReceipts: MessageReadReceipt[]; media: MessageMedia[] }) | null;
 };
 
+// JSON has no such signs in it. Thousands of rows come from the database's worker several times faster as one text.
+const [BETWEEN, WITHIN] = ['\u001e', '\u001f'];
+
 /** The rows as the sync client keeps them: a JSON text each, which also tells at a glance whether a row has changed. */
 function storedRows<Row>(table: SQLiteTable, name: string) {
   const codec = rowCodec(table);
@@ -21,8 +24,17 @@ function storedRows<Row>(table: SQLiteTable, name: string) {
     ({ id, data }: { id: string; data: string }) => [id, data],
     (row) => codec.parse(row) as Row,
   );
-  return async (tx: Transaction, where = 'true') =>
-    decode(await tx.getAll<{ id: string; data: string }>(`SELECT t.id, t.data FROM ${rowsOf(name)} t WHERE ${where}`));
+  return async (tx: Transaction, where = 'true') => {
+    const { rows } = await tx.get<{ rows: string | null }>(
+      `SELECT group_concat(t.id || char(31) || t.data, char(30)) AS rows FROM ${rowsOf(name)} t WHERE ${where}`,
+    );
+    return decode(
+      (rows?.split(BETWEEN) ?? []).map((row) => {
+        const end = row.indexOf(WITHIN);
+        return { id: row.slice(0, end), data: row.slice(end + 1) };
+      }),
+    );
+  };
 }
 
 const lastChangeFirst = (a: Conversation, b: Conversation) => {
