@@ -45,9 +45,11 @@ export const SENDING = 1;
 export const RECEIVING = 2;
 
 const OPEN = -1;
-/** Closed sessions stay for late messages, and to know first messages that come again: as many, for as long as a signed prekey. */
-const MAX_CLOSED = 40;
-const CLOSED_FOR_MS = 30 * 86_400_000;
+/** Closed sessions that still open late messages. */
+const MAX_CLOSED = 20;
+/** Of older ones that others started the names stay, for as long as the signed prekey that their first messages would open with again. */
+const MAX_KNOWN = 200;
+const KNOWN_FOR_MS = 30 * 86_400_000;
 
 /** Always a copy: nothing that happens to it is stored before the caller says so. Unreadable text is as good as none. */
 export function readRecord(text: unknown): SessionRecord {
@@ -65,10 +67,10 @@ export const writeRecord = (record: SessionRecord) => JSON.stringify(record);
 export const openSession = ({ sessions }: SessionRecord) => Object.values(sessions).find(({ indexInfo }) => indexInfo.closed === OPEN);
 
 /** The open session first, then the closed ones, the latest first. */
-export const byAge = ({ sessions }: SessionRecord) => {
-  const age = ({ indexInfo: { closed } }: Session) => (closed === OPEN ? Number.POSITIVE_INFINITY : closed);
-  return Object.values(sessions).sort((a, b) => (age(a) === age(b) ? 0 : age(b) - age(a)));
-};
+export function byAge({ sessions }: SessionRecord): [name: string, Session][] {
+  const age = ([, { indexInfo }]: [string, Session]) => (indexInfo.closed === OPEN ? Number.MAX_VALUE : indexInfo.closed);
+  return Object.entries(sessions).sort((a, b) => age(b) - age(a));
+}
 
 /** Adds a session as the open one. The former one is closed, or dropped if no message ever went either way. */
 export function addSession(record: SessionRecord, baseKey: string, session: Session, now: number) {
@@ -78,12 +80,24 @@ export function addSession(record: SessionRecord, baseKey: string, session: Sess
     else former.indexInfo.closed = now;
   }
   record.sessions[baseKey] = session;
-  const kept = new Set(byAge(record).slice(0, 1 + MAX_CLOSED));
-  for (const [name, former] of Object.entries(record.sessions)) {
-    const { closed } = former.indexInfo;
-    if (!kept.has(former) || (closed !== OPEN && closed < now - CLOSED_FOR_MS)) delete record.sessions[name];
+  for (const [rank, [name, { indexInfo }]] of byAge(record).entries()) {
+    if (rank <= MAX_CLOSED) continue;
+    const mayComeAgain = indexInfo.baseKeyType === THEIRS && rank <= MAX_KNOWN && indexInfo.closed > now - KNOWN_FOR_MS;
+    if (mayComeAgain) record.sessions[name] = spent(indexInfo);
+    else delete record.sessions[name];
   }
 }
+
+/** A session of which only the name is left. */
+const spent = (indexInfo: Session['indexInfo']): Session => ({
+  indexInfo,
+  registrationId: 0,
+  currentRatchet: { rootKey: '', ephemeralKeyPair: { pubKey: '', privKey: '' }, lastRemoteEphemeralKey: '', previousCounter: 0 },
+  oldRatchetList: [],
+  chains: {},
+});
+
+export const isSpent = ({ chains }: Session) => Object.keys(chains).length === 0;
 
 /** The other side still writes on a closed session: others go before it. */
 export function keepClosed({ indexInfo }: Session, now: number) {

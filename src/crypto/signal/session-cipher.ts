@@ -6,6 +6,7 @@ import {
   byAge,
   clearPendingPreKeys,
   isAnswered,
+  isSpent,
   openSession,
   type PendingPreKey,
   readRecord,
@@ -83,7 +84,8 @@ export class SessionCipher {
     const name = p.toBase64(message.ratchetKey);
     const known = Object.values(record.sessions).find((session) => receivingChain(session, name));
     if (known) return open(p, known, identityKey, message);
-    for (const session of byAge(record).filter(expectsNewChain)) {
+    for (const [, session] of byAge(record)) {
+      if (!expectsNewChain(session)) continue;
       try {
         return open(p, session, identityKey, message);
       } catch (failure) {
@@ -105,6 +107,7 @@ export class SessionCipher {
 
     const known = record.sessions[baseKey];
     if (known) {
+      if (isSpent(known)) throw new ProtocolError('repeated', 'The session of this first message is over');
       if (known.indexInfo.remoteIdentityKey !== p.toBase64(first.identityKey)) throw untrustedIdentity();
       const plaintext = open(p, known, await store.getIdentityKey(), message);
       await store.storeSession(address, writeRecord(record));

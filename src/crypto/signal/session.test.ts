@@ -137,6 +137,20 @@ test('late messages of an older session are read and leave the newer one alone',
   expect(sessionsOf(a, 'b')).toHaveLength(2);
 });
 
+test('a first message opens once, also without a one-time prekey and after many newer sessions', async () => {
+  const { a, b, toA, toB } = await talk();
+  const firsts: Message[] = [];
+  for (let session = 0; session < 60; session++) {
+    await toB.start(b.publish(false));
+    firsts.push(await toB.write(`${session}`, { clearPendingPreKey: true }));
+    expect(await toA.read(firsts[session] as Message)).toBe(`${session}`);
+  }
+  for (const first of firsts) await expect(toA.read(first)).rejects.toMatchObject({ reason: 'repeated' });
+  expect(sessionsOf(a, 'b')).toHaveLength(21);
+  expect(b.sessions.get('a.1')?.length).toBeLessThan(21 * 1000 + 40 * 500);
+  expect(await toB.read(await toA.write('on the newest'))).toBe('on the newest');
+});
+
 test('both start at once: each reads the other, and they go on', async () => {
   const [a, b] = [protocolParty(p), protocolParty(p)];
   const [toB, toA] = [a.with('b'), b.with('a')];

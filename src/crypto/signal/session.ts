@@ -154,10 +154,8 @@ export const receivingChain = (session: Session, ratchetKey: string) => {
 };
 
 /** They can only turn the ratchet once they have read a message of ours: until then no new ratchet key fits. */
-export const expectsNewChain = ({ chains, currentRatchet: { ephemeralKeyPair } }: Session) => {
-  const own = chains[ephemeralKeyPair.pubKey];
-  return !own || own.chainKey.counter >= 0;
-};
+export const expectsNewChain = ({ chains, currentRatchet: { ephemeralKeyPair } }: Session) =>
+  (chains[ephemeralKeyPair.pubKey]?.chainKey.counter ?? -1) >= 0;
 
 type Received = ReturnType<typeof readWhisper>;
 
