@@ -1,4 +1,4 @@
-import type { CommonPowerSyncDatabase, Transaction } from '@powersync/common';
+import type { CommonPowerSyncDatabase } from '@powersync/common';
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { groupBy } from '@/platform/group-by';
 import { remember, stableList } from '@/platform/stable-list';
@@ -24,16 +24,16 @@ function storedRows<Row>(table: SQLiteTable, name: string) {
     ({ id, data }: { id: string; data: string }) => [id, data],
     (row) => codec.parse(row) as Row,
   );
-  return async (tx: Transaction, where = 'true') => {
-    const { rows } = await tx.get<{ rows: string | null }>(
-      `SELECT group_concat(t.id || char(31) || t.data, char(30)) AS rows FROM ${rowsOf(name)} t WHERE ${where}`,
-    );
-    return decode(
-      (rows?.split(BETWEEN) ?? []).map((row) => {
-        const end = row.indexOf(WITHIN);
-        return { id: row.slice(0, end), data: row.slice(end + 1) };
-      }),
-    );
+  return {
+    /** All rows as one text, for the select list of a statement. */
+    select: (where = 'true') => `(SELECT group_concat(t.id || char(31) || t.data, char(30)) FROM ${rowsOf(name)} t WHERE ${where})`,
+    read: (rows: string | null) =>
+      decode(
+        (rows?.split(BETWEEN) ?? []).map((row) => {
+          const end = row.indexOf(WITHIN);
+          return { id: row.slice(0, end), data: row.slice(end + 1) };
+        }),
+      ),
   };
 }
 
@@ -56,6 +56,9 @@ export function conversationListQuery(powerSync: CommonPowerSyncDatabase): Watch
 
   const newest = `(SELECT ${column('c', 'last_message_id')} FROM ${rowsOf('conversations')} c)`;
   const ofNewest = `${column('t', 'message_id')} IN ${newest}`;
+  // One statement sees one state of the tables, and the worker is asked only once.
+  const statement = `SELECT ${conversationRows.select()} AS chats, ${participantRows.select()} AS members, ${contactRows.select()} AS known,
+    ${messageRows.select(`t.id IN ${newest}`)} AS newest, ${receiptRows.select(ofNewest)} AS receipts, ${mediaRows.select(ofNewest)} AS media`;
 
   type Person = ConversationParticipant & { contact: Contact | null };
   const withContact = stableList(
@@ -85,18 +88,18 @@ export function conversationListQuery(powerSync: CommonPowerSyncDatabase): Watch
       sql: 'SELECT * FROM conversations, conversation_participants, contacts, messages, message_read_receipts, message_media',
       params: [],
     }),
-    execute: () =>
-      powerSync.readTransaction(async (tx) => {
-        const members = membersOf(await participantRows(tx), await contactRows(tx));
-        const receipts = groupBy(await receiptRows(tx, ofNewest), ({ messageId }) => messageId);
-        const media = groupBy(await mediaRows(tx, ofNewest), ({ messageId }) => messageId);
-        const found = await messageRows(tx, `t.id IN ${newest}`);
-        const lastMessages = joinMessages(found.map((row) => ({ row, readReceipts: receipts(row.id), media: media(row.id) })));
-        const byId = new Map(lastMessages.map((message) => [message.id, message]));
-        const rows = [...(await conversationRows(tx))].sort(lastChangeFirst);
-        return joinConversations(
-          rows.map((row) => ({ row, participants: [...members(row.id)], lastMessage: byId.get(row.lastMessageId ?? '') ?? null })),
-        );
-      }),
+    execute: async () => {
+      const texts = await powerSync.get<Record<'chats' | 'members' | 'known' | 'newest' | 'receipts' | 'media', string | null>>(statement);
+      const members = membersOf(participantRows.read(texts.members), contactRows.read(texts.known));
+      const receipts = groupBy(receiptRows.read(texts.receipts), ({ messageId }) => messageId);
+      const media = groupBy(mediaRows.read(texts.media), ({ messageId }) => messageId);
+      const found = messageRows.read(texts.newest);
+      const lastMessages = joinMessages(found.map((row) => ({ row, readReceipts: receipts(row.id), media: media(row.id) })));
+      const byId = new Map(lastMessages.map((message) => [message.id, message]));
+      const rows = [...conversationRows.read(texts.chats)].sort(lastChangeFirst);
+      return joinConversations(
+        rows.map((row) => ({ row, participants: [...members(row.id)], lastMessage: byId.get(row.lastMessageId ?? '') ?? null })),
+      );
+    },
   };
 }
