@@ -4,10 +4,11 @@ import type { MessageWithRelations } from '@/data/message-reader';
 import { isGroupConversationType } from '@/messaging/group-conversation';
 import { log } from '@/platform/log';
 import { withoutLocalFiles } from './clean-incoming';
+import { insist } from './insist';
 import type { OwnDevice } from './own-device';
 import { textOf, textsOf } from './payload-shapes';
 import { Throttle } from './recovery-requests';
-import { conversationTopic, type Topic, withTopic } from './topic-registry';
+import type { Topic } from './topic-registry';
 
 const PAUSE_MS = 15_000;
 const MEMBERS: unknown[] = ['active', 'pending'];
@@ -67,11 +68,9 @@ export class RecoveryEvents {
   };
 
   private sendSenderKey = async ({ conversationId, requesterUserId, requesterDeviceId }: Request) => {
-    const { groups, socket } = this.device;
-    const connected = socket();
-    if (!connected) return;
+    const { groups } = this.device;
     const epoch = await groups.cipher.fetchGroupEpoch(conversationId);
-    await withTopic(connected, conversationTopic(conversationId), ({ channel }) =>
+    await insist(this.device, conversationId, (channel) =>
       groups.distribution.distributeSenderKeyToDevice(conversationId, requesterUserId, requesterDeviceId, epoch, channel, {
         forceSessionRebuild: true,
       }),
@@ -80,10 +79,9 @@ export class RecoveryEvents {
 
   private redeliver = async ({ conversationId, requesterUserId, requesterDeviceId }: Request, payload: Record<string, unknown>) => {
     const messageId = textOf(payload, 'messageId');
-    const socket = this.device.socket();
     const whom = `${requesterUserId}:${requesterDeviceId}`;
     const key = `${whom}:${messageId}`;
-    if (!messageId || !socket || !this.redeliveries.take(key)) return;
+    if (!messageId || !this.redeliveries.take(key)) return;
     try {
       const message = await this.device.messages.getMessage(messageId);
       if (!message) return log.warn(`[E2E] Redelivery requested for unknown message ${messageId}`);
@@ -95,7 +93,7 @@ export class RecoveryEvents {
         );
       if (message.deletedAt || !(await this.isOfTheirTime(message, requesterUserId))) return;
       const { recipients, senderDeviceId } = await this.encryptFor(message, requesterUserId, requesterDeviceId);
-      await withTopic(socket, conversationTopic(conversationId), ({ channel }) =>
+      await insist(this.device, conversationId, (channel) =>
         this.device.groups.distribution.sendDirectMessageRedelivery(
           conversationId,
           requesterUserId,

@@ -1,8 +1,8 @@
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
+import { insist } from './insist';
 import type { OwnDevice } from './own-device';
 import type { Envelope } from './payload-shapes';
-import { conversationTopic, withTopic } from './topic-registry';
 
 const PAUSE_MS = 30_000;
 
@@ -11,11 +11,9 @@ export class Throttle {
   private readonly times = new Map<string, number>();
   constructor(private readonly pauseMs: number) {}
 
-  isDue = (key: string) => clock.now() - (this.times.get(key) ?? 0) >= this.pauseMs;
-
   /** True for the one who may go ahead. */
   take(key: string) {
-    if (!this.isDue(key)) return false;
+    if (clock.now() - (this.times.get(key) ?? 0) < this.pauseMs) return false;
     this.times.set(key, clock.now());
     return true;
   }
@@ -40,36 +38,35 @@ export class RecoveryRequests {
   redelivery = (envelope: Envelope) => this.askForMessage(envelope, false);
 
   private async askForMessage({ id, conversationId, senderId, senderDeviceId }: Envelope, withReset: boolean) {
-    const socket = this.device.socket();
-    if (!senderDeviceId || !socket) return;
+    if (!senderDeviceId) return;
     const session = `${conversationId}:${senderId}:${senderDeviceId}`;
     const message = `${session}:${id}`;
-    if (!(withReset && this.resets.isDue(session)) && !this.redeliveries.isDue(message)) return;
+    const asksForReset = withReset && this.resets.take(session);
+    const asksForMessage = this.redeliveries.take(message);
+    if (!asksForReset && !asksForMessage) return;
     const { distribution } = this.device.groups;
     const whom = `${senderId}:${senderDeviceId} in conversation ${conversationId}`;
     try {
-      await withTopic(socket, conversationTopic(conversationId), async ({ channel }) => {
-        if (withReset && this.resets.take(session)) {
-          await distribution.requestDirectSessionReset(conversationId, senderId, senderDeviceId, channel);
-          log.warn(`[E2E] Requested direct session reset for ${whom}`);
-        }
-        if (this.redeliveries.take(message)) {
-          await distribution.requestMessageRedelivery(conversationId, senderId, senderDeviceId, id, channel);
-          log.warn(`[E2E] Requested message redelivery for ${id} from ${whom}`);
-        }
+      await insist(this.device, conversationId, async (channel) => {
+        if (asksForReset) await distribution.requestDirectSessionReset(conversationId, senderId, senderDeviceId, channel);
+        if (asksForMessage) await distribution.requestMessageRedelivery(conversationId, senderId, senderDeviceId, id, channel);
       });
+      if (asksForReset) log.warn(`[E2E] Requested direct session reset for ${whom}`);
+      if (asksForMessage) log.warn(`[E2E] Requested message redelivery for ${id} from ${whom}`);
     } catch (failure) {
+      // Nobody was asked: the next time that it can't be opened it is asked for at once.
+      if (asksForReset) this.resets.release(session);
+      if (asksForMessage) this.redeliveries.release(message);
       log.error('[E2E] Failed to request session reset/redelivery:', failure);
     }
   }
 
   /** Many messages may wait for the same key: it is asked for once. */
   async senderKey(conversationId: string, senderId: string, senderDeviceId: string) {
-    const socket = this.device.socket();
     const key = `${conversationId}:${senderId}:${senderDeviceId}`;
-    if (!socket || !this.senderKeys.take(key)) return;
+    if (!this.senderKeys.take(key)) return;
     try {
-      await withTopic(socket, conversationTopic(conversationId), ({ channel }) =>
+      await insist(this.device, conversationId, (channel) =>
         this.device.groups.distribution.requestSenderKey(conversationId, senderId, senderDeviceId, channel),
       );
     } catch (failure) {

@@ -1,4 +1,5 @@
 import type { Channel, Socket } from 'phoenix';
+import { E2EError } from '@/crypto/e2e-error';
 import { log } from '@/platform/log';
 
 /** how long a join or a push waits for its answer */
@@ -207,7 +208,8 @@ export async function withTopic<Result>(socket: Socket, name: string, exchange: 
   const topic = topicsOf(socket).lend(name);
   try {
     const join = await topic.joined();
-    if (join.status !== 'ok') throw new Error(join.status === 'error' ? `Join failed: ${reasonOf(join.response)}` : 'join timeout');
+    if (join.status === 'error') throw new Error(`Join failed: ${reasonOf(join.response)}`);
+    if (join.status === 'timeout') throw new E2EError('join timeout', 'CHANNEL_PUSH_TIMEOUT');
     return await exchange(topic);
   } finally {
     topic.giveBack();
