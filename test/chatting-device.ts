@@ -20,7 +20,7 @@ import { type SignedInDevice, signedInDevice } from './signed-in-device';
 const atNewest: ConversationView = { scrollOffset: () => 0, onFirstUnread: () => {}, defer: (change) => change() };
 
 /** A device with keys that sends, hears and stores everything as the app does, without its screens. */
-export async function chattingDevice(server: RunningServer, email: string, deviceId: string) {
+export async function chattingDevice(server: RunningServer, email: string | undefined, deviceId: string) {
   const signedIn = await signedInDevice(server, email, deviceId);
   await signedIn.on(() => settleKeys(signedIn.db, deviceId, () => {}));
   return startApp(signedIn);
@@ -39,7 +39,8 @@ async function startApp(signedIn: SignedInDevice) {
   store.setState({ userToken: token, user: { _id: userId, id: userId } as never });
 
   const connection = new SocketConnection((token) => on(() => connection.setInputs({ token, userId, isSyncing: true, powerSync })));
-  const device = new OwnDevice({ db, powerSync }, userId, deviceId, store, () => connection.getState().socket);
+  const connected = () => (connection.getState().isConnected ? connection.getState().socket : null);
+  const device = new OwnDevice({ db, powerSync }, userId, deviceId, store, connected);
   const listener = new DeviceListener(device);
   const service = new MessageService(device, listener.conversations.arrived);
   const presence = createPresenceStore();

@@ -18,7 +18,8 @@ export async function encryptedDevice(server: RunningServer, email: string, devi
     ...device,
     service,
     keys,
-    write: (text: string, to: string, id = text) => on(() => service.encryptMessage({ type: 'text', content: text }, to, 'conversation', id)),
+    write: (text: string, to: string, id = text) =>
+      on(() => service.encryptMessage({ type: 'text', content: text }, to, 'conversation', id)),
     read: (entry: RecipientCiphertext, sender: { userId: string; deviceId: string }) =>
       on(() => service.decryptMessage(entry, sender.userId, sender.deviceId)).then(({ plaintext }) => plaintext),
   };
