@@ -2,6 +2,7 @@ import { createNativeStackNavigator } from '@react-navigation/native-stack';
 import { Platform } from 'react-native';
 import { DeviceKeys } from '@/features/backup/DeviceKeys';
 import { ConversationScreen } from '@/features/conversation/ConversationScreen';
+import { ConversationInfoScreen } from '@/features/conversation-info/ConversationInfoScreen';
 import { AddConversationMembersScreen } from '@/features/new-conversation/AddConversationMembersScreen';
 import { AddConversationScreen } from '@/features/new-conversation/AddConversationScreen';
 import { AddGroupMembersScreen } from '@/features/new-conversation/AddGroupMembersScreen';
@@ -22,6 +23,7 @@ export function AppRouter() {
       <Stack.Navigator screenOptions={{ headerShown: false, animation: Platform.OS === 'ios' ? 'slide_from_right' : 'default' }}>
         <Stack.Screen name={ROUTES.HOME} component={BottomTabNavigator} />
         <Stack.Screen name={ROUTES.CONVERSATION} component={ConversationScreen} />
+        <Stack.Screen name={ROUTES.CONVERSATION_INFO_SCREEN} component={ConversationInfoScreen} />
         <Stack.Screen name={ROUTES.ADD_CONVERSATION_SCREEN} component={AddConversationScreen} />
         <Stack.Screen name={ROUTES.ADD_GROUP_MEMBERS_SCREEN} component={AddGroupMembersScreen} />
         <Stack.Screen name={ROUTES.MANAGE_GROUP_SETTINGS_SCREEN} component={ManageGroupSettingsScreen} />

@@ -29,6 +29,7 @@ export const linking: LinkingOptions<RouteParams> = {
         screens: {
           [ROUTES.HOME]: 'home',
           [ROUTES.CONVERSATION]: 'conversations/:conversationId',
+          [ROUTES.CONVERSATION_INFO_SCREEN]: 'conversation-info',
           [ROUTES.ADD_CONVERSATION_SCREEN]: 'add-conversation',
           [ROUTES.ADD_GROUP_MEMBERS_SCREEN]: 'add-group-members',
           [ROUTES.ADD_CONVERSATION_MEMBERS_SCREEN]: 'add-conversation-members',

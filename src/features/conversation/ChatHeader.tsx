@@ -8,6 +8,7 @@ import { useChannels } from '@/realtime/channels';
 import { Avatar } from '@/ui/components/Avatar';
 import { useGoBack } from '@/ui/components/use-go-back';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
+import { ChatOptions, useShowDetails } from './ChatOptions';
 import { presenceLine } from './presence-line';
 
 type Props = { conversation?: ChatConversation; title?: string };
@@ -19,6 +20,7 @@ export function ChatHeader({ conversation, title: givenTitle = '' }: Props) {
   const userId = useUser()?.id;
   const { getFriendPresence } = useChannels().presence;
   const goBack = useGoBack();
+  const showDetails = useShowDetails(conversation?.id);
   const title = (conversation && getConversationName(conversation, userId)) ?? givenTitle;
   const presence = conversation && presenceLine(conversation, userId, getFriendPresence);
   return (
@@ -40,7 +42,7 @@ export function ChatHeader({ conversation, title: givenTitle = '' }: Props) {
           textColor={colors.labels_secondary}
         />
       )}
-      <View style={styles.names}>
+      <Touchable disabled={!conversation} onPress={showDetails} style={styles.names}>
         <QueltText HeadlineRegular role="heading" numberOfLines={1}>
           {title}
         </QueltText>
@@ -49,7 +51,8 @@ export function ChatHeader({ conversation, title: givenTitle = '' }: Props) {
             {presence}
           </QueltText>
         )}
-      </View>
+      </Touchable>
+      {conversation && <ChatOptions conversation={conversation} />}
     </View>
   );
 }

@@ -37,7 +37,12 @@ export const Avatar = memo(function Avatar({ profilePicture, source, initial = '
       ]}
     >
       {picture === failed || (!address && isEmpty(source)) ? (
-        <QueltText HeadlineRegular numberOfLines={1} color={look.textColor ?? colors.figure_gray}>
+        <QueltText
+          HeadlineRegular
+          numberOfLines={1}
+          color={look.textColor ?? colors.figure_gray}
+          style={size > 64 && { fontSize: size / 3, lineHeight: size / 2.4 }}
+        >
           {initial}
         </QueltText>
       ) : address ? (

@@ -1,0 +1,43 @@
+import type { ReactNode } from 'react';
+import { FlatList, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { SPACING_16, SPACING_24 } from '@/ui/design';
+import { ConversationInfoProvider } from './conversation-info-context';
+import { GroupAndMemberActions } from './GroupAndMemberActions';
+import { Members } from './Members';
+
+/** Scrolls what it holds. It is a list itself, since a list that lies in one draws only its rows in view. */
+function Body({ children }: { children: ReactNode }) {
+  const { bottom } = useSafeAreaInsets();
+  return (
+    <FlatList
+      data={null}
+      renderItem={null}
+      ListHeaderComponent={<View>{children}</View>}
+      showsVerticalScrollIndicator={false}
+      contentContainerStyle={{ paddingBottom: bottom }}
+    />
+  );
+}
+
+const Container = ({ children }: { children: ReactNode }) => <View style={styles.container}>{children}</View>;
+
+/** The details of a conversation, put together from their parts. */
+export const ConversationInfo = Object.assign(({ children }: { children: ReactNode }) => children, {
+  Provider: ConversationInfoProvider,
+  Body,
+  Container,
+  GroupAndMemberActions,
+  Members,
+});
+
+const styles = StyleSheet.create({
+  container: {
+    width: '100%',
+    maxWidth: 720,
+    alignSelf: 'center',
+    gap: SPACING_24,
+    paddingHorizontal: SPACING_16,
+    paddingBottom: SPACING_24,
+  },
+});

@@ -1,0 +1,93 @@
+import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { isUnanswered } from '@/api/unanswered';
+import type { ChatParticipant } from '@/messaging/chat-message';
+import { getParticipantDisplayAvatar, getParticipantDisplayName } from '@/messaging/people-names';
+import { alerts } from '@/platform/alerts';
+import { AppIconComponent } from '@/ui/components/AppIconComponent';
+import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
+import { NameAvatar } from '@/ui/components/NameAvatar';
+import { QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { hasAdminRole } from './roles';
+import { useUpdateParticipant } from './use-update-participant';
+
+const options = {
+  make_admin: { icon: 'admin', label: 'Make group admin', data: { role: 'Admin' }, failure: "Couldn't make them an admin" },
+  dismiss_as_admin: {
+    icon: 'remove_admin',
+    label: 'Dismiss as admin',
+    data: { role: 'Member' },
+    failure: "Couldn't dismiss them as admin",
+  },
+  remove_from_group: { icon: 'remove', label: 'Remove from Group', data: { status: 'left' }, failure: "Couldn't remove them" },
+} as const;
+
+type Option = keyof typeof options;
+type Props = { participant: ChatParticipant; onClose: () => void };
+
+/** What an admin can do with a member. It closes once that is done, and stays when it failed. */
+export function GroupOptionsModal({ participant, onClose }: Props) {
+  const { colors } = useTheme();
+  const { mutate, isPending, variables } = useUpdateParticipant({
+    // Told also when the sheet has been closed meanwhile.
+    onError: (failure, { data }) =>
+      alerts.show(
+        Object.values(options).find((option) => option.data === data)?.failure ?? '',
+        isUnanswered(failure) ? 'Check your connection and try again.' : 'Only admins change the members of a group.',
+      ),
+  });
+  const { id: participantId, conversationId } = participant;
+  const name = getParticipantDisplayName(participant);
+
+  const run = (option: Option) => mutate({ participantId, conversationId, data: options[option].data }, { onSuccess: onClose });
+  const press = (option: Option) => {
+    if (option !== 'remove_from_group') return run(option);
+    alerts.show(
+      `Remove ${name}?`,
+      `${name} can't read or write anything new in this group. What they have received until now stays on their devices.`,
+      [
+        { text: 'Cancel', style: 'cancel' },
+        { text: 'Remove', style: 'destructive', onPress: () => run(option) },
+      ],
+    );
+  };
+
+  const shown: Option[] = [hasAdminRole(participant) ? 'dismiss_as_admin' : 'make_admin', 'remove_from_group'];
+  return (
+    <View style={styles.body}>
+      <View style={styles.person}>
+        <NameAvatar name={name} picture={getParticipantDisplayAvatar(participant)} size={32} />
+        <QueltText BodyEmphasized numberOfLines={1} style={{ flexShrink: 1 }}>
+          {name}
+        </QueltText>
+      </View>
+      <View style={styles.rows}>
+        {shown.map((option, index) => {
+          const { icon, label, data } = options[option];
+          const color = option === 'remove_from_group' ? colors.primary_red : colors.figure_gray;
+          return (
+            <ConversationBaseButton
+              key={option}
+              index={index === shown.length - 1 ? -1 : index}
+              disabled={isPending}
+              onPress={() => press(option)}
+              leftContent={<AppIconComponent name={icon} size={24} color={color} />}
+              rightContent={isPending && variables.data === data && <ActivityIndicator color={colors.figure_secondary} />}
+              style={[styles.row, { backgroundColor: colors.background_tertiary }]}
+            >
+              <QueltText BodyRegular color={color}>
+                {label}
+              </QueltText>
+            </ConversationBaseButton>
+          );
+        })}
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  body: { gap: SPACING_16, paddingHorizontal: SPACING_16, paddingBottom: SPACING_24 },
+  person: { flexDirection: 'row', alignItems: 'center', justifyContent: 'center', gap: SPACING_8, paddingHorizontal: SPACING_24 },
+  rows: { gap: 1 },
+  row: { minHeight: 56, gap: SPACING_12, paddingHorizontal: SPACING_16, paddingVertical: SPACING_12 },
+});

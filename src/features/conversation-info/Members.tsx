@@ -1,0 +1,65 @@
+import { useMemo } from 'react';
+import { FlatList } from 'react-native';
+import type { ChatParticipant } from '@/messaging/chat-message';
+import { getParticipantDisplayAvatar, getParticipantDisplayName } from '@/messaging/people-names';
+import { useChannels } from '@/realtime/channels';
+import { QueltText, useTheme } from '@/ui/design';
+import { useConversationInfoContext } from './conversation-info-context';
+import { MemberRow } from './MemberRow';
+import { isMember, sortMembers, statusText } from './members';
+import { getRoleDisplayText, getRoleName, hasAdminRole, isOwner } from './roles';
+
+type Props = {
+  currentUserParticipant: ChatParticipant | null;
+  /** Takes the participant's own id. It has to stay the same function, or every row is drawn anew. */
+  onMemberPress: (participantId: string) => void;
+};
+
+/** Everybody in the conversation. Admins press a row to change that member. */
+export function Members({ currentUserParticipant: own, onMemberPress }: Props) {
+  const { colors } = useTheme();
+  const { conversation, isContactSynced } = useConversationInfoContext();
+  const online = new Set(
+    useChannels()
+      .presence.getOnlineFriends()
+      .map(({ userId }) => userId),
+  );
+  const ownId = own?.userId;
+  const members = useMemo(() => sortMembers(conversation.participants ?? [], ownId), [conversation.participants, ownId]);
+  const isAdmin = hasAdminRole(own);
+
+  return (
+    <FlatList
+      role="list"
+      aria-label="Members"
+      scrollEnabled={false}
+      data={members}
+      keyExtractor={({ id }) => id}
+      initialNumToRender={12}
+      windowSize={9}
+      renderItem={({ item, index }) => {
+        const isOwn = item.userId === ownId;
+        const isIn = isMember(item);
+        return (
+          <MemberRow
+            id={item.id}
+            name={isOwn ? 'You' : getParticipantDisplayName(item)}
+            avatarName={getParticipantDisplayName(item)}
+            picture={getParticipantDisplayAvatar(item)}
+            isOnline={isContactSynced ? isOwn || online.has(item.userId) : undefined}
+            status={statusText(item)}
+            role={isIn ? getRoleDisplayText(getRoleName(item)) : ''}
+            isAdmin={hasAdminRole(item)}
+            index={members.length === 1 ? undefined : index === members.length - 1 ? -1 : index}
+            onPress={isAdmin && !isOwn && isIn && !isOwner(item) ? onMemberPress : undefined}
+          />
+        );
+      }}
+      ListEmptyComponent={
+        <QueltText BodyRegular color={colors.figure_secondary} style={{ textAlign: 'center' }}>
+          No members found
+        </QueltText>
+      }
+    />
+  );
+}

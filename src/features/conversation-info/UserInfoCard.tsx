@@ -1,0 +1,49 @@
+import { StyleSheet, View } from 'react-native';
+import { getConversationAvatar, getConversationName, getParticipantDisplayName } from '@/messaging/people-names';
+import { NameAvatar } from '@/ui/components/NameAvatar';
+import { QueltText, SPACING_8, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { useConversationInfoContext } from './conversation-info-context';
+import { isMember } from './members';
+
+/** What the conversation is called, and who or how many are in it. */
+export function UserInfoCard() {
+  const { colors } = useTheme();
+  const { conversation, currentUserId } = useConversationInfoContext();
+  const { type, participants = [], description } = conversation;
+  const name = getConversationName(conversation, currentUserId) ?? '';
+  const count = participants.filter(isMember).length;
+  const about = {
+    direct: `@${getParticipantDisplayName(participants.find(({ userId }) => userId !== currentUserId))}`,
+    group: `${count} ${count === 1 ? 'member' : 'members'}`,
+  };
+  const line = type === 'direct' || type === 'group' ? about[type] : undefined;
+  return (
+    <View style={styles.card}>
+      <View style={[styles.cover, { backgroundColor: colors.primary_accent_blue_15 }]} />
+      <View style={[styles.ring, { borderColor: colors.background_grouped_primary, backgroundColor: colors.background_grouped_primary }]}>
+        <NameAvatar name={name} picture={getConversationAvatar(conversation, currentUserId)} size={96} />
+      </View>
+      <QueltText Title2_Emphasized role="heading" numberOfLines={3} style={styles.text}>
+        {name}
+      </QueltText>
+      {line && (
+        <QueltText SubheadRegular numberOfLines={1} color={colors.figure_secondary} style={styles.text}>
+          {line}
+        </QueltText>
+      )}
+      {type === 'group' && Boolean(description) && (
+        <QueltText SubheadRegular style={[styles.text, styles.description]}>
+          {description}
+        </QueltText>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  card: { alignItems: 'center', gap: 4, paddingTop: 48, paddingBottom: SPACING_24 },
+  cover: { position: 'absolute', top: 0, left: 0, right: 0, height: 104 },
+  ring: { borderWidth: 4, borderRadius: 52, marginBottom: SPACING_8 },
+  text: { textAlign: 'center', maxWidth: 640, paddingHorizontal: SPACING_24 },
+  description: { paddingTop: SPACING_16 },
+});

@@ -1,0 +1,31 @@
+import { useMutation, useQueryClient } from '@tanstack/react-query';
+import { conversationKeys } from '@/api/conversation-queries';
+import { updateParticipant } from '@/api/participants-api';
+import { log } from '@/platform/log';
+
+type Change = {
+  participantId: string;
+  /** a role by its name, or "left" for whoever is removed */
+  data: { role: 'Admin' | 'Member' } | { status: 'left' };
+  conversationId?: string;
+};
+
+/**
+ * Has the server change a member, and fails when it doesn't. Nothing is written here meanwhile: the group would look safe from somebody
+ * who still reads it.
+ */
+export function useUpdateParticipant({ onError }: { onError: (failure: Error, change: Change) => void }) {
+  const cache = useQueryClient();
+  return useMutation({
+    networkMode: 'always',
+    mutationFn: ({ participantId, data }: Change) => updateParticipant(participantId, data),
+    onSuccess(_answer, { conversationId }) {
+      void cache.invalidateQueries({ queryKey: conversationKeys.list() });
+      if (conversationId) void cache.invalidateQueries({ queryKey: conversationKeys.one(conversationId) });
+    },
+    onError(failure, change) {
+      log.error('Failed to update participant:', failure);
+      onError(failure, change);
+    },
+  });
+}
