@@ -1,8 +1,7 @@
-import { useQuery } from '@tanstack/react-query';
 import { eq } from 'drizzle-orm';
-import { type Contact, contacts } from '@/data/schema/people';
+import { contacts } from '@/data/schema/people';
 import { useDatabase } from '@/data/sync-provider';
-import { log } from '@/platform/log';
+import { useThrottledWatchedQuery } from '@/data/watched-query';
 
 export const contactKeys = {
   own: (userId: string | undefined) => ['contacts', userId] as const,
@@ -10,20 +9,11 @@ export const contactKeys = {
   permission: ['contact-permission-status'] as const,
 };
 
-/** Everybody in the person's address book on the server, from the device's copy of it. */
+/** Everybody in the person's address book on the server, from the device's copy of it; on a new device that comes a little later. */
 export function useOwnContacts(userId: string | undefined) {
   const { db } = useDatabase();
-  return useQuery({
-    queryKey: contactKeys.own(userId),
-    queryFn: async (): Promise<Contact[]> => {
-      if (!userId || !db) return [];
-      try {
-        return await db.select().from(contacts).where(eq(contacts.ownerUserId, userId));
-      } catch (failure) {
-        log.error('[ContactsList] Error loading contacts:', failure);
-        return [];
-      }
-    },
-    networkMode: 'always',
-  });
+  return useThrottledWatchedQuery(
+    contactKeys.own(userId),
+    db && userId ? db.select().from(contacts).where(eq(contacts.ownerUserId, userId)) : null,
+  );
 }

@@ -4,7 +4,7 @@ import { useUser } from '@/messaging/chat-store/chat-store';
 import { AddConversation } from './AddConversation';
 import { HeaderButton, PickerHeader } from './PickerHeader';
 import { PickerScreen } from './PickerScreen';
-import { MOST_MEMBERS } from './picker-context';
+import { MOST_MEMBERS } from './picker-rules';
 import { useSelectionOfScreen } from './use-selection';
 
 /** Picks the people of a new group. */

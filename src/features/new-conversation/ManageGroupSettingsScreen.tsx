@@ -7,7 +7,7 @@ import { alerts } from '@/platform/alerts';
 import { NewGroupCreationSettings } from './NewGroupCreationSettings';
 import { HeaderButton, PickerHeader } from './PickerHeader';
 import { PickerScreen } from './PickerScreen';
-import { MOST_MEMBERS } from './picker-context';
+import { MOST_MEMBERS } from './picker-rules';
 import { useSelection } from './use-selection';
 
 /** The last step to a new group: its name, its settings, its people. */

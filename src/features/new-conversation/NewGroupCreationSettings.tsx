@@ -5,7 +5,7 @@ import type { RouteParams } from '@/app/navigation-ref';
 import { ROUTES } from '@/app/routes';
 import { GLYPHS, QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { AutoDeleteSetting } from './AutoDeleteSetting';
-import { MOST_MEMBERS } from './picker-context';
+import { MOST_MEMBERS } from './picker-rules';
 import { SelectedMemberChip } from './SelectedMemberChip';
 import { RowEnd, SettingsCard, SettingsRow } from './SettingsCard';
 import { useNewConversationSettings } from './use-new-conversation-settings';

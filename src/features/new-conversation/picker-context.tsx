@@ -1,18 +1,15 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { createContext, type ReactNode, useContext, useDeferredValue, useEffect, useMemo, useState } from 'react';
-import { isListed } from '@/api/conversations-with-notifications';
 import { getChatUser, peopleKeys } from '@/api/people-queries';
-import type { ChatConversation } from '@/messaging/chat-message';
 import type { ChatUser } from '@/messaging/chat-store/chat-state';
-import { type ChatStoreApi, useChatStoreApi, useConversations } from '@/messaging/chat-store/chat-store';
+import { useChatStoreApi, useConversations } from '@/messaging/chat-store/chat-store';
 import { log } from '@/platform/log';
+import { directPartners, membersOf, toggleParticipant } from './picker-rules';
 import type { SelectableUser } from './selectable-user';
 import { useSelection } from './use-selection';
 
 /** "direct": a tap starts a conversation. The others: taps select people, for a new group or for one that exists. */
 export type PickerType = 'direct' | 'group' | 'add_members';
-
-export const MOST_MEMBERS = 100;
 
 export type AddConversationContextValue = {
   searchQuery: string;
@@ -35,27 +32,6 @@ export function useAddConversationContext(): AddConversationContextValue {
   const value = useContext(AddConversationContext);
   if (!value) throw new Error('AddConversation compound components must be used within AddConversation.Provider');
   return value;
-}
-
-/** The selection outlives the screens that show it, so it is read when it changes, not when it was drawn. */
-export function toggleParticipant(store: ChatStoreApi, user: SelectableUser | undefined) {
-  if (!user) return;
-  const { getParticipants, setParticipants } = store.getState();
-  const selected = getParticipants() as SelectableUser[];
-  if (selected.some(({ id }) => id === user.id)) setParticipants(selected.filter(({ id }) => id !== user.id));
-  else if (selected.length < MOST_MEMBERS) setParticipants([...selected, user]);
-}
-
-/** With whom the person has a direct conversation. One that they have left counts for nothing: it can be opened again. */
-export function directPartners(conversations: ChatConversation[], userId: string): Set<string> {
-  const direct = conversations.filter((conversation) => conversation.type === 'direct' && isListed(conversation, userId, 'all'));
-  const partners = direct.flatMap(({ participants = [] }) => participants.map((participant) => participant.userId));
-  return new Set(partners.filter((id) => id !== userId));
-}
-
-export function membersOf(conversations: ChatConversation[], conversationId: string | undefined): Set<string> {
-  const { participants = [] } = conversations.find(({ id }) => id === conversationId) ?? {};
-  return new Set(participants.filter(({ status }) => status !== 'left').map(({ userId }) => userId));
 }
 
 /** Selects the people with these ids, in their order; all of them or nobody. */

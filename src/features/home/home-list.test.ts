@@ -1,0 +1,33 @@
+import { expect, it } from 'vitest';
+import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
+import type { ConversationHit } from '@/data/conversation-search';
+import type { MessageWithRelations } from '@/data/message-reader';
+import { buildSearchList, sortHomeList } from './home-list';
+
+const chat = (name: string, minute?: number, isPinned = false) =>
+  ({
+    id: name,
+    name,
+    participants: [{ userId: 'me', isPinned }],
+    lastMessage: minute === undefined ? null : { createdAt: new Date(Date.UTC(2026, 0, 1, 0, minute)).toISOString() },
+  }) as unknown as ConversationWithNotifications;
+
+it('pinned chats stand first and by name, the others by their newest message', () => {
+  const list = [chat('silent'), chat('old', 1), chat('Zoe', 9, true), chat('new', 5), chat('Ann', 2, true), chat('silent too')];
+  expect(sortHomeList(list, 'me').map(({ name }) => name)).toEqual(['Ann', 'Zoe', 'new', 'old', 'silent', 'silent too']);
+});
+
+it('hits stand under their headings in the order of relevance, and only those of chats in the list', () => {
+  const byId = new Map([chat('a'), chat('b')].map((item) => [item.id, item]));
+  const conversationResults = [{ id: 'b' }, { id: 'archived' }, { id: 'a' }] as ConversationHit[];
+  const messageResults = [
+    { id: 'm1', conversationId: 'a' },
+    { id: 'm2', conversationId: 'archived' },
+  ] as MessageWithRelations[];
+  const list = (orderedSections: ('messages' | 'conversations')[]) =>
+    buildSearchList({ conversationResults, messageResults, orderedSections }, byId).map(({ id }) => id);
+  expect(list([])).toEqual(['header_conversations', 'conversation_b', 'conversation_a', 'header_messages', 'message_m1']);
+  expect(list(['messages', 'conversations'])[0]).toBe('header_messages');
+  expect(list(['conversations'])).not.toContain('message_m1');
+  expect(buildSearchList({ conversationResults: [], messageResults, orderedSections: [] }, new Map())).toEqual([]);
+});

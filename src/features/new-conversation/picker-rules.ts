@@ -1,0 +1,27 @@
+import { isListed } from '@/api/conversations-with-notifications';
+import type { ChatConversation } from '@/messaging/chat-message';
+import type { ChatStoreApi } from '@/messaging/chat-store/chat-store';
+import type { SelectableUser } from './selectable-user';
+
+export const MOST_MEMBERS = 100;
+
+/** The selection outlives the screens that show it, so it is read when it changes, not when it was drawn. */
+export function toggleParticipant(store: ChatStoreApi, user: SelectableUser | undefined) {
+  if (!user) return;
+  const { getParticipants, setParticipants } = store.getState();
+  const selected = getParticipants() as SelectableUser[];
+  if (selected.some(({ id }) => id === user.id)) setParticipants(selected.filter(({ id }) => id !== user.id));
+  else if (selected.length < MOST_MEMBERS) setParticipants([...selected, user]);
+}
+
+/** With whom the person has a direct conversation. One that they have left counts for nothing: it can be opened again. */
+export function directPartners(conversations: ChatConversation[], userId: string): Set<string> {
+  const direct = conversations.filter((conversation) => conversation.type === 'direct' && isListed(conversation, userId, 'all'));
+  const partners = direct.flatMap(({ participants = [] }) => participants.map((participant) => participant.userId));
+  return new Set(partners.filter((id) => id !== userId));
+}
+
+export function membersOf(conversations: ChatConversation[], conversationId: string | undefined): Set<string> {
+  const { participants = [] } = conversations.find(({ id }) => id === conversationId) ?? {};
+  return new Set(participants.filter(({ status }) => status !== 'left').map(({ userId }) => userId));
+}
