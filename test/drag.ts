@@ -17,7 +17,9 @@ export async function drag(element: Element, { from = { x: 5, y: 5 }, x = 0, y =
     await new Promise(requestAnimationFrame);
   };
   await send('pointerdown', 0);
-  for (let at = 1; at <= steps; at += 1) await send('pointermove', at);
+  for (let at = 1; at < steps; at += 1) await send('pointermove', at);
+  // Whoever flicks doesn't wait before letting go.
+  send('pointermove', steps);
   send('pointerup', steps);
   element.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }));
 }

@@ -8,10 +8,10 @@ type Props = { name: string; size?: number; color?: ColorValue; fill?: ColorValu
 
 // The tails stand at a bubble's lower corner, whose radius is 16.
 const TAIL = 18;
-const tails: Record<string, string> = {
-  rightBubble: 'M9 0C9 8 11.6 13.4 17 16.8C11 18 5.4 16.8 1 13.9L0 12V0Z',
-  leftBubble: 'M9 0C9 8 6.4 13.4 1 16.8C7 18 12.6 16.8 17 13.9L18 12V0Z',
-};
+const tails = new Map([
+  ['rightBubble', 'M9 0C9 8 11.6 13.4 17 16.8C11 18 5.4 16.8 1 13.9L0 12V0Z'],
+  ['leftBubble', 'M9 0C9 8 6.4 13.4 1 16.8C7 18 12.6 16.8 17 13.9L18 12V0Z'],
+]);
 
 /** Every other icon is drawn in `figure_gray`. */
 const ownColors: Record<string, keyof ThemeColorTokens> = {
@@ -31,7 +31,7 @@ export const AppIconComponent = memo(function AppIconComponent({ name, size = 24
   const { colors } = useTheme();
   const own = colors[ownColors[name] ?? 'figure_gray'];
   const paint = (withFill.has(name) ? fill : undefined) ?? (withFixedColor.has(name) ? own : (color ?? own));
-  const tail = tails[name];
+  const tail = tails.get(name);
   if (tail) return <Drawing path={tail} width={size} height={size} viewBox={`0 0 ${TAIL} ${TAIL}`} color={paint} />;
   if (!Object.hasOwn(iconPaths, name)) return null;
   const side = withFixedSize.has(name) ? 24 : size;

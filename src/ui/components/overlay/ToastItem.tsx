@@ -5,6 +5,7 @@ import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTim
 import { scheduleOnRN } from 'react-native-worklets';
 import { impactLight } from '@/platform/haptics';
 import { Touchable } from '@/platform/touchable';
+import { releaseSpeed } from '../release-speed';
 import { runAction } from '../run-action';
 import { useDragGuard } from '../use-drag-guard';
 import type { OverlayAction, OverlayRecord } from './overlay-options';
@@ -39,6 +40,7 @@ export function ToastItem({ toast, onHide }: Props) {
   const opacity = useSharedValue(0);
   const isLeaving = useRef(false);
   const guard = useDragGuard();
+  const movedAt = useRef(0);
   const hide = useRef(onHide);
   hide.current = onHide;
   const hidden = () => hide.current();
@@ -81,12 +83,13 @@ export function ToastItem({ toast, onHide }: Props) {
     .onFinalize(guard.ended)
     .onUpdate(({ translationX }) => {
       if (isLeaving.current) return;
+      movedAt.current = Date.now();
       slide.set(translationX);
       opacity.set(Math.max(0.3, 1 - Math.abs(translationX) / (0.5 * width)));
     })
     .onEnd(({ translationX, velocityX }) => {
       if (isLeaving.current) return;
-      if (Math.abs(translationX) <= 0.3 * width && Math.abs(velocityX) <= 1000) {
+      if (Math.abs(translationX) <= 0.3 * width && Math.abs(releaseSpeed(velocityX, movedAt.current)) <= 1000) {
         slide.set(withSpring(0, SPRING));
         opacity.set(withSpring(1, SPRING));
         return;

@@ -78,8 +78,6 @@ export function BottomSheetModal({
         pressBehavior="close"
         accessible={false}
         accessibilityRole="none"
-        accessibilityLabel=""
-        accessibilityHint=" "
         style={[props.style, { backgroundColor: colors.overlay_modal }]}
       />
     ),
@@ -104,6 +102,8 @@ export function BottomSheetModal({
   return (
     <PlatformSheet
       ref={sheet}
+      // Else a screen reader takes the whole sheet for one thing.
+      accessible={false}
       snapPoints={initialHeight < height * HIGHEST ? [initialHeight, `${HIGHEST * 100}%`] : [`${HIGHEST * 100}%`]}
       animationConfigs={timing}
       enablePanDownToClose

@@ -20,6 +20,7 @@ import { Drawing } from '@/ui/design/icons/Drawing';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
 import { iconPaths, marks } from '../drawings';
 import { IconButton } from '../IconButton';
+import { releaseSpeed } from '../release-speed';
 import { useDialog } from '../use-dialog';
 import { useDragGuard } from '../use-drag-guard';
 import { CLOSED_HEIGHT, settle } from './sheet-drag';
@@ -67,6 +68,7 @@ export function SlideUpSheet({ look, ...props }: SlideUpProps & { look: SlideUpL
 
   const height = useSharedValue(initial);
   const start = useSharedValue(0);
+  const movedAt = useSharedValue(0);
   const backdrop = useSharedValue(0);
 
   useEffect(() => {
@@ -85,9 +87,12 @@ export function SlideUpSheet({ look, ...props }: SlideUpProps & { look: SlideUpL
       start.set(height.get());
       scheduleOnRN(began);
     })
-    .onUpdate(({ translationY }) => height.set(Math.min(highest, Math.max(CLOSED_HEIGHT, start.get() - translationY))))
+    .onUpdate(({ translationY }) => {
+      movedAt.set(Date.now());
+      height.set(Math.min(highest, Math.max(CLOSED_HEIGHT, start.get() - translationY)));
+    })
     .onEnd(({ velocityY }) => {
-      const next = settle({ velocity: velocityY, height: height.get(), initial, highest });
+      const next = settle({ velocity: releaseSpeed(velocityY, movedAt.get()), height: height.get(), initial, highest });
       height.set(withTiming(next ?? 0, CURVE));
       if (next === null) scheduleOnRN(close);
     })
@@ -162,7 +167,7 @@ const styles = StyleSheet.create({
   narrow: { maxWidth: 640 },
   natural: { flex: 0 },
   column: { flex: 1, alignItems: 'center', justifyContent: 'flex-end' },
-  head: { paddingTop: SPACING_4 },
+  head: { paddingTop: SPACING_4, overflow: 'hidden' },
   handle: { alignSelf: 'center', width: 64, height: 5, borderRadius: 4 },
   row: {
     flexDirection: 'row',
