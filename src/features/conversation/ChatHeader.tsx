@@ -10,6 +10,7 @@ import { useGoBack } from '@/ui/components/use-go-back';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
 import { ChatOptions, useShowDetails } from './ChatOptions';
 import { presenceLine } from './presence-line';
+import { useHasLeft } from './use-has-left';
 
 type Props = { conversation?: ChatConversation; title?: string };
 
@@ -21,8 +22,9 @@ export function ChatHeader({ conversation, title: givenTitle = '' }: Props) {
   const { getFriendPresence } = useChannels().presence;
   const goBack = useGoBack();
   const showDetails = useShowDetails(conversation?.id);
+  const hasLeft = useHasLeft(conversation?.id);
   const title = (conversation && getConversationName(conversation, userId)) ?? givenTitle;
-  const presence = conversation && presenceLine(conversation, userId, getFriendPresence);
+  const presence = conversation && !hasLeft && presenceLine(conversation, userId, getFriendPresence);
   return (
     <View
       style={[styles.header, { paddingTop: top + 8, backgroundColor: colors.fill_primary, borderBottomColor: colors.border_secondary }]}
@@ -42,7 +44,7 @@ export function ChatHeader({ conversation, title: givenTitle = '' }: Props) {
           textColor={colors.labels_secondary}
         />
       )}
-      <Touchable disabled={!conversation} onPress={showDetails} style={styles.names}>
+      <Touchable disabled={!conversation || hasLeft} onPress={showDetails} style={styles.names}>
         <QueltText HeadlineRegular role="heading" numberOfLines={1}>
           {title}
         </QueltText>
@@ -52,7 +54,7 @@ export function ChatHeader({ conversation, title: givenTitle = '' }: Props) {
           </QueltText>
         )}
       </Touchable>
-      {conversation && <ChatOptions conversation={conversation} />}
+      {conversation && !hasLeft && <ChatOptions conversation={conversation} />}
     </View>
   );
 }

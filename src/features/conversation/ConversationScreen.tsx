@@ -1,8 +1,9 @@
 import { useRoute } from '@react-navigation/native';
-import { useMemo } from 'react';
+import { useMemo, useRef } from 'react';
 import { ActivityIndicator, View } from 'react-native';
 import { useConversationQuery } from '@/api/conversation-queries';
 import { getConversationSnapshot } from '@/api/snapshot-cache';
+import type { ChatConversation } from '@/messaging/chat-message';
 import { useMessages } from '@/messaging/chat-store/chat-store';
 import { useTheme } from '@/ui/design';
 import { ChatHeader } from './ChatHeader';
@@ -25,7 +26,10 @@ export function ConversationScreen() {
   const { data, isPending, error } = useConversationQuery(conversationId, true);
   const snapshot = useMemo(() => getConversationSnapshot(conversationId), [conversationId]);
   const hasMessages = useMessages(conversationId).length > 0;
-  const conversation = data ?? snapshot;
+  // Whoever is removed while they read keeps what is on the screen.
+  const last = useRef<ChatConversation>(null);
+  if (data) last.current = data;
+  const conversation = data ?? (last.current?.id === conversationId ? last.current : snapshot);
 
   if (conversation) return <OpenConversation key={conversationId} conversation={conversation} {...params} />;
   if (!error && (isPending || !hasMessages))
