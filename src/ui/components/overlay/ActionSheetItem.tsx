@@ -1,13 +1,12 @@
-import { Fragment, useEffect, useRef } from 'react';
+import { Fragment, useEffect } from 'react';
 import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { scheduleOnRN } from 'react-native-worklets';
 import { Touchable } from '@/platform/touchable';
 import { QueltText, useTheme } from '@/ui/design';
-import { runAction } from '../run-action';
 import { useDialog } from '../use-dialog';
 import type { OverlayAction, OverlayRecord } from './overlay-options';
+import { useExit } from './use-exit';
 
 type Props = { actionSheet: OverlayRecord; isTopmost: boolean; onHide: () => void };
 
@@ -18,10 +17,7 @@ export function ActionSheetItem({ actionSheet, isTopmost, onHide }: Props) {
   const insets = useSafeAreaInsets();
   const opacity = useSharedValue(0);
   const offset = useSharedValue(height);
-  const isLeaving = useRef(false);
-  const hide = useRef(onHide);
-  hide.current = onHide;
-  const hidden = () => hide.current();
+  const exit = useExit(onHide);
 
   useEffect(() => {
     opacity.set(withTiming(1, { duration: 300, easing: Easing.out(Easing.cubic) }));
@@ -29,15 +25,9 @@ export function ActionSheetItem({ actionSheet, isTopmost, onHide }: Props) {
   }, [opacity, offset]);
 
   const leave = (action?: OverlayAction) => {
-    if (isLeaving.current) return;
-    isLeaving.current = true;
-    if (action) runAction(action);
+    if (!exit.begins(action)) return;
     opacity.set(withTiming(0, { duration: 200, easing: Easing.in(Easing.cubic) }));
-    offset.set(
-      withTiming(height, { duration: 250, easing: Easing.in(Easing.cubic) }, (isFinished) => {
-        if (isFinished) scheduleOnRN(hidden);
-      }),
-    );
+    offset.set(withTiming(height, { duration: 250, easing: Easing.in(Easing.cubic) }, exit.played));
   };
   const box = useDialog(isTopmost, leave);
 

@@ -1,12 +1,11 @@
-import { useEffect, useRef } from 'react';
+import { useEffect } from 'react';
 import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from 'react-native-reanimated';
-import { scheduleOnRN } from 'react-native-worklets';
 import { Touchable } from '@/platform/touchable';
 import { QueltText, type ThemeColorTokens, useTheme } from '@/ui/design';
-import { runAction } from '../run-action';
 import { useDialog } from '../use-dialog';
 import type { OverlayAction, OverlayOptions } from './overlay-options';
+import { useExit } from './use-exit';
 
 type Props = {
   modal: Pick<OverlayOptions, 'title' | 'message' | 'actions'>;
@@ -31,10 +30,7 @@ export function ModalItem({ modal, isTopmost, onHide, wayOut }: Props) {
   const { width, height } = useWindowDimensions();
   const opacity = useSharedValue(0);
   const scale = useSharedValue(0.8);
-  const isLeaving = useRef(false);
-  const hide = useRef(onHide);
-  hide.current = onHide;
-  const hidden = () => hide.current();
+  const exit = useExit(onHide);
 
   useEffect(() => {
     opacity.set(withTiming(1, { duration: 300, easing: Easing.out(Easing.cubic) }));
@@ -42,15 +38,9 @@ export function ModalItem({ modal, isTopmost, onHide, wayOut }: Props) {
   }, [opacity, scale]);
 
   const leave = (action?: OverlayAction) => {
-    if (isLeaving.current) return;
-    isLeaving.current = true;
-    if (action) runAction(action);
+    if (!exit.begins(action)) return;
     opacity.set(withTiming(0, EXIT));
-    scale.set(
-      withTiming(0.8, EXIT, (isFinished) => {
-        if (isFinished) scheduleOnRN(hidden);
-      }),
-    );
+    scale.set(withTiming(0.8, EXIT, exit.played));
   };
   const dismiss = () => {
     if (wayOut !== null) leave(wayOut);

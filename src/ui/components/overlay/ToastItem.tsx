@@ -2,13 +2,12 @@ import { useEffect, useRef } from 'react';
 import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { Gesture, GestureDetector } from 'react-native-gesture-handler';
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from 'react-native-reanimated';
-import { scheduleOnRN } from 'react-native-worklets';
 import { impactLight } from '@/platform/haptics';
 import { Touchable } from '@/platform/touchable';
 import { releaseSpeed } from '../release-speed';
-import { runAction } from '../run-action';
 import { useDragGuard } from '../use-drag-guard';
 import type { OverlayAction, OverlayRecord } from './overlay-options';
+import { useExit } from './use-exit';
 
 type Props = { toast: OverlayRecord; onHide: () => void };
 
@@ -38,12 +37,10 @@ export function ToastItem({ toast, onHide }: Props) {
   const drop = useSharedValue(-100);
   const slide = useSharedValue(0);
   const opacity = useSharedValue(0);
-  const isLeaving = useRef(false);
+  const exit = useExit(onHide);
+  const { isLeaving, gone } = exit;
   const guard = useDragGuard();
   const movedAt = useRef(0);
-  const hide = useRef(onHide);
-  hide.current = onHide;
-  const hidden = () => hide.current();
 
   useEffect(() => {
     drop.set(withTiming(0, ENTRY));
@@ -54,24 +51,14 @@ export function ToastItem({ toast, onHide }: Props) {
   const duration = toast.duration ?? STAYS;
   useEffect(() => {
     if (duration <= 0) return;
-    const timer = setTimeout(() => hide.current(), duration);
+    const timer = setTimeout(gone, duration);
     return () => clearTimeout(timer);
-  }, [duration]);
+  }, [duration, gone]);
 
-  const leave = () => {
-    if (isLeaving.current) return;
-    isLeaving.current = true;
+  const leave = (action?: OverlayAction) => {
+    if (!exit.begins(action)) return;
     drop.set(withTiming(-100, EXIT));
-    opacity.set(
-      withTiming(0, EXIT, (isFinished) => {
-        if (isFinished) scheduleOnRN(hidden);
-      }),
-    );
-  };
-  const press = (action: OverlayAction) => {
-    if (isLeaving.current) return;
-    runAction(action);
-    leave();
+    opacity.set(withTiming(0, EXIT, exit.played));
   };
 
   const pan = Gesture.Pan()
@@ -94,13 +81,9 @@ export function ToastItem({ toast, onHide }: Props) {
         opacity.set(withSpring(1, SPRING));
         return;
       }
-      isLeaving.current = true;
+      exit.begins();
       opacity.set(withTiming(0, { duration: 200 }));
-      slide.set(
-        withTiming(translationX > 0 ? width : -width, { duration: 200, easing: Easing.out(Easing.cubic) }, (isFinished) => {
-          if (isFinished) scheduleOnRN(hidden);
-        }),
-      );
+      slide.set(withTiming(translationX > 0 ? width : -width, { duration: 200, easing: Easing.out(Easing.cubic) }, exit.played));
     });
   const tap = Gesture.Tap()
     .runOnJS(true)
@@ -140,7 +123,7 @@ export function ToastItem({ toast, onHide }: Props) {
                 <Touchable
                   key={action.label}
                   hitSlop={6}
-                  onPress={() => press(action)}
+                  onPress={() => leave(action)}
                   style={[styles.button, { backgroundColor: fill, borderColor: border }]}
                 >
                   <Text style={[styles.label, { color: label }]}>{action.label}</Text>
