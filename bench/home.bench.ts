@@ -79,11 +79,7 @@ export async function measure(): Promise<Figure[]> {
   const world = await openWorld();
   try {
     const [person] = world.server.people;
-    const { page } = await world.person();
-    await page.getByRole('button', { name: 'Sign in' }).click();
-    await page.getByLabel('Email').fill(person?.email ?? '');
-    await page.getByLabel('Password', { exact: true }).fill(person?.password ?? '');
-    await page.getByRole('button', { name: 'Log in' }).click();
+    const { page } = await world.enter('Mara');
     await page.getByText('Sunday hike').waitFor();
     await inDatabase(page, fill, { me: person?.id ?? '', count: CONVERSATIONS });
     await page.getByText('Chat 0', { exact: true }).waitFor();

@@ -12,17 +12,32 @@ export async function openWorld(options: Parameters<typeof startServer>[0] = {})
   const host = await hostWebBuild(server.url);
   const browser: Browser = await chromium.launch({ executablePath: process.env.CHROME_PATH, args });
 
+  /** A browser of their own, which shares nothing with the others. */
+  async function person(settings: Parameters<Browser['newContext']>[0] = {}): Promise<Person> {
+    const context = await browser.newContext({ viewport: { width: 390, height: 780 }, locale: 'en-GB', ...settings });
+    const page = await context.newPage();
+    const problems: string[] = [];
+    page.on('pageerror', (error) => problems.push(error.message));
+    await page.goto(host.url);
+    return { page, context, problems };
+  }
+
   return {
     server,
     address: host.url,
-    /** A browser of their own, which shares nothing with the others. */
-    async person(settings: Parameters<Browser['newContext']>[0] = {}): Promise<Person> {
-      const context = await browser.newContext({ viewport: { width: 390, height: 780 }, locale: 'en-GB', ...settings });
-      const page = await context.newPage();
-      const problems: string[] = [];
-      page.on('pageerror', (error) => problems.push(error.message));
-      await page.goto(host.url);
-      return { page, context, problems };
+    person,
+    /** One of the server's people, signed in. */
+    async enter(alias: string): Promise<Person> {
+      const account = server.people.find((known) => known.alias === alias);
+      if (!account) throw new Error(`Nobody is called ${alias}.`);
+      const entered = await person();
+      const { page } = entered;
+      await page.getByRole('button', { name: 'Sign in' }).click();
+      await page.getByLabel('Email').fill(account.email);
+      await page.getByLabel('Password', { exact: true }).fill(account.password);
+      await page.getByRole('button', { name: 'Log in' }).click();
+      await page.getByRole('tab', { name: 'Chats' }).waitFor();
+      return entered;
     },
     async close() {
       await browser.close();

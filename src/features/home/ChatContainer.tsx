@@ -23,7 +23,7 @@ type Props = {
   snapshot: HomeSnapshot | null;
 };
 
-const SNAPSHOT_DELAY_MS = 1000;
+const SNAPSHOT_DELAY_MS = 250;
 
 /** The person's conversations, and one search over them and their messages. */
 export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) {

@@ -32,10 +32,14 @@ export function useUnreadCounts(userId: string | undefined, known: HomeSnapshot[
   const openId = useChatStore((state) => state.activeConversation?.id);
   const query = useMemo(() => (userId ? unreadQuery(powerSync, userId) : null), [powerSync, userId]);
   const { data: rows } = useThrottledWatchedQuery(['unread-messages', userId], query);
+  // What stood there when a conversation was left has been read, though the rows say so only a moment later.
+  const seen = useRef<{ id?: string; rows?: UnreadRow[] }>({});
+  if (openId) seen.current = { id: openId, rows };
   const counts = useMemo(() => {
     if (!rows) return new Map(known);
     const found = new Map<string, number>();
-    for (const { conversation_id: id } of rows) if (id !== openId) found.set(id, (found.get(id) ?? 0) + 1);
+    const seenId = seen.current.rows === rows ? seen.current.id : openId;
+    for (const { conversation_id: id } of rows) if (id !== seenId) found.set(id, (found.get(id) ?? 0) + 1);
     return found;
   }, [rows, openId, known]);
 

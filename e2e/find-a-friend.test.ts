@@ -1,0 +1,43 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openWorld } from './world';
+
+let world: Awaited<ReturnType<typeof openWorld>>;
+beforeAll(async () => {
+  world = await openWorld();
+});
+afterAll(() => world?.close());
+
+test('a friend is found by name, and both are in the same conversation', async () => {
+  const [jonas, amina] = await Promise.all([world.enter('Jonas'), world.enter('Amina')]);
+  await jonas.page.getByRole('button', { name: 'New message' }).click();
+  await jonas.page.getByPlaceholder('Search your friend').fill('diallo');
+  await jonas.page.getByRole('button', { name: /Amina Diallo/ }).click();
+  await jonas.page.getByPlaceholder('Message Amina').fill('Hello from the station');
+  await jonas.page.getByRole('button', { name: 'Send' }).click();
+
+  const row = amina.page.getByRole('button', { name: /Jonas.*Hello from the station/ });
+  await row.getByLabel('1 unread').waitFor();
+  await row.click();
+  await amina.page.getByPlaceholder('Message Jonas').waitFor();
+  await amina.page.getByText('Hello from the station').last().waitFor();
+  const address = (page: typeof jonas.page) => new URL(page.url()).pathname;
+  expect(address(amina.page)).toBe(address(jonas.page));
+
+  // What was read stays read, also after a start without the server.
+  await amina.page.getByRole('button', { name: 'Back' }).click();
+  await row.waitFor();
+  await row.getByLabel(/unread/).waitFor({ state: 'detached' });
+  await world.server.controls.stop();
+  await amina.page.reload();
+  await row.waitFor();
+  await row.getByLabel(/unread/).waitFor({ state: 'detached' });
+  await world.server.controls.start();
+
+  // Whoever has a conversation isn't offered for a second one.
+  await jonas.page.getByRole('button', { name: 'Back' }).click();
+  await jonas.page.getByRole('button', { name: /Amina.*Hello from the station/ }).waitFor();
+  await jonas.page.getByRole('button', { name: 'New message' }).click();
+  await jonas.page.getByPlaceholder('Search your friend').fill('amina');
+  await jonas.page.getByText('Nobody found').waitFor();
+  expect([...jonas.problems, ...amina.problems]).toEqual([]);
+});
