@@ -102,7 +102,7 @@ export class EncryptionService {
     const plaintext = this.serializePlaintext(payload);
     const device = { userId, deviceId };
     const entry = forceSessionRebuild
-      ? entryFor(device, await encryptOnNewSession(this.db, device, plaintext))
+      ? entryFor(device, await encryptOnNewSession(this.db, device, plaintext, {}))
       : await this.encryptForSession(plaintext, userId, deviceId, true);
     return this.envelope(payload, conversationId, messageId, entry ? [entry] : []);
   }

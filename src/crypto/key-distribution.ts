@@ -64,7 +64,7 @@ export class KeyDistributionService {
 
   constructor(
     private readonly cipher: Pick<GroupCipherService, 'createDistributionMessage'>,
-    private readonly sessions: Pick<SessionBuilderService, 'encryptForDevices' | 'encryptOnNewSession' | 'clearPendingPreKeys'>,
+    private readonly sessions: Pick<SessionBuilderService, 'encryptForDevices' | 'encryptOnNewSession'>,
     private readonly currentUserId: string,
     private readonly currentDeviceId: string,
   ) {}
@@ -162,11 +162,9 @@ export class KeyDistributionService {
     return { senderKeyId: distribution.senderKeyId, plaintext: new TextEncoder().encode(text) };
   }
 
-  private async push(conversationId: string, entries: DistributionMessage[], channel: PushChannel) {
-    await this.pushWithAck(channel, 'sender_key_distribution', { conversation_id: conversationId, distribution_messages: entries });
-    // The server keeps them for whoever is away: only now can nobody miss the first message on their session.
-    const first = entries.filter(({ message_type }) => message_type === 'prekey');
-    if (first.length) await this.sessions.clearPendingPreKeys(first.map(deviceOf));
+  private push(conversationId: string, entries: DistributionMessage[], channel: PushChannel) {
+    const payload = { conversation_id: conversationId, distribution_messages: entries };
+    return this.pushWithAck(channel, 'sender_key_distribution', payload);
   }
 
   requestSenderKey(conversationId: string, userId: string, deviceId: string, channel: PushChannel) {

@@ -143,27 +143,21 @@ export class SessionBuilderService {
     await changeSessions(this.db, [{ userId, deviceId }], (_pairwise, tx) => new SignalSessionStore(tx).deleteSession(address));
   }
 
-  /** One text for many devices. Messages on new sessions set them up until one is known to have arrived: `clearPendingPreKeys`. */
+  /** One text for many devices. What may get lost goes out like this: each message sets its session up until the other side answers. */
   encryptForDevices = (devices: Device[], plaintext: Uint8Array) => encryptForDevices(this.db, devices, plaintext, {});
 
   /** For a device that can't read what goes out on the present session. */
   encryptOnNewSession = (device: Device, plaintext: Uint8Array) => encryptOnNewSession(this.db, device, plaintext, {});
 
   /** From now on messages to the device don't set the session up any more. Gives whether they would have. */
-  clearPendingPreKey = async (userId: string, deviceId: string) => (await this.clearPendingPreKeys([{ userId, deviceId }])) > 0;
-
-  /** Gives how many there were. */
-  clearPendingPreKeys(devices: Device[]): Promise<number> {
-    return changeSessions(this.db, devices, async (pairwise) => {
-      let cleared = 0;
-      for (const device of devices) {
-        const { store, address } = pairwise(device);
-        const record = this.parseSessionRecord(await store.loadSession(address.toString()));
-        if (!record?.sessions || !clearPendingPreKeys(record)) continue;
-        await store.storeSession(address.toString(), this.serializeSessionRecord(record));
-        cleared++;
-      }
-      return cleared;
+  clearPendingPreKey(userId: string, deviceId: string): Promise<boolean> {
+    const address = { userId, deviceId: normalizeDeviceId(deviceId) };
+    return changeSessions(this.db, [{ userId, deviceId }], async (_pairwise, tx) => {
+      const sessions = new SignalSessionStore(tx);
+      const record = this.parseSessionRecord(await sessions.loadSession(address));
+      if (!record?.sessions || !clearPendingPreKeys(record)) return false;
+      await sessions.storeSession(address, this.serializeSessionRecord(record));
+      return true;
     });
   }
 

@@ -108,7 +108,7 @@ async function restartSession(db: Database, pairwise: Pairwise, device: Device, 
   rebuiltSessions(db).set(pairwise.address.toString(), { pendingPreKey, at: clock.now() });
 }
 
-/** Only the first message on a new session sets it up. Whoever can't send that one again clears the pending prekey when it has arrived. */
+/** Only the first message on a new session sets it up: for those who send it again until it has arrived. */
 const ONCE: EncryptOptions = { clearPendingPreKey: true };
 const asError = (failure: unknown) => (failure instanceof Error ? failure : new Error(String(failure)));
 

@@ -21,6 +21,7 @@ type Change = { conversationId: string; participantUserId: string; action: strin
 export class GroupEvents {
   /** The keys go out to one change of the members after the other. */
   private readonly inTurn = workQueue();
+  private readonly receiving = new Set<Promise<void>>();
   private readonly leaving = new Map<string, Promise<void>>();
   private refreshedAt = 0;
 
@@ -51,15 +52,17 @@ export class GroupEvents {
     if (isEncrypted === true && isGroupConversationType(type)) await this.inTurn(conversationId, () => this.othersChanged(change));
   }
 
-  /** Opens first what came before. Keys that come later belong to the time after: the person is back. */
+  /** What came before is opened first. Keys that come later belong to the time after: the person is back. */
   private async forget(conversationId: string) {
     const { groups, pendingGroupMessages } = this.device;
-    const forgotten = this.incoming.after(conversationId, async () => {
-      await groups.membership.handleLeftGroup(conversationId);
-      await pendingGroupMessages.deleteForConversation(conversationId);
-    });
+    const forgotten = Promise.all(this.receiving).then(() =>
+      this.incoming.after(conversationId, async () => {
+        await groups.membership.handleLeftGroup(conversationId);
+        await pendingGroupMessages.deleteForConversation(conversationId);
+      }),
+    );
     this.leaving.set(conversationId, forgotten);
-    await forgotten.finally(() => this.leaving.delete(conversationId));
+    await forgotten.finally(() => this.leaving.get(conversationId) === forgotten && this.leaving.delete(conversationId));
   }
 
   private async othersChanged({ conversationId, participantUserId, action }: Change) {
@@ -77,9 +80,15 @@ export class GroupEvents {
     });
   }
 
-  private async keyReceived(payload: unknown) {
+  private keyReceived(payload: unknown) {
     const target = textsOf(payload, 'targetDeviceId')?.targetDeviceId;
     if (!isRecord(payload) || (target && target !== this.device.deviceId)) return;
+    const received = this.takeKey(payload).catch((failure) => log.error('[E2E] Failed to use a sender key:', failure));
+    this.receiving.add(received);
+    return received.finally(() => this.receiving.delete(received));
+  }
+
+  private async takeKey(payload: Record<string, unknown>) {
     const leaving = this.leaving.get(textOf(payload, 'conversationId') ?? '');
     if (leaving) await leaving.catch(() => {});
     try {
