@@ -1,18 +1,17 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { useDeferredValue, useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { FlatList, StyleSheet, View } from 'react-native';
 import { conversationKeys } from '@/api/conversation-queries';
 import { useConversationsWithNotifications } from '@/api/conversations-with-notifications';
-import { useUnifiedHomeSearch } from '@/data/home-search';
-import { useDatabase } from '@/data/sync-provider';
 import { useSetConversations, useUser } from '@/messaging/chat-store/chat-store';
 import { events } from '@/platform/events';
 import { SearchBox } from '@/ui/components/SearchBox';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 import { HomeEntry } from './HomeEntry';
 import { FirstStep, NoHits } from './home-blanks';
-import { buildSearchList, conversationEntries, type HomeListEntry, ownParticipant, sortHomeList } from './home-list';
+import { conversationEntries, type HomeListEntry, ownParticipant, sortHomeList } from './home-list';
 import { type HomeSnapshot, keepHomeSnapshot } from './home-snapshot';
+import { useHomeSearch } from './use-home-search';
 import { useRowActions } from './use-row-actions';
 import { useUnreadCounts } from './use-unread-counts';
 
@@ -32,7 +31,6 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
   const { conversations, conversationsWithNotifications, isLoading, error, refetch } = useConversationsWithNotifications({
     filterType: 'all',
   });
-  const { conversationsRepo, messagesRepo } = useDatabase();
   const cache = useQueryClient();
 
   const isWaiting = isLoading && snapshot !== null;
@@ -55,23 +53,7 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
     [cache],
   );
 
-  const [searchText, setSearchText] = useState('');
-  const deferredText = useDeferredValue(searchText);
-  const search = useUnifiedHomeSearch({
-    conversationsRepo,
-    messagesRepo,
-    userId,
-    allowedConversationIds: useMemo(() => items.map(({ id }) => id), [items]),
-    conversationPrimaryTextById: useMemo(() => Object.fromEntries(items.map(({ id, name }) => [id, name])), [items]),
-  });
-  const { handleSearch, clearSearch, conversationResults, messageResults, orderedSections } = search;
-  useEffect(() => handleSearch(deferredText), [handleSearch, deferredText]);
-  const isSearch = search.isSearchActive && search.searchQuery.trim() !== '';
-  const searchList = useMemo(
-    () => (isSearch ? buildSearchList({ conversationResults, messageResults, orderedSections }, byId) : []),
-    [isSearch, conversationResults, messageResults, orderedSections, byId],
-  );
-
+  const search = useHomeSearch({ items, byId, userId });
   const { counts, setRead } = useUnreadCounts(userId, snapshot?.unread);
   const actions = useRowActions({ byId, startSelection: () => setIsSelection(true), setRead });
 
@@ -87,20 +69,18 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
         Error: Something went wrong
       </QueltText>
     );
+  const isSearch = search.hits !== null;
   return (
     <View style={styles.column}>
       <SearchBox
         placeholder="Search"
-        searchText={searchText}
-        onChangeText={setSearchText}
-        onClose={() => {
-          setSearchText('');
-          clearSearch();
-        }}
+        searchText={search.text}
+        onChangeText={search.setText}
+        onClose={search.clear}
         containerStyle={[styles.search, { backgroundColor: colors.fill_secondary, borderColor: colors.fill_secondary }]}
       />
       <FlatList<HomeListEntry>
-        data={isSearch ? searchList : homeList}
+        data={search.hits ?? homeList}
         keyExtractor={({ id }) => id}
         renderItem={({ item, index }) => (
           <HomeEntry
@@ -122,7 +102,7 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
         keyboardDismissMode="on-drag"
         showsVerticalScrollIndicator={false}
         contentContainerStyle={styles.content}
-        ListEmptyComponent={isSearch ? <NoHits query={search.searchQuery} /> : isLoading ? null : <FirstStep />}
+        ListEmptyComponent={isSearch ? <NoHits query={search.query} /> : isLoading ? null : <FirstStep />}
       />
     </View>
   );

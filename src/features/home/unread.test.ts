@@ -11,7 +11,7 @@ it('what others have written since the last reading is unread, and only that', a
   const at = (minute: number) => new Date(Date.UTC(2026, 0, 1, 12, minute)).toISOString();
   const write = (id: string, conversationId: string, senderId: string, minute: number) =>
     messages.upsertMessage({ id, conversationId, senderId, content: id, createdAt: at(minute) });
-  const unread = async () => (await unreadQuery(powerSync, 'me').execute()).map((row) => row.conversation_id).sort();
+  const unread = async () => (await unreadQuery(powerSync, 'me').execute()).map((row) => `${row.conversation_id} ${row.count}`).sort();
 
   await conversations.addParticipant({ conversationId: 'a', userId: 'me', lastReadAt: at(10) });
   await conversations.addParticipant({ conversationId: 'a', userId: 'bo' });
@@ -19,14 +19,15 @@ it('what others have written since the last reading is unread, and only that', a
   await write('seen', 'a', 'bo', 5);
   await write('own', 'a', 'me', 11);
   await write('new', 'a', 'bo', 12);
+  await write('newer', 'a', 'bo', 12);
   await write('gone', 'a', 'bo', 13);
   await write('other', 'b', 'ada', 1);
   await write('stranger’s', 'c', 'ada', 1);
   await messages.softDeleteMessage('gone');
-  expect(await unread()).toEqual(['a', 'b']);
+  expect(await unread()).toEqual(['a 2', 'b 1']);
 
   await conversations.updateLastRead('a', 'me', at(20));
-  expect(await unread()).toEqual(['b']);
+  expect(await unread()).toEqual(['b 1']);
 
   const { sql, params } = unreadQuery(powerSync, 'me').toSQL();
   const plan = await powerSync.getAll<{ detail: string }>(`EXPLAIN QUERY PLAN ${sql}`, params);

@@ -6,16 +6,14 @@ import { useChatStore, useChatStoreApi } from '@/messaging/chat-store/chat-store
 import { clock } from '@/platform/clock';
 import type { HomeSnapshot } from './home-snapshot';
 
-type UnreadRow = { conversation_id: string };
+type UnreadRow = { conversation_id: string; count: number };
 
 const NONE: HomeSnapshot['unread'] = [];
-/** More than anybody counts. */
-const MOST = 5000;
 
-const UNREAD = `SELECT m.conversation_id FROM conversation_participants p
+const UNREAD = `SELECT m.conversation_id, count(*) AS count FROM conversation_participants p
   JOIN messages m ON m.conversation_id = p.conversation_id AND m.created_at > coalesce(p.last_read_at, p.joined_at, '')
   WHERE p.user_id = ? AND m.sender_id <> p.user_id AND m.deleted_at IS NULL AND NOT coalesce(m.is_deleted_for_all, 0)
-  LIMIT ${MOST}`;
+  GROUP BY m.conversation_id`;
 
 export const unreadQuery = (powerSync: CommonPowerSyncDatabase, userId: string) => ({
   toSQL: () => ({ sql: UNREAD, params: [userId] }),
@@ -37,10 +35,8 @@ export function useUnreadCounts(userId: string | undefined, known: HomeSnapshot[
   if (openId) seen.current = { id: openId, rows };
   const counts = useMemo(() => {
     if (!rows) return new Map(known);
-    const found = new Map<string, number>();
     const seenId = seen.current.rows === rows ? seen.current.id : openId;
-    for (const { conversation_id: id } of rows) if (id !== seenId) found.set(id, (found.get(id) ?? 0) + 1);
-    return found;
+    return new Map(rows.flatMap(({ conversation_id: id, count }) => (id === seenId ? [] : [[id, count]])));
   }, [rows, openId, known]);
 
   const setRead = useCallback(

@@ -2,9 +2,8 @@ import { useRoute } from '@react-navigation/native';
 import { ROUTES } from '@/app/routes';
 import { useUser } from '@/messaging/chat-store/chat-store';
 import { AddConversation } from './AddConversation';
-import { HeaderButton, PickerHeader } from './PickerHeader';
+import { HeaderButton, NewGroupHeader } from './PickerHeader';
 import { PickerScreen } from './PickerScreen';
-import { MOST_MEMBERS } from './picker-rules';
 import { useSelectionOfScreen } from './use-selection';
 
 /** Picks the people of a new group. */
@@ -13,10 +12,8 @@ export function AddGroupMembersScreen() {
   const { participants } = (useRoute().params ?? {}) as { participants?: string[] };
   return (
     <PickerScreen>
-      <PickerHeader
-        title="New Group"
-        subtitle={`${selected.length} of ${MOST_MEMBERS} members`}
-        left={<HeaderButton label="Cancel" onPress={() => navigation.goBack()} />}
+      <NewGroupHeader
+        members={selected.length}
         right={
           <HeaderButton label="Next" disabled={!selected.length} onPress={() => navigation.navigate(ROUTES.MANAGE_GROUP_SETTINGS_SCREEN)} />
         }

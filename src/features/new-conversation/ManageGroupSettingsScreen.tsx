@@ -5,9 +5,8 @@ import { openAboveHome } from '@/app/open-conversation';
 import { useChatStore } from '@/messaging/chat-store/chat-store';
 import { alerts } from '@/platform/alerts';
 import { NewGroupCreationSettings } from './NewGroupCreationSettings';
-import { HeaderButton, PickerHeader } from './PickerHeader';
+import { HeaderButton, NewGroupHeader } from './PickerHeader';
 import { PickerScreen } from './PickerScreen';
-import { MOST_MEMBERS } from './picker-rules';
 import { useSelection } from './use-selection';
 
 /** The last step to a new group: its name, its settings, its people. */
@@ -27,10 +26,8 @@ export function ManageGroupSettingsScreen() {
   });
   return (
     <PickerScreen>
-      <PickerHeader
-        title="New Group"
-        subtitle={`${selected.length} of ${MOST_MEMBERS} members`}
-        left={<HeaderButton label="Cancel" onPress={() => navigation.goBack()} />}
+      <NewGroupHeader
+        members={selected.length}
         right={
           <HeaderButton
             label={isPending ? 'Creating...' : 'Create'}

@@ -2,7 +2,9 @@ import type { ReactNode } from 'react';
 import { StyleSheet } from 'react-native';
 import { Touchable } from '@/platform/touchable';
 import { HeaderComponent as Header } from '@/ui/components/HeaderComponent';
+import { useGoBack } from '@/ui/components/use-go-back';
 import { QueltText, useTheme } from '@/ui/design';
+import { MOST_MEMBERS } from './picker-rules';
 
 type Props = { title: string; subtitle?: string; left?: ReactNode; right?: ReactNode };
 
@@ -22,6 +24,19 @@ export function PickerHeader({ title, subtitle, left = <Header.BackButton />, ri
       </Header.Center>
       <Header.Right>{right}</Header.Right>
     </Header>
+  );
+}
+
+/** The two steps to a new group share their title and the way back. */
+export function NewGroupHeader({ members, right }: { members: number; right: ReactNode }) {
+  const goBack = useGoBack();
+  return (
+    <PickerHeader
+      title="New Group"
+      subtitle={`${members} of ${MOST_MEMBERS} members`}
+      left={<HeaderButton label="Cancel" onPress={goBack} />}
+      right={right}
+    />
   );
 }
 
