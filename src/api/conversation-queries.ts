@@ -9,6 +9,7 @@ import {
   useQueryClient,
 } from '@tanstack/react-query';
 import { eq } from 'drizzle-orm';
+import { useRef } from 'react';
 import type { ConversationWithRelations } from '@/data/conversation-repository';
 import type { Place } from '@/data/page-place';
 import type { Database } from '@/data/power-sync-manager';
@@ -62,7 +63,10 @@ export function useConversationQuery(id: string | undefined, enabled = true) {
   const { db } = useDatabase();
   const isWanted = Boolean(enabled && id);
   const stored = useThrottledWatchedQuery(conversationKeys.one(id ?? ''), db && id && isWanted ? readConversation(db, id) : null);
-  const isMissing = isWanted && stored.data === null;
+  // Only one that hasn't come yet is asked for: the row goes when the person is out, and then the server's copy is out of date.
+  const seenId = useRef<string>(undefined);
+  if (stored.data) seenId.current = id;
+  const isMissing = isWanted && stored.data === null && seenId.current !== id;
   const fetched = useQuery({ ...serverConversation(id ?? ''), enabled: isMissing });
   return {
     data: stored.data ?? (isMissing ? fetched.data : undefined) ?? stored.data,
