@@ -4,6 +4,7 @@ import { icons } from '@/messaging/icons';
 import { AppIconComponent } from '@/ui/components/AppIconComponent';
 import { AppLoader } from '@/ui/components/AppLoader';
 import { Avatar } from '@/ui/components/Avatar';
+import { Blank } from '@/ui/components/Blank';
 import { BorderedListCard } from '@/ui/components/BorderedListCard';
 import { CircleCard } from '@/ui/components/CircleCard';
 import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
@@ -15,6 +16,8 @@ import { MessageStatusIcon } from '@/ui/components/MessageStatusIcon';
 import { MivraHeader } from '@/ui/components/MivraHeader';
 import { MivraTextInput } from '@/ui/components/MivraTextInput';
 import { MivraTitle } from '@/ui/components/MivraTitle';
+import { NameAvatar } from '@/ui/components/NameAvatar';
+import { ProgressiveImage } from '@/ui/components/ProgressiveImage';
 import { RTEParser } from '@/ui/components/RTEParser';
 import { SearchBox } from '@/ui/components/SearchBox';
 import { SelectableListItem } from '@/ui/components/SelectableListItem';
@@ -109,6 +112,16 @@ function People() {
           <Avatar />
         </View>
       </Sample>
+      <Sample name="NameAvatar">
+        <View style={row}>
+          {['Ada Byron', 'Grace', 'Charles Babbage', 'Katherine Johnson'].map((name) => (
+            <NameAvatar key={name} name={name} size={48} />
+          ))}
+        </View>
+      </Sample>
+      <Sample name="ProgressiveImage">
+        <ProgressiveImage source={{ uri: picture }} resizeMode="cover" style={{ height: 80, borderRadius: 12 }} />
+      </Sample>
       <Sample name="IconButton">
         <View style={row}>
           <IconButton aria-label="Search" style={{ width: 44, height: 44, backgroundColor: colors.fill_tertiary }}>
@@ -184,8 +197,11 @@ function Rows() {
   );
 }
 
-const Loaders = () => (
+const Waiting = () => (
   <>
+    <Sample name="Blank">
+      <Blank glyph="bubble-left-and-bubble-right" title="No chats yet" text="Find somebody by name and say hello." />
+    </Sample>
     <Sample name="AppLoader">
       <View style={{ height: 96 }}>
         <AppLoader status="Syncing conversations..." />
@@ -202,4 +218,4 @@ const Loaders = () => (
   </>
 );
 
-export const componentTopics = { Headers, Fields, People, Rows, Loaders };
+export const componentTopics = { Headers, Fields, People, Rows, Waiting };
