@@ -56,7 +56,7 @@ export function LoginScreen() {
       style={[styles.screen, { backgroundColor: colors.surface_elevated, paddingBottom: insets.bottom }]}
     >
       <StatusBar translucent backgroundColor="transparent" barStyle={colorScheme === 'light' ? 'dark-content' : 'light-content'} />
-      <MivraHeader />
+      <MivraHeader iosPaddingTop />
       <View style={styles.column}>
         <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.fields}>
           <QueltText Title3_Emphasized>Login</QueltText>
