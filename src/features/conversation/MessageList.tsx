@@ -1,12 +1,11 @@
 import { FlashList, type FlashListRef } from '@shopify/flash-list';
-import { memo, type ReactElement, type Ref, useCallback, useImperativeHandle, useMemo, useRef } from 'react';
-import { ActivityIndicator, type NativeScrollEvent, type NativeSyntheticEvent, View } from 'react-native';
+import { memo, type ReactElement, type Ref, useCallback, useEffect, useImperativeHandle, useMemo, useRef } from 'react';
+import { ActivityIndicator, View } from 'react-native';
+import { correctFromWhereItIs } from '@/platform/list-corrections';
 import { useTheme } from '@/ui/design';
+import { type ListPosition, useListPlace } from './use-list-place';
 
 type Row = { id: string; kind: string };
-
-/** Distances of what is visible from both ends, in points. */
-export type ListPosition = { fromNewest: number; fromOldest: number };
 
 export type MessageListHandle = {
   scrollToNewest(isAnimated?: boolean): void;
@@ -21,17 +20,15 @@ type Props<Item extends Row> = {
   renderRow: (row: Item) => ReactElement | null;
   /** Whether nothing is newer than the newest row: then somebody who reads there is taken along to what comes next. */
   reachesNewest: boolean;
-  onScroll: (position: ListPosition) => void;
+  onMove: (position: ListPosition) => void;
+  /** Both are called again and again while the reader is near the end; whoever loads knows whether there is more to come. */
   onNearOldest: () => void;
   onNearNewest: () => void;
   isLoadingOlder: boolean;
   ref?: Ref<MessageListHandle>;
 };
 
-/** Rows are loaded this many visible heights before they would be seen missing. */
-const AHEAD = 1.5;
-const FOLLOWS = { startRenderingFromBottom: true, autoscrollToBottomThreshold: 0.2 };
-const STAYS = { startRenderingFromBottom: true };
+const FROM_BOTTOM = { startRenderingFromBottom: true };
 const FIRST_DRAW = { initialDrawBatchSize: 12 };
 const keyOf = ({ id }: Row) => id;
 const kindOf = ({ kind }: Row) => kind;
@@ -40,34 +37,33 @@ const kindOf = ({ kind }: Row) => kind;
  * A conversation from its oldest row down to its newest. It opens at the newest one, and keeps the reader's place while rows are added
  * at either end or change their height.
  */
-function List<Item extends Row>(props: Props<Item>) {
-  const { rows, renderRow, reachesNewest, onScroll, onNearOldest, onNearNewest, isLoadingOlder, ref } = props;
+function List<Item extends Row>({ rows, renderRow, isLoadingOlder, ref, ...reader }: Props<Item>) {
   const { colors } = useTheme();
   const list = useRef<FlashListRef<Item>>(null);
   const data = useMemo(() => [...rows].reverse(), [rows]);
   const shown = useRef(data);
   shown.current = data;
+  const { look, settle, toNewest, toRow } = useListPlace({ listRef: list as never, newest: rows[0]?.id, ...reader });
+
+  // After the list has found its place among the new rows.
+  const settleSoon = useCallback(() => void requestAnimationFrame(settle), [settle]);
+
+  useEffect(() => {
+    const view = list.current;
+    if (view) correctFromWhereItIs(view.getNativeScrollRef(), view.getAbsoluteLastScrollOffset);
+  }, []);
 
   useImperativeHandle(
     ref,
     () => ({
-      scrollToNewest: (isAnimated = true) => void list.current?.scrollToEnd({ animated: isAnimated }),
+      scrollToNewest: (isAnimated = true) => toNewest(isAnimated),
       scrollToRow(id, isAnimated = true) {
         const index = shown.current.findIndex((row) => row.id === id);
-        if (index < 0 || !list.current) return false;
-        void list.current.scrollToIndex({ index, animated: isAnimated, viewPosition: 0.5 });
-        return true;
+        if (index >= 0) void toRow(index, isAnimated);
+        return index >= 0;
       },
     }),
-    [],
-  );
-
-  const scrolled = useCallback(
-    ({ nativeEvent: { contentOffset, contentSize, layoutMeasurement } }: NativeSyntheticEvent<NativeScrollEvent>) => {
-      const range = Math.max(contentSize.height - layoutMeasurement.height, 0);
-      onScroll({ fromOldest: contentOffset.y, fromNewest: range - contentOffset.y });
-    },
-    [onScroll],
+    [toNewest, toRow],
   );
 
   return (
@@ -78,13 +74,10 @@ function List<Item extends Row>(props: Props<Item>) {
       keyExtractor={keyOf}
       getItemType={kindOf}
       renderItem={useCallback(({ item }: { item: Item }) => renderRow(item), [renderRow])}
-      maintainVisibleContentPosition={reachesNewest ? FOLLOWS : STAYS}
+      maintainVisibleContentPosition={FROM_BOTTOM}
       overrideProps={FIRST_DRAW}
-      onStartReached={onNearOldest}
-      onStartReachedThreshold={AHEAD}
-      onEndReached={onNearNewest}
-      onEndReachedThreshold={AHEAD}
-      onScroll={scrolled}
+      onCommitLayoutEffect={settleSoon}
+      onScroll={look}
       scrollEventThrottle={16}
       keyboardDismissMode="interactive"
       keyboardShouldPersistTaps="handled"

@@ -11,6 +11,7 @@ import { useTheme } from '@/ui/design';
 import { ChatHeader } from './ChatHeader';
 import { DateSeparator } from './DateSeparator';
 import { JumpToNewest } from './JumpToNewest';
+import { MembersOnly } from './MembersOnly';
 import { MessageList, type MessageListHandle } from './MessageList';
 import { SystemNotice } from './SystemNotice';
 import { TypingIndicator } from './TypingIndicator';
@@ -39,7 +40,7 @@ export function OpenConversation({ conversation, messageId, source }: Props) {
   const timeline = useConversationTimeline(id, channel.firstUnreadId, history.fetchNextPage);
   const rows = useTimelineRows(timeline, useMessageSequenceFlags(id, timeline));
   const { onNearTop, onNearBottom, ...window } = useConversationWindowController(id, history);
-  const { isAway, onScroll, scrollToEnd } = useScrollManagement({
+  const { isAway, onMove, scrollToEnd } = useScrollManagement({
     conversationId: id,
     timeline,
     listRef,
@@ -79,7 +80,7 @@ export function OpenConversation({ conversation, messageId, source }: Props) {
             rows={rows}
             renderRow={renderRow}
             reachesNewest={reachesNewest}
-            onScroll={onScroll}
+            onMove={onMove}
             onNearOldest={onNearTop}
             onNearNewest={onNearBottom}
             isLoadingOlder={history.isLoading}
@@ -87,14 +88,16 @@ export function OpenConversation({ conversation, messageId, source }: Props) {
           <JumpToNewest isShown={isAway} unreadCount={unreadCount} onPress={scrollToEnd} />
         </View>
         <Typing conversation={conversation} />
-        <ConversationComposer
-          ref={composerRef}
-          conversation={conversation}
-          onSend={() => {
-            channel.clearFirstUnreadId();
-            void scrollToEnd();
-          }}
-        />
+        <MembersOnly conversation={conversation}>
+          <ConversationComposer
+            ref={composerRef}
+            conversation={conversation}
+            onSend={() => {
+              channel.clearFirstUnreadId();
+              void scrollToEnd();
+            }}
+          />
+        </MembersOnly>
       </KeyboardAvoidingView>
     </View>
   );

@@ -21,21 +21,18 @@ export function shownMessages(messages: ChatMessage[], end: End | null | undefin
 
 const endOf = ([newest]: ChatMessage[]): End | null => (newest ? { createdAt: newest.createdAt, id: newest.id } : null);
 
-/** Adds the page before the window's oldest message, and lets go of what is furthest from there. */
-export function addOlder({ messages, end }: MessageWindow, page: ChatMessage[]): MessageWindow {
-  const all = mergeMessages(messages, page);
-  const shown = shownMessages(all, end);
-  if (shown.length <= MOST_HELD) return { messages: all, end };
+/** Lets go of what is furthest from somebody who reads at one of the ends. */
+export function shorten({ messages, end }: MessageWindow, reader: 'atOldest' | 'atNewest'): MessageWindow {
+  const shown = shownMessages(messages, end);
+  if (shown.length <= MOST_HELD) return { messages, end };
+  if (reader === 'atNewest') return { messages: messages.slice(0, MOST_HELD - shown.length), end };
   const kept = shown.slice(-MOST_HELD);
   return { messages: kept, end: endOf(kept) };
 }
 
 /** Adds the page after the window's end, newest first; `isLast` when nothing is newer than it. */
 export function addNewer({ messages, end }: MessageWindow, page: ChatMessage[], isLast: boolean): MessageWindow {
-  const all = mergeMessages(messages, page);
-  const nextEnd = isLast ? null : (endOf(page) ?? end);
-  const waiting = all.length - shownMessages(all, nextEnd).length;
-  return { messages: all.slice(0, waiting + MOST_HELD), end: nextEnd };
+  return { messages: mergeMessages(messages, page), end: isLast ? null : (endOf(page) ?? end) };
 }
 
 /** Puts the window at the newest messages, `page`. What it holds stays if nothing is missing between the two. */

@@ -112,5 +112,7 @@ export function buildTimeline(conversationId: string, contents: Contents): Timel
     entries.push(...between);
     entries.sort((a, b) => b.createdAt - a.createdAt);
   }
-  return insertDateSeparators(entries, unreadMessageId);
+  const timeline = insertDateSeparators(entries, unreadMessageId);
+  // The day's first message is yet to come, and the day's name with it. A name that moved would take the reader along.
+  return hasOlder ? timeline.slice(0, -1) : timeline;
 }

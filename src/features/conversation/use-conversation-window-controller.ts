@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef } from 'react';
 import { useDatabase } from '@/data/sync-provider';
 import { useChatStoreApi } from '@/messaging/chat-store/chat-store';
 import { WINDOW } from '@/messaging/chat-store/message-actions';
-import { addNewer, addNewest, closeWindow, placeAround, readWindow, shownMessages, writeWindow } from './message-window';
+import { addNewer, addNewest, closeWindow, placeAround, readWindow, shorten, shownMessages, writeWindow } from './message-window';
 import { PAGE, type useHistoryLoader } from './use-history-loader';
 
 /** Decides which messages of the open conversation are held. */
@@ -13,14 +13,19 @@ export function useConversationWindowController(conversationId: string, history:
   const isLoadingNewer = useRef(false);
 
   const showNewest = useCallback(async () => {
+    const placed = readWindow(store, conversationId).end;
     const newest = (await messagesRepo?.getMessagesByConversation(conversationId, WINDOW)) ?? [];
-    writeWindow(store, conversationId, addNewest(readWindow(store, conversationId), newest));
-  }, [store, messagesRepo, conversationId]);
+    const held = readWindow(store, conversationId);
+    // Somebody who opens the conversation at a certain message may have been brought there meanwhile.
+    if (held.end !== placed) return;
+    writeWindow(store, conversationId, addNewest(held, newest));
+    if (newest.length < WINDOW) setFetchNextPage(false);
+  }, [store, messagesRepo, conversationId, setFetchNextPage]);
 
   // Somebody else may have filled the window before, and rows may have come since that it has never seen.
   useEffect(() => {
     if (!conversationId || !messagesRepo) return;
-    if (!readWindow(store, conversationId).end) void showNewest();
+    void showNewest();
     return () => {
       const { setScrollToMessage, setMessageSearchResults } = store.getState();
       setScrollToMessage(null);
@@ -44,15 +49,19 @@ export function useConversationWindowController(conversationId: string, history:
   );
 
   const restoreLatestWindow = useCallback(async () => {
-    if (readWindow(store, conversationId).end) await showNewest();
+    if (readWindow(store, conversationId).end) {
+      setFetchNextPage(true);
+      await showNewest();
+    }
     store.getState().resetUnreadWhileScrolledUp(conversationId);
-    setFetchNextPage(true);
   }, [store, conversationId, showNewest, setFetchNextPage]);
 
   const onNearBottom = useCallback(async () => {
-    const { end } = readWindow(store, conversationId);
+    const before = readWindow(store, conversationId);
+    const { end } = before;
     if (!end || !messagesRepo || isLoadingNewer.current) return;
     isLoadingNewer.current = true;
+    writeWindow(store, conversationId, shorten(before, 'atNewest'));
     const page = await messagesRepo.getMessagesByConversationAfter(conversationId, PAGE, end);
     isLoadingNewer.current = false;
     const held = readWindow(store, conversationId);

@@ -1,8 +1,10 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useRef, useState } from 'react';
 import { useDatabase } from '@/data/sync-provider';
 import { useChatStoreApi } from '@/messaging/chat-store/chat-store';
+import { WINDOW } from '@/messaging/chat-store/message-actions';
+import { mergeMessages } from '@/messaging/merge-messages';
 import { log } from '@/platform/log';
-import { addOlder, readWindow, writeWindow } from './message-window';
+import { MOST_HELD, readWindow, shorten, writeWindow } from './message-window';
 
 export const PAGE = 40;
 
@@ -11,40 +13,39 @@ export function useHistoryLoader(conversationId: string) {
   const { messagesRepo } = useDatabase();
   const store = useChatStoreApi();
   const [isLoading, setIsLoading] = useState(false);
-  const [fetchNextPage, setFetchNextPage] = useState(true);
+  const [fetchNextPage, setFetchNextPage] = useState(() => {
+    // A window that was closed with fewer messages than it may keep held all of them.
+    const held = readWindow(store, conversationId).messages.length;
+    return !held || held >= WINDOW;
+  });
   // Seen by a second call that comes before the first one has drawn anything.
-  const loading = useRef<string>(undefined);
-
-  useEffect(() => {
-    loading.current = undefined;
-    setIsLoading(false);
-    setFetchNextPage(Boolean(conversationId));
-  }, [conversationId]);
+  const isInFlight = useRef(false);
 
   const loadHistory = useCallback(async () => {
-    const oldest = readWindow(store, conversationId).messages.at(-1);
-    if (!messagesRepo || !oldest || !fetchNextPage || loading.current === conversationId) return;
-    loading.current = conversationId;
+    const held = readWindow(store, conversationId);
+    const oldest = held.messages.at(-1);
+    if (!messagesRepo || !oldest || !fetchNextPage || isInFlight.current) return;
+    isInFlight.current = true;
     setIsLoading(true);
+    // At once, not together with the new page: the list loses its place when as many rows go as come.
+    if (held.messages.length > MOST_HELD) writeWindow(store, conversationId, shorten(held, 'atOldest'));
     try {
       // The message itself says where the page ends: others may have been written at the same moment.
       const page = await messagesRepo.getMessagesByConversation(conversationId, PAGE, oldest);
-      const held = readWindow(store, conversationId);
+      const { messages, end } = readWindow(store, conversationId);
       // The reader may have gone elsewhere meanwhile.
-      if (held.messages.at(-1)?.id !== oldest.id) return;
+      if (messages.at(-1)?.id !== oldest.id) return;
       if (page.length) {
         const { setHasLoadedHistory, setIsUserScrolledUp } = store.getState();
-        writeWindow(store, conversationId, addOlder(held, page));
+        writeWindow(store, conversationId, { messages: mergeMessages(messages, page), end });
         setHasLoadedHistory(conversationId, true);
         setIsUserScrolledUp(conversationId, true);
-      } else if (loading.current === conversationId) setFetchNextPage(false);
+      } else setFetchNextPage(false);
     } catch (failure) {
       log.error('Failed to load history:', failure);
     } finally {
-      if (loading.current === conversationId) {
-        loading.current = undefined;
-        setIsLoading(false);
-      }
+      isInFlight.current = false;
+      setIsLoading(false);
     }
   }, [conversationId, messagesRepo, store, fetchNextPage]);
 

@@ -2,8 +2,9 @@ import { type RefObject, useCallback, useEffect, useRef, useState } from 'react'
 import { useChatStore, useChatStoreApi } from '@/messaging/chat-store/chat-store';
 import { events } from '@/platform/events';
 import { log } from '@/platform/log';
-import type { ListPosition, MessageListHandle } from './MessageList';
+import type { MessageListHandle } from './MessageList';
 import type { TimelineEntry } from './timeline';
+import type { ListPosition } from './use-list-place';
 
 type Input = {
   conversationId: string;
@@ -31,22 +32,38 @@ export function useScrollManagement(input: Input) {
   const store = useChatStoreApi();
   const target = useChatStore((state) => state.scrollToMessage);
   const [isAway, setIsAway] = useState(false);
-  const reached = useRef<string>(undefined);
+  const attempt = useRef<string>(undefined);
 
-  const onScroll = useCallback(
+  const onMove = useCallback(
     ({ fromNewest }: ListPosition) => {
-      scrollOffsetRef.current = fromNewest;
-      setIsAway(fromNewest > NEAR);
-      const { unreadCountWhileScrolledUp, resetUnreadWhileScrolledUp } = store.getState();
-      if (fromNewest <= NEAR && unreadCountWhileScrolledUp[conversationId]) resetUnreadWhileScrolledUp(conversationId);
+      const { windowEnds, unreadCountWhileScrolledUp, resetUnreadWhileScrolledUp } = store.getState();
+      // The end of what is held isn't always the end of the conversation.
+      const offset = windowEnds[conversationId] ? Number.POSITIVE_INFINITY : fromNewest;
+      scrollOffsetRef.current = offset;
+      setIsAway(offset > NEAR);
+      if (offset <= NEAR && unreadCountWhileScrolledUp[conversationId]) resetUnreadWhileScrolledUp(conversationId);
     },
     [store, conversationId, scrollOffsetRef],
   );
 
-  const scrollToEnd = useCallback(async () => {
-    await restoreLatestWindow();
-    listRef.current?.scrollToNewest();
-  }, [restoreLatestWindow, listRef]);
+  const scrollToEnd = useCallback(
+    async (isAnimated = true) => {
+      await restoreLatestWindow();
+      listRef.current?.scrollToNewest(isAnimated);
+    },
+    [restoreLatestWindow, listRef],
+  );
+
+  // Whoever writes wants to see it at once, wherever they were reading.
+  useEffect(
+    () =>
+      store.subscribe(({ messages, user }, { messages: before }) => {
+        const [newest] = messages[conversationId] ?? [];
+        if (!newest || newest.id === before[conversationId]?.[0]?.id) return;
+        if (newest.status === 'sending' && newest.senderId === user?.id) void scrollToEnd(false);
+      }),
+    [store, conversationId, scrollToEnd],
+  );
 
   useEffect(
     () =>
@@ -81,14 +98,16 @@ export function useScrollManagement(input: Input) {
     return () => clearTimeout(timer);
   }, [target, bringIntoWindow, forget]);
 
-  // Tried again with every change of the timeline, until the message is in it.
+  // Tried again with every change of the timeline, until the message is in it. Then there is no way between to be shown.
   useEffect(() => {
-    if (reached.current === target) return;
-    reached.current = undefined;
-    if (!target || !listRef.current?.scrollToRow(target, source !== 'home_search_message')) return;
-    reached.current = target;
+    if (!target) attempt.current = undefined;
+    if (!target || attempt.current === `${target} reached`) return;
+    const isNear = attempt.current === undefined && source !== 'home_search_message';
+    attempt.current = target;
+    if (!listRef.current?.scrollToRow(target, isNear)) return;
+    attempt.current = `${target} reached`;
     setTimeout(() => forget(target), MARKED_MS);
   }, [target, timeline, source, listRef, forget]);
 
-  return { isAway, onScroll, scrollToEnd };
+  return { isAway, onMove, scrollToEnd };
 }

@@ -1,5 +1,4 @@
 import { memo, type ReactNode, type RefObject, useMemo } from 'react';
-import { StyleSheet, View } from 'react-native';
 import type { ChatConversation, ChatMessage } from '@/messaging/chat-message';
 import { useUser } from '@/messaging/chat-store/chat-store';
 import { getParticipantName } from '@/messaging/people-names';
@@ -12,6 +11,7 @@ import { MessageBoxHeader } from './MessageBoxHeader';
 import { MessageBoxTimestamp } from './MessageBoxTimestamp';
 import { MessageBoxContext, SequenceContext, useMessageBoxContext } from './message-box-context';
 import type { MessageInputHandle } from './message-input-handle';
+import { useMessageStatus } from './message-status';
 
 type Props = {
   message: ChatMessage;
@@ -31,6 +31,7 @@ function MessageBoxProvider({
   children,
 }: Props & { children: ReactNode }) {
   const currentUserId = useUser()?.id ?? '';
+  const delivery = useMessageStatus({ message, conversation: activeDM });
   const value = useMemo(() => {
     const isCurrentUserMessage = message.senderId === currentUserId;
     const isDeleted = Boolean(message.deletedAt);
@@ -46,9 +47,10 @@ function MessageBoxProvider({
       hasMedia,
       hasLinks: Boolean(message.links?.length) && !isDeleted,
       emojiCount: isDeleted || hasMedia || message.forwardCount ? 0 : countBigEmojis(message.content),
+      status: isCurrentUserMessage && !isDeleted ? delivery : null,
       composerRef,
     };
-  }, [message, activeDM, currentUserId, composerRef]);
+  }, [message, activeDM, currentUserId, delivery, composerRef]);
   const sequence = useMemo(() => ({ isFirstInSequence, isLastInSequence }), [isFirstInSequence, isLastInSequence]);
   return (
     <MessageBoxContext value={value}>
@@ -65,10 +67,8 @@ const MessageBoxAutoComposed = memo(function MessageBoxAutoComposed() {
       {message.status === 'failed' && <MessageBoxErrorIndicator />}
       <MessageBoxBubble>
         <MessageBoxHeader />
-        <View style={styles.text}>
-          <MessageBoxContent />
-          <MessageBoxTimestamp />
-        </View>
+        <MessageBoxContent />
+        <MessageBoxTimestamp />
       </MessageBoxBubble>
     </MessageBoxContainer>
   );
@@ -84,8 +84,3 @@ const MessageBox = memo(function MessageBox(props: Props) {
 });
 
 export default MessageBox;
-
-const styles = StyleSheet.create({
-  // The time stands beside a text that leaves room for it, and under any other.
-  text: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'flex-end', justifyContent: 'flex-end' },
-});

@@ -8,18 +8,28 @@ import { Avatar } from '@/ui/components/Avatar';
 import { useTheme } from '@/ui/design';
 import { useMessageBoxContext, useSequence } from './message-box-context';
 import { messageSentence } from './message-sentence';
-import { useMessageStatus } from './message-status';
 
 /** The message's body on its side, with the sender's initials beside the last of a run in a group. */
 export function MessageBoxBubble({ children, customStyle }: { children: ReactNode; customStyle?: StyleProp<ViewStyle> }) {
-  const { message, activeDM, isCurrentUserMessage, senderName, showsSender, emojiCount } = useMessageBoxContext();
+  const { message, isCurrentUserMessage, senderName, showsSender, emojiCount, status } = useMessageBoxContext();
   const { isLastInSequence } = useSequence();
   const { colors } = useTheme();
-  const status = useMessageStatus({ message, conversation: activeDM });
   const color = isCurrentUserMessage ? colors.bubble_accent : colors.bubble_gray;
   return (
     <View style={styles.group}>
-      {showsSender && <View style={styles.gutter}>{isLastInSequence && <Avatar size={32} initial={getInitials(senderName)} />}</View>}
+      {showsSender && (
+        <View style={styles.gutter}>
+          {isLastInSequence && (
+            <Avatar
+              size={32}
+              initial={getInitials(senderName)}
+              isBorderless
+              backgroundColor={colors.fill_tertiary}
+              textColor={colors.labels_secondary}
+            />
+          )}
+        </View>
+      )}
       <View
         accessible
         role="article"

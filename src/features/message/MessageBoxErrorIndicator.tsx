@@ -1,10 +1,9 @@
 import { useDatabase } from '@/data/sync-provider';
 import { useSetMessages } from '@/messaging/chat-store/chat-store';
-import { icons } from '@/messaging/icons';
 import { log } from '@/platform/log';
-import { AppIconComponent } from '@/ui/components/AppIconComponent';
 import { IconButton } from '@/ui/components/IconButton';
 import { useOverlay } from '@/ui/components/overlay/overlay';
+import { GLYPHS, QueltText, useTheme } from '@/ui/design';
 import { useMessageBoxContext } from './message-box-context';
 
 type Props = { onRetry?: () => void; onDelete?: () => void };
@@ -15,6 +14,7 @@ export function MessageBoxErrorIndicator({ onRetry, onDelete }: Props) {
   const { messagesRepo } = useDatabase();
   const setMessages = useSetMessages();
   const { showOverlay, hideAll } = useOverlay();
+  const { colors } = useTheme();
   if (message.status !== 'failed' || isDeleted) return null;
 
   const retry = () => composerRef?.current?.retrySendMessage(message);
@@ -41,7 +41,9 @@ export function MessageBoxErrorIndicator({ onRetry, onDelete }: Props) {
 
   return (
     <IconButton aria-label="Not sent: what to do" hitSlop={20} onPress={open} style={{ alignSelf: 'center', marginEnd: 4 }}>
-      <AppIconComponent name={icons.messageSending} size={24} />
+      <QueltText Title2_Regular color={colors.red}>
+        {GLYPHS['exclamation-mark-circle-fill'].char}
+      </QueltText>
     </IconButton>
   );
 }

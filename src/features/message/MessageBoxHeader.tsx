@@ -1,13 +1,15 @@
 import { StyleSheet } from 'react-native';
 import { QueltText, useTheme } from '@/ui/design';
-import { useMessageBoxContext } from './message-box-context';
+import { useMessageBoxContext, useSequence } from './message-box-context';
 
-/** Where a message comes from: that it was forwarded, and in a group who wrote it. */
+/** Where a message comes from: that it was forwarded, and in a group who wrote it, once for a run of messages. */
 export function MessageBoxHeader() {
   const { message, showsSender, senderName, hasMedia } = useMessageBoxContext();
   const { colors } = useTheme();
   const isForwarded = Number(message.forwardCount) > 0;
-  if (!showsSender && !isForwarded) return null;
+  const { isFirstInSequence } = useSequence();
+  const isNamed = showsSender && isFirstInSequence;
+  if (!isNamed && !isForwarded) return null;
   return (
     <>
       {isForwarded && (
@@ -15,7 +17,7 @@ export function MessageBoxHeader() {
           Forwarded
         </QueltText>
       )}
-      {showsSender && (
+      {isNamed && (
         <QueltText
           CalloutEmphasized
           numberOfLines={1}
@@ -31,5 +33,5 @@ export function MessageBoxHeader() {
 
 const styles = StyleSheet.create({
   forwarded: { paddingHorizontal: 8, paddingVertical: 2, marginBottom: 4 },
-  sender: { fontWeight: '600', fontSize: 14, paddingHorizontal: 12, paddingBottom: 2 },
+  sender: { fontWeight: '600', fontSize: 14, paddingHorizontal: 10, paddingTop: 3 },
 });

@@ -4,16 +4,17 @@ import Animated, { Easing, useAnimatedStyle, useSharedValue, withSequence, withT
 import { MessageStatusIcon } from '@/ui/components/MessageStatusIcon';
 import { QueltText, useTheme } from '@/ui/design';
 import { useMessageBoxContext } from './message-box-context';
-import { type DeliveryStatus, useMessageStatus } from './message-status';
+import { roomForFoot } from './message-foot';
+import type { DeliveryStatus } from './message-status';
 import { formatMessageTime } from './message-time';
 
 /** The foot of a message: when it was written, and how far an own one has come. */
 export function MessageBoxTimestamp({ containerStyle }: { containerStyle?: StyleProp<ViewStyle> }) {
-  const { message, activeDM, isCurrentUserMessage, isDeleted } = useMessageBoxContext();
+  const box = useMessageBoxContext();
+  const { message, status } = box;
   const { colors } = useTheme();
-  const status = useMessageStatus({ message, conversation: activeDM });
   return (
-    <View style={[styles.foot, containerStyle]}>
+    <View style={[styles.foot, roomForFoot(box) > 0 && styles.beside, containerStyle]}>
       <QueltText Caption2Regular color={colors.labels_secondary}>
         {formatMessageTime(message.createdAt)}
       </QueltText>
@@ -22,7 +23,7 @@ export function MessageBoxTimestamp({ containerStyle }: { containerStyle?: Style
           Edited
         </QueltText>
       )}
-      {isCurrentUserMessage && !isDeleted && status && <DeliveryMark status={status} />}
+      {status && <DeliveryMark status={status} />}
     </View>
   );
 }
@@ -37,15 +38,18 @@ function DeliveryMark({ status }: { status: DeliveryStatus }) {
     const easing = Easing.circle;
     opacity.set(withSequence(withTiming(0.5, { duration: 100, easing }), withTiming(1, { duration: 200, easing })));
   }, [status, opacity]);
+  const { colors, colorScheme } = useTheme();
   const pulse = useAnimatedStyle(() => ({ opacity: opacity.get() }), [opacity]);
   return (
     <Animated.View style={[styles.mark, pulse]}>
-      <MessageStatusIcon status={status} size={17} />
+      <MessageStatusIcon status={status} size={17} emphasis={colorScheme === 'dark' ? colors.white : undefined} />
     </Animated.View>
   );
 }
 
 const styles = StyleSheet.create({
-  foot: { flexDirection: 'row', alignItems: 'center', gap: 4, paddingHorizontal: 10, marginLeft: 'auto' },
+  foot: { flexDirection: 'row', alignItems: 'center', alignSelf: 'flex-end', gap: 4, paddingHorizontal: 10 },
+  // At the end of the last line, which leaves room for it.
+  beside: { position: 'absolute', right: 4, bottom: 5 },
   mark: { minWidth: 17, height: 17, alignItems: 'center', justifyContent: 'center' },
 });

@@ -1,6 +1,7 @@
 import { createContext, type RefObject, useContext } from 'react';
 import type { ChatConversation, ChatMessage } from '@/messaging/chat-message';
 import type { MessageInputHandle } from './message-input-handle';
+import type { DeliveryStatus } from './message-status';
 
 /** What a message's parts know of it. They take no inputs of their own. */
 export type MessageBoxContextValue = {
@@ -17,6 +18,8 @@ export type MessageBoxContextValue = {
   hasLinks: boolean;
   /** of a text that is nothing but a few emojis; 0 for any other */
   emojiCount: number;
+  /** how far an own message has come */
+  status: DeliveryStatus | null;
   composerRef?: RefObject<MessageInputHandle | null>;
 };
 

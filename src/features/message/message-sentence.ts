@@ -20,6 +20,6 @@ const plainText = (text: string) =>
 /** A message as a screen reader says it: who, what, when and how far it has come. */
 export function messageSentence({ message, isOwn, senderName, status }: Spoken): string {
   const what = deletionNotice(message, isOwn) ?? plainText(getMessagePreviewText(message));
-  const more = [formatMessageTime(message.createdAt), message.isEdited ? 'edited' : '', isOwn ? status : ''].filter(Boolean).join(', ');
+  const more = [formatMessageTime(message.createdAt), message.isEdited ? 'edited' : '', status].filter(Boolean).join(', ');
   return `${isOwn ? 'You' : senderName}: ${what}, ${more}`;
 }
