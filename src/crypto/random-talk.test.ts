@@ -152,7 +152,7 @@ test('three people with two devices each read every message once, whatever happe
   while (counts.written < MESSAGES) {
     if (counts.written >= (MESSAGES * (counts.reinstalls + 0.5)) / REINSTALLS) await reinstall();
     await Promise.all(Array.from({ length: 1 + below(4) }, write));
-    await arrive(below(12));
+    await arrive(below(18));
     if (chance(0.05)) await forge();
     // Someone starts the app again, which refills their prekeys.
     const starting = one(devices);

@@ -49,7 +49,7 @@ export class SessionCipher {
     const { remoteIdentityKey } = session.indexInfo;
     if (!(await store.isTrustedIdentity(address, p.fromBase64(remoteIdentityKey), 'sending'))) throw untrustedIdentity();
 
-    if (pendingPreKey?.baseKey === session.indexInfo.baseKey && !isAnswered(session)) session.pendingPreKey = pendingPreKey;
+    if (pendingPreKey?.baseKey === session.indexInfo.baseKey) session.pendingPreKey = pendingPreKey;
 
     const identityKey = await store.getIdentityKey();
     const message = seal(p, session, identityKey, plaintext);
