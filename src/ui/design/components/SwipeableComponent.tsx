@@ -4,7 +4,7 @@ import ReanimatedSwipeable, { type SwipeableMethods, SwipeDirection } from 'reac
 import Animated, { Extrapolation, interpolate, type SharedValue, useAnimatedStyle } from 'react-native-reanimated';
 import { onBack } from '@/platform/back';
 import { useFocusScope } from '@/platform/focus-scope';
-import { usePressGuard } from '@/platform/press-guard';
+import { useOpenPanels, usePressGuard } from '@/platform/press-guard';
 import { Touchable } from '@/platform/touchable';
 
 /** One cell of a panel. */
@@ -68,6 +68,7 @@ export default function SwipeableComponent({
   }, [keyboardSide]);
 
   usePressGuard(content, shown !== undefined);
+  useOpenPanels(content);
 
   // The arrow keys do in a browser what a finger does.
   const openByKey = (event: { key: string; preventDefault(): void }) => {
@@ -125,7 +126,7 @@ function Panel({ side, actions, progress, hasKeyboard, onPressed }: PanelProps) 
   const box = useRef<View>(null);
   useFocusScope(box, hasKeyboard);
   return (
-    <View ref={box} style={{ flexDirection: 'row' }}>
+    <View ref={box} style={{ flexDirection: 'row', pointerEvents: 'auto' }}>
       {actions.map((action, at) => (
         <Cell
           key={at}

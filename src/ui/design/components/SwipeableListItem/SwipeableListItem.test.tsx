@@ -44,6 +44,10 @@ test('a swipe uncovers the actions of its side and opens nothing; a tap on the o
   await userEvent.click(document.body, { position: { x: 300, y: 40 } });
   await expect.poll(() => left('Ada')).toBeCloseTo(closed, 0);
   expect(done).toHaveBeenCalledTimes(1);
+  await swipe('Ada', 60, 330);
+  await shown('Unread').click();
+  expect(done).toHaveBeenLastCalledWith('read');
+  await expect.poll(() => left('Ada')).toBeCloseTo(closed, 0);
   await shown('Ada').click();
   expect(done).toHaveBeenLastCalledWith('open Ada');
 });
