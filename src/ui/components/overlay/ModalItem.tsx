@@ -26,6 +26,7 @@ const buttonLook = (style: OverlayAction['style'], colors: ThemeColorTokens) => 
 
 export function ModalItem({ modal, isTopmost, onHide, wayOut }: Props) {
   const { title, message, actions } = modal;
+  const buttons = actions?.length ? actions : [OK];
   const { colors, colorScheme } = useTheme();
   const { width, height } = useWindowDimensions();
   const opacity = useSharedValue(0);
@@ -73,7 +74,7 @@ export function ModalItem({ modal, isTopmost, onHide, wayOut }: Props) {
         ]}
       >
         {title ? (
-          <QueltText role="heading" BodyEmphasized color={colors.labels_primary} style={[styles.text, { marginBottom: 8 }]}>
+          <QueltText role="heading" BodyEmphasized color={colors.labels_primary} style={[styles.text, { marginBottom: message ? 8 : 20 }]}>
             {title}
           </QueltText>
         ) : null}
@@ -84,8 +85,8 @@ export function ModalItem({ modal, isTopmost, onHide, wayOut }: Props) {
             </QueltText>
           </ScrollView>
         ) : null}
-        <View style={styles.buttons}>
-          {(actions?.length ? actions : [OK]).map((action) => {
+        <View style={[styles.buttons, buttons.length > 2 && styles.column]}>
+          {buttons.map((action) => {
             const { fill, border, label } = buttonLook(action.style, colors);
             return (
               <Touchable
@@ -112,5 +113,6 @@ const styles = StyleSheet.create({
   text: { textAlign: 'center' },
   message: { flexGrow: 0, flexShrink: 1, marginBottom: 24 },
   buttons: { flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'center', gap: 12 },
+  column: { flexDirection: 'column', flexWrap: 'nowrap', alignSelf: 'stretch' },
   button: { minWidth: 80, paddingHorizontal: 24, paddingVertical: 12, borderRadius: 8, borderWidth: 1 },
 });
