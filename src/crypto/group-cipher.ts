@@ -138,8 +138,8 @@ export class GroupCipherService {
   getOrCreateSenderKey = (conversationId: string, groupEpoch?: number) =>
     this.inOwnTurn(conversationId, () => this.ownSenderKey(conversationId, groupEpoch));
 
-  async createDistributionMessage(conversationId: string): Promise<SenderKeyDistribution> {
-    const { senderKeyId, iteration, chainKey, publicSigningKey } = await this.getOrCreateSenderKey(conversationId);
+  async createDistributionMessage(conversationId: string, groupEpoch?: number): Promise<SenderKeyDistribution> {
+    const { senderKeyId, iteration, chainKey, publicSigningKey } = await this.getOrCreateSenderKey(conversationId, groupEpoch);
     return { senderKeyId, iteration, chainKey: toBase64(chainKey), publicSigningKey: toBase64(publicSigningKey) };
   }
 

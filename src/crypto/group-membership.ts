@@ -6,7 +6,7 @@ import type { SignalSenderKeyStore } from './sender-key-store';
 export class GroupMembershipHandler {
   constructor(
     private readonly senderKeys: Pick<SignalSenderKeyStore, 'deleteSenderKeysForConversation'>,
-    private readonly cipher: Pick<GroupCipherService, 'setGroupEpoch' | 'getOrCreateSenderKey'>,
+    private readonly cipher: Pick<GroupCipherService, 'setGroupEpoch'>,
     private readonly distribution: KeyDistributionService,
   ) {}
 
@@ -25,7 +25,6 @@ export class GroupMembershipHandler {
     channel: PushChannel,
   ): Promise<DistributionResult> {
     await this.cipher.setGroupEpoch(conversationId, groupEpoch);
-    await this.cipher.getOrCreateSenderKey(conversationId, groupEpoch);
     return this.distribution.distributeSenderKey(conversationId, groupEpoch, channel);
   }
 

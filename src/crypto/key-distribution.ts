@@ -7,7 +7,7 @@ import type { Device } from './device-address';
 import { clearDistributionFailures, type DistributionFailure, recordDistributionFailures } from './distribution-failures';
 import { E2EError, type E2EErrorCode, getE2EErrorCode } from './e2e-error';
 import type { EncryptedMessage, PairwiseMessageType } from './encryption-service';
-import type { GroupCipherService } from './group-cipher';
+import type { GroupCipherService, SenderKeyDistribution } from './group-cipher';
 import { fetchUserDevices } from './key-server';
 import type { SessionBuilderService } from './session-builder';
 import type { Message } from './signal/session-cipher';
@@ -91,9 +91,13 @@ export class KeyDistributionService {
     });
   }
 
-  /** Hands this device's key to every other device in the group. A device that can't be encrypted for doesn't hold up the others. */
+  /**
+   * Hands this device's key to every other device in the group: a new one, if it was made for an earlier epoch. A device that can't be
+   * encrypted for doesn't hold up the others.
+   */
   async distributeSenderKey(conversationId: string, groupEpoch: number, channel: PushChannel): Promise<DistributionResult> {
-    const { senderKeyId, plaintext } = await this.ownKey(conversationId, groupEpoch);
+    const distribution = await this.cipher.createDistributionMessage(conversationId, groupEpoch);
+    const plaintext = this.plaintextOf(distribution, conversationId, groupEpoch);
     const participants = await fetchGroupParticipantsWithDevices(conversationId);
     const targets = participants.flatMap(({ userId, devices }) =>
       devices.flatMap(({ deviceId }) => (userId && deviceId && deviceId !== this.currentDeviceId ? { userId, deviceId } : [])),
@@ -112,10 +116,10 @@ export class KeyDistributionService {
     const success = entries.map(deviceOf);
     await recordDistributionFailures(conversationId, failed);
     await clearDistributionFailures(conversationId, success);
-    return { senderKeyId, success, failed };
+    return { senderKeyId: distribution.senderKeyId, success, failed };
   }
 
-  /** With a forced rebuild also a device that can't read the present session gets the key. */
+  /** The key as it stands. With a forced rebuild also a device that can't read the present session gets it. */
   async distributeSenderKeyToDevice(
     conversationId: string,
     userId: string,
@@ -126,7 +130,7 @@ export class KeyDistributionService {
   ) {
     const device = { userId, deviceId };
     try {
-      const { plaintext } = await this.ownKey(conversationId, groupEpoch);
+      const plaintext = this.plaintextOf(await this.cipher.createDistributionMessage(conversationId), conversationId, groupEpoch);
       const [message] = forceSessionRebuild
         ? [await this.sessions.encryptOnNewSession(device, plaintext)]
         : await this.sessions.encryptForDevices([device], plaintext);
@@ -149,17 +153,11 @@ export class KeyDistributionService {
     }
   }
 
-  private async ownKey(conversationId: string, groupEpoch: number) {
-    const distribution = await this.cipher.createDistributionMessage(conversationId);
-    const text = JSON.stringify({
-      type: 'sender_key_distribution',
-      conversationId,
-      senderUserId: this.currentUserId,
-      senderDeviceId: this.currentDeviceId,
-      groupEpoch,
-      distribution,
-    });
-    return { senderKeyId: distribution.senderKeyId, plaintext: new TextEncoder().encode(text) };
+  private plaintextOf(distribution: SenderKeyDistribution, conversationId: string, groupEpoch: number) {
+    const sender = { senderUserId: this.currentUserId, senderDeviceId: this.currentDeviceId };
+    return new TextEncoder().encode(
+      JSON.stringify({ type: 'sender_key_distribution', conversationId, ...sender, groupEpoch, distribution }),
+    );
   }
 
   private push(conversationId: string, entries: DistributionMessage[], channel: PushChannel) {

@@ -1,9 +1,10 @@
-import { and, eq } from 'drizzle-orm';
+import { and, eq, sql } from 'drizzle-orm';
 import type { Database } from '@/data/power-sync-manager';
 import { signalSenderKeys as senderKeys } from '@/data/schema/keys';
 import { updateOrInsert } from '@/data/update-or-insert';
 import { clock } from '@/platform/clock';
 import { randomId } from '@/platform/ids';
+import { once } from '@/platform/once';
 import { findSenderKey, type SenderKeyRecord } from './sender-key-record';
 
 /** One sending device in one conversation. The device goes by the name that the server knows it by. */
@@ -14,6 +15,9 @@ const inConversation = (conversationId: string) => eq(senderKeys.conversationId,
 const ofUser = (conversationId: string, userId: string) => and(inConversation(conversationId), eq(senderKeys.senderUserId, userId));
 const at = ({ conversationId, senderUserId, senderDeviceId }: SenderKeyAddress) =>
   and(ofUser(conversationId, senderUserId), eq(senderKeys.senderDeviceId, senderDeviceId));
+
+const given = (column: keyof SenderKeyAddress) => eq(senderKeys[column], sql.placeholder(column));
+const atGiven = and(given('conversationId'), given('senderUserId'), given('senderDeviceId'));
 
 const device = {
   senderUserId: senderKeys.senderUserId,
@@ -26,14 +30,28 @@ const distinct = (ids: string[]) => [...new Set(ids.filter(Boolean))];
 export class SignalSenderKeyStore {
   constructor(private readonly db: Database) {}
 
+  // Every message reads a key and writes it again. Making these two statements anew takes nearly as long as running them.
+  private readonly selectState = once(() =>
+    this.db.select({ state: senderKeys.senderKeyState }).from(senderKeys).where(atGiven).limit(1).prepare(),
+  );
+  private readonly updateState = once(() =>
+    this.db
+      .update(senderKeys)
+      .set({ senderKeyState: sql`${sql.placeholder('senderKeyState')}`, updatedAt: sql`${sql.placeholder('updatedAt')}` })
+      .where(atGiven)
+      .returning({ id: senderKeys.id })
+      .prepare(),
+  );
+
   async loadSenderKey(address: SenderKeyAddress): Promise<SenderKeyRecord | undefined> {
-    const [row] = await this.db.select({ state: senderKeys.senderKeyState }).from(senderKeys).where(at(address)).limit(1);
+    const [row] = await this.selectState().execute(address);
     return row && JSON.parse(row.state);
   }
 
   async storeSenderKey(address: SenderKeyAddress, record: SenderKeyRecord) {
     const senderKeyState = JSON.stringify(record);
     const now = clock.iso();
+    if ((await this.updateState().execute({ ...address, senderKeyState, updatedAt: now })).length > 0) return;
     const row = { id: randomId(), ...address, senderKeyState, createdAt: now, updatedAt: now };
     await updateOrInsert(
       this.db,

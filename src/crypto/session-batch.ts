@@ -2,6 +2,7 @@ import { inArray } from 'drizzle-orm';
 import type { Queries } from '@/data/power-sync-manager';
 import { signalTrustState as trust } from '@/data/schema/keys';
 import type { Bytes } from '@/platform/crypto.types';
+import { once } from '@/platform/once';
 import { type Device, protocolAddress } from './device-address';
 import { SignalIdentityKeyStore } from './identity-key-store';
 import { createProtocolStore } from './protocol-store';
@@ -9,14 +10,6 @@ import { type SessionAddress, SignalSessionStore } from './session-store';
 import type { ProtocolStore } from './signal/store';
 
 type Kept = SessionAddress & { id?: string; session: unknown };
-
-const once = <Result>(run: () => Promise<Result>) => {
-  let result: Promise<Result> | undefined;
-  return () => {
-    result ??= run();
-    return result;
-  };
-};
 
 /**
  * The protocol's storage within one transaction. However many devices a text is encrypted for, their sessions and identities are read

@@ -60,7 +60,6 @@ async function distributeSenderKeyWithRetry(
 export async function encryptForGroup(device: OwnDevice, conversationId: string, text: object, channel: PushChannel): Promise<object> {
   const { cipher } = device.groups;
   const groupEpoch = await cipher.fetchGroupEpoch(conversationId);
-  await cipher.getOrCreateSenderKey(conversationId, groupEpoch);
   const distributedKeyId = await distributeSenderKeyWithRetry(device, conversationId, groupEpoch, channel);
   const plaintext = new TextEncoder().encode(JSON.stringify(text));
   try {
