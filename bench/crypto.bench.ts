@@ -1,11 +1,8 @@
-import { SignalIdentityKeyStore } from '@/crypto/identity-key-store';
 import { protocolPrimitives } from '@/crypto/protocol';
-import { changeSessions, encryptForDevices, startSession } from '@/crypto/session-changes';
-import { generateKeyPair } from '@/crypto/signal/keys';
-import { toBase64 } from '@/platform/base64';
+import { encryptForDevices } from '@/crypto/session-changes';
 import { primitives as browserPrimitives } from '@/platform/crypto.web';
-import { openDatabase } from '../test/open-database';
 import { protocolParty } from '../test/protocol-party';
+import { deviceWithSessions } from './device-with-sessions';
 
 /** The engine is Node's; the primitives are those that run in browsers. */
 const p = { ...protocolPrimitives, ...browserPrimitives };
@@ -32,23 +29,6 @@ async function establishedSession() {
   await toThem.start(theirs.publish());
   await toUs.read(await toThem.write('hello', { clearPendingPreKey: true }));
   return { ours, toThem, toUs };
-}
-
-/** A device with its real database, and sessions with as many others as are asked for. */
-async function deviceWithSessions(count: number) {
-  const { db, close } = await openDatabase();
-  await new SignalIdentityKeyStore(db).saveLocalIdentity(generateKeyPair(protocolPrimitives), 1);
-  const { identityKey, signedPreKey } = protocolParty(protocolPrimitives).publish();
-  const published = {
-    registrationId: 1,
-    identityKey: toBase64(identityKey),
-    signedPrekey: { id: 1, publicKey: toBase64(signedPreKey.publicKey), signature: toBase64(signedPreKey.signature) },
-  };
-  const devices = Array.from({ length: count }, (_, at) => ({ userId: `user ${at >> 1}`, deviceId: `device ${at}` }));
-  await changeSessions(db, devices, async (pairwise) => {
-    for (const device of devices) await startSession(pairwise(device), device, published);
-  });
-  return { db, devices, close };
 }
 
 export async function measure() {

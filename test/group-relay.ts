@@ -1,7 +1,7 @@
-import { Socket } from 'phoenix';
 import { snakeToCamelCase } from '@/api/key-case';
 import type { GroupCiphertext } from '@/crypto/group-cipher';
 import { clock } from '@/platform/clock';
+import { answeringSocket } from './answering-socket';
 
 type Place = { userId: string; deviceId: string };
 type Pushed = {
@@ -83,32 +83,8 @@ export function groupRelay(conversationId: string, places: Place[]) {
           letters.push({ ...letter, isFarewell: place.userId === userId && !isAdded });
       }
     },
-    /** The device's connection: all that runs on it is the real thing. */
-    connect(place: Place): Socket {
-      const transport = class {
-        readyState = 0;
-        onopen = () => {};
-        onmessage = (_message: { data: string }) => {};
-        constructor() {
-          setTimeout(() => {
-            this.readyState = 1;
-            this.onopen();
-          });
-        }
-        send(frame: string) {
-          const [joinRef, ref, topic, event, payload] = JSON.parse(frame);
-          const refusal = answer(place, event, payload);
-          const reply = refusal
-            ? { status: 'error', response: refusal }
-            : { status: 'ok', response: { message: { encryptionVersion: 2 } } };
-          setTimeout(() => this.onmessage({ data: JSON.stringify([joinRef, ref, topic, 'phx_reply', reply]) }), 1);
-        }
-        close() {}
-      };
-      const socket = new Socket('ws://relay', { transport });
-      socket.connect();
-      return socket;
-    },
+    /** The device's connection. */
+    connect: (place: Place) => answeringSocket((event, payload) => answer(place, event, payload)),
   };
 }
 

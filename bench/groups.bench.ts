@@ -1,0 +1,108 @@
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { apiClient } from '@/api/api-client';
+import { storeUserSession } from '@/api/session';
+import { ratchetChainKey } from '@/crypto/sender-key-chain';
+import { SignalSenderKeyStore } from '@/crypto/sender-key-store';
+import { conversations } from '@/data/schema/conversations';
+import { createChatStore } from '@/messaging/chat-store/chat-store';
+import { MessageService } from '@/messaging/outgoing/message-service';
+import { clock } from '@/platform/clock';
+import { asyncPrimitives, primitives } from '@/platform/crypto.web';
+import { OwnDevice } from '@/realtime/own-device';
+import { answeringSocket } from '../test/answering-socket';
+import { deviceWithSessions } from './device-with-sessions';
+
+const SIZES = [10, 100, 500];
+const ROUNDS = 8;
+const [ME, PHONE] = ['me', 'phone'];
+
+/** The best of many short rounds, in microseconds a run, so that what else the machine does counts little. */
+async function fastest(run: () => unknown, rounds = 100, runs = 10) {
+  let best = Number.POSITIVE_INFINITY;
+  for (let round = 0; round < rounds; round++) {
+    const start = performance.now();
+    for (let n = 0; n < runs; n++) await run();
+    best = Math.min(best, ((performance.now() - start) * 1000) / runs);
+  }
+  return best;
+}
+
+/** What the server would answer about a group of so many other devices. */
+function answerFor(devices: { userId: string; deviceId: string }[]) {
+  const participants = devices.map(({ userId, deviceId }) => ({ user_id: userId, devices: [{ device_id: deviceId }] }));
+  apiClient.defaults.adapter = async (config) => {
+    const data = JSON.stringify(config.url?.endsWith('/group-epoch') ? { group_epoch: 1 } : { participants });
+    return { data, status: 200, statusText: 'OK', headers: {}, config };
+  };
+}
+
+export async function measure() {
+  const { db, powerSync, devices, close } = await deviceWithSessions(Math.max(...SIZES));
+  await storeUserSession({ token: 'token', user: { _id: ME, alias: ME } } as never);
+  let pushedAt = 0;
+  const socket = answeringSocket((event) => {
+    if (event === 'new:local_message') pushedAt = performance.now();
+    return undefined;
+  });
+  const store = createChatStore();
+  store.setState({ user: { _id: ME, id: ME } as never });
+  const service = new MessageService(new OwnDevice({ db, powerSync }, ME, PHONE, store, () => socket), () => {});
+
+  const ways: number[] = [];
+  let pause = 0;
+  for (const size of SIZES) {
+    const conversationId = `group of ${size}`;
+    const times = { createdAt: clock.iso(), updatedAt: clock.iso() };
+    await db.insert(conversations).values({ id: conversationId, type: 'group', isEncrypted: true, ...times } as never);
+    answerFor(devices.slice(0, size));
+    let way = Number.POSITIVE_INFINITY;
+    pause = Number.POSITIVE_INFINITY;
+    for (let round = 0; round < ROUNDS; round++) {
+      const loop = monitorEventLoopDelay({ resolution: 1 });
+      loop.enable();
+      const start = performance.now();
+      await service.sendMessage({ conversationId, content: 'See you at eight?', type: 'text' });
+      loop.disable();
+      way = Math.min(way, pushedAt - start);
+      pause = Math.min(pause, loop.max / 1e6);
+    }
+    ways.push(way);
+  }
+
+  const senderKeys = new SignalSenderKeyStore(db);
+  const address = { conversationId: 'group of 10', senderUserId: ME, senderDeviceId: PHONE };
+  const record = await senderKeys.loadSenderKey(address);
+  if (!record) throw new Error('Nothing was sent.');
+  const storing = await fastest(async () => senderKeys.storeSenderKey(address, (await senderKeys.loadSenderKey(address)) ?? record));
+  const [key, iv, text, signed] = [primitives.randomBytes(32), primitives.randomBytes(12), new Uint8Array(150), new Uint8Array(400)];
+  const cryptography = await fastest(async () => {
+    ratchetChainKey({ chainKey: key, iteration: 0 });
+    await asyncPrimitives.aesGcm.seal(key, iv, text, signed);
+    primitives.ed25519.sign(key, signed);
+  });
+  socket.disconnect();
+  await close();
+
+  const [small = 0, middle = 0, large = 0] = ways;
+  const growth = (value: number, than: number, most: number) => ({
+    value,
+    unit: 'ms',
+    ratio: value / than,
+    budget: `${most} ×`,
+    ok: value <= most * than,
+  });
+  return [
+    { name: 'a text for a group of 10 devices, from "send" to the push', value: small, unit: 'ms', budget: '50 ms', ok: small <= 50 },
+    { name: 'the same for 100 devices, beside 10', ...growth(middle, small, 10) },
+    { name: 'the same for 500 devices, beside 100', ...growth(large, middle, 5) },
+    { name: 'the longest pause of the interface meanwhile', value: pause, unit: 'ms', budget: '16 ms', ok: pause <= 16 },
+    {
+      name: 'read and write a sender key, beside the cryptography of its message',
+      value: storing,
+      unit: 'µs',
+      ratio: storing / cryptography,
+      budget: '1 ×',
+      ok: storing <= cryptography,
+    },
+  ];
+}
