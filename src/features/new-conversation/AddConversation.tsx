@@ -26,7 +26,11 @@ function SearchBar() {
   );
 }
 
-const CTAButtons = ({ children }: { children: ReactNode }) => <View style={styles.buttons}>{children}</View>;
+/** They make room for what is found, which the keyboard leaves little of. */
+function CTAButtons({ children }: { children: ReactNode }) {
+  const { searchQuery } = useAddConversationContext();
+  return searchQuery.trim() ? null : <View style={styles.buttons}>{children}</View>;
+}
 
 function CTAButton({ icon, label, onPress }: { icon: GlyphName; label: string; onPress: () => void }) {
   const { colors } = useTheme();
