@@ -1,10 +1,11 @@
 import { useEffect, useImperativeHandle, useRef, useState } from 'react';
-import { StyleSheet, type TextInput, type TextInputSelectionChangeEvent } from 'react-native';
+import { StyleSheet, type TextInput, type TextInputSelectionChangeEvent, useWindowDimensions } from 'react-native';
 import { GrowingTextInput } from '@/platform/growing-text-input';
 import { useTheme } from '@/ui/design';
 import { useMessageComposerContext } from './message-composer-context';
 
 const REOPEN_MS = 50;
+const MAX_HEIGHT = 200;
 
 export type ComposerTextInputHandle = {
   focus(): void;
@@ -32,6 +33,8 @@ export function MessageComposerTextInput({ placeholder, onTypingStart, onTypingS
   const { composer, textInputRef } = useMessageComposerContext();
   const { text, setText, isMultiConversation, conversationCount, displayName } = composer;
   const { colors } = useTheme();
+  // On a phone that lies on its side the keyboard leaves less.
+  const maxHeight = Math.min(MAX_HEIGHT, useWindowDimensions().height * 0.3);
   const field = useRef<TextInput>(null);
   const cursor = useRef(0);
   const [selection, setSelection] = useState<{ start: number; end: number }>();
@@ -84,14 +87,13 @@ export function MessageComposerTextInput({ placeholder, onTypingStart, onTypingS
       placeholderTextColor={colors.figure_secondary}
       // A larger text has the whole screen; here it would hide what is answered.
       allowFontScaling={false}
-      style={[styles.field, { color: colors.figure_gray }]}
+      style={[styles.field, { maxHeight, color: colors.figure_gray }]}
     />
   );
 }
 
 const styles = StyleSheet.create({
   field: {
-    maxHeight: 200,
     paddingVertical: 10,
     paddingHorizontal: 0,
     fontFamily: 'Quelt-Regular',
