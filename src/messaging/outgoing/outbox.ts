@@ -47,8 +47,7 @@ export class Outbox {
     this.refused.set(id, (reason) => {
       failure = reason;
     });
-    await this.inTurn(conversationId, () => this.empty(conversationId, id));
-    this.refused.delete(id);
+    await this.inTurn(conversationId, () => this.empty(conversationId, id)).finally(() => this.refused.delete(id));
     if (failure) throw failure;
   }
 
