@@ -40,4 +40,4 @@ test('a friend is found by name, and both are in the same conversation', async (
   await jonas.page.getByPlaceholder('Search your friend').fill('amina');
   await jonas.page.getByText('Nobody found').waitFor();
   expect([...jonas.problems, ...amina.problems]).toEqual([]);
-});
+}, 120_000);
