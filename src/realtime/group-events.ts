@@ -1,3 +1,4 @@
+import { isUnanswered } from '@/api/unanswered';
 import { registerKeys } from '@/crypto/device-keys';
 import { E2EError, getE2EErrorCode } from '@/crypto/e2e-error';
 import { KeyGenerationService } from '@/crypto/key-generation';
@@ -57,6 +58,8 @@ export class GroupEvents {
     const { groups, pendingGroupMessages } = this.device;
     const forgotten = Promise.all(this.receiving).then(() =>
       this.incoming.after(conversationId, async () => {
+        // What a broken connection may have lost is told again, and by now the person may be back. Only members are told the epoch.
+        if (await groups.cipher.fetchGroupEpoch(conversationId).then(() => true, isUnanswered)) return;
         await groups.membership.handleLeftGroup(conversationId);
         await pendingGroupMessages.deleteForConversation(conversationId);
       }),

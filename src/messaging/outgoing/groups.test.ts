@@ -1,6 +1,10 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createConversation, getConversation } from '@/api/conversations-api';
 import { addParticipants, updateConversationParticipantStatus } from '@/api/participants-api';
+import { registerKeys } from '@/crypto/device-keys';
+import { KeyGenerationService } from '@/crypto/key-generation';
+import { SignalSenderKeyStore } from '@/crypto/sender-key-store';
+import { clock } from '@/platform/clock';
 import { settings } from '@/platform/settings';
 import { type RunningServer, startServer } from '../../../server/start';
 import { soon } from '../../../server/test-person';
@@ -46,10 +50,12 @@ const placeOf = async ({ userId }: ChattingDevice) => {
   const { participants = [] } = await mara.on(() => getConversation(group));
   return participants.find((participant) => participant.userId === userId)?.id as string;
 };
-const remove = async (device: ChattingDevice, by = mara) => {
+/** By themselves, or because an admin removes them. */
+const leave = async (device: ChattingDevice, by = device) => {
   const place = await placeOf(device);
   await by.on(() => updateConversationParticipantStatus(place, 'left'));
 };
+const keysOf = ({ db }: ChattingDevice) => new SignalSenderKeyStore(db).getSenderKeysForConversation(group);
 const add = (device: ChattingDevice) => mara.on(() => addParticipants(group, [device.userId]));
 
 test('a group from its first message to somebody’s return', async () => {
@@ -60,20 +66,52 @@ test('a group from its first message to somebody’s return', async () => {
   group = (await mara.on(() => createConversation({ type: 'group', name: 'Choir', participants: [jonas.userId] }))).id;
   await mara.say(group, 'welcome');
   await jonas.say(group, 'hello');
-  await haveRead({ welcome: two, hello: two });
+  const read: Record<string, ChattingDevice[]> = { welcome: two, hello: two };
+  await haveRead(read);
 
   await add(amina);
   await mara.say(group, 'this is Amina');
   await amina.say(group, 'good evening');
-  const upToNow = { welcome: two, hello: two, 'this is Amina': all, 'good evening': all };
-  await haveRead(upToNow);
+  Object.assign(read, { 'this is Amina': all, 'good evening': all });
+  await haveRead(read);
 
-  // While she is away she is removed. What was written before that is hers, what comes after is not.
+  // She is removed while she is away. What was written before that is hers, what comes after is not.
   amina.goOffline();
   await jonas.say(group, 'see you tomorrow');
-  await remove(amina);
+  await leave(amina, mara);
   await jonas.say(group, 'about her present');
   await goOnline(amina);
-  const later = { ...upToNow, 'see you tomorrow': all, 'about her present': two };
-  await haveRead(later);
-}, 30_000);
+  Object.assign(read, { 'see you tomorrow': all, 'about her present': two });
+  await haveRead(read);
+  await soon(async () => expect(await keysOf(amina)).toEqual([]));
+
+  await add(amina);
+  await jonas.say(group, 'there you are again');
+  await amina.say(group, 'what did I miss?');
+  Object.assign(read, { 'there you are again': all, 'what did I miss?': all });
+  await haveRead(read);
+
+  await leave(jonas);
+  await amina.say(group, 'did he say why?');
+  await mara.say(group, 'no');
+  Object.assign(read, { 'did he say why?': [mara, amina], no: [mara, amina] });
+  await haveRead(read);
+}, 60_000);
+
+test('a device that lost its keys gets what it can’t open from the senders', async () => {
+  const before = await Promise.all([mara, amina].map(texts));
+  amina.goOffline();
+  await mara.say(group, 'for your old phone');
+  await amina.on(async () => {
+    const keys = new KeyGenerationService(amina.db);
+    await keys.clearAndRegenerateKeys();
+    await registerKeys(keys, amina.deviceId);
+  });
+  // Sessions that were made just now count as good for a while.
+  const { now } = clock;
+  vi.spyOn(clock, 'now').mockImplementation(() => now() + 60_000);
+  await goOnline(amina);
+  await mara.say(group, 'for your new one');
+  const news = ['for your old phone', 'for your new one'];
+  await soon(async () => expect(await Promise.all([mara, amina].map(texts))).toEqual(before.map((known) => [...known, ...news])));
+}, 60_000);
