@@ -26,10 +26,9 @@ type Props = {
   onTypingStop?: () => void;
   /** the Enter key, where it doesn't make a line */
   onEnter?: () => void;
-  focus?: () => void;
 };
 
-export function MessageComposerTextInput({ placeholder, onTypingStart, onTypingStop, onEnter, focus }: Props) {
+export function MessageComposerTextInput({ placeholder, onTypingStart, onTypingStop, onEnter }: Props) {
   const { composer, textInputRef } = useMessageComposerContext();
   const { text, setText, isMultiConversation, conversationCount, displayName } = composer;
   const { colors } = useTheme();
@@ -77,7 +76,6 @@ export function MessageComposerTextInput({ placeholder, onTypingStart, onTypingS
         else onTypingStop?.();
       }}
       onEnter={onEnter}
-      onFocus={focus}
       selection={selection}
       onSelectionChange={({ nativeEvent }: TextInputSelectionChangeEvent) => {
         cursor.current = nativeEvent.selection.start;

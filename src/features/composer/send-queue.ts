@@ -40,6 +40,9 @@ export function createSendQueue() {
       endTurn = done;
     });
     await turn;
-    await sendToEach(snapshot, send, endTurn);
+    await sendToEach(snapshot, send, endTurn).catch((failure) => {
+      log.error('Queued message send failed:', failure);
+      throw failure;
+    });
   };
 }
