@@ -11,14 +11,9 @@ import { hasAdminRole } from './roles';
 import { useUpdateParticipant } from './use-update-participant';
 
 const options = {
-  make_admin: { icon: 'admin', label: 'Make group admin', data: { role: 'Admin' }, failure: "Couldn't make them an admin" },
-  dismiss_as_admin: {
-    icon: 'remove_admin',
-    label: 'Dismiss as admin',
-    data: { role: 'Member' },
-    failure: "Couldn't dismiss them as admin",
-  },
-  remove_from_group: { icon: 'remove', label: 'Remove from Group', data: { status: 'left' }, failure: "Couldn't remove them" },
+  make_admin: { icon: 'admin', label: 'Make group admin', data: { role: 'Admin' } },
+  dismiss_as_admin: { icon: 'remove_admin', label: 'Dismiss as admin', data: { role: 'Member' } },
+  remove_from_group: { icon: 'remove', label: 'Remove from Group', data: { status: 'left' } },
 } as const;
 
 type Option = keyof typeof options;
@@ -27,16 +22,16 @@ type Props = { participant: ChatParticipant; onClose: () => void };
 /** What an admin can do with a member. It closes once that is done, and stays when it failed. */
 export function GroupOptionsModal({ participant, onClose }: Props) {
   const { colors } = useTheme();
+  const { id: participantId, conversationId } = participant;
+  const name = getParticipantDisplayName(participant);
   const { mutate, isPending, variables } = useUpdateParticipant({
     // Told also when the sheet has been closed meanwhile.
     onError: (failure, { data }) =>
       alerts.show(
-        Object.values(options).find((option) => option.data === data)?.failure ?? '',
-        isUnanswered(failure) ? 'Check your connection and try again.' : 'Only admins change the members of a group.',
+        `Couldn't ${'status' in data ? 'remove' : 'change the role of'} ${name}`,
+        isUnanswered(failure) ? 'Check your connection and try again.' : 'Only admins of this group can do that.',
       ),
   });
-  const { id: participantId, conversationId } = participant;
-  const name = getParticipantDisplayName(participant);
 
   const run = (option: Option) => mutate({ participantId, conversationId, data: options[option].data }, { onSuccess: onClose });
   const press = (option: Option) => {

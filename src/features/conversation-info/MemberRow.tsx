@@ -15,6 +15,7 @@ type Props = {
   status: string;
   role: string;
   isAdmin: boolean;
+  height: number;
   /** its place among the members: 0 the first, -1 the last, nothing when it is alone */
   index?: number;
   /** only where there is something to change */
@@ -31,6 +32,7 @@ export const MemberRow = memo(function MemberRow({
   status,
   role,
   isAdmin,
+  height,
   index,
   onPress,
 }: Props) {
@@ -67,7 +69,7 @@ export const MemberRow = memo(function MemberRow({
             )}
           </View>
         }
-        style={[styles.row, !onPress && styles.still, { backgroundColor: ground }]}
+        style={[styles.row, !onPress && styles.still, { height, backgroundColor: ground }]}
       >
         <QueltText BodyRegular numberOfLines={1}>
           {name}
@@ -84,7 +86,7 @@ export const MemberRow = memo(function MemberRow({
 });
 
 const styles = StyleSheet.create({
-  row: { minHeight: 64, gap: SPACING_12, paddingHorizontal: SPACING_16, paddingVertical: SPACING_8 },
+  row: { gap: SPACING_12, paddingHorizontal: SPACING_16, paddingVertical: 0 },
   still: { cursor: 'auto' },
   dot: { position: 'absolute', right: -2, bottom: -2, width: 14, height: 14, borderRadius: 7, borderWidth: 2, zIndex: 20 },
   // from the names on

@@ -1,9 +1,9 @@
 import { useMemo } from 'react';
-import { FlatList } from 'react-native';
+import { FlatList, useWindowDimensions } from 'react-native';
 import type { ChatParticipant } from '@/messaging/chat-message';
 import { getParticipantDisplayAvatar, getParticipantDisplayName } from '@/messaging/people-names';
 import { useChannels } from '@/realtime/channels';
-import { QueltText, useTheme } from '@/ui/design';
+import { QueltText, SPACING_24, useTheme } from '@/ui/design';
 import { useConversationInfoContext } from './conversation-info-context';
 import { MemberRow } from './MemberRow';
 import { isMember, sortMembers, statusText } from './members';
@@ -27,6 +27,8 @@ export function Members({ currentUserParticipant: own, onMemberPress }: Props) {
   const ownId = own?.userId;
   const members = useMemo(() => sortMembers(conversation.participants ?? [], ownId), [conversation.participants, ownId]);
   const isAdmin = hasAdminRole(own);
+  // All rows are equally high, so that the list can jump to any of them.
+  const height = 64 * Math.max(1, useWindowDimensions().fontScale);
 
   return (
     <FlatList
@@ -35,6 +37,8 @@ export function Members({ currentUserParticipant: own, onMemberPress }: Props) {
       scrollEnabled={false}
       data={members}
       keyExtractor={({ id }) => id}
+      style={{ borderRadius: 16, backgroundColor: colors.background_grouped_secondary }}
+      getItemLayout={(_, index) => ({ length: height, offset: height * index, index })}
       initialNumToRender={12}
       windowSize={9}
       renderItem={({ item, index }) => {
@@ -46,17 +50,18 @@ export function Members({ currentUserParticipant: own, onMemberPress }: Props) {
             name={isOwn ? 'You' : getParticipantDisplayName(item)}
             avatarName={getParticipantDisplayName(item)}
             picture={getParticipantDisplayAvatar(item)}
-            isOnline={isContactSynced ? isOwn || online.has(item.userId) : undefined}
+            isOnline={isContactSynced && isIn ? isOwn || online.has(item.userId) : undefined}
             status={statusText(item)}
             role={isIn ? getRoleDisplayText(getRoleName(item)) : ''}
             isAdmin={hasAdminRole(item)}
+            height={height}
             index={members.length === 1 ? undefined : index === members.length - 1 ? -1 : index}
             onPress={isAdmin && !isOwn && isIn && !isOwner(item) ? onMemberPress : undefined}
           />
         );
       }}
       ListEmptyComponent={
-        <QueltText BodyRegular color={colors.figure_secondary} style={{ textAlign: 'center' }}>
+        <QueltText BodyRegular color={colors.figure_secondary} style={{ textAlign: 'center', padding: SPACING_24 }}>
           No members found
         </QueltText>
       }
