@@ -3,6 +3,7 @@ import { signalSessions, signalTrustState } from '@/data/schema/keys';
 import { clock } from '@/platform/clock';
 import { settings } from '@/platform/settings';
 import { startServer } from '../../server/start';
+import { dice } from '../../test/dice';
 import { type EncryptedDevice, encryptedDevice } from '../../test/encrypted-device';
 import { protocolParty } from '../../test/protocol-party';
 import { normalizeDeviceId } from './device-address';
@@ -17,22 +18,6 @@ import { generateKeyPair } from './signal/keys';
 const MESSAGES = Number(process.env.TALK_MESSAGES ?? 150);
 const REINSTALLS = Math.max(1, Math.round(MESSAGES / 500));
 const SEED = Number(process.env.TALK_SEED ?? 1);
-
-/** mulberry32: the same talk for the same seed, but for the keys and the pace of the machine */
-function dice(seed: number) {
-  let state = seed;
-  const next = () => {
-    state = (state + 0x6d2b79f5) | 0;
-    let t = Math.imul(state ^ (state >>> 15), 1 | state);
-    t = (t + Math.imul(t ^ (t >>> 7), 61 | t)) ^ t;
-    return ((t ^ (t >>> 14)) >>> 0) / 2 ** 32;
-  };
-  return {
-    chance: (probability: number) => next() < probability,
-    below: (end: number) => Math.floor(next() * end),
-    one: <T>(list: T[]) => list[Math.floor(next() * list.length)] as T,
-  };
-}
 
 type Delivery = { id: number; from: EncryptedDevice; to: EncryptedDevice; entry: RecipientCiphertext };
 
