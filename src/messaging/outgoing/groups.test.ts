@@ -1,9 +1,11 @@
+import { eq } from 'drizzle-orm';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createConversation, getConversation } from '@/api/conversations-api';
 import { addParticipants, updateConversationParticipantStatus } from '@/api/participants-api';
 import { registerKeys } from '@/crypto/device-keys';
 import { KeyGenerationService } from '@/crypto/key-generation';
 import { SignalSenderKeyStore } from '@/crypto/sender-key-store';
+import { messages } from '@/data/schema/messages';
 import { clock } from '@/platform/clock';
 import { settings } from '@/platform/settings';
 import { type RunningServer, startServer } from '../../../server/start';
@@ -98,8 +100,10 @@ test('a group from its first message to somebody’s return', async () => {
   await haveRead(read);
 }, 60_000);
 
-test('a device that lost its keys gets what it can’t open from the senders', async () => {
+test('a device that lost its keys, or the text before it was stored, gets it from the sender', async () => {
   const before = await Promise.all([mara, amina].map(texts));
+  const haveBoth = (...news: string[]) =>
+    soon(async () => expect(await Promise.all([mara, amina].map(texts))).toEqual(before.map((known) => [...known, ...news])));
   amina.goOffline();
   await mara.say(group, 'for your old phone');
   await amina.on(async () => {
@@ -112,6 +116,25 @@ test('a device that lost its keys gets what it can’t open from the senders', a
   vi.spyOn(clock, 'now').mockImplementation(() => now() + 60_000);
   await goOnline(amina);
   await mara.say(group, 'for your new one');
-  const news = ['for your old phone', 'for your new one'];
-  await soon(async () => expect(await Promise.all([mara, amina].map(texts))).toEqual(before.map((known) => [...known, ...news])));
+  await haveBoth('for your old phone', 'for your new one');
+
+  // As if the app had ended between opening and storing it. The server hands the last messages over again.
+  await amina.db.delete(messages).where(eq(messages.content, 'for your new one'));
+  server.controls.dropSockets(amina.userId);
+  await haveBoth('for your old phone', 'for your new one');
+}, 60_000);
+
+test('who has joined gets nothing of before, also when they ask for it', async () => {
+  const anHourAgo = new Date(clock.now() - 3_600_000).toISOString();
+  const row = { type: 'text' as const, conversationId: group, senderId: mara.userId, senderDeviceId: mara.deviceId };
+  const encrypt = vi.spyOn(mara.device.encryption, 'encryptMessageForDevice');
+  for (const [id, createdAt] of [
+    ['early', anHourAgo],
+    ['late', clock.iso()],
+  ] as const) {
+    await mara.device.messages.createMessage({ ...row, id, content: id, createdAt, status: 'sent' });
+    await amina.on(() => amina.listener.incoming.requests.redelivery({ ...row, id }));
+  }
+  await soon(() => expect(encrypt).toHaveBeenCalled());
+  expect(encrypt.mock.calls.map(([{ content }]) => content)).toEqual(['late']);
 }, 60_000);
