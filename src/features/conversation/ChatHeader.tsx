@@ -2,10 +2,10 @@ import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation } from '@/messaging/chat-message';
 import { useUser } from '@/messaging/chat-store/chat-store';
-import { getConversationAvatar, getConversationName, getInitials } from '@/messaging/people-names';
+import { getConversationAvatar, getConversationName } from '@/messaging/people-names';
 import { Touchable } from '@/platform/touchable';
 import { useChannels } from '@/realtime/channels';
-import { Avatar } from '@/ui/components/Avatar';
+import { NameAvatar } from '@/ui/components/NameAvatar';
 import { useGoBack } from '@/ui/components/use-go-back';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
 import { ChatOptions, useShowDetails } from './ChatOptions';
@@ -34,16 +34,7 @@ export function ChatHeader({ conversation, title: givenTitle = '' }: Props) {
           {GLYPHS['chevron-left-strong'].char}
         </QueltText>
       </Touchable>
-      {conversation && (
-        <Avatar
-          profilePicture={getConversationAvatar(conversation, userId)}
-          initial={getInitials(title)}
-          size={40}
-          isBorderless
-          backgroundColor={colors.fill_tertiary}
-          textColor={colors.labels_secondary}
-        />
-      )}
+      {conversation && <NameAvatar name={title} picture={getConversationAvatar(conversation, userId)} size={40} />}
       <Touchable disabled={!conversation || hasLeft} onPress={showDetails} style={styles.names}>
         <QueltText HeadlineRegular role="heading" numberOfLines={1}>
           {title}

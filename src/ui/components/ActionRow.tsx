@@ -1,0 +1,40 @@
+import { StyleSheet, View } from 'react-native';
+import { GLYPHS, type GlyphName, QueltText, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
+import { ConversationBaseButton } from './ConversationBaseButton';
+
+type Props = { icon: GlyphName; label: string; text?: string; onPress: () => void };
+
+/** A card of its own that leads on to something new. */
+export function ActionRow({ icon, label, text, onPress }: Props) {
+  const { colors } = useTheme();
+  return (
+    <ConversationBaseButton
+      onPress={onPress}
+      leftContent={
+        <View style={[styles.disc, { backgroundColor: colors.primary_accent_blue_15 }]}>
+          <QueltText BodyRegular aria-hidden color={colors.primary_accent_blue}>
+            {GLYPHS[icon].char}
+          </QueltText>
+        </View>
+      }
+      rightContent={
+        <QueltText FootnoteEmphasized aria-hidden color={colors.figure_tertiary}>
+          {GLYPHS['chevron-right'].char}
+        </QueltText>
+      }
+      style={[styles.row, { backgroundColor: colors.background_grouped_secondary }]}
+    >
+      <QueltText BodyRegular>{label}</QueltText>
+      {text && (
+        <QueltText SubheadRegular numberOfLines={1} color={colors.figure_secondary}>
+          {text}
+        </QueltText>
+      )}
+    </ConversationBaseButton>
+  );
+}
+
+const styles = StyleSheet.create({
+  disc: { width: 40, height: 40, borderRadius: 20, alignItems: 'center', justifyContent: 'center' },
+  row: { gap: SPACING_12, paddingHorizontal: SPACING_16, paddingVertical: SPACING_12 },
+});
