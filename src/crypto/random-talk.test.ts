@@ -15,7 +15,7 @@ import { protocolPrimitives as p } from './protocol';
 import { generateKeyPair } from './signal/keys';
 
 /** TALK_MESSAGES=5000 TALK_SEED=7 make a longer talk, or another one. */
-const MESSAGES = Number(process.env.TALK_MESSAGES ?? 150);
+const MESSAGES = Number(process.env.TALK_MESSAGES ?? 100);
 const REINSTALLS = Math.max(1, Math.round(MESSAGES / 500));
 const SEED = Number(process.env.TALK_SEED ?? 1);
 

@@ -117,6 +117,8 @@ export class SessionBuilderService {
     const running = this.building.get(key);
     if (running) return running;
     const build = async () => {
+      // One that was running a moment ago may have made it.
+      if (await this.hasSession(device.userId, device.deviceId)) return;
       const bundle = await requireBundle(device);
       await changeSessions(this.db, [device], async (pairwise) => {
         const { store, address } = pairwise(device);
