@@ -3,25 +3,13 @@ import { encryptForDevices } from '@/crypto/session-changes';
 import { primitives as browserPrimitives } from '@/platform/crypto.web';
 import { protocolParty } from '../test/protocol-party';
 import { deviceWithSessions } from './device-with-sessions';
+import { fastest } from './fastest';
 
 /** The engine is Node's; the primitives are those that run in browsers. */
 const p = { ...protocolPrimitives, ...browserPrimitives };
 const text = new TextEncoder().encode(
   JSON.stringify({ content: 'See you at eight? I will bring the tickets.', type: 'text', mentions: [], replyMedia: [], metadata: {} }),
 );
-
-/** Microseconds a run, the best of many short rounds, so that what else the machine does counts little. Takes turns between the tasks. */
-async function fastest(tasks: (() => unknown)[], rounds = 300, runs = 100): Promise<number[]> {
-  const best = tasks.map(() => Number.POSITIVE_INFINITY);
-  for (let round = 0; round < rounds; round++) {
-    for (const [at, task] of tasks.entries()) {
-      const start = performance.now();
-      for (let run = 0; run < runs; run++) await task();
-      best[at] = Math.min(best[at] as number, ((performance.now() - start) * 1000) / runs);
-    }
-  }
-  return best;
-}
 
 async function establishedSession() {
   const [ours, theirs] = [protocolParty(p), protocolParty(p)];

@@ -11,21 +11,11 @@ import { asyncPrimitives, primitives } from '@/platform/crypto.web';
 import { OwnDevice } from '@/realtime/own-device';
 import { answeringSocket } from '../test/answering-socket';
 import { deviceWithSessions } from './device-with-sessions';
+import { fastest } from './fastest';
 
 const SIZES = [10, 100, 500];
 const ROUNDS = 8;
 const [ME, PHONE] = ['me', 'phone'];
-
-/** The best of many short rounds, in microseconds a run, so that what else the machine does counts little. */
-async function fastest(run: () => unknown, rounds = 100, runs = 10) {
-  let best = Number.POSITIVE_INFINITY;
-  for (let round = 0; round < rounds; round++) {
-    const start = performance.now();
-    for (let n = 0; n < runs; n++) await run();
-    best = Math.min(best, ((performance.now() - start) * 1000) / runs);
-  }
-  return best;
-}
 
 /** What the server would answer about a group of so many other devices. */
 function answerFor(devices: { userId: string; deviceId: string }[]) {
@@ -73,13 +63,16 @@ export async function measure() {
   const address = { conversationId: 'group of 10', senderUserId: ME, senderDeviceId: PHONE };
   const record = await senderKeys.loadSenderKey(address);
   if (!record) throw new Error('Nothing was sent.');
-  const storing = await fastest(async () => senderKeys.storeSenderKey(address, (await senderKeys.loadSenderKey(address)) ?? record));
-  const [key, iv, text, signed] = [primitives.randomBytes(32), primitives.randomBytes(12), new Uint8Array(150), new Uint8Array(400)];
-  const cryptography = await fastest(async () => {
+  const keepRecord = async () => senderKeys.storeSenderKey(address, (await senderKeys.loadSenderKey(address)) ?? record);
+  const [key, iv, signed] = [primitives.randomBytes(32), primitives.randomBytes(12), new Uint8Array(400)];
+  const [publicKey, signature] = [primitives.ed25519.publicKey(key), primitives.ed25519.sign(key, signed)];
+  const sealed = await asyncPrimitives.aesGcm.seal(key, iv, new Uint8Array(150), signed);
+  const open = async () => {
+    primitives.ed25519.verify(publicKey, signed, signature);
     ratchetChainKey({ chainKey: key, iteration: 0 });
-    await asyncPrimitives.aesGcm.seal(key, iv, text, signed);
-    primitives.ed25519.sign(key, signed);
-  });
+    await asyncPrimitives.aesGcm.open(key, iv, sealed, signed);
+  };
+  const [storing = 0, cryptography = 0] = await fastest([keepRecord, open], 300, 3);
   socket.disconnect();
   await close();
 
@@ -97,7 +90,7 @@ export async function measure() {
     { name: 'the same for 500 devices, beside 100', ...growth(large, middle, 5) },
     { name: 'the longest pause of the interface meanwhile', value: pause, unit: 'ms', budget: '16 ms', ok: pause <= 16 },
     {
-      name: 'read and write a sender key, beside the cryptography of its message',
+      name: 'read and write a sender key, beside opening a message with it',
       value: storing,
       unit: 'µs',
       ratio: storing / cryptography,
