@@ -1,4 +1,5 @@
-type Scroller = Omit<HTMLElement, 'scrollTo'> & { scrollTo(to: { x?: number; y: number; animated?: boolean }): void };
+type To = { x?: number; y: number; animated?: boolean };
+type Scroller = Omit<HTMLElement, 'scrollTo'> & { scrollTo(to: To): void; scrollToEnd(to?: { animated?: boolean }): void };
 
 /**
  * When rows come or go above what is on screen, the list scrolls on by their height. It reckons from the offset that it heard of last,
@@ -8,6 +9,7 @@ type Scroller = Omit<HTMLElement, 'scrollTo'> & { scrollTo(to: { x?: number; y: 
 export function correctFromWhereItIs(scroller: unknown, lastOffset: () => number) {
   const element = scroller as Scroller;
   const scrollTo = element.scrollTo.bind(element);
+  const scrollToEnd = element.scrollToEnd.bind(element);
   let seen = element.scrollTop;
   const look = () => {
     seen = element.scrollTop;
@@ -15,8 +17,12 @@ export function correctFromWhereItIs(scroller: unknown, lastOffset: () => number
   // Before the list hears of it: its answer may already be such a correction.
   element.addEventListener('scroll', look, { capture: true, passive: true });
   element.scrollTo = (to) => {
-    if ('x' in to) return scrollTo(to);
-    element.scrollTop = seen + to.y - lastOffset();
+    if ('x' in to) scrollTo(to);
+    else element.scrollTop = seen + to.y - lastOffset();
+    look();
+  };
+  element.scrollToEnd = (to) => {
+    scrollToEnd(to);
     look();
   };
 }

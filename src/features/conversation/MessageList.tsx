@@ -45,9 +45,6 @@ function List<Item extends Row>({ rows, renderRow, isLoadingOlder, ref, ...reade
   shown.current = data;
   const { look, settle, toNewest, toRow } = useListPlace({ listRef: list as never, newest: rows[0]?.id, ...reader });
 
-  // After the list has found its place among the new rows.
-  const settleSoon = useCallback(() => void requestAnimationFrame(settle), [settle]);
-
   useEffect(() => {
     const view = list.current;
     if (view) correctFromWhereItIs(view.getNativeScrollRef(), view.getAbsoluteLastScrollOffset);
@@ -56,7 +53,7 @@ function List<Item extends Row>({ rows, renderRow, isLoadingOlder, ref, ...reade
   useImperativeHandle(
     ref,
     () => ({
-      scrollToNewest: (isAnimated = true) => toNewest(isAnimated),
+      scrollToNewest: (isAnimated = true) => void toNewest(isAnimated),
       scrollToRow(id, isAnimated = true) {
         const index = shown.current.findIndex((row) => row.id === id);
         if (index >= 0) void toRow(index, isAnimated);
@@ -76,7 +73,7 @@ function List<Item extends Row>({ rows, renderRow, isLoadingOlder, ref, ...reade
       renderItem={useCallback(({ item }: { item: Item }) => renderRow(item), [renderRow])}
       maintainVisibleContentPosition={FROM_BOTTOM}
       overrideProps={FIRST_DRAW}
-      onCommitLayoutEffect={settleSoon}
+      onCommitLayoutEffect={settle}
       onScroll={look}
       scrollEventThrottle={16}
       keyboardDismissMode="interactive"

@@ -1,19 +1,17 @@
-import { type RefObject, useCallback, useEffect, useMemo, useRef } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { useCallback, useEffect, useMemo, useRef } from 'react';
+import { View } from 'react-native';
 import { KeyboardAvoidingView } from 'react-native-keyboard-controller';
 import { ConversationComposer } from '@/features/composer/ConversationComposer';
-import MessageBox from '@/features/message/MessageBox';
 import type { MessageInputHandle } from '@/features/message/message-input-handle';
 import type { ChatConversation } from '@/messaging/chat-message';
 import { useChatStore, useTypingUsers, useUser } from '@/messaging/chat-store/chat-store';
 import { useConversationChannel } from '@/realtime/use-conversation-channel';
 import { useTheme } from '@/ui/design';
 import { ChatHeader } from './ChatHeader';
-import { DateSeparator } from './DateSeparator';
 import { JumpToNewest } from './JumpToNewest';
 import { MembersOnly } from './MembersOnly';
 import { MessageList, type MessageListHandle } from './MessageList';
-import { SystemNotice } from './SystemNotice';
+import { TimelineRowView } from './TimelineRowView';
 import { TypingIndicator } from './TypingIndicator';
 import { useConversationTimeline } from './use-conversation-timeline';
 import { useConversationVisit } from './use-conversation-visit';
@@ -62,11 +60,7 @@ export function OpenConversation({ conversation, messageId, source }: Props) {
 
   const shown = useShownConversation(conversation);
   const renderRow = useCallback(
-    (row: TimelineRow) => (
-      <View style={styles.row}>
-        <TimelineRowContent row={row} conversation={shown} composerRef={composerRef} />
-      </View>
-    ),
+    (row: TimelineRow) => <TimelineRowView row={row} conversation={shown} composerRef={composerRef} />,
     [shown],
   );
 
@@ -85,31 +79,14 @@ export function OpenConversation({ conversation, messageId, source }: Props) {
             onNearNewest={onNearBottom}
             isLoadingOlder={history.isLoading}
           />
-          <JumpToNewest isShown={isAway} unreadCount={unreadCount} onPress={scrollToEnd} />
+          <JumpToNewest isShown={isAway} unreadCount={unreadCount} onPress={() => scrollToEnd()} />
         </View>
         <Typing conversation={conversation} />
         <MembersOnly conversation={conversation}>
-          <ConversationComposer
-            ref={composerRef}
-            conversation={conversation}
-            onSend={() => {
-              channel.clearFirstUnreadId();
-              void scrollToEnd();
-            }}
-          />
+          <ConversationComposer ref={composerRef} conversation={conversation} onSend={channel.clearFirstUnreadId} />
         </MembersOnly>
       </KeyboardAvoidingView>
     </View>
-  );
-}
-
-type RowProps = { row: TimelineRow; conversation: ChatConversation; composerRef: RefObject<MessageInputHandle | null> };
-
-function TimelineRowContent({ row: { entry, isFirst, isLast }, conversation, composerRef }: RowProps) {
-  if (entry.type === 'system_notification') return <SystemNotice notification={entry.notification} />;
-  if (entry.type === 'date_separator') return <DateSeparator dateText={entry.dateText} isUnreadMarker={entry.isUnreadMarker} />;
-  return (
-    <MessageBox message={entry.message} activeDM={conversation} isFirstInSequence={isFirst} isLastInSequence={isLast} ref={composerRef} />
   );
 }
 
@@ -120,7 +97,3 @@ function Typing({ conversation }: { conversation: ChatConversation }) {
   const others = useMemo(() => Object.fromEntries(Object.entries(all).filter(([id]) => id !== userId)), [all, userId]);
   return <TypingIndicator typingUsers={others} visible={Object.keys(others).length > 0} conversation={conversation} />;
 }
-
-const styles = StyleSheet.create({
-  row: { width: '100%', maxWidth: 760, alignSelf: 'center', paddingHorizontal: 12 },
-});

@@ -23,10 +23,8 @@ export function useConversationVisit(conversation: ChatConversation) {
 
   useFocusEffect(useCallback(() => markAsRead(id), [id, markAsRead]));
 
-  useEffect(() => {
-    setActiveConversation(conversation);
-    return () => setActiveConversation(null);
-  }, [conversation, setActiveConversation]);
+  useEffect(() => setActiveConversation(conversation), [conversation, setActiveConversation]);
+  useEffect(() => () => setActiveConversation(null), [setActiveConversation]);
 
   // Every new message changes the conversation. Writing all snapshots each time would hold up the screen.
   const latest = useRef(conversation);

@@ -19,8 +19,14 @@ type Input = {
 const AHEAD = 1.5;
 /** Nobody notices being so far from the newest row. */
 const AT_NEWEST = 2;
+/** From here somebody who was on their way to the newest row is taken the rest of it. */
+const CLOSE = 200;
 /** A smooth movement is over when nothing has moved for so long. */
 const REST_MS = 100;
+
+async function untilRest(list: FlashListRef<never> | null) {
+  for (let at = -1; list && at !== list.getAbsoluteLastScrollOffset(); await wait(REST_MS)) at = list.getAbsoluteLastScrollOffset();
+}
 
 /**
  * Where somebody reads in a list that ends with its newest row. The list itself keeps their place while rows come in above; here they are
@@ -29,62 +35,73 @@ const REST_MS = 100;
 export function useListPlace(input: Input) {
   const current = useRef(input);
   current.current = input;
-  const last = useRef({ isAtNewest: true, isJumping: false, fromNewest: 0, length: 0, newest: input.newest });
+  const reader = useRef({ isAtNewest: true, isOnWay: false, isJumping: false, newest: input.newest });
 
   const measure = useCallback(() => {
     const list = current.current.listRef.current;
     if (!list?.getLayout(0)) return undefined;
     const { height } = list.getWindowSize();
     if (!height) return undefined;
-    const length = Math.max(0, list.getFirstItemOffset() + list.getChildContainerDimensions().height - height);
     const fromOldest = list.getAbsoluteLastScrollOffset();
-    return { height, length, fromOldest, fromNewest: Math.max(0, length - fromOldest) };
+    const fromNewest = Math.max(0, list.getFirstItemOffset() + list.getChildContainerDimensions().height - height - fromOldest);
+    return { height, fromOldest, fromNewest };
   }, []);
 
   const look = useCallback(() => {
     const now = measure();
     if (!now) return;
-    const { height, length, fromOldest, fromNewest } = now;
-    const { reachesNewest, onMove, onNearOldest, onNearNewest } = current.current;
-    if (fromNewest <= AT_NEWEST) last.current.isAtNewest = reachesNewest;
-    // Only a reader moves away while the list keeps its length.
-    else if (length === last.current.length && fromNewest > last.current.fromNewest) last.current.isAtNewest = false;
-    last.current.fromNewest = fromNewest;
+    const { height, fromOldest, fromNewest } = now;
+    const { onMove, onNearOldest, onNearNewest, reachesNewest } = current.current;
+    const { isOnWay, isJumping } = reader.current;
+    reader.current.isAtNewest = isOnWay || (fromNewest <= AT_NEWEST && reachesNewest);
     onMove({ fromOldest, fromNewest });
     // Rows that come in on the way would move the destination.
-    if (last.current.isJumping) return;
+    if (isJumping || isOnWay) return;
     if (fromOldest < AHEAD * height) onNearOldest();
     if (fromNewest < AHEAD * height) onNearNewest();
   }, [measure]);
 
-  /** To be called when rows have come, gone or changed their height, or the list has. */
+  const toNewest = useCallback(
+    async (isAnimated: boolean) => {
+      const list = current.current.listRef.current;
+      const scroll = (animated: boolean) => list?.getNativeScrollRef()?.scrollToEnd({ animated });
+      const wasOnWay = reader.current.isOnWay;
+      Object.assign(reader.current, { isAtNewest: true, isOnWay: isAnimated });
+      scroll(isAnimated);
+      if (!isAnimated || wasOnWay) return;
+      await untilRest(list);
+      reader.current.isOnWay = false;
+      // Rows that change their height on the way end a smooth movement early.
+      if ((measure()?.fromNewest ?? 0) < CLOSE) scroll(false);
+      look();
+    },
+    [measure, look],
+  );
+
+  /** To be called whenever rows have found their places: some may have come, gone or changed their height, and the list its own. */
   const settle = useCallback(() => {
-    const length = measure()?.length;
-    const { listRef, newest, reachesNewest } = current.current;
-    const { isAtNewest, isJumping, ...before } = last.current;
-    if (length === undefined || (length === before.length && newest === before.newest)) return;
-    Object.assign(last.current, { length, newest });
-    if (isAtNewest && !isJumping && reachesNewest) void listRef.current?.scrollToEnd({ animated: newest !== before.newest });
-    look();
-  }, [measure, look]);
+    const { newest, reachesNewest } = current.current;
+    const { isAtNewest, isJumping, newest: before } = reader.current;
+    reader.current.newest = newest;
+    const fromNewest = measure()?.fromNewest ?? 0;
+    if (isAtNewest && !isJumping && reachesNewest && fromNewest > AT_NEWEST) void toNewest(newest !== before);
+    requestAnimationFrame(look);
+  }, [measure, toNewest, look]);
 
   return useMemo(
     () => ({
       look,
       settle,
-      toNewest(isAnimated: boolean) {
-        last.current.isAtNewest = true;
-        void current.current.listRef.current?.scrollToEnd({ animated: isAnimated });
-      },
+      toNewest,
       async toRow(index: number, isAnimated: boolean) {
         const list = current.current.listRef.current;
-        Object.assign(last.current, { isAtNewest: false, isJumping: true });
+        Object.assign(reader.current, { isAtNewest: false, isOnWay: false, isJumping: true });
         await list?.scrollToIndex({ index, animated: isAnimated, viewPosition: 0.5 });
-        for (let at = -1; list && at !== list.getAbsoluteLastScrollOffset(); await wait(REST_MS)) at = list.getAbsoluteLastScrollOffset();
-        last.current.isJumping = false;
+        await untilRest(list);
+        reader.current.isJumping = false;
         look();
       },
     }),
-    [look, settle],
+    [look, settle, toNewest],
   );
 }

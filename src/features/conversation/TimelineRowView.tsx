@@ -1,0 +1,39 @@
+import { type RefObject, useEffect } from 'react';
+import { StyleSheet } from 'react-native';
+import Animated from 'react-native-reanimated';
+import MessageBox from '@/features/message/MessageBox';
+import type { MessageInputHandle } from '@/features/message/message-input-handle';
+import type { ChatConversation } from '@/messaging/chat-message';
+import { DateSeparator } from './DateSeparator';
+import { SystemNotice } from './SystemNotice';
+import type { TimelineRow } from './use-timeline-rows';
+
+type Props = { row: TimelineRow; conversation: ChatConversation; composerRef: RefObject<MessageInputHandle | null> };
+
+/** News that were shown once don't appear a second time when somebody scrolls back to them. */
+const seen = new WeakSet<TimelineRow>();
+
+const arrival = { animationName: { from: { opacity: 0 } }, animationDuration: 200 };
+
+/** One row of a conversation. */
+export function TimelineRowView({ row, conversation, composerRef }: Props) {
+  const isArriving = row.isNews && !seen.has(row);
+  useEffect(() => void seen.add(row), [row]);
+  return (
+    <Animated.View style={[styles.row, isArriving && arrival]}>
+      <Content row={row} conversation={conversation} composerRef={composerRef} />
+    </Animated.View>
+  );
+}
+
+function Content({ row: { entry, isFirst, isLast }, conversation, composerRef }: Props) {
+  if (entry.type === 'system_notification') return <SystemNotice notification={entry.notification} />;
+  if (entry.type === 'date_separator') return <DateSeparator dateText={entry.dateText} isUnreadMarker={entry.isUnreadMarker} />;
+  return (
+    <MessageBox message={entry.message} activeDM={conversation} isFirstInSequence={isFirst} isLastInSequence={isLast} ref={composerRef} />
+  );
+}
+
+const styles = StyleSheet.create({
+  row: { width: '100%', maxWidth: 760, alignSelf: 'center', paddingHorizontal: 12 },
+});
