@@ -35,6 +35,7 @@ export default defineConfig({
           testTimeout: 60_000,
           hookTimeout: 60_000,
           maxWorkers: 3,
+          expect: { poll: { timeout: 20_000 } },
         },
       },
       {

@@ -1,13 +1,15 @@
 import { log } from '@/platform/log';
 import type { OwnDevice } from '@/realtime/own-device';
 import type { ChatMessage } from '../chat-message';
-import { newMessage, type SendMessageInput } from './new-message';
+import { newMessage, type OutgoingMessage, type SendMessageInput } from './new-message';
 import { Outbox } from './outbox';
 import { serviceNotice } from './send-failure';
+import { unstored } from './unstored';
 
 /** What a person does with messages of their own on this device. */
 export class MessageService {
   private readonly outbox: Outbox;
+  private readonly recovered: Promise<void>;
 
   /** `show` puts messages into the window of their conversation. */
   constructor(
@@ -15,6 +17,29 @@ export class MessageService {
     private readonly show: (messages: ChatMessage[]) => void,
   ) {
     this.outbox = new Outbox(device);
+    this.recovered = this.recover();
+  }
+
+  /** Stores what the app was closed upon before the database had it. */
+  private async recover() {
+    const { messages } = this.device;
+    for (const message of unstored.of(this.device)) {
+      try {
+        if (!(await messages.getMessage(message.id))) {
+          await this.store(message);
+          this.show([message]);
+        }
+        unstored.drop(message.id);
+      } catch (failure) {
+        log.error('A message from before the last end of the app could not be stored:', failure);
+      }
+    }
+  }
+
+  private async store(message: OutgoingMessage) {
+    // The attachments first, since the message may be on its way as soon as it is stored.
+    await this.device.messages.addMediaToMessage(message.id, message.conversationId, message.media);
+    await this.device.messages.createMessage(message);
   }
 
   /**
@@ -22,20 +47,21 @@ export class MessageService {
    * calls, so nobody has to wait for one before writing the next.
    */
   sendMessage = async (input: SendMessageInput): Promise<void> => {
-    const { messages, store, userId } = this.device;
+    const { store, userId } = this.device;
     const { user, getComposerForwardContext } = store.getState();
     if (user?.id !== userId) return serviceNotice('User not authenticated');
     const { isForward, composerKey = '' } = input.metadata ?? {};
     const message = newMessage(input, this.device, isForward ? getComposerForwardContext(composerKey) : null);
     // Storing takes longer than a frame, and the writer wants to see the text in the next one.
+    unstored.keep(message);
     this.show([message]);
     try {
-      // First, since the message may be on its way as soon as it is stored.
-      await messages.addMediaToMessage(message.id, message.conversationId, message.media);
-      await messages.createMessage(message);
+      await this.store(message);
     } catch (failure) {
       await this.outbox.mark(message, 'failed');
       throw failure;
+    } finally {
+      unstored.drop(message.id);
     }
     await this.outbox.send(message);
   };
@@ -55,5 +81,8 @@ export class MessageService {
   };
 
   /** Sends what hasn't left yet, in one conversation or in all: to be called with each new connection. Never fails. */
-  retryPendingMessages = (conversationId?: string): Promise<void> => this.outbox.sendRest(conversationId);
+  retryPendingMessages = async (conversationId?: string): Promise<void> => {
+    await this.recovered;
+    await this.outbox.sendRest(conversationId);
+  };
 }

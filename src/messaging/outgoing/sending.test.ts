@@ -167,6 +167,19 @@ test('an app that ends between storing and sending sends after its next start, a
   await arrived('left behind');
 });
 
+test('an app that ends before a text is stored has it after its next start', async () => {
+  vi.spyOn(mara.device.messages, 'createMessage').mockReturnValue(new Promise(() => {}));
+  void mara.say(chat, 'seen, not stored');
+  expect(find(mara, 'seen, not stored')).toBeDefined();
+  for (const again of [1, 2]) {
+    mara = await restart(mara);
+    mara.goOnline();
+    mara.openConversation(chat);
+    await arrived('seen, not stored');
+    expect((await stored(mara)).filter(({ content }) => content === 'seen, not stored'), `start ${again}`).toHaveLength(1);
+  }
+});
+
 test('the first message waits for the row of its new conversation', async () => {
   await jonas.sync.disconnect();
   const { userToken } = jonas.store.getState();

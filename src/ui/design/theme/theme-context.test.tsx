@@ -7,8 +7,13 @@ import { AppThemeContext, useAppTheme } from './app-theme';
 import { ThemeContext, useTheme } from './theme-context';
 
 type Devtools = { send(method: string, params: object): Promise<unknown> };
-const setSystemScheme = (value: 'light' | 'dark') =>
-  (cdp() as unknown as Devtools).send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] });
+async function setSystemScheme(value: 'light' | 'dark') {
+  const query = matchMedia(`(prefers-color-scheme: ${value})`);
+  // Two changes within one frame would count as none.
+  const noticed = query.matches || new Promise((done) => query.addEventListener('change', done, { once: true }));
+  await (cdp() as unknown as Devtools).send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] });
+  await noticed;
+}
 
 const start = () =>
   renderHook(() => ({ theme: useTheme(), app: useAppTheme() }), {

@@ -1,0 +1,42 @@
+import { onClearPersonalData } from '@/api/personal-data';
+import { openFastStore } from '@/platform/fast-store';
+import { log } from '@/platform/log';
+import type { OutgoingMessage } from './new-message';
+
+const STORE = 'unstored-messages';
+
+onClearPersonalData('unstored messages', () => openFastStore(STORE).clear());
+
+/**
+ * Messages that their writer has seen on the screen, but that the database doesn't hold yet. Storing takes a moment in which the app may
+ * be closed; this store takes them at once, and the next start brings them into the database.
+ */
+export const unstored = {
+  keep: (message: OutgoingMessage) => attempt(() => openFastStore(STORE).write(message.id, JSON.stringify(message))),
+  drop: (id: string) => attempt(() => openFastStore(STORE).remove(id)),
+
+  /** Those of this person on this device, in the order of writing. */
+  of({ userId, deviceId }: { userId: string; deviceId: string }): OutgoingMessage[] {
+    const store = openFastStore(STORE);
+    const messages = store.keys().flatMap((id) => {
+      try {
+        return [JSON.parse(store.read(id) ?? 'null') as OutgoingMessage | null];
+      } catch {
+        return [];
+      }
+    });
+    return messages
+      .filter((message) => message !== null)
+      .filter(({ senderId, senderDeviceId }) => senderId === userId && senderDeviceId === deviceId)
+      .sort((a, b) => (a.id < b.id ? -1 : 1));
+  },
+};
+
+// A full or forbidden store only takes the extra safety away.
+function attempt(step: () => void) {
+  try {
+    step();
+  } catch (failure) {
+    log.warn('A message is only in memory until it is stored:', failure);
+  }
+}
