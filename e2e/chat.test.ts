@@ -15,15 +15,26 @@ async function write(page: Page, ...texts: string[]) {
     await page.getByPlaceholder(/^Message /).press('Enter');
   }
 }
-/** The messages on the screen that begin so, in their order. */
+/** The messages on the screen that begin so, from top to bottom; the list reuses its rows in any order. */
 const read = (page: Page, beginning: string) =>
-  page.getByText(new RegExp(`^${beginning} \\d+$`)).filter({ visible: true }).allInnerTexts();
+  page
+    .getByText(new RegExp(`^${beginning} \\d+$`))
+    .filter({ visible: true })
+    .evaluateAll((texts) =>
+      texts
+        .map((text) => ({ top: text.getBoundingClientRect().top, words: text.textContent }))
+        .sort((a, b) => a.top - b.top)
+        .map(({ words }) => words),
+    );
 
 test('two people chat: typing, marks, a tunnel, a reload in the middle, an expired session', async () => {
   const [mara, jonas] = await Promise.all([world.enter('Mara'), world.enter('Jonas')]);
   await open(mara.page, 'Jonas');
   await write(mara.page, 'Are you there?');
-  const first = mara.page.getByLabel(/Are you there\?/).filter({ visible: true }).last();
+  const first = mara.page
+    .getByLabel(/Are you there\?/)
+    .filter({ visible: true })
+    .last();
   // Jonas has it, but hasn't opened the conversation yet.
   await expect.poll(() => first.getAttribute('aria-label')).toMatch(/delivered/i);
   await open(jonas.page, 'Mara');
