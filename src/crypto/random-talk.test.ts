@@ -12,7 +12,11 @@ import { getE2EErrorCode } from './e2e-error';
 import type { RecipientCiphertext } from './encryption-service';
 import { fetchPreKeyBundle, type PreKeyBundle } from './key-server';
 import { protocolPrimitives as p } from './protocol';
+import { SignalSessionStore } from './session-store';
+import { fromBinary } from './signal/bytes';
 import { generateKeyPair } from './signal/keys';
+import { openSession, readRecord } from './signal/record';
+import { readPreKey, readWhisper } from './signal/wire';
 
 /** TALK_MESSAGES=5000 TALK_SEED=7 make a longer talk, or another one. */
 const MESSAGES = Number(process.env.TALK_MESSAGES ?? 100);
@@ -154,9 +158,55 @@ test('three people with two devices each read every message once, whatever happe
   console.info({ ...counts, largestRecord: Math.max(...sizes), averageRecord: sizes.reduce((a, b) => a + b, 0) / sizes.length });
   expect(unread().map(({ id, to }) => `${id} on ${to.deviceId}`)).toEqual([]);
 
+  // Once nothing overtakes anything, every two devices write on one session, and each answer renews its keys.
+  const parted = [];
+  for (const [at, one] of devices.entries()) {
+    for (const other of devices.slice(at + 1)) {
+      await exchange(one, other);
+      await exchange(one, other);
+      let turns = 0;
+      for (; !(await areTogether(one, other)); turns++) await exchange(one, other);
+      if (turns > 0) parted.push(turns);
+      expect(turns).toBeLessThan(30);
+      const keys = [...(await exchange(one, other)), ...(await exchange(one, other))];
+      expect(new Set(keys).size).toBe(4);
+    }
+  }
+  console.info({ pairs: (devices.length * (devices.length - 1)) / 2, parted });
+
   for (const device of devices) await device.close();
   await server.close();
 });
+
+/** One message each way, read at once. Gives the ratchet keys that they were written with. */
+async function exchange(one: EncryptedDevice, other: EncryptedDevice): Promise<string[]> {
+  const keys = [];
+  for (const [from, to] of [
+    [one, other],
+    [other, one],
+  ] as const) {
+    const plaintext = from.service.serializePlaintext({ type: 'text', content: 'well?' });
+    const entry = await from.on(() => from.service.encryptForSession(plaintext, to.userId, to.deviceId, true));
+    expect(await to.read(entry as RecipientCiphertext, from)).toBe('well?');
+    const body = fromBinary(entry?.ciphertext ?? '');
+    keys.push(p.toBase64(readWhisper(entry?.messageType === 'prekey' ? readPreKey(body).message : body).ratchetKey));
+  }
+  return keys;
+}
+
+async function areTogether(one: EncryptedDevice, other: EncryptedDevice): Promise<boolean> {
+  const [ours, theirs] = await Promise.all(
+    [
+      [one, other],
+      [other, one],
+    ].map(async ([at, to]) => {
+      const address = { userId: to?.userId ?? '', deviceId: normalizeDeviceId(to?.deviceId) };
+      const record = readRecord(await new SignalSessionStore((at as EncryptedDevice).db).loadSession(address));
+      return openSession(record)?.indexInfo.baseKey;
+    }),
+  );
+  return ours !== undefined && ours === theirs;
+}
 
 /** A first message to one device in the name of another, by someone who has all published keys but no private one. */
 async function forgedFirstMessage(to: EncryptedDevice, as: EncryptedDevice, withTheirIdentity: boolean): Promise<string> {

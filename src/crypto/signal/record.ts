@@ -1,7 +1,7 @@
 /**
  * What is stored of the sessions with one remote device, as JSON text. Keys are base64, but for the names of the sessions:
- * each is its base key as binary text. At most one session is open, the one that messages go out on;
- * closed ones still read what was on its way.
+ * each is its base key as binary text. They stand in the order in which they came. At most one session is open, the one that messages go
+ * out on; closed ones still read what was on its way.
  */
 export type SessionRecord = { sessions: Record<string, Session>; version: 'v1' };
 
@@ -50,6 +50,8 @@ const MAX_CLOSED = 20;
 /** Of older ones that others started the names stay, for as long as the signed prekey that their first messages would open with again. */
 const MAX_KNOWN = 200;
 const KNOWN_FOR_MS = 30 * 86_400_000;
+/** Messages on the open session that the other side may leave unanswered while it writes on a closed one. */
+const MAX_UNANSWERED = 20;
 
 /** Always a copy: nothing that happens to it is stored before the caller says so. Unreadable text is as good as none. */
 export function readRecord(text: unknown): SessionRecord {
@@ -99,10 +101,39 @@ const spent = (indexInfo: Session['indexInfo']): Session => ({
 
 export const isSpent = ({ chains }: Session) => Object.keys(chains).length === 0;
 
-/** The other side still writes on a closed session: others go before it. */
-export function keepClosed({ indexInfo }: Session, now: number) {
-  if (indexInfo.closed !== OPEN) indexInfo.closed = now;
+/**
+ * The other side has written on a session. On a closed one that is mostly a late message, and leaves the open session alone. But when both
+ * sides start a session at once, each goes over to the other's. Each would then write on a session of its own for ever, and as no ratchet
+ * turns without an answer, no key would ever be renewed.
+ */
+export function noteUse(record: SessionRecord, session: Session, isFirstAnswer: boolean, now: number) {
+  if (session.indexInfo.closed === OPEN) return;
+  // Others are dropped before it.
+  session.indexInfo.closed = now;
+  const current = openSession(record);
+  if (!current) return;
+  if (isFirstAnswer && haveCrossed(record, session, current)) {
+    // The answer shows that both sides have both sessions, and both prefer the same one.
+    if (session.indexInfo.baseKey < current.indexInfo.baseKey) return;
+    current.indexInfo.closed = now;
+    session.indexInfo.closed = OPEN;
+  } else if (unanswered(current) > MAX_UNANSWERED) {
+    // Messages that overtake each other can part the two all the same. Our next one starts a session that reunites them.
+    current.indexInfo.closed = now;
+  }
 }
+
+/** Whether their open session may have been started before they knew our latest one. */
+function haveCrossed({ sessions }: SessionRecord, ours: Session, theirs: Session): boolean {
+  const latest = Object.values(sessions)
+    .filter(({ indexInfo }) => indexInfo.baseKeyType === OURS)
+    .at(-1);
+  const isSameDevice = ours.indexInfo.remoteIdentityKey === theirs.indexInfo.remoteIdentityKey;
+  return ours === latest && theirs.indexInfo.baseKeyType === THEIRS && isSameDevice;
+}
+
+/** How many messages we have written since their last answer. */
+const unanswered = ({ chains, currentRatchet }: Session) => (chains[currentRatchet.ephemeralKeyPair.pubKey]?.chainKey.counter ?? -1) + 1;
 
 const isUnused = ({ chains }: Session) => Object.values(chains).every(({ chainKey }) => chainKey.counter < 0);
 

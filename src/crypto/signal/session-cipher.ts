@@ -7,13 +7,15 @@ import {
   clearPendingPreKeys,
   isAnswered,
   isSpent,
+  noteUse,
   openSession,
   type PendingPreKey,
   readRecord,
+  type Session,
   type SessionRecord,
   writeRecord,
 } from './record';
-import { acceptSession, expectsNewChain, open, receivingChain, seal } from './session';
+import { acceptSession, expectsNewChain, open, type Received, receivingChain, seal } from './session';
 import type { ProtocolAddress, ProtocolStore } from './store';
 import { type PreKeyMessage, readPreKey, readWhisper, writePreKey } from './wire';
 
@@ -79,21 +81,28 @@ export class SessionCipher {
     return plaintext;
   }
 
-  private openWithAny(record: SessionRecord, identityKey: Bytes, message: ReturnType<typeof readWhisper>): Bytes {
+  private openWithAny(record: SessionRecord, identityKey: Bytes, message: Received): Bytes {
     const { p } = this;
     const name = p.toBase64(message.ratchetKey);
     const known = Object.values(record.sessions).find((session) => receivingChain(session, name));
-    if (known) return open(p, known, identityKey, message);
+    if (known) return this.openOn(known, record, identityKey, message);
     for (const [, session] of byAge(record)) {
       if (!expectsNewChain(session)) continue;
       try {
-        return open(p, session, identityKey, message);
+        return this.openOn(session, record, identityKey, message);
       } catch (failure) {
         if (!(failure instanceof ProtocolError)) throw failure;
       }
     }
     const isKnownThere = Object.values(record.sessions).some(isAnswered);
     throw new ProtocolError(isKnownThere ? 'unknown-session' : 'no-session', `No session with ${this.address} opens this message`);
+  }
+
+  private openOn(session: Session, record: SessionRecord, identityKey: Bytes, message: Received): Bytes {
+    const isFirstAnswer = !isAnswered(session);
+    const plaintext = open(this.p, session, identityKey, message);
+    noteUse(record, session, isFirstAnswer, this.p.now());
+    return plaintext;
   }
 
   /** A first message. The sender is checked before anything is decrypted, and nothing is stored before the message has proved genuine. */
@@ -109,7 +118,7 @@ export class SessionCipher {
     if (known) {
       if (isSpent(known)) throw new ProtocolError('repeated', 'The session of this first message is over');
       if (known.indexInfo.remoteIdentityKey !== p.toBase64(first.identityKey)) throw untrustedIdentity();
-      const plaintext = open(p, known, await store.getIdentityKey(), message);
+      const plaintext = this.openOn(known, record, await store.getIdentityKey(), message);
       await store.storeSession(address, writeRecord(record));
       return plaintext;
     }

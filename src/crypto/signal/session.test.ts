@@ -5,6 +5,7 @@ import { fromBinary, toBinary } from './bytes';
 import { generateIdentityKeyPair, generatePreKey, generateRegistrationId, generateSignedPreKey } from './keys';
 import type { SessionRecord } from './record';
 import type { Message } from './session-cipher';
+import { readWhisper } from './wire';
 
 /** Two devices; the first has written and the second has read. */
 async function talk() {
@@ -151,16 +152,66 @@ test('a first message opens once, also without a one-time prekey and after many 
   expect(await toB.read(await toA.write('on the newest'))).toBe('on the newest');
 });
 
-test('both start at once: each reads the other, and they go on', async () => {
-  const [a, b] = [protocolParty(p), protocolParty(p)];
-  const [toB, toA] = [a.with('b'), b.with('a')];
-  await Promise.all([toB.start(b.publish()), toA.start(a.publish())]);
-  const crossing = [await toB.write('from a'), await toA.write('from b')] as const;
-  expect([await toA.read(crossing[0]), await toB.read(crossing[1])]).toEqual(['from a', 'from b']);
-  for (let turn = 0; turn < 5; turn++) {
-    expect(await toA.read(await toB.write(`a ${turn}`))).toBe(`a ${turn}`);
-    expect(await toB.read(await toA.write(`b ${turn}`))).toBe(`b ${turn}`);
+const openOf = (party: ReturnType<typeof protocolParty>, name: string) =>
+  sessionsOf(party, name).find(({ indexInfo }) => indexInfo.closed === -1)?.indexInfo.baseKey;
+const ratchetKeyOf = ({ body }: Message) => p.toBase64(readWhisper(fromBinary(body)).ratchetKey);
+
+test('when both start at once they settle on one session: late messages open, and every answer renews the keys', async () => {
+  for (let pair = 0; pair < 8; pair++) {
+    const [a, b] = [protocolParty(p), protocolParty(p)];
+    const [toB, toA] = [a.with('b'), b.with('a')];
+    await Promise.all([toB.start(b.publish()), toA.start(a.publish())]);
+    const once = { clearPendingPreKey: true };
+    const crossing = [await toB.write('from a', once), await toA.write('from b', once)] as const;
+    const late = [await toB.write('late from a'), await toA.write('late from b')] as const;
+    expect([await toA.read(crossing[0]), await toB.read(crossing[1])]).toEqual(['from a', 'from b']);
+
+    const keys = [];
+    for (let turn = 0; turn < 5; turn++) {
+      for (const [writer, reader] of [
+        [toB, toA],
+        [toA, toB],
+      ] as const) {
+        const message = await writer.write(`turn ${turn}`);
+        expect(await reader.read(message)).toBe(`turn ${turn}`);
+        keys.push(ratchetKeyOf(message));
+      }
+      // One message each is enough to know that the other has both sessions.
+      expect(openOf(a, 'b')).toBe(openOf(b, 'a'));
+    }
+    expect(new Set(keys.slice(1)).size).toBe(keys.length - 1);
+
+    const settled = openOf(a, 'b');
+    expect([await toA.read(late[0]), await toB.read(late[1])]).toEqual(['late from a', 'late from b']);
+    expect([openOf(a, 'b'), openOf(b, 'a')]).toEqual([settled, settled]);
   }
+});
+
+test('two devices that write on different sessions come together again', async () => {
+  const { a, b, toB, toA } = await talk();
+  await toB.read(await toA.write('on the first session'));
+  await toB.start(b.publish());
+  await toA.read(await toB.write('on the second'));
+  await toB.read(await toA.write('there too'));
+  // Each goes on where the other doesn't.
+  const record: SessionRecord = JSON.parse(a.sessions.get('b.1') ?? '');
+  for (const { indexInfo } of Object.values(record.sessions)) indexInfo.closed = indexInfo.closed === -1 ? 1 : -1;
+  a.sessions.set('b.1', JSON.stringify(record));
+
+  let restarts = 0;
+  const write = async (writer: typeof toA, bundle: () => Parameters<typeof toA.start>[0]) =>
+    writer.write('?').catch(async (failure) => {
+      expect(failure).toMatchObject({ reason: 'no-session' });
+      restarts += 1;
+      await writer.start(bundle());
+      return writer.write('?');
+    });
+  for (let turn = 0; turn < 25; turn++) {
+    await toA.read(await write(toB, b.publish));
+    await toB.read(await write(toA, a.publish));
+  }
+  expect(openOf(a, 'b')).toBe(openOf(b, 'a'));
+  expect(restarts).toBe(1);
 });
 
 test('without a secure random source no key is made', async () => {

@@ -4,7 +4,7 @@ import { hkdf } from './hkdf';
 import { agree, generateKeyPair } from './keys';
 import type { Bytes, KeyPair, Primitives } from './primitives';
 import { ProtocolError } from './protocol-error';
-import { type Chain, keepClosed, OURS, RECEIVING, SENDING, type Session, THEIRS } from './record';
+import { type Chain, OURS, RECEIVING, SENDING, type Session, THEIRS } from './record';
 import { MAC_LENGTH, type readWhisper, writeWhisper } from './wire';
 import { receiversRootKey, startersRootKey } from './x3dh';
 
@@ -157,7 +157,7 @@ export const receivingChain = (session: Session, ratchetKey: string) => {
 export const expectsNewChain = ({ chains, currentRatchet: { ephemeralKeyPair } }: Session) =>
   (chains[ephemeralKeyPair.pubKey]?.chainKey.counter ?? -1) >= 0;
 
-type Received = ReturnType<typeof readWhisper>;
+export type Received = ReturnType<typeof readWhisper>;
 
 /**
  * Decrypts a message of the session, which moves on. A session whose chain is known may be half changed when this throws:
@@ -181,7 +181,6 @@ export function open(p: Primitives, session: Session, ourIdentity: Uint8Array, m
   delete session.pendingPreKey;
   if (turn) turnRatchet(p, session, turn.rootKey, message);
   dropReadChains(session);
-  keepClosed(session, p.now());
   return plaintext;
 }
 
