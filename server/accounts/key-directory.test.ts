@@ -43,11 +43,12 @@ it('gives each prekey out once, also when the device repeats it or numbers anew'
   expect((await jonas.ask('GET', `/api/users/${mara.id}/devices`)).body).toEqual({ devices: [{ deviceId: 'phone' }] });
 });
 
-it('knows whether a device is registered, and with which identity', async () => {
-  await mara.ask('POST', '/api/keys/register', keys('id+/=', 'z'));
+it('knows whether a device is registered, with which identity, and how many prekeys it has left to give out', async () => {
+  await mara.ask('POST', '/api/keys/register', keys('id+/=', 'x', 'y', 'z'));
+  await takePrekey();
   const status = async (person: TestPerson, identityKey: string) =>
     (await person.ask('GET', `/api/keys/status?${new URLSearchParams({ deviceId: person.deviceId, identityKey })}`)).body;
-  expect(await status(mara, 'id+/=')).toEqual({ registered: true, identityKeyMatches: true });
-  expect(await status(mara, 'other')).toEqual({ registered: true, identityKeyMatches: false });
-  expect(await status(jonas, 'id+/=')).toEqual({ registered: false, identityKeyMatches: false });
+  expect(await status(mara, 'id+/=')).toEqual({ registered: true, identityKeyMatches: true, availablePrekeys: 2 });
+  expect(await status(mara, 'other')).toEqual({ registered: true, identityKeyMatches: false, availablePrekeys: 2 });
+  expect(await status(jonas, 'id+/=')).toEqual({ registered: false, identityKeyMatches: false, availablePrekeys: 0 });
 });

@@ -51,6 +51,12 @@ export class KeyDirectory {
     });
   }
 
+  /** How many more bundles can come with a one-time prekey. */
+  availablePrekeys(userId: string, deviceId: string): number {
+    const sql = 'SELECT count(*) AS count FROM one_time_prekeys WHERE user_id = ? AND device_id = ? AND NOT is_handed_out';
+    return this.store.get<{ count: number }>(sql, userId, deviceId)?.count ?? 0;
+  }
+
   setSignedPrekey(userId: string, deviceId: string, prekey: SignedKey) {
     this.store.run(
       `INSERT INTO signal_signed_prekeys (id, user_id, device_id, prekey_id, public_key, signature, created_at, updated_at)

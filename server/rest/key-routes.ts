@@ -43,8 +43,13 @@ export function keyRoutes(store: Store, directory: KeyDirectory): Route[] {
       return { success: true };
     }),
     route('GET', '/api/keys/status', ({ query, caller }) => {
-      const identity = directory.identity(caller.userId, query.get('deviceId') ?? caller.deviceId);
-      return { registered: Boolean(identity), identityKeyMatches: identity?.identity_key_public === query.get('identityKey') };
+      const deviceId = query.get('deviceId') ?? caller.deviceId;
+      const identity = directory.identity(caller.userId, deviceId);
+      return {
+        registered: Boolean(identity),
+        identityKeyMatches: identity?.identity_key_public === query.get('identityKey'),
+        availablePrekeys: directory.availablePrekeys(caller.userId, deviceId),
+      };
     }),
     route('GET', '/api/keys/bundle/:userId/:deviceId', ({ params }) => {
       const bundle = directory.bundle(params.userId as string, params.deviceId as string);

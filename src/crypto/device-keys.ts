@@ -75,12 +75,18 @@ export async function settleKeys(db: Database, deviceId: string, proceed: () => 
     await register();
     return done();
   }
-  await maintain(generation, deviceId, recovery, proceed);
+  await maintain(generation, deviceId, server.availablePrekeys, recovery, proceed);
   return done();
 }
 
-async function maintain(generation: KeyGenerationService, deviceId: string, recovery: KeyRecoveryService, proceed: () => void) {
-  const { rotatedSignedPreKey, replenishedPreKeys } = await generation.runMaintenance();
+async function maintain(
+  generation: KeyGenerationService,
+  deviceId: string,
+  leftOnServer: number | undefined,
+  recovery: KeyRecoveryService,
+  proceed: () => void,
+) {
+  const { rotatedSignedPreKey, replenishedPreKeys } = await generation.runMaintenance(leftOnServer);
   if (!rotatedSignedPreKey && !replenishedPreKeys) return;
   const { signedPreKey, preKeys } = await generation.getPreKeyBundle(deviceId);
   proceed();

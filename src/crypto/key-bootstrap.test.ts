@@ -14,6 +14,7 @@ import { type SignedInDevice, signedInDevice } from '../../test/signed-in-device
 import { SIGNAL_KEYCHAIN } from './constants';
 import { SignalIdentityKeyStore } from './identity-key-store';
 import { KeyBootstrap } from './key-bootstrap';
+import { KeyGenerationService } from './key-generation';
 import { fetchPreKeyBundle, fetchUserDevices } from './key-server';
 import { SignalPreKeyStore } from './prekey-store';
 import { SignalSessionStore } from './session-store';
@@ -95,6 +96,23 @@ test('used prekeys are refilled, old signed ones replaced', async () => {
   await start();
   expect(asked).toEqual(['get /keys/status', 'post /keys/signed-prekey']);
   expect((await bundle())?.signedPrekey.id).toBe(2);
+});
+
+test('prekeys that the server gave out in vain are replaced, but not without end', async () => {
+  await start();
+  for (let asking = 0; asking < 81; asking++) await bundle();
+  const preKeys = new SignalPreKeyStore(device.db);
+  for (let restart = 0; restart < 2; restart++) {
+    asked = [];
+    await start();
+    expect(asked).toEqual(['get /keys/status', ...(restart === 0 ? ['post /keys/prekeys/replenish'] : [])]);
+    expect(await preKeys.getAvailableCount()).toBe(200);
+  }
+  expect((await bundle())?.oneTimePrekey?.id).toBe(82);
+
+  const keys = new KeyGenerationService(device.db);
+  await device.on(() => keys.generateMorePreKeys(300));
+  expect(await keys.needsPreKeyReplenishment(0)).toBe(false);
 });
 
 test('what could not be published is published when the connection is back', async () => {

@@ -28,6 +28,8 @@ import {
 import type { KeyPair } from './signal/primitives';
 
 const { PREKEY_BATCH_SIZE, PREKEY_REPLENISH_THRESHOLD } = SIGNAL_CONFIG;
+/** Somebody who asks for bundle after bundle must not make the key store grow for ever. Bundles without a one-time prekey serve too. */
+const MAX_UNUSED_PREKEYS = 500;
 const SESSION_STATE: DerivedState[] = ['sessions', 'senderKeys', 'groupEpochs', 'pendingGroupMessages'];
 const ALL_STATE: DerivedState[] = [...SESSION_STATE, 'trust'];
 
@@ -80,8 +82,10 @@ export class KeyGenerationService {
 
   needsSignedPreKeyRotation = () => this.signedPreKeys.needsRotation();
 
-  async needsPreKeyReplenishment(): Promise<boolean> {
-    return (await this.preKeys.getAvailableCount()) < PREKEY_REPLENISH_THRESHOLD;
+  /** The key server may have fewer left to give out than this device has unused: not everybody who gets one writes. */
+  async needsPreKeyReplenishment(leftOnServer = Number.POSITIVE_INFINITY): Promise<boolean> {
+    const unused = await this.preKeys.getAvailableCount();
+    return Math.min(unused, leftOnServer) < PREKEY_REPLENISH_THRESHOLD && unused < MAX_UNUSED_PREKEYS;
   }
 
   async generateMorePreKeys(count: number = PREKEY_BATCH_SIZE): Promise<PreKey[]> {
@@ -115,10 +119,10 @@ export class KeyGenerationService {
   markPreKeysUploaded = (keyIds: number[]) => this.preKeys.markUploaded(keyIds);
 
   /** Rotation comes before pruning, which goes by age alone: the current signed prekey is then never old enough. */
-  async runMaintenance() {
+  async runMaintenance(leftOnServer?: number) {
     const rotatedSignedPreKey = await this.needsSignedPreKeyRotation();
     if (rotatedSignedPreKey) await this.rotateSignedPreKey();
-    const replenishedPreKeys = await this.needsPreKeyReplenishment();
+    const replenishedPreKeys = await this.needsPreKeyReplenishment(leftOnServer);
     const newPreKeyCount = replenishedPreKeys ? (await this.generateMorePreKeys()).length : 0;
     await this.signedPreKeys
       .pruneOldSignedPreKeys()

@@ -64,12 +64,20 @@ export async function updateSignedPreKey({ id, publicKey, signature }: Published
   await apiClient.post(`${apiUrl()}/keys/signed-prekey`, { id, publicKey, signature });
 }
 
+export type DeviceStatus = {
+  registered: boolean;
+  identityKeyMatches: boolean;
+  /** how many one-time prekeys the server can still give out, if it says so */
+  availablePrekeys?: number;
+};
+
 /** Never fails: a device whose status can't be had counts as unknown to the server and is registered again. */
-export async function getDeviceStatus(deviceId: string, identityKey?: string) {
+export async function getDeviceStatus(deviceId: string, identityKey?: string): Promise<DeviceStatus> {
   try {
     const params = identityKey ? { deviceId, identityKey } : { deviceId };
-    const { data } = await apiClient.get<{ registered: boolean; identityKeyMatches: boolean }>(`${apiUrl()}/keys/status`, { params });
-    return { registered: data.registered, identityKeyMatches: data.identityKeyMatches };
+    const { data } = await apiClient.get<DeviceStatus>(`${apiUrl()}/keys/status`, { params });
+    const { registered, identityKeyMatches, availablePrekeys } = data;
+    return { registered, identityKeyMatches, availablePrekeys };
   } catch {
     return { registered: false, identityKeyMatches: false };
   }
