@@ -1,5 +1,5 @@
 import { ActivityIndicator, Pressable, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
-import { QueltText, SPACING_16, useTheme } from '@/ui/design';
+import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 
 type Props = {
   title: string;
@@ -32,7 +32,7 @@ export function FormButton({ title, onPress, outlined, disabled, busy, testID, s
       {busy ? (
         <ActivityIndicator color={caption} />
       ) : (
-        <QueltText BodyEmphasized color={caption} numberOfLines={1}>
+        <QueltText BodyEmphasized color={caption} style={styles.title}>
           {title}
         </QueltText>
       )}
@@ -41,5 +41,6 @@ export function FormButton({ title, onPress, outlined, disabled, busy, testID, s
 }
 
 const styles = StyleSheet.create({
-  button: { height: 52, borderRadius: SPACING_16, borderWidth: 1, alignItems: 'center', justifyContent: 'center' },
+  button: { minHeight: 52, padding: SPACING_8, borderRadius: SPACING_16, borderWidth: 1, alignItems: 'center', justifyContent: 'center' },
+  title: { textAlign: 'center' },
 });

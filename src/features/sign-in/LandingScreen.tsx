@@ -10,6 +10,7 @@ import { log } from '@/platform/log';
 import { Logo } from '@/ui/components/Logo';
 import { QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { FormButton } from './FormButton';
+import { FormColumn } from './FormColumn';
 import { useCompleteSignIn } from './use-complete-sign-in';
 
 export function LandingScreen() {
@@ -35,7 +36,7 @@ export function LandingScreen() {
   return (
     <View style={[styles.screen, { paddingTop: insets.top, paddingBottom: insets.bottom, backgroundColor: colors.surface_elevated }]}>
       <StatusBar translucent backgroundColor="transparent" barStyle={colorScheme === 'light' ? 'dark-content' : 'light-content'} />
-      <View style={styles.column}>
+      <FormColumn>
         <View style={styles.product}>
           {/* In a wide window the drawing would outgrow the column. */}
           <Logo width={Math.min(width * 0.32, 180)} height={Math.min(height * 0.225, 180)} />
@@ -59,15 +60,14 @@ export function LandingScreen() {
           />
           <FormButton title="Sign in" outlined onPress={() => navigation.navigate(ROUTES.LOGIN)} disabled={isRunning} style={styles.half} />
         </View>
-      </View>
+      </FormColumn>
     </View>
   );
 }
 
 const styles = StyleSheet.create({
-  screen: { flex: 1, alignItems: 'center' },
-  column: { flex: 1, width: '100%', maxWidth: 480, paddingHorizontal: SPACING_24 },
-  product: { flex: 1, alignItems: 'center', justifyContent: 'center', gap: SPACING_12 },
+  screen: { flex: 1 },
+  product: { flexGrow: 1, alignItems: 'center', justifyContent: 'center', gap: SPACING_12, paddingVertical: SPACING_16 },
   words: { gap: SPACING_8, marginBottom: SPACING_24 },
   buttons: { flexDirection: 'row', gap: SPACING_12, marginBottom: SPACING_16 },
   half: { flex: 1 },

@@ -1,5 +1,5 @@
-import { useState } from 'react';
-import { ActivityIndicator, KeyboardAvoidingView, Platform, Pressable, ScrollView, StatusBar, StyleSheet, View } from 'react-native';
+import { useRef, useState } from 'react';
+import { ActivityIndicator, KeyboardAvoidingView, Platform, Pressable, StatusBar, StyleSheet, type TextInput, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { signInAsGuest, signInWithPassword } from '@/api/auth-requests';
 import type { UserSession } from '@/api/user-data';
@@ -9,8 +9,9 @@ import { events } from '@/platform/events';
 import { log } from '@/platform/log';
 import { MivraHeader } from '@/ui/components/MivraHeader';
 import { MivraTextInput } from '@/ui/components/MivraTextInput';
-import { QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { QueltText, SPACING_16, useTheme } from '@/ui/design';
 import { FormButton } from './FormButton';
+import { FormColumn } from './FormColumn';
 import { useCompleteSignIn } from './use-complete-sign-in';
 import { validateEmail, validatePassword } from './validation';
 
@@ -20,6 +21,7 @@ export function LoginScreen() {
   const completeSignIn = useCompleteSignIn();
   // Later screens then know the keyboard's height from the start.
   useKeyboardHeight();
+  const passwordField = useRef<TextInput>(null);
   const [email, setEmail] = useState('');
   const [password, setPassword] = useState('');
   const [isSubmitted, setSubmitted] = useState(false);
@@ -57,8 +59,8 @@ export function LoginScreen() {
     >
       <StatusBar translucent backgroundColor="transparent" barStyle={colorScheme === 'light' ? 'dark-content' : 'light-content'} />
       <MivraHeader iosPaddingTop />
-      <View style={styles.column}>
-        <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.fields}>
+      <FormColumn>
+        <View style={styles.fields}>
           <QueltText Title3_Emphasized>Login</QueltText>
           <MivraTextInput
             label="Email"
@@ -68,8 +70,13 @@ export function LoginScreen() {
             keyboardType="email-address"
             autoCapitalize="none"
             autoCorrect={false}
+            autoComplete="username"
+            textContentType="username"
             maxLength={80}
             autoFocus
+            enterKeyHint="next"
+            submitBehavior="submit"
+            onSubmitEditing={() => passwordField.current?.focus()}
             Body_1_sm
             placeholderColor={colors.figure_secondary}
             isValid={!isSubmitted || emailCheck.isValid}
@@ -82,13 +89,18 @@ export function LoginScreen() {
             value={password}
             onChange={setPassword}
             password
+            inputRef={passwordField}
+            autoComplete="current-password"
+            textContentType="password"
+            enterKeyHint="go"
+            onSubmitEditing={logIn}
             Body_1_sm
             placeholderColor={colors.figure_secondary}
             isValid={!isSubmitted || passwordCheck.isValid}
             errorMessage={isSubmitted ? passwordCheck.error : ''}
             isSubmitCalled={isSubmitted}
           />
-        </ScrollView>
+        </View>
         <View style={[styles.actions, isRunning && styles.faded]}>
           <FormButton title="Log in" onPress={logIn} disabled={isRunning} />
           <Pressable accessibilityRole="button" disabled={isRunning} onPress={() => signIn(signInAsGuest)} style={styles.link}>
@@ -97,7 +109,7 @@ export function LoginScreen() {
             </QueltText>
           </Pressable>
         </View>
-      </View>
+      </FormColumn>
       {isRunning && (
         <View style={styles.busy} accessibilityLabel="Signing in">
           <ActivityIndicator size="large" color={colors.figure_gray} />
@@ -109,7 +121,6 @@ export function LoginScreen() {
 
 const styles = StyleSheet.create({
   screen: { flex: 1, alignItems: 'center' },
-  column: { flex: 1, width: '100%', maxWidth: 480, paddingHorizontal: SPACING_24 },
   fields: { flexGrow: 1, gap: SPACING_16, paddingTop: SPACING_16 },
   actions: { gap: SPACING_16, marginBottom: SPACING_16 },
   faded: { opacity: 0.6 },
