@@ -1,9 +1,9 @@
 export type AlertButton = { text: string; style?: 'default' | 'cancel' | 'destructive'; onPress?: () => void };
-export type AlertRequest = { title: string; message?: string; buttons: AlertButton[] };
+export type AlertRequest = { title: string; message?: string; buttons: AlertButton[]; isOptional?: boolean };
 
 export type Alerts = {
-  /** The system's dialog. Without buttons it has one, "OK". */
-  show(title: string, message?: string, buttons?: AlertButton[]): void;
+  /** The system's dialog. Without buttons it has one, "OK". An optional one can be left without an answer. */
+  show(title: string, message?: string, buttons?: AlertButton[], options?: { isOptional: boolean }): void;
   /** Where the platform has no dialog of its own, the overlay layer draws it. Gives back the function that steps down. */
   setPresenter(presenter: (request: AlertRequest) => void): () => void;
 };

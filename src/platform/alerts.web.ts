@@ -4,8 +4,8 @@ let presenter: ((request: AlertRequest) => void) | undefined;
 const waiting: AlertRequest[] = [];
 
 export const alerts: Alerts = {
-  show(title, message, buttons) {
-    const request = { title, message, buttons: buttons?.length ? buttons : [{ text: 'OK' }] };
+  show(title, message, buttons, options) {
+    const request = { title, message, buttons: buttons?.length ? buttons : [{ text: 'OK' }], ...options };
     if (presenter) presenter(request);
     else waiting.push(request);
   },

@@ -17,6 +17,7 @@ export function SettingScreen() {
       'Appearance',
       undefined,
       (Object.keys(THEME_LABELS) as ThemeChoice[]).map((next) => ({ text: THEME_LABELS[next], onPress: () => chooseTheme(next) })),
+      { isOptional: true },
     );
 
   return (

@@ -6,27 +6,27 @@ import { randomId } from '@/platform/ids';
 import { ModalItem } from './ModalItem';
 import type { OverlayAction } from './overlay-options';
 
-type Alert = { id: string; title: string; message?: string; actions: OverlayAction[]; wayOut: OverlayAction | null };
+type Alert = { id: string; title: string; message?: string; actions: OverlayAction[]; wayOut?: OverlayAction | null };
 
-const styleOf = { default: 'primary', cancel: 'default', destructive: 'destructive' } as const;
-
-const toAction = ({ text, style = 'default', onPress }: AlertButton): OverlayAction => ({
-  label: text,
-  style: styleOf[style],
-  onPress: () => onPress?.(),
-});
+/** Where several buttons are worth the same, none of them stands out. */
+const toActions = (buttons: AlertButton[]): OverlayAction[] => {
+  const isChoice = buttons.filter(({ style = 'default' }) => style === 'default').length > 1;
+  const look = { default: isChoice ? 'default' : 'primary', cancel: 'default', destructive: 'destructive' } as const;
+  return buttons.map(({ text, style = 'default', onPress }) => ({ label: text, style: look[style], onPress: () => onPress?.() }));
+};
 
 /**
  * Draws the platform's alerts where the platform has none: one after the other, above everything. Their callers wait for an
- * answer, so no screen can take one away, and without a "cancel" among several buttons only a button closes it.
+ * answer, so no screen can take one away, and without a "cancel" among several buttons only a button closes it, unless it is optional.
  */
 export function AlertHost() {
   const [waiting, setWaiting] = useState<Alert[]>([]);
   useEffect(
     () =>
-      alerts.setPresenter(({ title, message, buttons }) => {
-        const wayOut = buttons.length === 1 ? buttons[0] : buttons.find(({ style }) => style === 'cancel');
-        const alert = { id: randomId(), title, message, actions: buttons.map(toAction), wayOut: wayOut ? toAction(wayOut) : null };
+      alerts.setPresenter(({ title, message, buttons, isOptional }) => {
+        const actions = toActions(buttons);
+        const answer = buttons.length === 1 ? actions[0] : actions[buttons.findIndex(({ style }) => style === 'cancel')];
+        const alert = { id: randomId(), title, message, actions, wayOut: answer ?? (isOptional ? undefined : null) };
         setWaiting((alerts) => [...alerts, alert]);
       }),
     [],

@@ -151,4 +151,11 @@ test('alerts come one after the other, stay until they are answered, and Escape 
   await button('That').click();
   await expect.element(text('Which?')).not.toBeInTheDocument();
   expect(done.mock.calls).toEqual([['stay'], ['that']]);
+
+  // One that is optional can be left without an answer.
+  alerts.show('Light or dark?', undefined, [{ text: 'Light', onPress: press('light') }, { text: 'Dark' }], { isOptional: true });
+  await expect.element(text('Light or dark?')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(text('Light or dark?')).not.toBeInTheDocument();
+  expect(done).toHaveBeenCalledTimes(2);
 });
