@@ -8,6 +8,7 @@ import { useChatStore, useTypingUsers, useUser } from '@/messaging/chat-store/ch
 import { useConversationChannel } from '@/realtime/use-conversation-channel';
 import { useTheme } from '@/ui/design';
 import { ChatHeader } from './ChatHeader';
+import { FirstWords } from './FirstWords';
 import { JumpToNewest } from './JumpToNewest';
 import { MembersOnly } from './MembersOnly';
 import { MessageList, type MessageListHandle } from './MessageList';
@@ -79,6 +80,7 @@ export function OpenConversation({ conversation, messageId, source }: Props) {
             onNearNewest={onNearBottom}
             isLoadingOlder={history.isLoading}
           />
+          {rows.length === 0 && <FirstWords conversation={conversation} />}
           <JumpToNewest isShown={isAway} unreadCount={unreadCount} onPress={() => scrollToEnd()} />
         </View>
         <Typing conversation={conversation} />

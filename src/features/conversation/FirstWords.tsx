@@ -1,0 +1,33 @@
+import { StyleSheet } from 'react-native';
+import Animated, { FadeIn } from 'react-native-reanimated';
+import type { ChatConversation } from '@/messaging/chat-message';
+import { useUser } from '@/messaging/chat-store/chat-store';
+import { getConversationAvatar, getConversationName } from '@/messaging/people-names';
+import { NameAvatar } from '@/ui/components/NameAvatar';
+import { QueltText, SPACING_4, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { useHasLeft } from './use-has-left';
+
+/** Invites to write where nobody has yet. It waits a moment, since messages are often just on their way. */
+export function FirstWords({ conversation }: { conversation: ChatConversation }) {
+  const { colors } = useTheme();
+  const userId = useUser()?.id;
+  if (useHasLeft(conversation.id)) return null;
+  const name = getConversationName(conversation, userId) ?? '';
+  return (
+    <Animated.View entering={FadeIn.delay(300).duration(200)} style={styles.middle}>
+      <NameAvatar name={name} picture={getConversationAvatar(conversation, userId)} size={88} />
+      <QueltText Title3_Emphasized style={styles.invitation}>
+        {conversation.type === 'direct' ? `Say hello to ${name}` : 'Say hello to everyone'}
+      </QueltText>
+      <QueltText SubheadRegular color={colors.figure_secondary} style={styles.text}>
+        There are no messages here yet.
+      </QueltText>
+    </Animated.View>
+  );
+}
+
+const styles = StyleSheet.create({
+  middle: { position: 'absolute', inset: 0, alignItems: 'center', justifyContent: 'center', padding: SPACING_24, pointerEvents: 'none' },
+  invitation: { marginTop: SPACING_16, marginBottom: SPACING_4, textAlign: 'center' },
+  text: { textAlign: 'center' },
+});
