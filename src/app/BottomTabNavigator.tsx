@@ -21,6 +21,8 @@ export const BottomTabNavigator = memo(function BottomTabNavigator() {
       screenOptions={{
         headerShown: false,
         tabBarHideOnKeyboard: true,
+        tabBarLabelPosition: 'below-icon',
+        tabBarItemStyle: { paddingTop: Platform.OS === 'ios' ? 4 : 8 },
         tabBarStyle: {
           height: Platform.OS === 'ios' ? 93 : 70,
           backgroundColor: colors.surface_elevated,

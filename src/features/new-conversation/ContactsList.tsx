@@ -89,7 +89,7 @@ export function ContactsList() {
 
 function Nobody({ isSearch, isDirect, isOnline }: { isSearch: boolean; isDirect: boolean; isOnline: boolean }) {
   if (!isSearch)
-    return <Blank glyph="magnifying-glass" title="Who do you look for?" text="Type a name, a username or an e-mail address." />;
+    return <Blank glyph="magnifying-glass" title="Who are you looking for?" text="Type a name, a username or an e-mail address." />;
   if (!isOnline)
     return <Blank glyph="magnifying-glass" title="You are offline" text="Only your own contacts can be found until you are back." />;
   return (

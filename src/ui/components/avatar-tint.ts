@@ -13,7 +13,7 @@ const tints = [
 /** The colours of somebody's initials. The same name has the same ones everywhere. */
 export function avatarTint(name: string, scheme: string | null | undefined) {
   let sum = 0;
-  for (const char of name.trim().toLowerCase()) sum = (sum * 31 + (char.codePointAt(0) ?? 0)) % 1_000_003;
+  for (const char of name.trim().toLowerCase()) sum = (sum * 41 + (char.codePointAt(0) ?? 0)) % 1_000_003;
   const { light, dark } = tints[sum % tints.length] ?? tints[0];
   const [backgroundColor, textColor] = scheme === 'dark' ? dark : light;
   return { backgroundColor, textColor };

@@ -102,8 +102,10 @@ export function BottomSheetModal({
   return (
     <PlatformSheet
       ref={sheet}
-      // Else a screen reader takes the whole sheet for one thing.
+      // Else a screen reader takes the whole sheet for one thing, a slider.
       accessible={false}
+      accessibilityRole="none"
+      accessibilityLabel=""
       snapPoints={initialHeight < height * HIGHEST ? [initialHeight, `${HIGHEST * 100}%`] : [`${HIGHEST * 100}%`]}
       animationConfigs={timing}
       enablePanDownToClose
