@@ -191,6 +191,9 @@ export class EncryptionService {
       () => false,
     );
 
+  /** What only this device knows: no word of the server can make it forget that somebody reads encrypted messages. */
+  hasMet = (userId: string) => this.identities.hasMet(userId);
+
   async hasSessionsWithUser(userId: string): Promise<boolean> {
     try {
       const devices = await fetchUserDevices(userId);

@@ -129,6 +129,11 @@ export class SignalIdentityKeyStore {
     return state;
   }
 
+  /** Whether any device of the user has ever shown its identity. */
+  async hasMet(userId: string): Promise<boolean> {
+    return (await this.db.$count(trust, eq(trust.userId, userId))) > 0;
+  }
+
   async setVerified(userId: string, deviceId: string, verified: boolean) {
     await this.db
       .update(trust)

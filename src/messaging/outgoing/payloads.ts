@@ -52,8 +52,9 @@ export class Payloads {
     const { userId, encryption, conversations } = this.device;
     const recipientId = conversation.participants.find((participant) => participant.userId !== userId)?.userId;
     if (!recipientId) throw new SendFailure('Failed to send message');
-    // Only the server's own word that there is nobody to encrypt for lets a text out in the clear. No answer is no such word.
-    const mustEncrypt = conversation.isEncrypted || encryptionCapableRecipients.has(recipientId);
+    // Only the server's own word that there is nobody to encrypt for lets a text out in the clear. No answer is no such word, and for
+    // somebody whose devices are known here it doesn't count.
+    const mustEncrypt = conversation.isEncrypted || encryptionCapableRecipients.has(recipientId) || (await encryption.hasMet(recipientId));
     if (!mustEncrypt && !(await fetchUserDevices(recipientId)).length) return { messageWithMedia: message };
 
     encryptionCapableRecipients.add(recipientId);

@@ -11,6 +11,7 @@ import { Topic } from '@/realtime/topic-registry';
 import { type RunningServer, startServer } from '../../../server/start';
 import { request, soon } from '../../../server/test-person';
 import { type ChattingDevice, chattingDevice, restart } from '../../../test/chatting-device';
+import { encryptionCapableRecipients } from './payloads';
 
 let server: RunningServer;
 let mara: ChattingDevice;
@@ -176,7 +177,10 @@ test('an app that ends before a text is stored has it after its next start', asy
     mara.goOnline();
     mara.openConversation(chat);
     await arrived('seen, not stored');
-    expect((await stored(mara)).filter(({ content }) => content === 'seen, not stored'), `start ${again}`).toHaveLength(1);
+    expect(
+      (await stored(mara)).filter(({ content }) => content === 'seen, not stored'),
+      `start ${again}`,
+    ).toHaveLength(1);
   }
 });
 
@@ -235,6 +239,24 @@ test('only the clear word that somebody has no devices lets a text out unencrypt
   });
   expect(pushed().map(([, payload]) => 'messageWithMedia' in (payload ?? {}))).toEqual([true, true, false]);
   await phone.close();
+});
+
+test('no word of the server takes the encryption away from two who have it', async () => {
+  await mara.say(chat, 'hello again');
+  await arrived('hello again');
+  encryptionCapableRecipients.clear();
+  const { conversations } = mara.device;
+  const known = await conversations.getConversation(chat);
+  vi.spyOn(conversations, 'getConversation').mockResolvedValue({ ...known, isEncrypted: false } as typeof known);
+  const { get } = apiClient;
+  vi.spyOn(apiClient, 'get').mockImplementation((address, options) => {
+    if (address.endsWith(`${jonas.userId}/devices`)) return Promise.resolve({ data: { devices: [] } });
+    return get(address, options);
+  });
+  const pushed = pushes();
+  await mara.say(chat, 'for jonas alone');
+  expect(JSON.stringify(pushed())).not.toContain('for jonas alone');
+  await arrived('for jonas alone');
 });
 
 test.each<[response: { code?: string; reason?: string }, onScreen: string, inStore: string]>([
