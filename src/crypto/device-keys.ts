@@ -65,13 +65,8 @@ export async function settleKeys(db: Database, deviceId: string, proceed: () => 
   const { identityKey } = await generation.getPreKeyBundle(deviceId);
   const server = await getDeviceStatus(deviceId, identityKey);
   proceed();
-  if (server.registered && !server.identityKeyMatches) {
-    await generation.clearAndRegenerateKeys();
-    await register();
-    await recovery.autoBackupIfConfigured();
-    return done({ sessionsReset: true });
-  }
-  if (!server.registered || !(await generation.isPublished())) {
+  // Whatever identity the server names, this device keeps its own. Else one lie would cost the person every "verified" mark, and messages.
+  if (!server.registered || !server.identityKeyMatches || !(await generation.isPublished())) {
     await register();
     return done();
   }

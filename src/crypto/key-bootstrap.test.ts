@@ -15,7 +15,7 @@ import { SIGNAL_KEYCHAIN } from './constants';
 import { SignalIdentityKeyStore } from './identity-key-store';
 import { KeyBootstrap } from './key-bootstrap';
 import { KeyGenerationService } from './key-generation';
-import { fetchPreKeyBundle, fetchUserDevices } from './key-server';
+import { fetchPreKeyBundle, fetchUserDevices, type PreKeyBundle, registerDeviceKeys } from './key-server';
 import { SignalPreKeyStore } from './prekey-store';
 import { SignalSessionStore } from './session-store';
 
@@ -142,6 +142,23 @@ test('after a reinstall the person keeps their identity', async () => {
   const { getState } = await start(reinstalled.db);
   expect(getState()).toMatchObject({ isInitialized: true, sessionsReset: true });
   expect(await bundle()).toMatchObject({ identityKey: before, signedPrekey: { id: 1 } });
+});
+
+test('when the server names another identity, this device publishes its own again and forgets nobody', async () => {
+  await start();
+  const own = await identityKey();
+  const identities = new SignalIdentityKeyStore(device.db);
+  await identities.saveIdentity('bo', '7', new Uint8Array(33));
+  await identities.setVerified('bo', '7', true);
+  await new SignalSessionStore(device.db).storeSession({ userId: 'bo', deviceId: '7' }, 'a session');
+  const { registrationId, signedPrekey } = (await bundle()) as PreKeyBundle;
+  const other = { registrationId, deviceId: device.deviceId, identityKey: 'another', signedPrekey, prekeys: [] };
+  await device.on(() => registerDeviceKeys(other));
+
+  expect((await start()).getState()).toMatchObject({ isInitialized: true, sessionsReset: false });
+  expect([await identityKey(), (await bundle())?.identityKey]).toEqual([own, own]);
+  expect(await identities.getTrustState('bo', '7')).toMatchObject({ trustLevel: 'verified' });
+  expect(await device.db.$count(signalSessions)).toBe(1);
 });
 
 test('a locked key store changes nothing; the keys are looked after once it opens', async () => {
