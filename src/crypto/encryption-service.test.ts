@@ -1,5 +1,7 @@
+import { AxiosError } from 'axios';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { apiClient } from '@/api/api-client';
+import { isUnanswered } from '@/api/unanswered';
 import { signalSessions, signalTrustState } from '@/data/schema/keys';
 import { secrets } from '@/platform/secrets';
 import { settings } from '@/platform/settings';
@@ -130,6 +132,15 @@ test('an identity that was seen elsewhere gets a new session before the next mes
   const message = entryFor(await phone.write('to the new one', friend.userId), friend);
   expect(message.messageType).toBe('prekey');
   expect(await friend.read(message, phone)).toBe('to the new one');
+});
+
+test('a new session that the network is too weak for fails the message only for now', async () => {
+  await phone.write('hello', friend.userId);
+  for (const { userId, deviceId } of [friend, tablet])
+    await phone.service.handleIdentityKeyChange(userId, normalizeDeviceId(deviceId), new Uint8Array(33));
+  vi.spyOn(apiClient, 'get').mockRejectedValue(new AxiosError('no network'));
+  const failure = await phone.write('from a tunnel', friend.userId).catch((reason) => reason);
+  expect([failure.code, isUnanswered(failure)]).toEqual(['ENCRYPTION_FAILED', true]);
 });
 
 test('a first message for prekeys that are gone is asked for again, not lost', async () => {

@@ -1,3 +1,4 @@
+import { isUnanswered } from '@/api/unanswered';
 import type { Database } from '@/data/power-sync-manager';
 import { clock } from '@/platform/clock';
 import type { Bytes } from '@/platform/crypto.types';
@@ -68,17 +69,17 @@ export class EncryptionService {
       this.sessions.ensureSessionsWithUser(recipientUserId),
       this.sessions.getOwnOtherDeviceSessions(this.currentDeviceId, this.currentUserId).catch(() => []),
     ]);
-    const recipients = await this.encryptForSessions([...theirs, ...own], plaintext);
+    const devices = [...theirs, ...own];
+    const results = await encryptForDevices(this.db, devices, plaintext);
+    const recipients = devices.map((device, at) => entryOrFailure(device, results[at] as Message | Error));
     // A message that only the sender's own devices could read has not been sent.
-    if (!recipients.slice(0, theirs.length).some(Boolean))
-      throw new E2EError('Failed to encrypt for any recipient device', 'ENCRYPTION_FAILED');
+    if (!recipients.slice(0, theirs.length).some(Boolean)) {
+      // Without an answer from the server it may well succeed later, and callers must be able to tell.
+      const unanswered = results.find((result) => result instanceof Error && isUnanswered(result)) as Error | undefined;
+      throw new E2EError('Failed to encrypt for any recipient device', 'ENCRYPTION_FAILED', unanswered);
+    }
     const readable = recipients.filter((entry) => entry !== undefined);
     return this.envelope(payload, conversationId, messageId, readable);
-  }
-
-  private async encryptForSessions(devices: Device[], plaintext: Uint8Array): Promise<(RecipientCiphertext | undefined)[]> {
-    const results = await encryptForDevices(this.db, devices, plaintext);
-    return devices.map((device, at) => entryOrFailure(device, results[at] as Message | Error));
   }
 
   /** Answers nothing when it fails, unless the failure is to be passed on. */
