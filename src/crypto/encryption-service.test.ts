@@ -176,10 +176,13 @@ test('a repetition, a locked key store and a missing network rebuild nothing', a
   expect([await storedSessions(friend), bundlesAsked()]).toEqual([before, 0]);
 });
 
-test('who was never written to by a device sets up a new session when its message can’t be read', async () => {
+test('who was never written to by a device sets up one new session when its messages can’t be read', async () => {
   await phone.write('the first, which gets lost', friend.userId);
-  const second = entryFor(await phone.write('second', friend.userId), friend);
-  await expect(friend.read(second, phone)).rejects.toMatchObject({ code: 'DIRECT_SESSION_RESET_REQUIRED' });
+  const later = [];
+  for (const text of ['one', 'two', 'three']) later.push(entryFor(await phone.write(text, friend.userId), friend));
+  asked = [];
+  for (const entry of later) await expect(friend.read(entry, phone)).rejects.toMatchObject({ code: 'DIRECT_SESSION_RESET_REQUIRED' });
+  expect(bundlesAsked()).toBe(1);
   const answer = entryFor(await friend.write('what?', phone.userId), phone);
   expect(answer.messageType).toBe('prekey');
   expect(await phone.read(answer, friend)).toBe('what?');

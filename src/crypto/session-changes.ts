@@ -12,7 +12,7 @@ import { protocolPrimitives as p } from './protocol';
 import { SessionBatch } from './session-batch';
 import { inTurn } from './session-turns';
 import { ProtocolError, type Reason } from './signal/protocol-error';
-import type { PendingPreKey } from './signal/record';
+import { isUnused, openSession, type PendingPreKey, readRecord } from './signal/record';
 import { SessionBuilder } from './signal/session-builder';
 import { type EncryptOptions, type Message, SessionCipher } from './signal/session-cipher';
 import type { ProtocolAddress, ProtocolStore } from './signal/store';
@@ -155,8 +155,9 @@ export async function encryptForDevices(
 }
 
 /**
- * Opens a first message that shows another identity than the known one, if the key directory shows the same.
- * The new identity takes the former one's place only along with a message that has proved genuine.
+ * Opens a first message that shows another identity than the known one, if the key directory shows the same. The server itself is asked:
+ * the local copy of the directory may lag behind, and bring a former identity back. The new one takes the former one's place only along
+ * with a message that has proved genuine.
  */
 export async function decryptFromNewIdentity(db: Database, device: Device, body: string): Promise<Bytes> {
   const { identityKey } = await requireBundle(device);
@@ -167,18 +168,26 @@ export async function decryptFromNewIdentity(db: Database, device: Device, body:
   });
 }
 
+/** Whether our next message will set up a new session anyway. */
+async function isStartingAfresh({ store, address }: Pairwise): Promise<boolean> {
+  const session = openSession(readRecord(await store.loadSession(address.toString())));
+  return session !== undefined && isUnused(session);
+}
+
 /**
  * For a message that opens on no session while the other side has never written on one of ours: perhaps it knows none.
- * A first message that has come meanwhile may open it after all. Otherwise our next message will set up a new session.
+ * A first message that has come meanwhile may open it after all. Otherwise our next message will set up a new session: one is enough,
+ * however many messages can't be read.
  */
 export async function decryptOrStartAfresh(db: Database, device: Device, body: string): Promise<Bytes | undefined> {
+  if (await changeSessions(db, [device], (pairwise) => isStartingAfresh(pairwise(device)))) return undefined;
   const bundle = await requireBundle(device);
   return changeSessions(db, [device], async (pairwise) => {
     try {
       return await pairwise(device).cipher.decryptWhisperMessage(body);
     } catch (failure) {
       if (!isProtocolFailure(failure, 'no-session')) throw failure;
-      await startSession(pairwise(device), device, bundle);
+      if (!(await isStartingAfresh(pairwise(device)))) await startSession(pairwise(device), device, bundle);
       return undefined;
     }
   });

@@ -135,7 +135,8 @@ function haveCrossed({ sessions }: SessionRecord, ours: Session, theirs: Session
 /** How many messages we have written since their last answer. */
 const unanswered = ({ chains, currentRatchet }: Session) => (chains[currentRatchet.ephemeralKeyPair.pubKey]?.chainKey.counter ?? -1) + 1;
 
-const isUnused = ({ chains }: Session) => Object.values(chains).every(({ chainKey }) => chainKey.counter < 0);
+/** Whether no message ever went either way. */
+export const isUnused = ({ chains }: Session) => Object.values(chains).every(({ chainKey }) => chainKey.counter < 0);
 
 /** Whether the other side has shown that it knows the session. */
 export const isAnswered = ({ chains }: Session) => Object.values(chains).some(({ chainType }) => chainType === RECEIVING);
