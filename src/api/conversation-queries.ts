@@ -21,6 +21,7 @@ import type { ChatConversation } from '@/messaging/chat-message';
 import { log } from '@/platform/log';
 import { type CreateConversationRequest, createConversation, getConversation } from './conversations-api';
 import { setConversationSnapshot } from './snapshot-cache';
+import { isUnanswered } from './unanswered';
 
 /** The keys of everything cached about conversations. An invalidation of `lists` reaches every list. */
 export const conversationKeys = {
@@ -72,10 +73,13 @@ export function useConversationQuery(id: string | undefined, enabled = true) {
     data: stored.data ?? (isMissing ? fetched.data : undefined) ?? stored.data,
     isPending: stored.isPending || (isMissing && fetched.isLoading),
     isLoading: stored.isLoading || (isMissing && fetched.isLoading),
-    error: stored.error,
+    error: stored.error ?? (isMissing && !fetched.data ? reasonOf(fetched.error) : null),
     refetch: stored.refetch,
   };
 }
+
+/** The server's own "no" in place of the request's failure: there is no such conversation, or not for this person. */
+const reasonOf = (failure: Error | null) => (failure?.cause instanceof Error && !isUnanswered(failure) ? failure.cause : failure);
 
 export function useConversationsQuery({ limit = 20, enabled = true }: { limit?: number; enabled?: boolean } = {}) {
   const { conversationsRepo } = useDatabase();

@@ -1,5 +1,6 @@
 import { getPathFromState, type LinkingOptions, type NavigationState, type PartialState } from '@react-navigation/native';
 import { ensureValidTokenForNavigation } from '@/api/token-refresh';
+import { tabsName } from '@/messaging/tabs-name';
 import { linkEvents } from '@/platform/links';
 import { log } from '@/platform/log';
 import type { RouteParams } from './navigation-ref';
@@ -27,7 +28,7 @@ export const linking: LinkingOptions<RouteParams> = {
       appRouter: {
         initialRouteName: ROUTES.HOME,
         screens: {
-          [ROUTES.HOME]: 'home',
+          [ROUTES.HOME]: { path: 'home', screens: { [tabsName.chats]: '', [tabsName.profile]: 'you' } },
           [ROUTES.CONVERSATION]: 'conversations/:conversationId',
           [ROUTES.CONVERSATION_INFO_SCREEN]: 'conversation-info',
           [ROUTES.ADD_CONVERSATION_SCREEN]: 'add-conversation',

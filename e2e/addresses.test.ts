@@ -1,0 +1,34 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openWorld } from './world';
+
+let world: Awaited<ReturnType<typeof openWorld>>;
+beforeAll(async () => {
+  world = await openWorld();
+});
+afterAll(() => world?.close());
+
+test("the browser's buttons lead back and on, also after a reload, and a wrong address says so", async () => {
+  const { page, problems } = await world.enter('Mara');
+  const search = page.getByPlaceholder('Search');
+  const field = page.getByPlaceholder('Message Amina');
+  await page.getByRole('button', { name: 'Amina' }).click();
+  await field.waitFor();
+  await page.reload();
+  await field.waitFor();
+  await page.goBack();
+  await search.waitFor();
+  await page.goForward();
+  await field.waitFor();
+  await page.getByRole('button', { name: 'Back' }).click();
+  await search.waitFor();
+
+  await page.getByRole('tab', { name: 'You' }).click();
+  await page.reload();
+  await page.getByRole('button', { name: 'Settings' }).waitFor();
+
+  await page.goto(`${world.address}/conversations/nobody-knows-it`);
+  await page.getByText('Conversation Not Found').waitFor();
+  await page.getByRole('button', { name: 'Back to Conversations' }).click();
+  await search.waitFor();
+  expect(problems).toEqual([]);
+});
