@@ -22,6 +22,7 @@ export function hkdf(
     const block = mac(i === 1 ? step.subarray(BLOCK) : step);
     output.set(block, (i - 1) * BLOCK);
     step.set(block);
+    wipe(block);
   }
   wipe(prk, step);
   return output.subarray(0, length);

@@ -23,11 +23,12 @@ function stepRoot(p: Primitives, rootKey: Uint8Array, ours: Uint8Array, theirs: 
   return { rootKey: keys.subarray(0, 32), chainKey: keys.subarray(32) };
 }
 
-const newChain = (p: Primitives, chainType: Chain['chainType'], chainKey: Uint8Array): Chain => ({
-  chainType,
-  chainKey: { key: p.toBase64(chainKey), counter: -1 },
-  messageKeys: {},
-});
+/** Wipes the chain key that it is given. */
+function newChain(p: Primitives, chainType: Chain['chainType'], chainKey: Uint8Array): Chain {
+  const key = p.toBase64(chainKey);
+  wipe(chainKey);
+  return { chainType, chainKey: { key, counter: -1 }, messageKeys: {} };
+}
 
 /** Turns the ratchet with a fresh key of ours, which opens the next sending chain. */
 function openSendingChain(p: Primitives, session: Session, rootKey: Uint8Array, theirs: Uint8Array) {
@@ -38,7 +39,7 @@ function openSendingChain(p: Primitives, session: Session, rootKey: Uint8Array, 
   session.currentRatchet.rootKey = p.toBase64(next.rootKey);
   session.currentRatchet.ephemeralKeyPair = ours;
   session.currentRatchet.lastRemoteEphemeralKey = p.toBase64(theirs);
-  wipe(next.rootKey, next.chainKey);
+  wipe(next.rootKey);
 }
 
 export type Bundle = {
@@ -129,6 +130,7 @@ function skipTo(p: Primitives, chain: Chain, counter: number) {
     const { seed, next } = stepChain(p, key);
     chain.chainKey.counter += 1;
     chain.messageKeys[chain.chainKey.counter] = p.toBase64(seed);
+    wipe(seed);
     key = next;
   }
   chain.chainKey.key = p.toBase64(key);
@@ -159,23 +161,30 @@ export const expectsNewChain = ({ chains, currentRatchet: { ephemeralKeyPair } }
 
 export type Received = ReturnType<typeof readWhisper>;
 
+/** Nothing is decrypted before the authentication code has proved right. */
+function unseal(p: Primitives, seed: Bytes, sender: Uint8Array, receiver: Uint8Array, { ciphertext, signed, mac }: Received): Bytes {
+  const keys = messageKeys(p, seed);
+  try {
+    if (!equal(authenticate(p, keys.macKey, sender, receiver, signed), mac)) throw new ProtocolError('forged', 'Wrong authentication code');
+    return p.aesCbc.decrypt(keys.cipherKey, keys.iv, ciphertext);
+  } finally {
+    keys.wipe();
+  }
+}
+
 /**
  * Decrypts a message of the session, which moves on. A session whose chain is known may be half changed when this throws:
  * then the whole record is to be dropped. With a new ratchet key nothing changes before the message has proved genuine.
  */
 export function open(p: Primitives, session: Session, ourIdentity: Uint8Array, message: Received): Bytes {
-  const { ratchetKey, counter, ciphertext, signed, mac } = message;
+  const { ratchetKey, counter } = message;
   const { rootKey, ephemeralKeyPair } = session.currentRatchet;
   const name = p.toBase64(ratchetKey);
   const known = receivingChain(session, name);
   const turn = known ? undefined : stepRoot(p, p.fromBase64(rootKey), p.fromBase64(ephemeralKeyPair.privKey), ratchetKey);
   const chain = known ?? newChain(p, RECEIVING, turn?.chainKey as Bytes);
 
-  const keys = messageKeys(p, takeSeed(p, chain, counter));
-  const expected = authenticate(p, keys.macKey, p.fromBase64(session.indexInfo.remoteIdentityKey), ourIdentity, signed);
-  if (!equal(expected, mac)) throw new ProtocolError('forged', 'Wrong authentication code');
-  const plaintext = p.aesCbc.decrypt(keys.cipherKey, keys.iv, ciphertext);
-  keys.wipe();
+  const plaintext = unseal(p, takeSeed(p, chain, counter), p.fromBase64(session.indexInfo.remoteIdentityKey), ourIdentity, message);
 
   session.chains[name] = chain;
   delete session.pendingPreKey;
