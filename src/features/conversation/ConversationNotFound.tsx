@@ -10,7 +10,7 @@ type Props = { conversationId: string; error?: Error | null };
 /** Stands in for a conversation that can't be shown, and leads away from it. */
 export function ConversationNotFound({ conversationId, error }: Props) {
   const { colors } = useTheme();
-  const { navigate } = useNavigation<{ navigate: (route: string) => void }>();
+  const { navigate } = useNavigation<{ navigate: (route: string, params: undefined, options: { pop: boolean }) => void }>();
   const goBack = useGoBack();
   const isConnection = /network|fetch/.test(error?.message ?? '');
   return (
@@ -43,7 +43,7 @@ export function ConversationNotFound({ conversationId, error }: Props) {
                 containerStyle={{ backgroundColor: colors.blue }}
               />
             )}
-            <Button name="Back to Conversations" handlePressButton={() => navigate(ROUTES.HOME)} />
+            <Button name="Back to Conversations" handlePressButton={() => navigate(ROUTES.HOME, undefined, { pop: true })} />
           </View>
         </View>
       </View>

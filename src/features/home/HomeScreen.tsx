@@ -28,7 +28,7 @@ export function HomeScreen() {
   useResending();
 
   return (
-    <TouchableWithoutFeedback accessible={false} onPress={() => keyboard.dismiss()}>
+    <TouchableWithoutFeedback accessible={false} focusable={false} onPress={() => keyboard.dismiss()}>
       <View style={[styles.screen, { paddingLeft: left, paddingRight: right, backgroundColor: colors.fill_primary }]}>
         <Header statusBarValue={statusBarvalue} style={{ backgroundColor: colors.fill_primary }}>
           <Header.Row rowStyle={styles.column}>
