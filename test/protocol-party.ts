@@ -23,6 +23,7 @@ export function protocolParty(p: Primitives, keys: Partial<Keys> = {}) {
       identities.set(address, p.toBase64(key));
       return known !== undefined && known !== p.toBase64(key);
     },
+    mayStillWrite: async () => true,
     loadPreKey: async (id) => copy(preKeys.get(id)),
     removePreKey: async (id) => void preKeys.delete(id),
     loadSignedPreKey: async (id) => copy(signedPreKeys.get(id)),

@@ -134,6 +134,19 @@ test('an identity that was seen elsewhere gets a new session before the next mes
   expect(await friend.read(message, phone)).toBe('to the new one');
 });
 
+test('once an identity is verified, nobody writes in the device’s name on a session of another one', async () => {
+  await friend.read(entryFor(await phone.write('hello', friend.userId), friend), phone);
+  const [one, two] = [entryFor(await friend.write('one', phone.userId), phone), entryFor(await friend.write('two', phone.userId), phone)];
+  await reinstall(friend);
+  const identityKey = (await phone.on(() => phone.service.getRemoteIdentityKey(friend.userId, 'friend'))) as Uint8Array<ArrayBuffer>;
+  await phone.service.handleIdentityKeyChange(friend.userId, normalizeDeviceId('friend'), identityKey);
+  expect(await phone.read(one, friend)).toBe('one');
+  await phone.service.setUserVerified(friend.userId, normalizeDeviceId('friend'), true);
+  await expect(phone.read(two, friend)).rejects.toMatchObject({ code: 'DIRECT_SESSION_RESET_REQUIRED' });
+  const genuine = entryFor(await friend.write('three', phone.userId), phone);
+  expect([await phone.read(genuine, friend), await trustOf(phone, friend)]).toEqual(['three', 'verified']);
+});
+
 test('a new session that the network is too weak for fails the message only for now', async () => {
   await phone.write('hello', friend.userId);
   for (const { userId, deviceId } of [friend, tablet])

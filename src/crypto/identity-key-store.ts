@@ -115,6 +115,12 @@ export class SignalIdentityKeyStore {
     return !known || known.fingerprint === this.computeFingerprint(identityKey);
   }
 
+  /** A former identity may have messages on their way, until the person has verified the present one. */
+  async mayStillWrite(userId: string, deviceId: string, identityKey: Uint8Array): Promise<boolean> {
+    const known = await this.getTrustState(userId, deviceId);
+    return known?.trustLevel !== 'verified' || known.fingerprint === this.computeFingerprint(identityKey);
+  }
+
   async getTrustState(userId: string, deviceId: string): Promise<TrustState | undefined> {
     const [state] = await this.db
       .select({

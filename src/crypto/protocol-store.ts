@@ -37,6 +37,10 @@ export function createProtocolStore(db: Queries, boundDeviceId: string) {
       const { userId, deviceId } = parse(identifier);
       return identity.saveIdentity(userId, deviceId, key);
     },
+    mayStillWrite(identifier: string, key: Bytes) {
+      const { userId, deviceId } = parse(identifier);
+      return identity.mayStillWrite(userId, deviceId, key);
+    },
     loadPreKey: (keyId: number) => absentWhenMissing(preKeys.loadPreKey(keyId)),
     removePreKey: (keyId: number) => preKeys.removePreKey(keyId),
     storePreKey: (keyId: number, pair: KeyPair) => preKeys.storePreKey(keyId, pair),

@@ -27,6 +27,9 @@ export type Message = { type: typeof WHISPER | typeof PREKEY; body: string };
 
 export type EncryptOptions = { clearPendingPreKey?: boolean; pendingPreKey?: PendingPreKey };
 
+/** What a message on a known session said, and whose session it is. */
+type Opened = { plaintext: Bytes; identityKey: Bytes };
+
 /**
  * Encrypts and decrypts what goes between us and one remote device. Every operation loads the record once and, if all went well,
  * stores it once; when one throws, nothing has changed.
@@ -76,12 +79,11 @@ export class SessionCipher {
     const message = readWhisper(fromBinary(body));
     const address = this.address.toString();
     const record = readRecord(await store.loadSession(address));
-    const plaintext = this.openWithAny(record, await store.getIdentityKey(), message);
-    await store.storeSession(address, writeRecord(record));
-    return plaintext;
+    const opened = this.openWithAny(record, await store.getIdentityKey(), message);
+    return this.accept(opened, record);
   }
 
-  private openWithAny(record: SessionRecord, identityKey: Bytes, message: Received): Bytes {
+  private openWithAny(record: SessionRecord, identityKey: Bytes, message: Received): Opened {
     const { p } = this;
     const name = p.toBase64(message.ratchetKey);
     const known = Object.values(record.sessions).find((session) => receivingChain(session, name));
@@ -98,10 +100,18 @@ export class SessionCipher {
     throw new ProtocolError(isKnownThere ? 'unknown-session' : 'no-session', `No session with ${this.address} opens this message`);
   }
 
-  private openOn(session: Session, record: SessionRecord, identityKey: Bytes, message: Received): Bytes {
+  private openOn(session: Session, record: SessionRecord, identityKey: Bytes, message: Received): Opened {
     const isFirstAnswer = !isAnswered(session);
     const plaintext = open(this.p, session, identityKey, message);
     noteUse(record, session, isFirstAnswer, this.p.now());
+    return { plaintext, identityKey: this.p.fromBase64(session.indexInfo.remoteIdentityKey) };
+  }
+
+  /** Stores what a message on a known session has changed. */
+  private async accept({ plaintext, identityKey }: Opened, record: SessionRecord): Promise<Bytes> {
+    const address = this.address.toString();
+    if (!(await this.store.mayStillWrite(address, identityKey))) throw untrustedIdentity();
+    await this.store.storeSession(address, writeRecord(record));
     return plaintext;
   }
 
@@ -118,9 +128,7 @@ export class SessionCipher {
     if (known) {
       if (isSpent(known)) throw new ProtocolError('repeated', 'The session of this first message is over');
       if (known.indexInfo.remoteIdentityKey !== p.toBase64(first.identityKey)) throw untrustedIdentity();
-      const plaintext = this.openOn(known, record, await store.getIdentityKey(), message);
-      await store.storeSession(address, writeRecord(record));
-      return plaintext;
+      return this.accept(this.openOn(known, record, await store.getIdentityKey(), message), record);
     }
 
     if (!(await store.isTrustedIdentity(address, first.identityKey, 'receiving'))) throw untrustedIdentity();

@@ -25,6 +25,11 @@ export type ProtocolStore = {
   /** Only answers. A device that was never met is trusted. */
   isTrustedIdentity(address: string, identityKey: Bytes, direction: Direction): Promise<boolean>;
   saveIdentity(address: string, identityKey: Bytes): Promise<boolean>;
+  /**
+   * Whether messages still open on a session with this identity. Those of a former one may be late. But once the person has verified the
+   * present one, whoever else had a session in the device's name must be shut out.
+   */
+  mayStillWrite(address: string, identityKey: Bytes): Promise<boolean>;
   /** Nothing when this device has no such key; a key store that can't be read is a failure. */
   loadPreKey(keyId: number): Promise<KeyPair | undefined>;
   removePreKey(keyId: number): Promise<void>;
