@@ -33,6 +33,12 @@ test('whoever is unknown to the server has no devices and no keys; another failu
   await expect(fetchPreKeyBundle('bo', 'phone')).rejects.toThrow('status 500');
 });
 
+test('a device whose owner gave it a strange name leads to no other address', async () => {
+  answer = { status: 404 };
+  await fetchPreKeyBundle('bo', '../../auth?x=');
+  expect(asked).toBe('/keys/bundle/bo/..%2F..%2Fauth%3Fx%3D');
+});
+
 test('a status that cannot be had counts as unknown; the key survives the way through the address', async () => {
   answer = { status: 401 };
   expect(await getDeviceStatus('phone')).toEqual({ registered: false, identityKeyMatches: false });

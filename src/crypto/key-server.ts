@@ -27,7 +27,9 @@ const notFound = (failure: unknown) => (failure as { response?: { status?: numbe
 
 export async function fetchPreKeyBundle(userId: string, deviceId: string): Promise<PreKeyBundle | undefined> {
   try {
-    const { data } = await apiClient.get<PreKeyBundle>(`${apiUrl()}/keys/bundle/${userId}/${deviceId}`);
+    const { data } = await apiClient.get<PreKeyBundle>(
+      `${apiUrl()}/keys/bundle/${encodeURIComponent(userId)}/${encodeURIComponent(deviceId)}`,
+    );
     return data;
   } catch (failure) {
     if (notFound(failure)) return undefined;
@@ -37,7 +39,9 @@ export async function fetchPreKeyBundle(userId: string, deviceId: string): Promi
 
 export async function fetchUserDevices(userId: string): Promise<UserDevice[]> {
   try {
-    const { data } = await apiClient.get<{ devices?: UserDevice[] | null } | string>(`${apiUrl()}/users/${userId}/devices`);
+    const { data } = await apiClient.get<{ devices?: UserDevice[] | null } | string>(
+      `${apiUrl()}/users/${encodeURIComponent(userId)}/devices`,
+    );
     // Some networks answer every request with a page of their own: that says nothing about the user.
     if (!data || typeof data === 'string') throw new Error('The server did not say which devices there are');
     return data.devices ?? [];
