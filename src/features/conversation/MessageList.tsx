@@ -1,8 +1,9 @@
 import { FlashList, type FlashListRef } from '@shopify/flash-list';
-import { memo, type ReactElement, type Ref, useCallback, useEffect, useImperativeHandle, useMemo, useRef } from 'react';
+import { memo, type ReactElement, type Ref, useCallback, useImperativeHandle, useMemo, useRef, useState } from 'react';
 import { ActivityIndicator, View } from 'react-native';
-import { correctFromWhereItIs } from '@/platform/list-corrections';
+import { anchorList } from '@/platform/list-anchor';
 import { useTheme } from '@/ui/design';
+import { RowHeights, RowTable } from './RowTable';
 import { type ListPosition, useListPlace } from './use-list-place';
 
 type Row = { id: string; kind: string };
@@ -29,6 +30,10 @@ type Props<Item extends Row> = {
 };
 
 const FROM_BOTTOM = { startRenderingFromBottom: true };
+/** For a moment after a change of the rows the list doesn't follow the reader. Nobody flings further in that time. */
+const DRAWN_AHEAD = 1000;
+/** So many rows that have left the drawn part stay for a moment: the next change often brings them back. */
+const KEPT = 20;
 const FIRST_DRAW = { initialDrawBatchSize: 12 };
 const keyOf = ({ id }: Row) => id;
 const kindOf = ({ kind }: Row) => kind;
@@ -45,10 +50,15 @@ function List<Item extends Row>({ rows, renderRow, isLoadingOlder, ref, ...reade
   shown.current = data;
   const { look, settle, toNewest, toRow } = useListPlace({ listRef: list as never, newest: rows[0]?.id, ...reader });
 
-  useEffect(() => {
-    const view = list.current;
-    if (view) correctFromWhereItIs(view.getNativeScrollRef(), view.getAbsoluteLastScrollOffset);
-  }, []);
+  const ids = useMemo(() => data.map(keyOf), [data]);
+  const [table] = useState(() => new RowTable(list as never));
+  const anchor = useRef<() => void>(undefined);
+  const placed = useCallback(() => {
+    anchor.current ??= anchorList(list.current?.getNativeScrollRef(), table);
+    anchor.current();
+    table.remember();
+    settle();
+  }, [table, settle]);
 
   useImperativeHandle(
     ref,
@@ -72,15 +82,20 @@ function List<Item extends Row>({ rows, renderRow, isLoadingOlder, ref, ...reade
       getItemType={kindOf}
       renderItem={useCallback(({ item }: { item: Item }) => renderRow(item), [renderRow])}
       maintainVisibleContentPosition={FROM_BOTTOM}
+      drawDistance={DRAWN_AHEAD}
+      maxItemsInRecyclePool={KEPT}
       overrideProps={FIRST_DRAW}
-      onCommitLayoutEffect={settle}
+      onCommitLayoutEffect={placed}
       onScroll={look}
       scrollEventThrottle={16}
       keyboardDismissMode="interactive"
       keyboardShouldPersistTaps="handled"
       // Of one height whether it turns or not, so that nothing moves.
       ListHeaderComponent={
-        <View style={{ height: 32, justifyContent: 'center' }}>{isLoadingOlder && <ActivityIndicator color={colors.blue} />}</View>
+        <View style={{ height: 32, justifyContent: 'center' }}>
+          {isLoadingOlder && <ActivityIndicator color={colors.blue} />}
+          <RowHeights table={table} ids={ids} />
+        </View>
       }
     />
   );

@@ -6,7 +6,8 @@ import type { TimelineEntry } from './timeline';
 
 export type TimelineRow = {
   id: string;
-  kind: TimelineEntry['type'];
+  /** Only rows of one kind may take over what another one has drawn. */
+  kind: string;
   entry: TimelineEntry;
   isFirst: boolean;
   isLast: boolean;
@@ -18,12 +19,17 @@ type Source = Pick<TimelineRow, 'entry' | 'isFirst' | 'isLast'>;
 
 function createRows(userId: string | undefined) {
   let newest: number | undefined;
+  const late = new Set<string>();
   const toRows = stableList(
     ({ entry, isFirst, isLast }: Source) => [entry.id, contentOf(entry), isFirst, isLast],
     (source): TimelineRow => {
       const { entry } = source;
-      const isOwn = entry.type === 'message' && entry.message.senderId === userId;
-      return { ...source, id: entry.id, kind: entry.type, isNews: newest !== undefined && entry.createdAt > newest && !isOwn };
+      const { id, type } = entry;
+      const isNew = newest !== undefined && entry.createdAt > newest;
+      if (isNew) late.add(id);
+      const isOwn = type === 'message' && entry.message.senderId === userId;
+      // What comes late takes nothing over: the row that gave it up would be drawn once more.
+      return { ...source, id, kind: late.has(id) ? `late ${type}` : type, isNews: isNew && !isOwn };
     },
   );
   return remember((timeline: TimelineEntry[], flags: SequenceFlags) => {

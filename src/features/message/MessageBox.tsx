@@ -11,6 +11,7 @@ import { MessageBoxHeader } from './MessageBoxHeader';
 import { MessageBoxTimestamp } from './MessageBoxTimestamp';
 import { MessageBoxContext, SequenceContext, useMessageBoxContext } from './message-box-context';
 import type { MessageInputHandle } from './message-input-handle';
+import { messageSentence } from './message-sentence';
 import { useMessageStatus } from './message-status';
 
 type Props = {
@@ -36,18 +37,21 @@ function MessageBoxProvider({
     const isCurrentUserMessage = message.senderId === currentUserId;
     const isDeleted = Boolean(message.deletedAt);
     const hasMedia = Boolean(message.media?.length) && !isDeleted;
+    const senderName = activeDM ? getParticipantName(activeDM, message.senderId) : 'Unknown User';
+    const status = isCurrentUserMessage && !isDeleted ? delivery : null;
     return {
       message,
       activeDM,
       currentUserId,
       isCurrentUserMessage,
-      senderName: activeDM ? getParticipantName(activeDM, message.senderId) : 'Unknown User',
+      senderName,
       showsSender: activeDM?.type !== 'direct' && !isCurrentUserMessage,
       isDeleted,
       hasMedia,
       hasLinks: Boolean(message.links?.length) && !isDeleted,
       emojiCount: isDeleted || hasMedia || message.forwardCount ? 0 : countBigEmojis(message.content),
-      status: isCurrentUserMessage && !isDeleted ? delivery : null,
+      status,
+      sentence: messageSentence({ message, isOwn: isCurrentUserMessage, senderName, status }),
       composerRef,
     };
   }, [message, activeDM, currentUserId, delivery, composerRef]);

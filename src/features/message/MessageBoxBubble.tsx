@@ -7,11 +7,10 @@ import { AppIconComponent } from '@/ui/components/AppIconComponent';
 import { Avatar } from '@/ui/components/Avatar';
 import { useTheme } from '@/ui/design';
 import { useMessageBoxContext, useSequence } from './message-box-context';
-import { messageSentence } from './message-sentence';
 
 /** The message's body on its side, with the sender's initials beside the last of a run in a group. */
 export function MessageBoxBubble({ children, customStyle }: { children: ReactNode; customStyle?: StyleProp<ViewStyle> }) {
-  const { message, isCurrentUserMessage, senderName, showsSender, emojiCount, status } = useMessageBoxContext();
+  const { isCurrentUserMessage, senderName, showsSender, emojiCount, sentence } = useMessageBoxContext();
   const { isLastInSequence } = useSequence();
   const { colors } = useTheme();
   const color = isCurrentUserMessage ? colors.bubble_accent : colors.bubble_gray;
@@ -33,7 +32,7 @@ export function MessageBoxBubble({ children, customStyle }: { children: ReactNod
       <View
         accessible
         role="article"
-        aria-label={messageSentence({ message, isOwn: isCurrentUserMessage, senderName, status })}
+        aria-label={sentence}
         style={[styles.bubble, { backgroundColor: emojiCount ? 'transparent' : color }, customStyle]}
       >
         {children}

@@ -23,7 +23,7 @@ export function MessageBoxTimestamp({ containerStyle }: { containerStyle?: Style
           Edited
         </QueltText>
       )}
-      {status && <DeliveryMark status={status} />}
+      {status && <DeliveryMark key={message.id} status={status} />}
     </View>
   );
 }

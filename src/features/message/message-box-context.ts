@@ -20,6 +20,8 @@ export type MessageBoxContextValue = {
   emojiCount: number;
   /** how far an own message has come */
   status: DeliveryStatus | null;
+  /** the whole message as a screen reader says it */
+  sentence: string;
   composerRef?: RefObject<MessageInputHandle | null>;
 };
 

@@ -1,0 +1,216 @@
+import { NavigationContainer } from '@react-navigation/native';
+import { createNativeStackNavigator } from '@react-navigation/native-stack';
+import { QueryClientProvider } from '@tanstack/react-query';
+import { useEffect, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { KeyboardProvider } from 'react-native-keyboard-controller';
+import { SafeAreaProvider } from 'react-native-safe-area-context';
+import { beforeAll, beforeEach, expect, it } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { queryClient } from '@/api/query-client';
+import { MessageRepository } from '@/data/message-repository';
+import { getPowerSyncInstance } from '@/data/power-sync-manager';
+import { PowerSyncProvider } from '@/data/sync-provider';
+import type { ChatMessage } from '@/messaging/chat-message';
+import { type ChatStoreApi, ChatStoreProvider, useChatStoreApi } from '@/messaging/chat-store/chat-store';
+import { wait } from '@/platform/clock';
+import { newId } from '@/platform/ids';
+import { OverlayProvider } from '@/ui/components/overlay/overlay';
+import { Kit } from '../../../test/kit';
+import { ConversationScreen } from './ConversationScreen';
+import { MOST_HELD } from './message-window';
+
+const { db, powerSync } = getPowerSyncInstance();
+const messagesRepo = new MessageRepository(db, powerSync);
+const Stack = createNativeStackNavigator();
+let store: ChatStoreApi;
+
+function Signed({ children }: { children: React.ReactNode }) {
+  store = useChatStoreApi();
+  useEffect(() => store.getState().setUser({ id: 'me' } as never), []);
+  return children;
+}
+
+const Nothing = () => null;
+let leave: () => void;
+function Screens({ conversationId }: { conversationId: string }) {
+  const [isOpen, setOpen] = useState(true);
+  leave = () => flushSync(() => setOpen(false));
+  return (
+    <NavigationContainer>
+      <Stack.Navigator screenOptions={{ headerShown: false }}>
+        {isOpen && <Stack.Screen name="conversation" component={ConversationScreen} initialParams={{ conversationId }} />}
+        <Stack.Screen name="home" component={Nothing} />
+      </Stack.Navigator>
+    </NavigationContainer>
+  );
+}
+
+const open = (conversationId: string) =>
+  render(
+    <SafeAreaProvider>
+      <KeyboardProvider>
+        <OverlayProvider>
+          <QueryClientProvider client={queryClient}>
+            <ChatStoreProvider>
+              <PowerSyncProvider>
+                <Signed>
+                  <Screens conversationId={conversationId} />
+                </Signed>
+              </PowerSyncProvider>
+            </ChatStoreProvider>
+          </QueryClientProvider>
+        </OverlayProvider>
+      </KeyboardProvider>
+    </SafeAreaProvider>,
+    { wrapper: Kit },
+  );
+
+// Many are written at the same moment, as when a device catches up.
+const time = (n: number) => new Date(1_760_000_000_000 + Math.floor(n / 50) * 3_600_000).toISOString();
+const message = (conversationId: string, n: number, senderId = n % 3 ? 'mara' : 'me') => ({
+  id: `${conversationId}-${String(n).padStart(5, '0')}`,
+  conversationId,
+  senderId,
+  content: `Message ${n}${n % 7 ? '' : `\nwhich is longer than the others${'\nby a line'.repeat(n % 5)}`}`,
+  status: 'sent' as const,
+  createdAt: time(n),
+  updatedAt: time(n),
+});
+
+/** A conversation as the device has it after years. */
+async function conversation(id: string, count: number) {
+  const streamed = (table: string, row: object) =>
+    powerSync.execute(`INSERT OR REPLACE INTO ps_data__${table}(id, data) VALUES (?, ?)`, [`${id}-${Math.random()}`, JSON.stringify(row)]);
+  await powerSync.execute('INSERT OR REPLACE INTO ps_data__conversations(id, data) VALUES (?, ?)', [
+    id,
+    JSON.stringify({ type: 'direct' }),
+  ]);
+  for (const [user_id, user_alias] of [
+    ['me', 'Ola'],
+    ['mara', 'Mara Lind'],
+  ])
+    await streamed('conversation_participants', { conversation_id: id, user_id, user_alias, status: 'active' });
+  await messagesRepo.upsertMany(Array.from({ length: count }, (_, n) => message(id, n)));
+}
+
+beforeAll(() => powerSync.init());
+beforeEach(() => queryClient.clear());
+
+const feed = () => page.getByRole('feed').element();
+const frame = () => new Promise(requestAnimationFrame);
+const fromNewest = () => feed().scrollHeight - feed().clientHeight - feed().scrollTop;
+const numberOf = (article: Element) => Number(/Message (\d+)/.exec(article.getAttribute('aria-label') ?? '')?.[1]);
+const places = () => new Map([...feed().querySelectorAll('[role=article]')].map((one) => [numberOf(one), one.getBoundingClientRect().top]));
+const visible = () => {
+  const { top, bottom } = feed().getBoundingClientRect();
+  return [...places()].filter(([, y]) => y > top && y < bottom).map(([n]) => n);
+};
+const held = (id: string) => store.getState().messages[id]?.length ?? 0;
+
+/** Reads on by so many points, and tells how far that moved what stays in view otherwise. */
+async function read(by: number) {
+  const before = places();
+  const expected = -Math.sign(by) * Math.min(Math.abs(by), by < 0 ? feed().scrollTop : fromNewest());
+  feed().scrollTop += by;
+  // As when a person scrolls: the page never moves without telling at once. Rows may come in at any time after that.
+  feed().dispatchEvent(new Event('scroll'));
+  await frame();
+  await frame();
+  const after = places();
+  return visible().flatMap((n) => (before.has(n) ? Math.round((after.get(n) ?? 0) - (before.get(n) ?? 0) - expected) : []));
+}
+
+it('opens at the newest message; years of older ones come and go without moving what is read', { timeout: 60_000 }, async () => {
+  await conversation('years', 330);
+  const screen = await open('years');
+  await expect.element(screen.getByText('Message 329')).toBeInViewport();
+  await expect.poll(fromNewest).toBeLessThan(2);
+
+  // A message that turns out to go on a run moves by the space between runs.
+  const isHeld = (moved: number[]) => moved.every((distance) => Math.abs(distance) <= 10);
+  for (let step = 0; !visible().includes(2); step++) {
+    expect(await read(-400), `step ${step}`).toSatisfy(isHeld);
+    expect(held('years')).toBeLessThanOrEqual(MOST_HELD + 60);
+  }
+  expect(store.getState().windowEnds.years).toBeTruthy();
+
+  // What comes in meanwhile is counted, and doesn't stand below messages that are far older.
+  const before = places();
+  store.getState().addMessage('years', message('years', 330, 'mara') as ChatMessage);
+  store.getState().incrementUnreadWhileScrolledUp('years');
+  await frame();
+  expect(places()).toEqual(before);
+  await expect.element(screen.getByRole('button', { name: 'Newest messages, 1 unread' })).toBeVisible();
+
+  for (let step = 0; !visible().includes(329); step++) expect(await read(400), `step ${step}`).toSatisfy(isHeld);
+  await expect.poll(() => store.getState().windowEnds.years).toBeNull();
+});
+
+it('leads to a message of long ago and back, and shows at once what its reader writes', async () => {
+  await conversation('jumps', 300);
+  const screen = await open('jumps');
+  await expect.element(screen.getByText('Message 299')).toBeInViewport();
+  const middle = () => visible().at(visible().length >> 1);
+
+  store.getState().setScrollToMessage(message('jumps', 40).id);
+  await expect.poll(() => Math.abs((middle() ?? 0) - 40)).toBeLessThan(3);
+  await expect.poll(() => store.getState().scrollToMessage).toBe('');
+  await screen.getByRole('button', { name: 'Newest messages' }).click();
+  await expect.element(screen.getByText('Message 299')).toBeInViewport();
+  await expect.poll(fromNewest).toBeLessThan(2);
+
+  store.getState().setScrollToMessage(message('jumps', 100).id);
+  await expect.poll(() => Math.abs((middle() ?? 0) - 100)).toBeLessThan(3);
+  await expect.poll(() => store.getState().scrollToMessage).toBe('');
+  store.getState().addMessage('jumps', { ...(await messagesRepo.createMessage({ ...message('jumps', 300, 'me'), status: 'sending' })) });
+  await expect.element(screen.getByText('Message 300')).toBeInViewport();
+
+  // Whoever comes back starts at the newest messages again, with nothing left of the last visit.
+  store.getState().setScrollToMessage(message('jumps', 100).id);
+  await expect.poll(() => Math.abs((middle() ?? 0) - 100)).toBeLessThan(3);
+  store.getState().setMessageSearchResults([{ id: 'hit' }]);
+  leave();
+  expect(store.getState()).toMatchObject({
+    scrollToMessage: null,
+    messageSearchResults: null,
+    messages: { jumps: [] },
+    windowEnds: { jumps: null },
+  });
+});
+
+it('a new message draws one of 500, and a pressed key none', async () => {
+  await conversation('busy', 500);
+  const screen = await open('busy');
+  await expect.element(screen.getByText('Message 499')).toBeInViewport();
+  const drawn = new Set<string>();
+  // Whoever draws a message reads its text.
+  const watched = (one: ChatMessage) => {
+    const { content } = one;
+    const get = () => {
+      drawn.add(one.id);
+      return content;
+    };
+    return Object.defineProperty({ ...one }, 'content', { enumerable: true, get });
+  };
+  const all = await messagesRepo.getMessagesByConversation('busy', 500);
+  store.getState().setMessages('busy', all.map(watched));
+  await expect.poll(() => drawn.size).toBeGreaterThan(8);
+  await wait(500);
+
+  // The second one goes on the run of the first, which loses its end.
+  for (const sender of ['mara', 'mara', 'me']) {
+    drawn.clear();
+    const news = message('busy', 500 + Math.random(), sender);
+    store.getState().setIsUserScrolledUp('busy', true);
+    store.getState().addMessage('busy', watched({ ...news, id: newId(), createdAt: new Date().toISOString() } as ChatMessage));
+    await expect.element(screen.getByText(news.content)).toBeInViewport();
+    await wait(300);
+    expect([...drawn]).toHaveLength(1);
+  }
+  drawn.clear();
+  await screen.getByRole('textbox').fill('Hello');
+  await screen.getByRole('textbox').fill('Hello Mara');
+  expect(drawn.size).toBe(0);
+});

@@ -1,0 +1,4 @@
+import type { ListRows } from './list-anchor.types';
+
+/** Phones move a list with what comes or goes above by themselves. */
+export const anchorList = (_scroller: unknown, _rows: ListRows) => () => {};
