@@ -1,5 +1,6 @@
 import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
 import { onClearPersonalData } from '@/api/personal-data';
+import { getParticipantDisplayAvatar, getParticipantDisplayName } from '@/messaging/people-names';
 import { openFastStore } from '@/platform/fast-store';
 import { log } from '@/platform/log';
 
@@ -13,7 +14,7 @@ const LONGEST_PREVIEW = 200;
 /** Larger groups keep only the person's own entry. */
 const MOST_PEOPLE = 30;
 
-/** Only what a row shows. */
+/** Only what a row shows, and the conversation that opens from it. */
 function shorten({ id, name, type, avatar, participants = [], lastMessage, latestNotification }: Item, userId: string): Partial<Item> {
   const people = participants.length > MOST_PEOPLE ? participants.filter((person) => person.userId === userId) : participants;
   return {
@@ -25,6 +26,8 @@ function shorten({ id, name, type, avatar, participants = [], lastMessage, lates
       (person) =>
         ({
           userId: person.userId,
+          userAlias: getParticipantDisplayName(person),
+          userAvatar: getParticipantDisplayAvatar(person),
           status: person.status,
           isPinned: person.isPinned,
           isMuted: person.isMuted,
