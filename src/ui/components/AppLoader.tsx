@@ -1,4 +1,5 @@
 import { StyleSheet, View } from 'react-native';
+import Animated, { FadeIn } from 'react-native-reanimated';
 import { QueltText, SPACING_2, SPACING_4, useTheme } from '@/ui/design';
 import { LoaderBar } from './LoaderBar';
 
@@ -9,19 +10,23 @@ export function AppLoader({ status = 'Loading...', compact = false }: Props) {
   const { colors } = useTheme();
   return (
     <View role="status" style={[styles.loader, { flex: compact ? 0 : 1, backgroundColor: colors.fill_primary }]}>
-      <QueltText BodyRegular color={colors.figure_gray} style={styles.status}>
-        {status}
-      </QueltText>
-      {compact ? (
-        <LoaderBar width={48} height={2} radius={1} />
-      ) : (
-        <LoaderBar width={64} height={4} radius={1} style={{ marginBottom: SPACING_4 }} />
-      )}
+      {/* Most waits are over before anybody could read it. */}
+      <Animated.View entering={FadeIn.delay(250).duration(150)} style={styles.content}>
+        <QueltText BodyRegular color={colors.figure_gray} style={styles.status}>
+          {status}
+        </QueltText>
+        {compact ? (
+          <LoaderBar width={48} height={2} radius={1} />
+        ) : (
+          <LoaderBar width={64} height={4} radius={1} style={{ marginBottom: SPACING_4 }} />
+        )}
+      </Animated.View>
     </View>
   );
 }
 
 const styles = StyleSheet.create({
   loader: { alignItems: 'center', justifyContent: 'center' },
+  content: { alignItems: 'center' },
   status: { fontSize: 14, fontWeight: '600', textAlign: 'center', marginBottom: SPACING_2 },
 });
