@@ -1,5 +1,5 @@
 export type Reason =
-  /** the other device shows another identity key than the known one */
+  /** the other device shows another identity key than the known one, or writes on a session of another one than the verified */
   | 'untrusted-identity'
   /** no session to write on, or none yet that the other side has written on */
   | 'no-session'
