@@ -8,6 +8,7 @@ import { appState } from '@/platform/app-state';
 import { events } from '@/platform/events';
 import { log } from '@/platform/log';
 import { network } from '@/platform/network';
+import { startOthersAnew } from '@/platform/other-windows';
 
 /** `userToken` is null when nobody is signed in. Until `initialized` the session is still being found out. */
 type AuthState = { userToken: string | null; initialized: boolean };
@@ -86,6 +87,7 @@ export function useAuthState(): AuthState {
         turn.current++;
         setUnconfirmed(false);
         setState({ userToken: token, initialized: true });
+        startOthersAnew();
       }),
     [],
   );

@@ -32,3 +32,15 @@ test("the browser's buttons lead back and on, also after a reload, and a wrong a
   await search.waitFor();
   expect(problems).toEqual([]);
 });
+
+test('who signs out in one tab has signed out in the others', async () => {
+  const { page, context } = await world.enter('Jonas');
+  const other = await context.newPage();
+  await other.goto(world.address);
+  await other.getByRole('button', { name: 'Mara' }).click();
+  await page.getByRole('tab', { name: 'You' }).click();
+  await page.getByRole('button', { name: 'Settings' }).click();
+  await page.getByRole('button', { name: 'Logout' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Logout' }).click();
+  for (const tab of [page, other]) await tab.getByRole('button', { name: 'Try the demo' }).waitFor();
+});
