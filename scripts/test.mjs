@@ -20,10 +20,13 @@ async function check(name, ...command) {
 }
 
 /** Counts each test; a run that breaks off before its report counts as a failure. */
-async function tests(name, projects) {
-  const report = join(reports, `${name}.json`);
-  const args = projects.flatMap((project) => ['--project', project]);
-  const code = await run('vitest', ['run', ...args, '--reporter=default', '--reporter=json', `--outputFile.json=${report}`], env);
+async function tests(project) {
+  const report = join(reports, `${project}.json`);
+  const code = await run(
+    'vitest',
+    ['run', '--project', project, '--reporter=default', '--reporter=json', `--outputFile.json=${report}`],
+    env,
+  );
   try {
     const result = JSON.parse(readFileSync(report, 'utf8'));
     passed += result.numPassedTests;
@@ -38,8 +41,10 @@ async function tests(name, projects) {
 await check('types', 'tsc', ['--noEmit']);
 await check('lint, format, import cycles', 'biome', ['check', '--error-on-warnings', '.']);
 await check('packages fit together', 'expo', ['install', '--check']);
-await tests('unit', ['logic', 'ui']);
-if (await check('web build', 'expo', ['export', '--platform', 'web'])) await tests('flows', ['flows']);
+// One after the other: side by side they would only take the processors from each other.
+await tests('logic');
+await tests('ui');
+if (await check('web build', 'expo', ['export', '--platform', 'web'])) await tests('flows');
 
 rmSync(reports, { recursive: true, force: true });
 console.log(`\n${passed} passed, ${failed} failed`);

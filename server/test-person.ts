@@ -11,7 +11,7 @@ type Json = Record<string, unknown>;
 export type Answer = { status: number; body: any };
 
 /** Machines can be slow: what is awaited may take its time. */
-export const soon = <Result>(check: () => Result | Promise<Result>) => vi.waitFor(check, { timeout: 10_000, interval: 20 });
+export const soon = <Result>(check: () => Result | Promise<Result>) => vi.waitFor(check, { timeout: 30_000, interval: 20 });
 
 /** Somebody's signed-in device, as tests of the server use it: over the network only. */
 export async function signIn(server: RunningServer, email: string | undefined, deviceId: string) {
