@@ -38,6 +38,7 @@ test('who signs out in one tab has signed out in the others', async () => {
   const other = await context.newPage();
   await other.goto(world.address);
   await other.getByRole('button', { name: 'Mara' }).click();
+  await page.bringToFront();
   await page.getByRole('tab', { name: 'You' }).click();
   await page.getByRole('button', { name: 'Settings' }).click();
   await page.getByRole('button', { name: 'Logout' }).click();
