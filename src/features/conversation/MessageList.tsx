@@ -51,6 +51,8 @@ function List<Item extends Row>({ rows, renderRow, isLoadingOlder, ref, ...reade
   const { look, settle, toNewest, toRow } = useListPlace({ listRef: list as never, newest: rows[0]?.id, ...reader });
 
   const ids = useMemo(() => data.map(keyOf), [data]);
+  // Rows are drawn wherever one has become free; a screen reader has to hear them in their order.
+  const order = useMemo(() => ({ 'aria-owns': ids.join(' ') }), [ids]);
   const [table] = useState(() => new RowTable(list as never));
   const anchor = useRef<() => void>(undefined);
   const placed = useCallback(() => {
@@ -77,6 +79,7 @@ function List<Item extends Row>({ rows, renderRow, isLoadingOlder, ref, ...reade
     <FlashList
       ref={list}
       role="feed"
+      {...order}
       data={data}
       keyExtractor={keyOf}
       getItemType={kindOf}

@@ -20,7 +20,7 @@ export function TimelineRowView({ row, conversation, composerRef }: Props) {
   const isArriving = row.isNews && !seen.has(row);
   useEffect(() => void seen.add(row), [row]);
   return (
-    <Animated.View style={[styles.row, isArriving && arrival]}>
+    <Animated.View id={row.id} style={[styles.row, isArriving && arrival]}>
       <Content row={row} conversation={conversation} composerRef={composerRef} />
     </Animated.View>
   );

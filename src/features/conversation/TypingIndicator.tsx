@@ -1,8 +1,7 @@
 import { StyleSheet, View } from 'react-native';
 import Animated from 'react-native-reanimated';
 import type { ChatConversation } from '@/messaging/chat-message';
-import { getInitials } from '@/messaging/people-names';
-import { Avatar } from '@/ui/components/Avatar';
+import { NameAvatar } from '@/ui/components/NameAvatar';
 import { QueltText, SPACING_12, useTheme } from '@/ui/design';
 
 type Conversation = Pick<ChatConversation, 'type'>;
@@ -39,7 +38,7 @@ function TypingIndicatorItem({ userName, conversation }: { userName: string; con
       aria-label={`${userName} is typing`}
       style={[styles.item, { animationName: arrival, animationDuration: 300 }]}
     >
-      {isGroup && <Avatar size={32} initial={getInitials(userName)} />}
+      {isGroup && <NameAvatar name={userName} size={32} />}
       <View style={[styles.bubble, { backgroundColor: colors.bubble_gray }]}>
         {isGroup && (
           <QueltText CalloutEmphasized numberOfLines={1} color={colors.figure_gray} style={styles.name}>

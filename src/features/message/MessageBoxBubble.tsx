@@ -2,9 +2,8 @@ import type { ReactNode } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import Animated from 'react-native-reanimated';
 import { icons } from '@/messaging/icons';
-import { getInitials } from '@/messaging/people-names';
 import { AppIconComponent } from '@/ui/components/AppIconComponent';
-import { Avatar } from '@/ui/components/Avatar';
+import { NameAvatar } from '@/ui/components/NameAvatar';
 import { useTheme } from '@/ui/design';
 import { useMessageBoxContext, useSequence } from './message-box-context';
 
@@ -16,19 +15,7 @@ export function MessageBoxBubble({ children, customStyle }: { children: ReactNod
   const color = isCurrentUserMessage ? colors.bubble_accent : colors.bubble_gray;
   return (
     <View style={styles.group}>
-      {showsSender && (
-        <View style={styles.gutter}>
-          {isLastInSequence && (
-            <Avatar
-              size={32}
-              initial={getInitials(senderName)}
-              isBorderless
-              backgroundColor={colors.fill_tertiary}
-              textColor={colors.labels_secondary}
-            />
-          )}
-        </View>
-      )}
+      {showsSender && <View style={styles.gutter}>{isLastInSequence && <NameAvatar name={senderName} size={32} />}</View>}
       <View
         accessible
         role="article"
