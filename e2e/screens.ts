@@ -31,7 +31,27 @@ async function photograph(page: Page) {
   return pictures;
 }
 
+async function gather(page: Page, name: string, ...people: string[]) {
+  await page.getByRole('button', { name: 'New message' }).click();
+  await page.getByRole('button', { name: 'New Group' }).click();
+  for (const person of people) await page.getByRole('checkbox', { name: person }).click();
+  await page.getByRole('button', { name: 'Next' }).click();
+  await page.getByLabel('Group name').fill(name);
+  await page.getByRole('button', { name: 'Create' }).click();
+}
+
 async function talk(mara: Page, jonas: Page, amina: Page) {
+  await gather(mara, 'Allotment', 'Jonas');
+  await write(mara, 'The beans are up!');
+  await back(mara);
+  await gather(mara, 'Choir', 'Jonas', 'Amina');
+  await write(mara, 'Who has the key to the hall?');
+  await read(mara, 'the hall');
+  await back(mara);
+  await open(jonas, 'Choir');
+  await write(jonas, 'It hangs behind the door');
+  await back(jonas);
+
   await open(amina, 'Mara');
   await write(amina, 'The photos from the lake are ready, come and see them 📷');
   await back(amina);
