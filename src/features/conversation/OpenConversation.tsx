@@ -80,7 +80,7 @@ export function OpenConversation({ conversation, messageId, source }: Props) {
             onNearNewest={onNearBottom}
             isLoadingOlder={history.isLoading}
           />
-          {rows.length === 0 && <FirstWords conversation={conversation} />}
+          {rows.length === 0 && !history.fetchNextPage && <FirstWords conversation={conversation} />}
           <JumpToNewest isShown={isAway} unreadCount={unreadCount} onPress={() => scrollToEnd()} />
         </View>
         <Typing conversation={conversation} />

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef } from 'react';
+import { useCallback, useLayoutEffect, useRef } from 'react';
 import { useDatabase } from '@/data/sync-provider';
 import { useChatStoreApi } from '@/messaging/chat-store/chat-store';
 import { WINDOW } from '@/messaging/chat-store/message-actions';
@@ -22,8 +22,9 @@ export function useConversationWindowController(conversationId: string, history:
     if (newest.length < WINDOW) setFetchNextPage(false);
   }, [store, messagesRepo, conversationId, setFetchNextPage]);
 
-  // Somebody else may have filled the window before, and rows may have come since that it has never seen.
-  useEffect(() => {
+  // Somebody else may have filled the window before, and rows may have come since that it has never seen. Everything else on the screen
+  // asks the database too; the messages come first.
+  useLayoutEffect(() => {
     if (!conversationId || !messagesRepo) return;
     void showNewest();
     return () => {

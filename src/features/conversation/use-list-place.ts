@@ -19,6 +19,8 @@ type Input = {
 const AHEAD = 1.5;
 /** Nobody notices being so far from the newest row. */
 const AT_NEWEST = 2;
+/** Nobody wants to watch more than so many visible heights go by. */
+const SMOOTH = 3;
 /** From here somebody who was on their way to the newest row is taken the rest of it. */
 const CLOSE = 200;
 /** A smooth movement is over when nothing has moved for so long. */
@@ -65,10 +67,12 @@ export function useListPlace(input: Input) {
     async (isAnimated: boolean) => {
       const list = current.current.listRef.current;
       const scroll = (animated: boolean) => list?.getNativeScrollRef()?.scrollToEnd({ animated });
+      const { height = 0, fromNewest = 0 } = measure() ?? {};
+      const isSmooth = isAnimated && fromNewest < SMOOTH * height;
       const wasOnWay = reader.current.isOnWay;
-      Object.assign(reader.current, { isAtNewest: true, isOnWay: isAnimated });
-      scroll(isAnimated);
-      if (!isAnimated || wasOnWay) return;
+      Object.assign(reader.current, { isAtNewest: true, isOnWay: isSmooth });
+      scroll(isSmooth);
+      if (!isSmooth || wasOnWay) return;
       await untilRest(list);
       reader.current.isOnWay = false;
       // Rows that change their height on the way end a smooth movement early.

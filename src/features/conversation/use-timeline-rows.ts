@@ -19,20 +19,22 @@ type Source = Pick<TimelineRow, 'entry' | 'isFirst' | 'isLast'>;
 
 function createRows(userId: string | undefined) {
   let newest: number | undefined;
-  const late = new Set<string>();
+  let arrivals = 0;
+  const kinds = new Map<string, string>();
   const toRows = stableList(
     ({ entry, isFirst, isLast }: Source) => [entry.id, contentOf(entry), isFirst, isLast],
     (source): TimelineRow => {
       const { entry } = source;
       const { id, type } = entry;
       const isNew = newest !== undefined && entry.createdAt > newest;
-      if (isNew) late.add(id);
+      if (isNew) kinds.set(id, `${type} ${arrivals}`);
       const isOwn = type === 'message' && entry.message.senderId === userId;
-      // What comes late takes nothing over: the row that gave it up would be drawn once more.
-      return { ...source, id, kind: late.has(id) ? `late ${type}` : type, isNews: isNew && !isOwn };
+      // What comes later takes nothing over from what is there: the row that gave it up would be drawn once more.
+      return { ...source, id, kind: kinds.get(id) ?? type, isNews: isNew && !isOwn };
     },
   );
   return remember((timeline: TimelineEntry[], flags: SequenceFlags) => {
+    arrivals++;
     const rows = toRows(
       timeline.map((entry) => {
         const { isFirstInSequence: isFirst = false, isLastInSequence: isLast = false } = flags[entry.id] ?? {};

@@ -1,0 +1,157 @@
+import type { Page } from 'playwright';
+import { openWorld } from '../e2e/world';
+import { type Batches, inDatabase, inStore, type Store } from './inside-page';
+
+type Figure = { name: string; value: number; unit: string; ratio?: number; budget: string; ok: boolean };
+
+export const needsWebBuild = true;
+
+const MESSAGES = 100_000;
+const WINDOW = 500;
+const RUNS = 7;
+const middle = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] ?? 0;
+
+/** The years that two people have written to each other, as the message store writes them. */
+async function fill(database: Batches, { me, first, count }: { me: string; first: number; count: number }) {
+  const rows = Array.from({ length: count }, (_, i) => {
+    const n = first + i;
+    const at = new Date(Date.UTC(2020, 0, 1) + n * 60_000).toISOString();
+    const words = 'See you on Sunday, by the ferry, if it does not rain all day again. '.repeat(n % 9 ? 1 : 4).slice(n % 40);
+    return [
+      `m${String(n).padStart(6, '0')}`,
+      JSON.stringify({
+        conversation_id: 'years',
+        type: 'text',
+        status: 'sent',
+        content: `Text ${n}: ${words}`,
+        sender_id: n % 3 ? 'friend' : me,
+        created_at: at,
+        updated_at: at,
+      }),
+    ];
+  });
+  await database.executeBatch('INSERT OR REPLACE INTO ps_data_local__messages(id, data) VALUES (?, ?)', rows);
+}
+
+async function befriend(database: Batches, { me, last }: { me: string; last: string }) {
+  const put = (table: string, rows: [string, object][]) =>
+    database.executeBatch(
+      `INSERT OR REPLACE INTO ${table}(id, data) VALUES (?, ?)`,
+      rows.map(([id, row]) => [id, JSON.stringify(row)]),
+    );
+  const now = new Date().toISOString();
+  await put('ps_data__conversation_participants', [
+    ['p-me', { conversation_id: 'years', user_id: me, user_alias: 'Me', status: 'active', last_read_at: now }],
+    ['p-friend', { conversation_id: 'years', user_id: 'friend', user_alias: 'Old Friend', status: 'active' }],
+  ]);
+  await put('ps_data__conversations', [['years', { type: 'direct', last_message_id: last, created_at: now, updated_at: now }]]);
+}
+
+/** From the tap on the conversation to the frame in which its first page stands. */
+async function openConversation(page: Page, newest: string) {
+  const shown = page.evaluate<number, string>(
+    (text) =>
+      new Promise((done, failed) => {
+        let tapped = 0;
+        const look = () => {
+          const { bottom = 0, height = 0 } = document.querySelector(`[role=article][aria-label*="${text}"]`)?.getBoundingClientRect() ?? {};
+          // The frame after the one in which it stands there is the first that shows it.
+          if (height > 0 && bottom <= innerHeight) requestAnimationFrame(() => done(performance.now() - tapped));
+          else if (performance.now() - tapped > 20_000) failed(new Error('The conversation did not open.'));
+          else requestAnimationFrame(look);
+        };
+        const tap = () => {
+          tapped = performance.now();
+          look();
+        };
+        document.addEventListener('click', tap, { capture: true, once: true });
+      }),
+    newest,
+  );
+  await page.getByText('Old Friend', { exact: true }).click({ delay: 60 });
+  return shown;
+}
+
+/** As after 500 unread messages; then one more comes in. */
+async function holdMany(store: Store, count: number) {
+  const [known] = store.getState().messages.years ?? [];
+  if (!known) throw new Error('The conversation is not open.');
+  const at = (n: number) => new Date(Date.parse(known.createdAt) + n * 1000).toISOString();
+  const unread = Array.from({ length: count }, (_, n) => ({ ...known, id: `unread-${n}`, content: `Unread ${n}`, createdAt: at(n + 1) }));
+  store.getState().setMessages('years', unread.reverse());
+}
+
+/** How many messages React gives new texts to when one comes in. */
+async function receive(store: Store, { n, sender }: { n: number; sender: string }) {
+  const texts = () => [...document.querySelectorAll('[role=article]')].map((one) => one.querySelector('[dir=auto]') ?? one);
+  const propsOf = (text: Element) => Object.entries(text).find(([key]) => key.startsWith('__reactProps'))?.[1];
+  const before = new Map(texts().map((text) => [text, propsOf(text)]));
+  const [known] = store.getState().messages.years ?? [];
+  if (!known) throw new Error('The conversation is not open.');
+  const news = { ...known, id: `news-${n}`, content: `News ${n}`, senderId: sender, createdAt: new Date(Date.now() + n).toISOString() };
+  store.getState().setMessages('years', (window) => [news, ...window]);
+  while (!document.querySelector(`[role=article][aria-label*="News ${n},"]`)) await new Promise(requestAnimationFrame);
+  await new Promise((done) => setTimeout(done, 400));
+  return texts().filter((text) => before.get(text) !== propsOf(text)).length;
+}
+
+/** How many messages change their properties while somebody writes. */
+async function write(page: Page, text: string) {
+  const count = () =>
+    page.evaluate(() => {
+      const held = globalThis as { before?: Map<Element, unknown> };
+      const articles = [...document.querySelectorAll('[role=article]')];
+      const propsOf = (one: Element) => Object.entries(one).find(([key]) => key.startsWith('__reactProps'))?.[1];
+      const drawn = articles.filter((one) => held.before?.get(one) !== propsOf(one)).length;
+      held.before = new Map(articles.map((one) => [one, propsOf(one)]));
+      return drawn;
+    });
+  await count();
+  await page.getByPlaceholder(/^Message /).pressSequentially(text);
+  return count();
+}
+
+/** An open conversation in the exported web build. */
+export async function measure(): Promise<Figure[]> {
+  const world = await openWorld();
+  try {
+    const me = world.server.people.find(({ alias }) => alias === 'Mara')?.id ?? '';
+    const { page, context } = await world.enter('Mara');
+    for (let first = 0; first < MESSAGES; first += 10_000) await inDatabase(page, fill, { me, first, count: 10_000 });
+    await inDatabase(page, befriend, { me, last: `m${String(MESSAGES - 1).padStart(6, '0')}` });
+
+    const opened: number[] = [];
+    for (let run = 0; run < RUNS; run++) {
+      // Each time as after a start, when nothing of the conversation is held yet.
+      await page.goto(world.address);
+      await page.getByText('Old Friend', { exact: true }).waitFor();
+      await page.waitForTimeout(4000);
+      await context.setOffline(true);
+      opened.push(await openConversation(page, `Text ${MESSAGES - 1}:`));
+      await context.setOffline(false);
+    }
+
+    await inStore(page, holdMany, WINDOW);
+    await page.getByLabel(`Unread ${WINDOW - 1},`).waitFor();
+    await page.waitForTimeout(1000);
+    const drawn: number[] = [];
+    for (let n = 0; n < 6; n++) drawn.push(await inStore(page, receive, { n, sender: n % 3 ? 'friend' : me }));
+    const keys = await write(page, 'On my way');
+
+    const most = Math.max(...drawn);
+    const first = middle(opened);
+    return [
+      {
+        name: 'a conversation of 100,000 messages, offline, from the tap to its first page',
+        value: first,
+        unit: 'ms',
+        budget: '< 100 ms',
+        ok: first < 100,
+      },
+      { name: 'messages drawn by a new one in a conversation of 500, at most', value: most, unit: 'boxes', budget: '1', ok: most === 1 },
+      { name: 'messages drawn by nine keys pressed in the composer', value: keys, unit: 'boxes', budget: '0', ok: keys === 0 },
+    ];
+  } finally {
+    await world.close();
+  }
+}
