@@ -15,6 +15,7 @@ import {
   decryptFromNewIdentity,
   decryptOrStartAfresh,
   encryptForDevices,
+  encryptIfAllKnown,
   encryptOnNewSession,
   isProtocolFailure,
 } from './session-changes';
@@ -65,21 +66,40 @@ export class EncryptionService {
 
   async encryptMessage(payload: Payload, recipientUserId: string, conversationId: string, messageId: string): Promise<EncryptedMessage> {
     const plaintext = this.serializePlaintext(payload);
-    const [theirs, own] = await Promise.all([
-      this.sessions.ensureSessionsWithUser(recipientUserId),
-      this.sessions.getOwnOtherDeviceSessions(this.currentDeviceId, this.currentUserId).catch(() => []),
-    ]);
-    const devices = [...theirs, ...own];
-    const results = await encryptForDevices(this.db, devices, plaintext);
+    const { devices, results } =
+      (await this.encryptOnKnownSessions(plaintext, recipientUserId)) ?? (await this.encryptOnEnsuredSessions(plaintext, recipientUserId));
     const recipients = devices.map((device, at) => entryOrFailure(device, results[at] as Message | Error));
     // A message that only the sender's own devices could read has not been sent.
-    if (!recipients.slice(0, theirs.length).some(Boolean)) {
+    if (!recipients.some((entry) => entry?.userId === recipientUserId)) {
       // Without an answer from the server it may well succeed later, and callers must be able to tell.
       const unanswered = results.find((result) => result instanceof Error && isUnanswered(result)) as Error | undefined;
       throw new E2EError('Failed to encrypt for any recipient device', 'ENCRYPTION_FAILED', unanswered);
     }
     const readable = recipients.filter((entry) => entry !== undefined);
     return this.envelope(payload, conversationId, messageId, readable);
+  }
+
+  /** The short way of nearly all messages. Nothing when somebody has a device without a session. */
+  private async encryptOnKnownSessions(plaintext: Uint8Array, recipientUserId: string) {
+    const [theirs, own] = await Promise.all([
+      this.sessions.getCachedDevices(recipientUserId),
+      this.sessions.getCachedDevices(this.currentUserId).catch(() => []),
+    ]);
+    const devices = [
+      ...theirs.map(({ deviceId }) => ({ userId: recipientUserId, deviceId })),
+      ...own.filter(({ deviceId }) => deviceId !== this.currentDeviceId).map(({ deviceId }) => ({ userId: this.currentUserId, deviceId })),
+    ];
+    const results = theirs.length > 0 ? await encryptIfAllKnown(this.db, devices, plaintext) : undefined;
+    return results && { devices, results };
+  }
+
+  private async encryptOnEnsuredSessions(plaintext: Uint8Array, recipientUserId: string) {
+    const [theirs, own] = await Promise.all([
+      this.sessions.ensureSessionsWithUser(recipientUserId),
+      this.sessions.getOwnOtherDeviceSessions(this.currentDeviceId, this.currentUserId).catch(() => []),
+    ]);
+    const devices = [...theirs, ...own];
+    return { devices, results: await encryptForDevices(this.db, devices, plaintext) };
   }
 
   /** Answers nothing when it fails, unless the failure is to be passed on. */

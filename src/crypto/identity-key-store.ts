@@ -18,6 +18,16 @@ const { IDENTITY_KEY } = SIGNAL_KEYCHAIN;
 export type StoredIdentity = { pubKey: string; privKey: string; registrationId: number };
 export type TrustState = { trustLevel: 'unverified' | 'verified'; fingerprint: string; firstSeenAt: string; verifiedAt: string | null };
 
+/** The identity under which a device was last met. */
+export type KnownIdentity = Pick<TrustState, 'trustLevel' | 'fingerprint'>;
+
+/** A device that was never met is trusted. */
+export const isTrusted = (known: KnownIdentity | undefined, fingerprint: string) => !known || known.fingerprint === fingerprint;
+
+/** A former identity may have messages on their way, until the person has verified the present one. */
+export const mayStillWrite = (known: KnownIdentity | undefined, fingerprint: string) =>
+  known?.trustLevel !== 'verified' || known.fingerprint === fingerprint;
+
 const isLocal = eq(identity.id, 'local');
 const of = (userId: string, deviceId: string) => and(eq(trust.userId, userId), eq(trust.deviceId, deviceId));
 
@@ -111,14 +121,11 @@ export class SignalIdentityKeyStore {
 
   /** Only answers. Whoever sees the device prove its identity records it with `saveIdentity`. */
   async isTrustedIdentity(userId: string, deviceId: string, identityKey: Uint8Array, _direction?: unknown): Promise<boolean> {
-    const known = await this.getTrustState(userId, deviceId);
-    return !known || known.fingerprint === this.computeFingerprint(identityKey);
+    return isTrusted(await this.getTrustState(userId, deviceId), this.computeFingerprint(identityKey));
   }
 
-  /** A former identity may have messages on their way, until the person has verified the present one. */
   async mayStillWrite(userId: string, deviceId: string, identityKey: Uint8Array): Promise<boolean> {
-    const known = await this.getTrustState(userId, deviceId);
-    return known?.trustLevel !== 'verified' || known.fingerprint === this.computeFingerprint(identityKey);
+    return mayStillWrite(await this.getTrustState(userId, deviceId), this.computeFingerprint(identityKey));
   }
 
   async getTrustState(userId: string, deviceId: string): Promise<TrustState | undefined> {

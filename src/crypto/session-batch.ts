@@ -4,7 +4,7 @@ import { signalTrustState as trust } from '@/data/schema/keys';
 import type { Bytes } from '@/platform/crypto.types';
 import { once } from '@/platform/once';
 import { type Device, protocolAddress } from './device-address';
-import { SignalIdentityKeyStore } from './identity-key-store';
+import { isTrusted, type KnownIdentity, mayStillWrite, SignalIdentityKeyStore } from './identity-key-store';
 import { createProtocolStore } from './protocol-store';
 import { type SessionAddress, SignalSessionStore } from './session-store';
 import type { ProtocolStore } from './signal/store';
@@ -42,12 +42,10 @@ export class SessionBatch {
     return found;
   });
 
-  private readonly fingerprints = once(async () => {
-    const rows = await this.tx
-      .select({ userId: trust.userId, deviceId: trust.deviceId, fingerprint: trust.identityKeyFingerprint })
-      .from(trust)
-      .where(inArray(trust.userId, this.userIds));
-    return new Map(rows.reverse().map(({ userId, deviceId, fingerprint }) => [`${userId}.${deviceId}`, fingerprint]));
+  private readonly identities = once(async () => {
+    const { userId, deviceId, trustLevel, identityKeyFingerprint: fingerprint } = trust;
+    const rows = await this.tx.select({ userId, deviceId, trustLevel, fingerprint }).from(trust).where(inArray(userId, this.userIds));
+    return new Map<string, KnownIdentity>(rows.reverse().map((row) => [`${row.userId}.${row.deviceId}`, row]));
   });
 
   storeFor(device: Device): ProtocolStore {
@@ -58,15 +56,23 @@ export class SessionBatch {
       ...store,
       getIdentityKey: this.ownIdentityKey,
       isTrustedIdentity: async (address: string, key: Bytes) => {
-        const known = (await this.fingerprints()).get(address);
-        return !known || known === this.identityStore.computeFingerprint(key);
+        return isTrusted((await this.identities()).get(address), this.identityStore.computeFingerprint(key));
+      },
+      mayStillWrite: async (address: string, key: Bytes) => {
+        return mayStillWrite((await this.identities()).get(address), this.identityStore.computeFingerprint(key));
       },
       saveIdentity: async (address: string, key: Bytes) => {
+        const identities = await this.identities();
+        const fingerprint = this.identityStore.computeFingerprint(key);
         const changed = await store.saveIdentity(address, key);
-        (await this.fingerprints()).set(address, this.identityStore.computeFingerprint(key));
+        if (identities.get(address)?.fingerprint !== fingerprint) identities.set(address, { trustLevel: 'unverified', fingerprint });
         return changed;
       },
-      loadSession: async (address: string) => (await this.sessions()).get(address)?.session,
+      loadSession: async (address: string) => {
+        // Nearly every message needs these as well. Asked for together, they cost one trip to the database.
+        void Promise.allSettled([this.ownIdentityKey(), this.identities()]);
+        return (await this.sessions()).get(address)?.session;
+      },
       storeSession: async (address: string, session: string) => {
         const sessions = await this.sessions();
         const next = { userId, deviceId, id: sessions.get(address)?.id, session };

@@ -130,21 +130,39 @@ async function encryptOnRebuiltSession(db: Database, device: Device, plaintext: 
   return changeSessions(db, [device], (pairwise) => pairwise(device).cipher.encrypt(plaintext, { ...options, pendingPreKey }));
 }
 
+type PairwiseOf = (device: Device) => Pairwise;
+
+async function encryptForEach(pairwise: PairwiseOf, devices: Device[], plaintext: Uint8Array, options: EncryptOptions) {
+  const messages: (Message | Error)[] = [];
+  for (const device of devices) messages.push(await pairwise(device).cipher.encrypt(plaintext, options).catch(asError));
+  return messages;
+}
+
 /**
  * Encrypts one text for many devices. Whoever has no usable session, or meanwhile another identity than the session's,
  * gets a new session and one more try.
  */
-export async function encryptForDevices(
+export async function encryptForDevices(db: Database, devices: Device[], plaintext: Uint8Array, options = ONCE) {
+  const results = await changeSessions(db, devices, (pairwise) => encryptForEach(pairwise, devices, plaintext, options));
+  return tryOnNewSessions(db, devices, results, plaintext, options);
+}
+
+/** The same in one transaction with the look whether there is a session with each of them. Nothing is encrypted if there isn't. */
+export async function encryptIfAllKnown(db: Database, devices: Device[], plaintext: Uint8Array, options = ONCE) {
+  const results = await changeSessions(db, devices, async (pairwise) => {
+    for (const { store, address } of devices.map(pairwise)) if (!(await store.loadSession(address.toString()))) return undefined;
+    return encryptForEach(pairwise, devices, plaintext, options);
+  });
+  return results && tryOnNewSessions(db, devices, results, plaintext, options);
+}
+
+function tryOnNewSessions(
   db: Database,
   devices: Device[],
+  results: (Message | Error)[],
   plaintext: Uint8Array,
-  options = ONCE,
+  options: EncryptOptions,
 ): Promise<(Message | Error)[]> {
-  const results = await changeSessions(db, devices, async (pairwise) => {
-    const messages: (Message | Error)[] = [];
-    for (const device of devices) messages.push(await pairwise(device).cipher.encrypt(plaintext, options).catch(asError));
-    return messages;
-  });
   return Promise.all(
     devices.map((device, at) => {
       const result = results[at] as Message | Error;
