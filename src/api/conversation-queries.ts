@@ -9,7 +9,7 @@ import {
   useQueryClient,
 } from '@tanstack/react-query';
 import { eq } from 'drizzle-orm';
-import { useRef } from 'react';
+import { useMemo, useRef } from 'react';
 import type { ConversationWithRelations } from '@/data/conversation-repository';
 import type { Place } from '@/data/page-place';
 import type { Database } from '@/data/power-sync-manager';
@@ -63,7 +63,8 @@ const readConversation = (db: Database, id: string) => {
 export function useConversationQuery(id: string | undefined, enabled = true) {
   const { db } = useDatabase();
   const isWanted = Boolean(enabled && id);
-  const stored = useThrottledWatchedQuery(conversationKeys.one(id ?? ''), db && id && isWanted ? readConversation(db, id) : null);
+  const query = useMemo(() => (db && id && isWanted ? readConversation(db, id) : null), [db, id, isWanted]);
+  const stored = useThrottledWatchedQuery(conversationKeys.one(id ?? ''), query);
   // Only one that hasn't come yet is asked for: the row goes when the person is out, and then the server's copy is out of date.
   const seenId = useRef<string>(undefined);
   if (stored.data) seenId.current = id;

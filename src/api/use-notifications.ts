@@ -1,6 +1,13 @@
-import { useCallback, useMemo } from 'react';
+import { useMemo } from 'react';
 import { useUser } from '@/messaging/chat-store/chat-store';
 import { type InAppNotification, type NotificationLevel, notificationTime, useNotificationsStore } from './notifications-store';
+
+/** For who only marks them: using all notices draws a screen anew with each of them. */
+export function markNotificationsAsRead(conversationId: string) {
+  const { notifications: held, setNotifications } = useNotificationsStore.getState();
+  const isNew = (record: InAppNotification) => record.conversationId === conversationId && !record.isRead;
+  if (held.some(isNew)) setNotifications(held.map((record) => (isNew(record) ? { ...record, isRead: true } : record)));
+}
 
 /** The notices held on the device, newest first, with what the signed-in person hasn't read yet. */
 export function useNotifications() {
@@ -13,11 +20,6 @@ export function useNotifications() {
     () => [...notifications].sort((a, b) => notificationTime(b) - notificationTime(a)),
     [notifications],
   );
-  const markAsRead = useCallback((conversationId: string) => {
-    const { notifications: held, setNotifications } = useNotificationsStore.getState();
-    const isNew = (record: InAppNotification) => record.conversationId === conversationId && !record.isRead;
-    if (held.some(isNew)) setNotifications(held.map((record) => (isNew(record) ? { ...record, isRead: true } : record)));
-  }, []);
 
   return {
     chatNotifications: sortedChatNotifications,
@@ -29,6 +31,6 @@ export function useNotifications() {
     getUnreadCountByLevel: (conversationId: string, level: NotificationLevel) => getUnreadCountByLevel(conversationId, level, userId),
     getTotalUnreadCountByLevel: (level: NotificationLevel) => getTotalUnreadCountByLevel(level, userId),
     getNotificationsByLevel,
-    markAsRead,
+    markAsRead: markNotificationsAsRead,
   };
 }

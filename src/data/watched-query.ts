@@ -1,6 +1,6 @@
 import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { type QueryKey, useQuery, useQueryClient } from '@tanstack/react-query';
-import { useEffect } from 'react';
+import { useEffect, useMemo } from 'react';
 import { log } from '@/platform/log';
 import { usePowerSync } from './sync-provider';
 
@@ -67,12 +67,15 @@ export function watchTables(powerSync: CommonPowerSyncDatabase, { sql, params, t
   };
 }
 
-/** Keeps the query's rows in the cache under the key, and current while the local tables change. */
+/**
+ * Keeps the query's rows in the cache under the key, and current while the local tables change. Give it the same object for as long as
+ * it asks the same: putting a statement together takes as long as drawing a few rows.
+ */
 export function useThrottledWatchedQuery<Rows>(queryKey: QueryKey, query: WatchableQuery<Rows> | null, throttleMs = 300) {
   const powerSync = usePowerSync();
   const cache = useQueryClient();
   const key = JSON.stringify(queryKey);
-  const statement = query && JSON.stringify(query.toSQL());
+  const statement = useMemo(() => query && JSON.stringify(query.toSQL()), [query]);
 
   useEffect(() => {
     if (!statement) return;

@@ -1,4 +1,4 @@
-import { type Ref, useImperativeHandle, useRef } from 'react';
+import { memo, type Ref, useImperativeHandle, useRef } from 'react';
 import { type LayoutChangeEvent, StyleSheet, View } from 'react-native';
 import { useReanimatedKeyboardAnimation } from 'react-native-keyboard-controller';
 import Animated, { useAnimatedStyle } from 'react-native-reanimated';
@@ -23,7 +23,7 @@ type Props = {
 };
 
 /** Where people write in a conversation. */
-export function ConversationComposer({ conversation, onSend, onLayout, ref }: Props) {
+export const ConversationComposer = memo(function ConversationComposer({ conversation, onSend, onLayout, ref }: Props) {
   const composer = useMessageComposer({ conversation, autoSaveDrafts: false });
   const typing = useTypingSignal();
   const edge = useLowerEdge();
@@ -63,7 +63,7 @@ export function ConversationComposer({ conversation, onSend, onLayout, ref }: Pr
       </Animated.View>
     </MessageComposer>
   );
-}
+});
 
 /** Keeps clear of the screen's lower edge, but for the time in which the keyboard covers it. */
 function useLowerEdge() {

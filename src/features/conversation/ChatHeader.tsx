@@ -1,3 +1,4 @@
+import { memo } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation } from '@/messaging/chat-message';
@@ -15,7 +16,7 @@ import { useHasLeft } from './use-has-left';
 type Props = { conversation?: ChatConversation; title?: string };
 
 /** Says who is in the conversation, and leads back. While it isn't known the title stands alone. */
-export function ChatHeader({ conversation, title: givenTitle = '' }: Props) {
+export const ChatHeader = memo(function ChatHeader({ conversation, title: givenTitle = '' }: Props) {
   const { colors } = useTheme();
   const { top } = useSafeAreaInsets();
   const userId = useUser()?.id;
@@ -48,7 +49,7 @@ export function ChatHeader({ conversation, title: givenTitle = '' }: Props) {
       {conversation && !hasLeft && <ChatOptions conversation={conversation} />}
     </View>
   );
-}
+});
 
 const styles = StyleSheet.create({
   header: {

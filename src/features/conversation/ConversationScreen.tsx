@@ -4,7 +4,7 @@ import { ActivityIndicator, View } from 'react-native';
 import { useConversationQuery } from '@/api/conversation-queries';
 import { getConversationSnapshot } from '@/api/snapshot-cache';
 import type { ChatConversation } from '@/messaging/chat-message';
-import { useMessages } from '@/messaging/chat-store/chat-store';
+import { useChatStore } from '@/messaging/chat-store/chat-store';
 import { useTheme } from '@/ui/design';
 import { ChatHeader } from './ChatHeader';
 import { ConversationNotFound } from './ConversationNotFound';
@@ -25,7 +25,7 @@ export function ConversationScreen() {
   const { colors } = useTheme();
   const { data, isPending, error } = useConversationQuery(conversationId, true);
   const snapshot = useMemo(() => getConversationSnapshot(conversationId), [conversationId]);
-  const hasMessages = useMessages(conversationId).length > 0;
+  const hasMessages = useChatStore((state) => Boolean(state.messages[conversationId]?.length));
   // Whoever is removed while they read keeps what is on the screen.
   const last = useRef<ChatConversation>(null);
   if (data) last.current = data;

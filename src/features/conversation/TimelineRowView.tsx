@@ -1,5 +1,5 @@
 import { type RefObject, useEffect } from 'react';
-import { StyleSheet } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import Animated from 'react-native-reanimated';
 import MessageBox from '@/features/message/MessageBox';
 import type { MessageInputHandle } from '@/features/message/message-input-handle';
@@ -10,8 +10,8 @@ import type { TimelineRow } from './use-timeline-rows';
 
 type Props = { row: TimelineRow; conversation: ChatConversation; composerRef: RefObject<MessageInputHandle | null> };
 
-/** News that were shown once don't appear a second time when somebody scrolls back to them. */
-const seen = new WeakSet<TimelineRow>();
+/** News that were shown once don't appear a second time when they change or somebody scrolls back to them. */
+const seen = new Set<string>();
 
 const arrival = { animationName: { from: { opacity: 0 } }, animationDuration: 200 };
 

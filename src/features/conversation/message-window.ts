@@ -58,9 +58,11 @@ export function readWindow(store: ChatStoreApi, conversationId: string): Message
 }
 
 export function writeWindow(store: ChatStoreApi, conversationId: string, { messages, end }: MessageWindow) {
+  const held = readWindow(store, conversationId);
   const { setMessages, setWindowEnd } = store.getState();
-  setWindowEnd(conversationId, end);
-  setMessages(conversationId, messages);
+  if (end !== held.end) setWindowEnd(conversationId, end);
+  if (messages.length !== held.messages.length || messages.some((message, place) => message !== held.messages[place]))
+    setMessages(conversationId, messages);
 }
 
 /** Leaves what the next visit starts with. */

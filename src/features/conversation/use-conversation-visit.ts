@@ -4,7 +4,7 @@ import { useCallback, useEffect, useRef } from 'react';
 import { conversationKeys } from '@/api/conversation-queries';
 import { setConversationSnapshot } from '@/api/snapshot-cache';
 import { ensureValidTokenForNavigation } from '@/api/token-refresh';
-import { useNotifications } from '@/api/use-notifications';
+import { markNotificationsAsRead } from '@/api/use-notifications';
 import type { ChatConversation } from '@/messaging/chat-message';
 import { useSetActiveConversation } from '@/messaging/chat-store/chat-store';
 import { log } from '@/platform/log';
@@ -13,7 +13,6 @@ import { persistMessageSequenceFlagsCache } from './sequence-flags-cache';
 /** What the rest of the app has to know of while somebody is in a conversation. */
 export function useConversationVisit(conversation: ChatConversation) {
   const { id } = conversation;
-  const { markAsRead } = useNotifications();
   const setActiveConversation = useSetActiveConversation();
   const cache = useQueryClient();
 
@@ -21,7 +20,7 @@ export function useConversationVisit(conversation: ChatConversation) {
     ensureValidTokenForNavigation().catch((failure) => log.error('[ConversationScreen] Token validation failed:', failure));
   }, [id]);
 
-  useFocusEffect(useCallback(() => markAsRead(id), [id, markAsRead]));
+  useFocusEffect(useCallback(() => markNotificationsAsRead(id), [id]));
 
   useEffect(() => setActiveConversation(conversation), [conversation, setActiveConversation]);
   useEffect(() => () => setActiveConversation(null), [setActiveConversation]);

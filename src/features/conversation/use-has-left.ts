@@ -1,5 +1,5 @@
 import { and, eq } from 'drizzle-orm';
-import { useRef } from 'react';
+import { useMemo, useRef } from 'react';
 import { conversationParticipants as participants } from '@/data/schema/conversations';
 import { useDatabase } from '@/data/sync-provider';
 import { useThrottledWatchedQuery } from '@/data/watched-query';
@@ -12,11 +12,11 @@ import { useUser } from '@/messaging/chat-store/chat-store';
 export function useHasLeft(conversationId = ''): boolean {
   const { db } = useDatabase();
   const userId = useUser()?.id ?? '';
-  const own = and(eq(participants.conversationId, conversationId), eq(participants.userId, userId));
-  const { data: rows } = useThrottledWatchedQuery(
-    ['own-participant', conversationId, userId],
-    db && conversationId && userId ? db.select({ status: participants.status }).from(participants).where(own) : null,
-  );
+  const query = useMemo(() => {
+    const own = and(eq(participants.conversationId, conversationId), eq(participants.userId, userId));
+    return db && conversationId && userId ? db.select({ status: participants.status }).from(participants).where(own) : null;
+  }, [db, conversationId, userId]);
+  const { data: rows } = useThrottledWatchedQuery(['own-participant', conversationId, userId], query);
   const isIn = rows?.some(({ status }) => status === 'active' || status === 'pending') ?? false;
   const wasIn = useRef(false);
   wasIn.current ||= isIn;

@@ -20,17 +20,16 @@ type Source = Pick<TimelineRow, 'entry' | 'isFirst' | 'isLast'>;
 function createRows(userId: string | undefined) {
   let newest: number | undefined;
   let arrivals = 0;
-  const kinds = new Map<string, string>();
+  const late = new Map<string, string>();
   const toRows = stableList(
     ({ entry, isFirst, isLast }: Source) => [entry.id, contentOf(entry), isFirst, isLast],
     (source): TimelineRow => {
       const { entry } = source;
       const { id, type } = entry;
-      const isNew = newest !== undefined && entry.createdAt > newest;
-      if (isNew) kinds.set(id, `${type} ${arrivals}`);
+      if (newest !== undefined && entry.createdAt > newest) late.set(id, `${type} ${arrivals}`);
       const isOwn = type === 'message' && entry.message.senderId === userId;
       // What comes later takes nothing over from what is there: the row that gave it up would be drawn once more.
-      return { ...source, id, kind: kinds.get(id) ?? type, isNews: isNew && !isOwn };
+      return { ...source, id, kind: late.get(id) ?? type, isNews: late.has(id) && !isOwn };
     },
   );
   return remember((timeline: TimelineEntry[], flags: SequenceFlags) => {

@@ -3,7 +3,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { startTransition, useLayoutEffect, useMemo, useState } from 'react';
 import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
 import { setConversationSnapshot } from '@/api/snapshot-cache';
-import { useNotifications } from '@/api/use-notifications';
+import { markNotificationsAsRead } from '@/api/use-notifications';
 import type { RouteParams } from '@/app/navigation-ref';
 import { ROUTES } from '@/app/routes';
 import { useDatabase } from '@/data/sync-provider';
@@ -34,7 +34,6 @@ export function useRowActions({ byId, startSelection, setRead }: List): Conversa
   const userId = useUser()?.id;
   const { conversationsRepo, messagesRepo } = useDatabase();
   const setMessages = useSetMessages();
-  const { markAsRead } = useNotifications();
   const prefetchConversation = useMemo(() => createPrefetchConversation(cache), [cache]);
   const prefetchMessages = useMemo(() => createPrefetchMessages(messagesRepo, setMessages), [messagesRepo, setMessages]);
 
@@ -52,7 +51,7 @@ export function useRowActions({ byId, startSelection, setRead }: List): Conversa
     },
     longPress: startSelection,
     markAsRead(conversationId) {
-      markAsRead(conversationId);
+      markNotificationsAsRead(conversationId);
       setRead(conversationId);
     },
     togglePin(conversationId) {

@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import Animated from 'react-native-reanimated';
 import { icons } from '@/messaging/icons';
 import { AppIconComponent } from '@/ui/components/AppIconComponent';
 import { NameAvatar } from '@/ui/components/NameAvatar';
@@ -23,33 +22,13 @@ export function MessageBoxBubble({ children, customStyle }: { children: ReactNod
         style={[styles.bubble, { backgroundColor: emojiCount ? 'transparent' : color }, customStyle]}
       >
         {children}
-        {!emojiCount && <Tail isOwn={isCurrentUserMessage} isShown={isLastInSequence} color={color} />}
+        {!emojiCount && isLastInSequence && (
+          <View style={[styles.tail, isCurrentUserMessage ? { right: -9 } : { left: -9 }]}>
+            <AppIconComponent name={isCurrentUserMessage ? icons.rightBubble : icons.leftBubble} size={18} color={color} />
+          </View>
+        )}
       </View>
     </View>
-  );
-}
-
-/** Marks the newest message of a run. */
-function Tail({ isOwn, isShown, color }: { isOwn: boolean; isShown: boolean; color: string }) {
-  const aside = isOwn ? 6 : -6;
-  return (
-    <Animated.View
-      style={[
-        styles.tail,
-        isOwn ? { right: -9 } : { left: -9 },
-        {
-          opacity: isShown ? 1 : 0,
-          transform: isShown
-            ? [{ translateX: 0 }, { translateY: 0 }, { scale: 1 }]
-            : [{ translateX: aside }, { translateY: 4 }, { scale: 0.7 }],
-          transitionProperty: ['opacity', 'transform'],
-          transitionDuration: 50,
-          transitionTimingFunction: 'ease-out',
-        },
-      ]}
-    >
-      <AppIconComponent name={isOwn ? icons.rightBubble : icons.leftBubble} size={18} color={color} />
-    </Animated.View>
   );
 }
 
@@ -57,5 +36,6 @@ const styles = StyleSheet.create({
   group: { flexDirection: 'row', alignItems: 'flex-end', gap: 4, maxWidth: '75%', flexShrink: 1 },
   gutter: { width: 32 },
   bubble: { borderRadius: 16, padding: 4, flexShrink: 1, minWidth: 0 },
+  // Marks the newest message of a run.
   tail: { position: 'absolute', bottom: -2, pointerEvents: 'none' },
 });

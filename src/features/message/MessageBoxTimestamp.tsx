@@ -1,6 +1,6 @@
-import { useEffect, useRef } from 'react';
+import { useRef } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import Animated, { Easing, useAnimatedStyle, useSharedValue, withSequence, withTiming } from 'react-native-reanimated';
+import Animated from 'react-native-reanimated';
 import { MessageStatusIcon } from '@/ui/components/MessageStatusIcon';
 import { QueltText, useTheme } from '@/ui/design';
 import { useMessageBoxContext } from './message-box-context';
@@ -28,21 +28,17 @@ export function MessageBoxTimestamp({ containerStyle }: { containerStyle?: Style
   );
 }
 
+const pulse = { animationName: { '33%': { opacity: 0.5 } }, animationDuration: 300, animationTimingFunction: 'ease-in-out' } as const;
+
 /** Pulses once when the message gets further while somebody looks at it. */
 function DeliveryMark({ status }: { status: DeliveryStatus }) {
-  const opacity = useSharedValue(1);
-  const shown = useRef(status);
-  useEffect(() => {
-    if (shown.current === status) return;
-    shown.current = status;
-    const easing = Easing.circle;
-    opacity.set(withSequence(withTiming(0.5, { duration: 100, easing }), withTiming(1, { duration: 200, easing })));
-  }, [status, opacity]);
   const { colors, colorScheme } = useTheme();
-  const pulse = useAnimatedStyle(() => ({ opacity: opacity.get() }), [opacity]);
+  const first = useRef(status);
+  const mark = <MessageStatusIcon status={status} size={17} emphasis={colorScheme === 'dark' ? colors.white : undefined} />;
+  if (status === first.current) return <View style={styles.mark}>{mark}</View>;
   return (
-    <Animated.View style={[styles.mark, pulse]}>
-      <MessageStatusIcon status={status} size={17} emphasis={colorScheme === 'dark' ? colors.white : undefined} />
+    <Animated.View key={status} style={[styles.mark, pulse]}>
+      {mark}
     </Animated.View>
   );
 }
