@@ -17,12 +17,17 @@ const arrival = { animationName: { from: { opacity: 0 } }, animationDuration: 20
 
 /** One row of a conversation. */
 export function TimelineRowView({ row, conversation, composerRef }: Props) {
-  const isArriving = row.isNews && !seen.has(row);
-  useEffect(() => void seen.add(row), [row]);
+  const { id, isNews } = row;
+  const isArriving = isNews && !seen.has(id);
+  useEffect(() => {
+    if (isNews) seen.add(id);
+  }, [id, isNews]);
+  // Most rows were there before, and an animated frame costs more than the rest of a short message.
+  const Frame = isNews ? Animated.View : View;
   return (
-    <Animated.View id={row.id} style={[styles.row, isArriving && arrival]}>
+    <Frame id={id} style={[styles.row, isArriving && arrival]}>
       <Content row={row} conversation={conversation} composerRef={composerRef} />
-    </Animated.View>
+    </Frame>
   );
 }
 
