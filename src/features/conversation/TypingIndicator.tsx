@@ -19,7 +19,7 @@ export function TypingIndicator({
 }) {
   if (!visible) return null;
   return (
-    <View style={{ paddingHorizontal: SPACING_12 }}>
+    <View style={styles.people}>
       {Object.entries(typingUsers).map(([id, userName]) => (
         <TypingIndicatorItem key={id} userName={userName} conversation={conversation} />
       ))}
@@ -79,6 +79,8 @@ function TypingDots() {
 }
 
 const styles = StyleSheet.create({
+  // As wide as the messages above.
+  people: { width: '100%', maxWidth: 760, alignSelf: 'center', paddingHorizontal: SPACING_12 },
   item: { flexDirection: 'row', alignItems: 'flex-end', gap: 4, marginVertical: SPACING_12 },
   bubble: { maxWidth: '75%', borderRadius: 16, borderBottomLeftRadius: 0 },
   name: { fontWeight: '600', fontSize: 14, paddingHorizontal: 12, paddingTop: 8 },

@@ -2,7 +2,17 @@ import { useCallback, useLayoutEffect, useRef } from 'react';
 import { useDatabase } from '@/data/sync-provider';
 import { useChatStoreApi } from '@/messaging/chat-store/chat-store';
 import { WINDOW } from '@/messaging/chat-store/message-actions';
-import { addNewer, addNewest, closeWindow, placeAround, readWindow, shorten, shownMessages, writeWindow } from './message-window';
+import {
+  addNewer,
+  addNewest,
+  closeWindow,
+  MOST_HELD,
+  placeAround,
+  readWindow,
+  shorten,
+  shownMessages,
+  writeWindow,
+} from './message-window';
 import { PAGE, type useHistoryLoader } from './use-history-loader';
 
 /** Decides which messages of the open conversation are held. */
@@ -59,7 +69,12 @@ export function useConversationWindowController(conversationId: string, history:
 
   const onNearBottom = useCallback(async () => {
     const before = readWindow(store, conversationId);
-    const { end } = before;
+    const { end, messages } = before;
+    // A conversation may stay open for days.
+    if (!end && messages.length > 3 * MOST_HELD) {
+      writeWindow(store, conversationId, shorten(before, 'atNewest'));
+      setFetchNextPage(true);
+    }
     if (!end || !messagesRepo || isLoadingNewer.current) return;
     isLoadingNewer.current = true;
     writeWindow(store, conversationId, shorten(before, 'atNewest'));
