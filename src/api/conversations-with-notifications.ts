@@ -4,9 +4,10 @@ import { useDatabase } from '@/data/sync-provider';
 import { useThrottledWatchedQuery } from '@/data/watched-query';
 import type { ChatConversation } from '@/messaging/chat-message';
 import { EMPTY_ARRAY } from '@/messaging/chat-store/chat-state';
-import { useChatStore, useUser } from '@/messaging/chat-store/chat-store';
+import { useChatStoreApi, useUser } from '@/messaging/chat-store/chat-store';
 import { getConversationName } from '@/messaging/people-names';
 import { groupBy } from '@/platform/group-by';
+import { useStoreWhenSeen } from '@/platform/seen';
 import { stableList } from '@/platform/stable-list';
 import { conversationKeys } from './conversation-queries';
 import { type InAppNotification, isUnreadFor, notificationTime, useNotificationsStore } from './notifications-store';
@@ -65,8 +66,8 @@ export const createItems = () =>
 export function useConversationsWithNotifications({ filterType = 'active' }: { filterType?: ConversationFilter } = {}) {
   const { powerSync } = useDatabase();
   const userId = useUser()?.id;
-  const typingUsers = useChatStore((state) => state.typingUsers);
-  const held = useNotificationsStore((state) => state.notifications);
+  const typingUsers = useStoreWhenSeen(useChatStoreApi(), (state) => state.typingUsers);
+  const held = useStoreWhenSeen(useNotificationsStore, (state) => state.notifications);
   const [items] = useState(createItems);
 
   const query = useMemo(() => (powerSync ? conversationListQuery(powerSync) : null), [powerSync]);

@@ -2,6 +2,7 @@ import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { type QueryKey, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useMemo } from 'react';
 import { log } from '@/platform/log';
+import { UNSEEN_MS, useIsSeen } from '@/platform/seen';
 import { usePowerSync } from './sync-provider';
 
 /** A query of the typed layer, as `db.query…findMany()` and `db.select()…` give it. */
@@ -12,16 +13,20 @@ export type WatchableQuery<Rows> = {
   keepsRows?: boolean;
 };
 
-type Watched = { sql: string; params: unknown[]; throttleMs: number };
+type Watched = { sql: string; params: unknown[]; throttleMs: number; restMs?: number };
 
 /** Changes that come this close together are one. */
 const GATHER_MS = 10;
 
 /**
- * Calls back once at the start, and again when a table that the statement reads has changed: at once after a quiet time, but at most
- * once in the interval.
+ * Calls back once at the start, and again when a table that the statement reads has changed: at once after a quiet time, or after
+ * the given rest, but at most once in the interval.
  */
-export function watchTables(powerSync: CommonPowerSyncDatabase, { sql, params, throttleMs }: Watched, onChange: () => Promise<void>) {
+export function watchTables(
+  powerSync: CommonPowerSyncDatabase,
+  { sql, params, throttleMs, restMs = 0 }: Watched,
+  onChange: () => Promise<void>,
+) {
   let subscription = new AbortController();
   let resolving = 0;
   let isStopped = false;
@@ -39,7 +44,7 @@ export function watchTables(powerSync: CommonPowerSyncDatabase, { sql, params, t
         lastCall = performance.now();
         call = onChange().catch((failure) => log.warn('[useThrottledWatchedQuery] A read after a change failed:', failure));
       },
-      lastCall + throttleMs - performance.now(),
+      Math.max(restMs, lastCall + throttleMs - performance.now()),
     );
   }
 
@@ -72,6 +77,8 @@ export function watchTables(powerSync: CommonPowerSyncDatabase, { sql, params, t
  * it asks the same: putting a statement together takes as long as drawing a few rows.
  */
 export function useThrottledWatchedQuery<Rows>(queryKey: QueryKey, query: WatchableQuery<Rows> | null, throttleMs = 300) {
+  // Screens that are covered wait, so that the one in front is drawn first.
+  const restMs = useIsSeen() ? 0 : UNSEEN_MS;
   const powerSync = usePowerSync();
   const cache = useQueryClient();
   const key = JSON.stringify(queryKey);
@@ -81,13 +88,13 @@ export function useThrottledWatchedQuery<Rows>(queryKey: QueryKey, query: Watcha
     if (!statement) return;
     const filter = { queryKey: JSON.parse(key) as QueryKey, exact: true };
     const read = () => cache.invalidateQueries(filter, { cancelRefetch: false });
-    return watchTables(powerSync, { ...JSON.parse(statement), throttleMs }, async () => {
+    return watchTables(powerSync, { ...JSON.parse(statement), throttleMs, restMs }, async () => {
       // A read under way is joined. It may have begun before the change, so one more follows it.
       const isReading = cache.isFetching(filter) > 0;
       await read();
       if (isReading) await read();
     });
-  }, [powerSync, cache, key, statement, throttleMs]);
+  }, [powerSync, cache, key, statement, throttleMs, restMs]);
 
   return useQuery({
     queryKey,

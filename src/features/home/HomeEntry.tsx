@@ -1,6 +1,7 @@
 import { memo } from 'react';
 import { StyleSheet } from 'react-native';
-import { useChatStore } from '@/messaging/chat-store/chat-store';
+import { useChatStoreApi } from '@/messaging/chat-store/chat-store';
+import { useStoreWhenSeen } from '@/platform/seen';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 import { ConversationRow } from './ConversationRow';
 import type { HomeListEntry } from './home-list';
@@ -32,7 +33,7 @@ export const HomeEntry = memo(function HomeEntry({ entry, ...props }: Props) {
 type RowProps = Omit<Props, 'entry'> & { item: Extract<HomeListEntry, { type: 'conversation' }>['conversation'] };
 
 function LiveConversationRow(props: RowProps) {
-  const localLatestMessage = useChatStore((state) => state.messages[props.item.id]?.[0] ?? null);
+  const localLatestMessage = useStoreWhenSeen(useChatStoreApi(), (state) => state.messages[props.item.id]?.[0] ?? null);
   return <ConversationRow {...props} localLatestMessage={localLatestMessage} />;
 }
 
