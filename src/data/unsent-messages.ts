@@ -1,38 +1,48 @@
-import { and, asc, eq, isNull, min, sql } from 'drizzle-orm';
-import { oldestFirst } from './page-place';
-import type { Database } from './power-sync-manager';
-import { type Message, messages } from './schema/messages';
+import type { CommonPowerSyncDatabase } from '@powersync/common';
+import { messageRows } from './message-upserts';
+import type { Conversation, ConversationParticipant } from './schema/conversations';
+import type { Message } from './schema/messages';
 
 /** Who wrote the messages, and on which device. Those of other devices are theirs to send. */
 type Author = { userId: string; deviceId: string };
 
-// The sign keeps SQLite from searching along the conversation, which may hold a hundred thousand messages, instead of the few unsent ones.
-const isUnsent = ({ userId, deviceId }: Author) =>
-  and(
-    eq(messages.status, 'sending'),
-    eq(sql`+${messages.senderId}`, userId),
-    eq(messages.senderDeviceId, deviceId),
-    isNull(messages.deletedAt),
-  );
+/** A conversation as far as it decides how a message travels. */
+export type Addressees = Pick<Conversation, 'id' | 'type' | 'isEncrypted'> & { participants: Pick<ConversationParticipant, 'userId'>[] };
 
-export async function findOldestUnsent(db: Database, author: Author, conversationId: string): Promise<Message | undefined> {
-  const [message] = await db
-    .select()
-    .from(messages)
-    // The plus keeps SQLite from going through the whole conversation, which may be long, instead of the few unsent messages.
-    .where(and(isUnsent(author), eq(sql`+${messages.conversationId}`, conversationId)))
-    .orderBy(...oldestFirst(messages))
-    .limit(1);
-  return message;
+// The signs keep SQLite from searching along the conversation, which may hold a hundred thousand messages, instead of the few unsent ones.
+const UNSENT = "status = 'sending' AND +sender_id = ? AND +sender_device_id = ? AND deleted_at IS NULL";
+
+const OLDEST = `WITH oldest AS MATERIALIZED (
+    SELECT * FROM messages WHERE ${UNSENT} AND +conversation_id = ? ORDER BY created_at, id LIMIT 1
+  )
+  SELECT oldest.*, c.id AS known, c.type AS conversation_type, c.is_encrypted,
+    (SELECT json_group_array(json_object('userId', p.user_id)) FROM conversation_participants p WHERE p.conversation_id = c.id) AS participants
+  FROM oldest LEFT JOIN conversations c ON c.id = oldest.conversation_id`;
+
+/** The message whose turn it is, with those who get it; nobody while the conversation's row hasn't come. */
+export async function findOldestUnsent(
+  powerSync: CommonPowerSyncDatabase,
+  { userId, deviceId }: Author,
+  conversationId: string,
+): Promise<{ message: Message; conversation: Addressees | undefined } | undefined> {
+  const row = await powerSync.getOptional<Record<string, unknown>>(OLDEST, [userId, deviceId, conversationId]);
+  if (!row) return undefined;
+  const conversation = row.known
+    ? {
+        id: conversationId,
+        type: row.conversation_type as Conversation['type'],
+        isEncrypted: Boolean(row.is_encrypted),
+        participants: JSON.parse(row.participants as string),
+      }
+    : undefined;
+  return { message: messageRows.decode(row), conversation };
 }
 
 /** The conversations in which something is left to send, the one that has waited longest first. */
-export async function findConversationsWithUnsent(db: Database, author: Author): Promise<string[]> {
-  const rows = await db
-    .select({ id: messages.conversationId })
-    .from(messages)
-    .where(isUnsent(author))
-    .groupBy(messages.conversationId)
-    .orderBy(asc(min(messages.createdAt)));
+export async function findConversationsWithUnsent(powerSync: CommonPowerSyncDatabase, { userId, deviceId }: Author): Promise<string[]> {
+  const rows = await powerSync.getAll<{ id: string }>(
+    `SELECT conversation_id AS id FROM messages WHERE ${UNSENT} GROUP BY conversation_id ORDER BY min(created_at)`,
+    [userId, deviceId],
+  );
   return rows.map(({ id }) => id);
 }

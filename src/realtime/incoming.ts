@@ -97,12 +97,13 @@ export class Incoming {
   private async known(envelopes: Envelope[]): Promise<Map<string, ChatMessage | null>> {
     const { instance, messages } = this.device;
     const ids = JSON.stringify(envelopes.map(({ id }) => id));
-    const found = await instance.powerSync.getAll<{ id: string }>('SELECT id FROM messages WHERE id IN (SELECT value FROM json_each(?))', [
-      ids,
-    ]);
-    const removed = await messages.getDeletedIds(envelopes.map(({ id }) => id));
-    const known = new Map<string, ChatMessage | null>([...removed].map((id) => [id, null]));
-    for (const message of await messages.getMessagesByIds(found.map(({ id }) => id))) {
+    const found = await instance.powerSync.getAll<{ id: string; isRemoved: number }>(
+      `SELECT id, 0 AS isRemoved FROM messages WHERE id IN (SELECT value FROM json_each(?))
+       UNION ALL SELECT id, 1 FROM deleted_messages WHERE id IN (SELECT value FROM json_each(?))`,
+      [ids, ids],
+    );
+    const known = new Map<string, ChatMessage | null>(found.map(({ id }) => [id, null]));
+    for (const message of await messages.getMessagesByIds(found.flatMap(({ id, isRemoved }) => (isRemoved ? [] : [id])))) {
       const isSame = envelopes.some(({ id, senderId }) => id === message.id && senderId === message.senderId);
       if (!isSame) log.warn(`A record reuses the id of another message and is skipped: ${message.id}`);
       known.set(message.id, isSame ? message : null);

@@ -3,7 +3,7 @@ import { isUnanswered } from '@/api/unanswered';
 import { E2EError, getE2EErrorCode } from '@/crypto/e2e-error';
 import type { PushChannel } from '@/crypto/key-distribution';
 import { messageToPlaintext } from '@/crypto/payload-codec';
-import type { ConversationWithRelations } from '@/data/conversation-repository';
+import type { Addressees } from '@/data/unsent-messages';
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
 import type { OwnDevice } from '@/realtime/own-device';
@@ -17,7 +17,7 @@ const ENCRYPTED: unknown[] = [true, 1, 'true'];
 type Answer = { type?: string; isEncrypted?: unknown; conversation?: Answer; data?: Answer };
 
 /** Nothing leaves for a group that the server takes for unencrypted. The server switches that on, and the row may not have come yet. */
-async function isEncryptionReady({ conversations }: OwnDevice, { id, isEncrypted }: ConversationWithRelations): Promise<boolean> {
+async function isEncryptionReady({ conversations }: OwnDevice, { id, isEncrypted }: Addressees): Promise<boolean> {
   if (isEncrypted) return true;
   const answer: Answer = await getConversation(id).catch((failure) => {
     if (mayPass(failure)) throw failure;
@@ -81,7 +81,7 @@ const mayPass = (failure: unknown) =>
 export async function groupPayload(
   device: OwnDevice,
   message: ChatMessage,
-  conversation: ConversationWithRelations,
+  conversation: Addressees,
   channel: PushChannel,
 ): Promise<object> {
   const { id, conversationId, type, createdAt, replyToMessageId, forwardCount } = message;

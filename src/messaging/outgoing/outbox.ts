@@ -1,6 +1,6 @@
 import { isTokenRefreshing } from '@/api/token-refresh';
 import type { Message, MessageStatus } from '@/data/schema/messages';
-import { findConversationsWithUnsent, findOldestUnsent } from '@/data/unsent-messages';
+import { type Addressees, findConversationsWithUnsent, findOldestUnsent } from '@/data/unsent-messages';
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
 import { workQueue } from '@/platform/work-queue';
@@ -54,7 +54,7 @@ export class Outbox {
   /** Sends what is left in the conversation, or in all of them. Never fails. */
   async sendRest(conversationId?: string) {
     try {
-      const ids = conversationId ? [conversationId] : await findConversationsWithUnsent(this.device.instance.db, this.device);
+      const ids = conversationId ? [conversationId] : await findConversationsWithUnsent(this.device.instance.powerSync, this.device);
       await Promise.all(ids.map((id) => this.inTurn(id, () => this.empty(id))));
     } catch (failure) {
       log.error('🔄 Error retrying pending messages:', failure);
@@ -73,11 +73,11 @@ export class Outbox {
 
   private async empty(conversationId: string, lastId?: string) {
     while (this.isSignedIn()) {
-      const message = await findOldestUnsent(this.device.instance.db, this.device, conversationId);
-      if (!message) return;
-      if (!(await this.isSettled(message))) return this.pause(conversationId);
+      const next = await findOldestUnsent(this.device.instance.powerSync, this.device, conversationId);
+      if (!next) return;
+      if (!(await this.isSettled(next.message, next.conversation))) return this.pause(conversationId);
       this.endPause(conversationId);
-      if (message.id === lastId) return;
+      if (next.message.id === lastId) return;
     }
   }
 
@@ -95,9 +95,9 @@ export class Outbox {
   }
 
   /** Whether the message needs no further try: the server has it, or won't take it. */
-  private async isSettled(message: Message): Promise<boolean> {
+  private async isSettled(message: Message, conversation: Addressees | undefined): Promise<boolean> {
     try {
-      const reply = await this.push(message);
+      const reply = await this.push(message, conversation);
       if (reply.status === 'ok') return await this.accepted(message, reply.response);
       return reply.status === 'error' && (await this.rejected(message, reply.response));
     } catch (failure) {
@@ -107,9 +107,8 @@ export class Outbox {
     }
   }
 
-  private async push(message: Message): Promise<Reply> {
+  private async push(message: Message, conversation: Addressees | undefined): Promise<Reply> {
     const { conversationId } = message;
-    const conversation = await this.device.conversations.getConversation(conversationId);
     if (!conversation) this.awaitRow(conversationId);
     const socket = this.device.socket();
     if (!conversation || !socket) return NOTHING_HEARD;

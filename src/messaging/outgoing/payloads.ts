@@ -2,7 +2,7 @@ import { isUnanswered } from '@/api/unanswered';
 import type { PushChannel } from '@/crypto/key-distribution';
 import { fetchUserDevices } from '@/crypto/key-server';
 import { createEncryptedPayload } from '@/crypto/payload-codec';
-import type { ConversationWithRelations } from '@/data/conversation-repository';
+import type { Addressees } from '@/data/unsent-messages';
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
 import { withoutLocalFiles } from '@/realtime/clean-incoming';
@@ -34,7 +34,7 @@ export class Payloads {
    * Fails with a `SendFailure` when there can be none. A direct message that got no answer goes out again exactly as it did before:
    * how it travels is decided once, and the keys that it may have brought along aren't lost with it.
    */
-  async of(message: ChatMessage, conversation: ConversationWithRelations, channel: PushChannel): Promise<object> {
+  async of(message: ChatMessage, conversation: Addressees, channel: PushChannel): Promise<object> {
     // A group may have other members by the time of the next try: its messages are encrypted anew.
     if (isGroupConversation(conversation)) return groupPayload(this.device, outgoingCopy(message), conversation, channel);
     const known = this.prepared.get(message.id);
@@ -48,7 +48,7 @@ export class Payloads {
     this.prepared.delete(messageId);
   }
 
-  private async direct(message: ChatMessage, conversation: ConversationWithRelations): Promise<object> {
+  private async direct(message: ChatMessage, conversation: Addressees): Promise<object> {
     const { userId, encryption, conversations } = this.device;
     const recipientId = conversation.participants.find((participant) => participant.userId !== userId)?.userId;
     if (!recipientId) throw new SendFailure('Failed to send message');
