@@ -1,0 +1,95 @@
+import type { Page } from 'playwright';
+import { openWorld } from '../e2e/world';
+
+type Figure = { name: string; value: number; unit: string; ratio?: number; budget: string; ok: boolean };
+
+export const needsWebBuild = true;
+
+const TEXTS = 25;
+const UNREAD = 500;
+const middle = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] ?? 0;
+
+/** The time of the frame that shows the text; pages of one browser share the clock. */
+const shown = (page: Page, text: string) =>
+  page.evaluate(
+    (words) =>
+      new Promise<number>((done) => {
+        const look = () => {
+          if (document.querySelector(`[role=article][aria-label*="${words}"]`)) done(performance.timeOrigin + performance.now());
+          else requestAnimationFrame(look);
+        };
+        look();
+      }),
+    text,
+  );
+
+/** Presses "Send" in the page itself, so that the way of the test's own command doesn't count. */
+const send = (page: Page) =>
+  page.evaluate(() => {
+    const at = performance.timeOrigin + performance.now();
+    document.querySelector<HTMLElement>('[aria-label="Send"]')?.click();
+    return at;
+  });
+
+async function write(page: Page, text: string) {
+  await page.getByPlaceholder(/^Message /).fill(text);
+  return send(page);
+}
+
+export async function measure(): Promise<Figure[]> {
+  const world = await openWorld();
+  try {
+    const [mara, jonas] = await Promise.all([world.enter('Mara'), world.enter('Jonas')]);
+    await mara.page.getByRole('button', { name: /Jonas/ }).click();
+    await jonas.page.getByRole('button', { name: /Mara/ }).click();
+    const own: number[] = [];
+    const other: number[] = [];
+    for (let n = 0; n < TEXTS; n++) {
+      const text = `text ${n} of the way`;
+      const seen = [shown(mara.page, text), shown(jonas.page, text)] as const;
+      const sent = await write(mara.page, text);
+      const [here, there] = await Promise.all(seen);
+      // The first ones still set the sessions up.
+      if (n < 5) continue;
+      own.push(here - sent);
+      other.push(there - sent);
+    }
+
+    // Jonas closes the app; five hundred texts wait for him when he is back.
+    await jonas.page.goto('about:blank');
+    for (let n = 0; n < UNREAD; n++) await write(mara.page, `unread ${n}.`);
+    await mara.page.waitForFunction(() => !document.querySelector('[role=article][aria-label$="sending"]'), undefined, {
+      timeout: 120_000,
+    });
+    await jonas.page.addInitScript(() => {
+      const tasks: number[] = [];
+      Object.assign(globalThis, { tasks });
+      new PerformanceObserver((list) => tasks.push(...list.getEntries().map(({ duration }) => duration))).observe({
+        entryTypes: ['longtask'],
+      });
+    });
+    await jonas.page.goto(world.address);
+    await jonas.page.getByRole('button', { name: /Mara/ }).waitFor();
+    // Starting the app is another matter than reading.
+    await jonas.page.evaluate(() => void (globalThis as unknown as { tasks: number[] }).tasks.splice(0));
+    await jonas.page.getByRole('button', { name: new RegExp(`Mara.*unread ${UNREAD - 1}\\.`) }).waitFor({ timeout: 120_000 });
+    await jonas.page.getByRole('button', { name: /Mara/ }).click();
+    await shown(jonas.page, `unread ${UNREAD - 1}.`);
+    const longest = Math.max(0, ...(await jonas.page.evaluate(() => (globalThis as unknown as { tasks: number[] }).tasks)));
+
+    const row = (name: string, value: number, budget: number): Figure => ({
+      name,
+      value,
+      unit: 'ms',
+      budget: `≤ ${budget} ms`,
+      ok: value <= budget,
+    });
+    return [
+      row('from "Send" until the text is drawn', middle(own), 34),
+      row('from "Send" until another browser shows it', middle(other), 150),
+      row(`${UNREAD} unread messages opened and shown: longest task`, longest, 50),
+    ];
+  } finally {
+    await world.close();
+  }
+}
