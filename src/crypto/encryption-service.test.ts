@@ -98,6 +98,25 @@ test('messages written at the same moment, by two services, share one session an
   expect(read.sort()).toEqual(texts.sort());
 });
 
+test('messages that are opened together take one transaction, and each has its own end', async () => {
+  await friend.read(entryFor(await phone.write('first', friend.userId), friend), phone);
+  const texts = Array.from({ length: 12 }, (_, at) => `${at}`);
+  const entries: RecipientCiphertext[] = [];
+  for (const text of texts) entries.push(entryFor(await phone.write(text, friend.userId), friend));
+  const { ciphertext } = entries[5] as RecipientCiphertext;
+  const forged = { ...entries[5], ciphertext: `${ciphertext.slice(0, -1)}${ciphertext.endsWith('a') ? 'b' : 'a'}` } as RecipientCiphertext;
+  const transactions = vi.spyOn(friend.db, 'transaction');
+  const read = await Promise.all([...entries.slice(0, 5), forged, ...entries].map((entry) => friend.read(entry, phone).catch(() => null)));
+  expect(read).toEqual([...texts.slice(0, 5), null, ...Array(5).fill(null), ...texts.slice(5)]);
+  expect(transactions).toHaveBeenCalledTimes(1);
+
+  // What can't be stored has not been read: it opens the next time.
+  const last = entryFor(await phone.write('last', friend.userId), friend);
+  transactions.mockRejectedValueOnce(new Error('disk full'));
+  await expect(friend.read(last, phone)).rejects.toMatchObject({ code: 'DECRYPTION_FAILED' });
+  expect(await friend.read(last, phone)).toBe('last');
+});
+
 test('after a reinstall the device is written to and read again, and is no longer verified', async () => {
   await friend.read(entryFor(await phone.write('hello', friend.userId), friend), phone);
   await phone.read(entryFor(await friend.write('hi', phone.userId), phone), friend);

@@ -6,6 +6,7 @@ import { log } from '@/platform/log';
 import { type Device, normalizeDeviceId, parseSignalAddress } from './device-address';
 import { E2EError } from './e2e-error';
 import { fetchUserDevices, type UserDevice } from './key-server';
+import { openTogether } from './open-together';
 import { createProtocolStore } from './protocol-store';
 import { changeSessions, encryptForDevices, encryptOnNewSession, rebuildSession, requireBundle, startSession } from './session-changes';
 import { SignalSessionStore } from './session-store';
@@ -59,7 +60,7 @@ export class SessionBuilderService {
       changeSessions(this.db, [device], (pairwise) => use(pairwise(device).cipher));
     const cipher: PairwiseCipher = {
       encrypt: (plaintext, options) => run((session) => session.encrypt(plaintext, options)),
-      decryptWhisperMessage: (body) => run((session) => session.decryptWhisperMessage(body)),
+      decryptWhisperMessage: openTogether((open) => run((session) => open((body) => session.decryptWhisperMessage(body)))),
       decryptPreKeyWhisperMessage: (body) => run((session) => session.decryptPreKeyWhisperMessage(body)),
     };
     this.ciphers.set(key, cipher);

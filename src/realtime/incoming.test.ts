@@ -108,12 +108,15 @@ test('a message that comes again is not opened again, also when its text is gone
 test('what finds no room in the database leaves the screen again, and holds up nothing', async () => {
   const closes = [mara.openConversation(chat), jonas.openConversation(chat)];
   vi.spyOn(jonas.device.messages, 'upsertMany').mockRejectedValueOnce(new Error('disk full'));
+  // The server may hand it over twice. Its sender isn't asked for it before the end of this test, nor in place of the next one's.
+  const asking = vi.spyOn(jonas.listener.incoming.requests, 'repairSession').mockResolvedValue();
   await say('no room');
   await say('room');
   await vi.waitFor(async () => expect((await texts(jonas)).at(-1)).toBe('room'));
   expect(await texts(jonas)).not.toContain('no room');
   expect(shown(jonas).at(-1)).toBe('room');
   expect(shown(jonas)).not.toContain('no room');
+  asking.mockRestore();
   for (const close of closes) close();
 });
 

@@ -76,9 +76,9 @@ export class Incoming {
     const known = await this.known([...envelopes.values()]);
     const fresh: IncomingMessage[] = [];
     const waiting = new Set<string>();
-    for (const envelope of envelopes.values()) {
-      if (known.has(envelope.id)) continue;
-      const opened = await this.opener.message(envelope);
+    const unknown = [...envelopes.values()].filter(({ id }) => !known.has(id));
+    for (const [at, opened] of (await this.opener.messages(unknown)).entries()) {
+      const envelope = unknown[at] as Envelope;
       const message = opened.outcome === 'read' ? this.clean(opened.content, envelope) : undefined;
       if (message) fresh.push(message);
       if (opened.outcome === 'waiting') waiting.add(envelope.id);

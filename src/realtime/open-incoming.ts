@@ -30,8 +30,21 @@ export class IncomingOpener {
     private readonly requests: RecoveryRequests,
   ) {}
 
+  /** Direct ones are opened together, which takes one transaction for all that a device wrote. */
+  messages(envelopes: Envelope[]): Promise<Opened<unknown>[]> {
+    let last: Promise<unknown> = Promise.resolve();
+    return Promise.all(
+      envelopes.map((envelope) => {
+        if (!isGroupEncryptedPayload(envelope)) return this.message(envelope);
+        const opened = last.then(() => this.message(envelope));
+        last = opened;
+        return opened;
+      }),
+    );
+  }
+
   /** Never fails: one message must not hold up the others. */
-  async message(envelope: Envelope): Promise<Opened<unknown>> {
+  private async message(envelope: Envelope): Promise<Opened<unknown>> {
     try {
       return await this.openMessage(envelope);
     } catch (failure) {
