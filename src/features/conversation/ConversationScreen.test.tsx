@@ -127,6 +127,8 @@ it('opens at the newest message; years of older ones come and go without moving 
   const screen = await open('years');
   await expect.element(screen.getByText('Message 329')).toBeInViewport();
   await expect.poll(fromNewest).toBeLessThan(2);
+  // The list holds on to the newest message while its first rows are measured.
+  await new Promise((done) => setTimeout(done, 500));
 
   // A message that turns out to go on a run moves by the space between runs.
   const isHeld = (moved: number[]) => moved.every((distance) => Math.abs(distance) <= 10);
