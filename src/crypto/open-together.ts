@@ -3,20 +3,26 @@ import type { Bytes } from '@/platform/crypto.types';
 type Open = (body: string) => Promise<Bytes>;
 type Waiting = { body: string; done(plaintext: Bytes): void; failed(reason: unknown): void };
 
+/** So long messages are opened at a stretch: the screen wants to be drawn between two transactions. */
+const STRETCH_MS = 8;
+
 /**
- * Messages that wait for the same transaction are opened in it one after another: a commit takes many times as long as opening one.
- * Each has its own outcome, since one that doesn't open changes nothing. None is given out before what all of them changed is stored.
+ * Messages that wait are opened one after another in the same transaction: a commit takes many times as long as opening one. Each has its
+ * own outcome, since one that doesn't open changes nothing. None is given out before what all of them changed is stored.
  */
 export function openTogether(transaction: (task: (open: Open) => Promise<void>) => Promise<void>): Open {
   const waiting: Waiting[] = [];
+  let isOpening = false;
 
-  async function openAll() {
+  async function openSome() {
+    const taken: Waiting[] = [];
     const outcomes: (() => void)[] = [];
-    let taken = waiting;
     try {
       await transaction(async (open) => {
-        taken = waiting.splice(0);
-        for (const { body, done, failed } of taken) {
+        const end = performance.now() + STRETCH_MS;
+        for (let next = waiting.shift(); next; next = performance.now() < end ? waiting.shift() : undefined) {
+          const { body, done, failed } = next;
+          taken.push(next);
           const outcome = await open(body).then(
             (plaintext) => () => done(plaintext),
             (reason) => () => failed(reason),
@@ -26,13 +32,20 @@ export function openTogether(transaction: (task: (open: Open) => Promise<void>) 
       });
       for (const tell of outcomes) tell();
     } catch (failure) {
-      for (const { failed } of taken.splice(0)) failed(failure);
+      // Without a transaction nobody was taken.
+      for (const { failed } of taken.length ? taken : waiting.splice(0)) failed(failure);
     }
+  }
+
+  async function openAll() {
+    isOpening = true;
+    while (waiting.length) await openSome();
+    isOpening = false;
   }
 
   return (body) =>
     new Promise((done, failed) => {
-      // Whoever comes first takes the others along.
-      if (waiting.push({ body, done, failed }) === 1) void openAll();
+      waiting.push({ body, done, failed });
+      if (!isOpening) void openAll();
     });
 }
