@@ -56,7 +56,11 @@ const readConversation = (db: Database, id: string) => {
     where: eq(conversations.id, id),
     with: { participants: { with: { contact: true, conversationRole: true } }, lastMessage: true },
   });
-  return { toSQL: () => query.toSQL(), execute: async (): Promise<ChatConversation | null> => (await query) ?? null };
+  return {
+    // Names the tables whose changes count; it is never run. Putting the real one together takes longer than reading the rows.
+    toSQL: () => ({ sql: 'SELECT * FROM conversations, conversation_participants, contacts, conversation_roles, messages', params: [] }),
+    execute: async (): Promise<ChatConversation | null> => (await query) ?? null,
+  };
 };
 
 /** One conversation with its people and their roles, current with the local database; null when there is none. */
