@@ -1,10 +1,10 @@
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { apiClient } from '@/api/api-client';
 import { storeUserSession } from '@/api/session';
+import { createChatStore } from '@/chat/chat-store';
 import { ratchetChainKey } from '@/crypto/sender-key-chain';
 import { SignalSenderKeyStore } from '@/crypto/sender-key-store';
 import { conversations } from '@/data/schema/conversations';
-import { createChatStore } from '@/messaging/chat-store/chat-store';
 import { MessageService } from '@/messaging/outgoing/message-service';
 import { clock } from '@/platform/clock';
 import { asyncPrimitives, primitives } from '@/platform/crypto.web';

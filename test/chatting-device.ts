@@ -1,8 +1,7 @@
 import { readSession } from '@/api/session';
-import { settleKeys } from '@/crypto/device-keys';
+import { settleKeys } from '@/backup/device-keys';
+import { createChatStore } from '@/chat/chat-store';
 import { createEncryptedPayload } from '@/crypto/payload-codec';
-import { LocalPowerSyncConnector } from '@/data/sync-connector';
-import { createChatStore } from '@/messaging/chat-store/chat-store';
 import { MessageService } from '@/messaging/outgoing/message-service';
 import { clock } from '@/platform/clock';
 import { newId } from '@/platform/ids';
@@ -14,6 +13,7 @@ import { OwnDevice } from '@/realtime/own-device';
 import { createPresenceStore, followPresence } from '@/realtime/presence';
 import { SocketConnection } from '@/realtime/socket-connection';
 import { conversationTopic, type Topic, topicsOf } from '@/realtime/topic-registry';
+import { LocalPowerSyncConnector } from '@/sync/sync-connector';
 import type { RunningServer } from '../server/start';
 import { type SignedInDevice, signedInDevice } from './signed-in-device';
 

@@ -1,6 +1,6 @@
-import { registerKeys } from '@/crypto/device-keys';
 import { EncryptionService, type RecipientCiphertext } from '@/crypto/encryption-service';
 import { KeyGenerationService } from '@/crypto/key-generation';
+import { registerKeys } from '@/crypto/register-keys';
 import type { RunningServer } from '../server/start';
 import { signedInDevice } from './signed-in-device';
 

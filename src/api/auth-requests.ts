@@ -1,7 +1,7 @@
+import type { UserSession } from '@/chat/user-data';
 import { log } from '@/platform/log';
 import { apiUrl } from '@/platform/settings';
 import { getDeviceId } from './device-id';
-import type { UserSession } from './user-data';
 
 export const UNREACHABLE = "Couldn't reach the server. Check your connection and try again.";
 

@@ -2,15 +2,15 @@ import { QueryClientProvider } from '@tanstack/react-query';
 import { memo, type ReactNode, useEffect } from 'react';
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
+import { ChatStoreProvider, useSetUser } from '@/chat/chat-store';
+import { getConversationName } from '@/chat/people-names';
+import type { UserData } from '@/chat/user-data';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
-import { PowerSyncProvider } from '@/data/sync-provider';
-import { ChatStoreProvider, useSetUser } from '@/messaging/chat-store/chat-store';
-import { getConversationName } from '@/messaging/people-names';
+import { PowerSyncProvider } from '@/sync/sync-provider';
 import { apiClient } from './api-client';
 import { useConversationMediaQuery, useConversationQuery } from './conversation-queries';
 import { type ConversationWithNotifications, useConversationsWithNotifications } from './conversations-with-notifications';
 import { queryClient } from './query-client';
-import type { UserData } from './user-data';
 
 const { powerSync } = getPowerSyncInstance();
 

@@ -10,14 +10,14 @@ import {
 } from '@tanstack/react-query';
 import { eq } from 'drizzle-orm';
 import { useMemo, useRef } from 'react';
+import type { ChatConversation } from '@/chat/chat-message';
 import type { ConversationWithRelations } from '@/data/conversation-repository';
 import type { Place } from '@/data/page-place';
 import type { Database } from '@/data/power-sync-manager';
 import { type Conversation, type ConversationParticipant, conversations } from '@/data/schema/conversations';
 import type { Message, MessageMedia } from '@/data/schema/messages';
-import { useDatabase } from '@/data/sync-provider';
+import { useDatabase } from '@/data/use-database';
 import { useThrottledWatchedQuery } from '@/data/watched-query';
-import type { ChatConversation } from '@/messaging/chat-message';
 import { log } from '@/platform/log';
 import { type CreateConversationRequest, createConversation, getConversation } from './conversations-api';
 import { setConversationSnapshot } from './snapshot-cache';

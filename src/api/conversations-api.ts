@@ -1,6 +1,6 @@
+import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
+import type { NewConversationSettings } from '@/chat/chat-state';
 import type { ConversationType } from '@/data/schema/conversations';
-import type { ChatConversation, ChatMessage } from '@/messaging/chat-message';
-import type { NewConversationSettings } from '@/messaging/chat-store/chat-state';
 import { log } from '@/platform/log';
 import { apiUrl } from '@/platform/settings';
 import { apiClient } from './api-client';

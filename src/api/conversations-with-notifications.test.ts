@@ -1,5 +1,5 @@
 import { beforeEach, expect, it } from 'vitest';
-import type { ChatConversation } from '@/messaging/chat-message';
+import type { ChatConversation } from '@/chat/chat-message';
 import { createItems, isListed } from './conversations-with-notifications';
 import { type InAppNotification, useNotificationsStore } from './notifications-store';
 

@@ -1,11 +1,11 @@
 import { useCallback, useMemo, useState } from 'react';
+import type { ChatConversation } from '@/chat/chat-message';
+import { EMPTY_ARRAY } from '@/chat/chat-state';
+import { useChatStoreApi, useUser } from '@/chat/chat-store';
+import { getConversationName } from '@/chat/people-names';
 import { conversationListQuery } from '@/data/conversation-list';
-import { useDatabase } from '@/data/sync-provider';
+import { useDatabase } from '@/data/use-database';
 import { useThrottledWatchedQuery } from '@/data/watched-query';
-import type { ChatConversation } from '@/messaging/chat-message';
-import { EMPTY_ARRAY } from '@/messaging/chat-store/chat-state';
-import { useChatStoreApi, useUser } from '@/messaging/chat-store/chat-store';
-import { getConversationName } from '@/messaging/people-names';
 import { groupBy } from '@/platform/group-by';
 import { useStoreWhenSeen } from '@/platform/seen';
 import { stableList } from '@/platform/stable-list';

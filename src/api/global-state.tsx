@@ -1,6 +1,6 @@
 import { createContext, type Dispatch, type ReactNode, type SetStateAction, useContext, useMemo, useState } from 'react';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { initialUserData, type UserData } from './user-data';
+import { initialUserData, type UserData } from '@/chat/user-data';
 
 type Setter<Value> = Dispatch<SetStateAction<Value>>;
 

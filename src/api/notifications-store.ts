@@ -1,6 +1,6 @@
 import type { Channel } from 'phoenix';
 import { create } from 'zustand';
-import { onClearPersonalData } from './personal-data';
+import { onClearPersonalData } from '@/platform/personal-data';
 
 export type NotificationLevel = 'IN_APP' | 'PUSH' | 'SILENT';
 

@@ -1,12 +1,12 @@
 import { expect, it } from 'vitest';
+import type { ChatConversation } from '@/chat/chat-message';
+import { initialUserData } from '@/chat/user-data';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
 import { messages } from '@/data/schema/messages';
-import type { ChatConversation } from '@/messaging/chat-message';
 import { secrets } from '@/platform/secrets';
 import { clearPersonalData, prepareDeviceFor } from './personal-data';
 import { readSession, storeUserSession } from './session';
 import { getConversationSnapshot, setConversationSnapshot } from './snapshot-cache';
-import { initialUserData } from './user-data';
 
 it('a browser forgets the person who signs out, but for their keys, and those too when somebody else comes', async () => {
   const { db } = getPowerSyncInstance();

@@ -2,13 +2,11 @@ import { PowerSyncManager } from '@/data/power-sync-manager';
 import { exclusively } from '@/platform/exclusively';
 import { keyValue } from '@/platform/key-value';
 import { log } from '@/platform/log';
+import { clearingSteps, onClearPersonalData } from '@/platform/personal-data';
 import { secrets } from '@/platform/secrets';
 import { workQueue } from '@/platform/work-queue';
 import { deleteAuthToken } from './auth-token';
 import { clearVault } from './session';
-
-/** What a signed-in person leaves on the device, by who holds it. */
-type Step = () => unknown;
 
 const OWED = 'mivra-owed-clearing';
 const LAST_USER = 'mivra-last-user';
@@ -28,14 +26,9 @@ const removeKeys = () =>
     for (const service of DEVICE_KEY_SERVICES) await secrets.remove(service);
   });
 
-const steps = new Map<string, Step>([
-  ['vault', clearVault],
-  ['token', deleteAuthToken],
-  ['database', () => PowerSyncManager.getInstance().clearInPlace()],
-]);
-
-/** Whoever keeps something of the signed-in person names here how it is emptied. */
-export const onClearPersonalData = (name: string, step: Step) => void steps.set(name, step);
+onClearPersonalData('vault', clearVault);
+onClearPersonalData('token', deleteAuthToken);
+onClearPersonalData('database', () => PowerSyncManager.getInstance().clearInPlace());
 
 const queue = workQueue();
 
@@ -51,7 +44,7 @@ const run = (names: string[]) =>
     const owed: string[] = [];
     for (const name of names) {
       try {
-        await (name === 'keys' ? removeKeys() : steps.get(name)?.());
+        await (name === 'keys' ? removeKeys() : clearingSteps.get(name)?.());
       } catch (failure) {
         log.error(`Clearing "${name}" failed and is owed:`, failure);
         owed.push(name);
@@ -62,7 +55,7 @@ const run = (names: string[]) =>
   });
 
 /** Empties everything that belongs to the person who signs out. What fails is done at the next start or before the next session. */
-export const clearPersonalData = async () => void (await run([...steps.keys()]));
+export const clearPersonalData = async () => void (await run([...clearingSteps.keys()]));
 
 /** Runs what an earlier clearing still owes. */
 export async function settleOwedClearing() {
@@ -77,7 +70,7 @@ export async function settleOwedClearing() {
 export async function prepareDeviceFor(userId: string) {
   const last = await keyValue.read(LAST_USER);
   if (last && last !== userId) {
-    const owed = await run([...steps.keys(), 'keys']);
+    const owed = await run([...clearingSteps.keys(), 'keys']);
     if (owed.length) throw new Error("Couldn't remove the last person's data from this device. Please try again.");
   } else {
     await settleOwedClearing();

@@ -1,6 +1,6 @@
 import { onlineManager, QueryClient } from '@tanstack/react-query';
 import { network } from '@/platform/network';
-import { onClearPersonalData } from './personal-data';
+import { onClearPersonalData } from '@/platform/personal-data';
 
 // Requests to the server wait for the network on phones too. Reads of local data say `networkMode: 'always'`.
 onlineManager.setEventListener((setOnline) => {

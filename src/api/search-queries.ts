@@ -3,7 +3,7 @@ import type { ConversationRepository } from '@/data/conversation-repository';
 import { oneOf } from '@/data/one-of';
 import type { Database } from '@/data/power-sync-manager';
 import { contacts } from '@/data/schema/people';
-import { useDatabase } from '@/data/sync-provider';
+import { useDatabase } from '@/data/use-database';
 import { log } from '@/platform/log';
 import { apiUrl } from '@/platform/settings';
 import { apiClient } from './api-client';

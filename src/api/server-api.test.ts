@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
-import type { ChatConversation } from '@/messaging/chat-message';
+import type { ChatConversation } from '@/chat/chat-message';
 import { clock } from '@/platform/clock';
 import { apiUrl, settings } from '@/platform/settings';
 import { type RunningServer, startServer } from '../../server/start';

@@ -1,8 +1,8 @@
+import type { UserSession } from '@/chat/user-data';
 import { exclusively } from '@/platform/exclusively';
 import { log } from '@/platform/log';
 import { vault } from '@/platform/vault';
 import { deleteAuthToken, getAuthToken, saveAuthToken } from './auth-token';
-import type { UserSession } from './user-data';
 
 const KEY = 'user_session_prod';
 

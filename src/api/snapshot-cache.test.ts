@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import type { ChatConversation } from '@/messaging/chat-message';
+import type { ChatConversation } from '@/chat/chat-message';
 import { clock } from '@/platform/clock';
 import { openFastStore } from '@/platform/fast-store';
 import { createSnapshotCache } from './snapshot-cache';

@@ -1,8 +1,8 @@
-import type { ChatConversation } from '@/messaging/chat-message';
+import type { ChatConversation } from '@/chat/chat-message';
 import { clock } from '@/platform/clock';
 import type { FastStore } from '@/platform/key-value.types';
+import { onClearPersonalData } from '@/platform/personal-data';
 import { isRecord, openRecentEntries } from '@/platform/recent-entries';
-import { onClearPersonalData } from './personal-data';
 
 type Entry = { conversation: ChatConversation; updatedAt: number };
 

@@ -1,10 +1,10 @@
+import type { UserSession } from '@/chat/user-data';
 import { clock } from '@/platform/clock';
 import { events } from '@/platform/events';
 import { log } from '@/platform/log';
 import { singleFlight } from '@/platform/single-flight';
 import { AuthRequestError, refreshAccessToken, UNREACHABLE } from './auth-requests';
 import { readSession, replaceToken, retrieveUserSessionWithStatus } from './session';
-import type { UserSession } from './user-data';
 
 /** 'refused' is the server's final no. 'unreachable' says nothing about the session: the client goes on with local data. */
 export type TokenState = 'valid' | 'refused' | 'unreachable';

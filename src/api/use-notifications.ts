@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { useUser } from '@/messaging/chat-store/chat-store';
+import { useUser } from '@/chat/chat-store';
 import { type InAppNotification, type NotificationLevel, notificationTime, useNotificationsStore } from './notifications-store';
 
 /** For who only marks them: using all notices draws a screen anew with each of them. */

@@ -9,18 +9,18 @@ import { StatusBar } from 'react-native';
 import { KeyboardProvider } from 'react-native-keyboard-controller';
 import { GlobalStateProvider } from '@/api/global-state';
 import { queryClient } from '@/api/query-client';
+import { ChatStoreProvider } from '@/chat/chat-store';
 import type { PowerSyncInstance } from '@/data/power-sync-manager';
-import { PowerSyncProvider } from '@/data/sync-provider';
-import { ChatStoreProvider } from '@/messaging/chat-store/chat-store';
+import { linking } from '@/navigation/linking';
+import { navigationRef } from '@/navigation/navigation-ref';
 import { ChannelsProvider } from '@/realtime/channels-provider';
 import { SocketProvider } from '@/realtime/socket-provider';
+import { PowerSyncProvider } from '@/sync/sync-provider';
 import { OverlayProvider } from '@/ui/components/overlay/overlay';
 import { useTheme } from '@/ui/design';
 import { AppNavigator } from './AppNavigator';
 import { AppStateProvider } from './app-state-provider';
 import { ContactProvider } from './ContactProvider';
-import { linking } from './linking';
-import { navigationRef } from './navigation-ref';
 
 // From the first ready on, services outside screens may navigate, also while the splash shows.
 const handleNavigationReady = () => {

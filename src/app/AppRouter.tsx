@@ -11,8 +11,8 @@ import { InviteContactsScreen } from '@/features/new-conversation/InviteContacts
 import { ManageGroupSettingsScreen } from '@/features/new-conversation/ManageGroupSettingsScreen';
 import { DataSettingsScreen } from '@/features/settings/DataSettingsScreen';
 import { SettingScreen } from '@/features/settings/SettingScreen';
+import { ROUTES } from '@/navigation/routes';
 import { BottomTabNavigator } from './BottomTabNavigator';
-import { ROUTES } from './routes';
 
 const Stack = createNativeStackNavigator();
 

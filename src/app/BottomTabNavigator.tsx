@@ -3,7 +3,7 @@ import { memo } from 'react';
 import { Platform, StyleSheet } from 'react-native';
 import { HomeScreen } from '@/features/home/HomeScreen';
 import { ProfileScreen } from '@/features/settings/ProfileScreen';
-import { tabsName } from '@/messaging/tabs-name';
+import { tabsName } from '@/navigation/tabs-name';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
 
 const Tab = createBottomTabNavigator();

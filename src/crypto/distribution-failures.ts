@@ -1,7 +1,7 @@
-import { onClearPersonalData } from '@/api/personal-data';
 import { clock } from '@/platform/clock';
 import { keyValue } from '@/platform/key-value';
 import { log } from '@/platform/log';
+import { onClearPersonalData } from '@/platform/personal-data';
 import { workQueue } from '@/platform/work-queue';
 import type { Device } from './device-address';
 

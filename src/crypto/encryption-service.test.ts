@@ -2,13 +2,13 @@ import { AxiosError } from 'axios';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { apiClient } from '@/api/api-client';
 import { isUnanswered } from '@/api/unanswered';
+import { registerKeys } from '@/crypto/register-keys';
 import { signalSessions, signalTrustState } from '@/data/schema/keys';
 import { secrets } from '@/platform/secrets';
 import { settings } from '@/platform/settings';
 import { type RunningServer, startServer } from '../../server/start';
 import { type EncryptedDevice, encryptedDevice } from '../../test/encrypted-device';
 import { normalizeDeviceId } from './device-address';
-import { registerKeys } from './device-keys';
 import { type EncryptedMessage, EncryptionService, type RecipientCiphertext } from './encryption-service';
 
 let server: RunningServer;

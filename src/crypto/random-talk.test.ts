@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest';
+import { settleKeys } from '@/backup/device-keys';
+import { registerKeys } from '@/crypto/register-keys';
 import { signalSessions, signalTrustState } from '@/data/schema/keys';
 import { clock } from '@/platform/clock';
 import { settings } from '@/platform/settings';
@@ -7,7 +9,6 @@ import { dice } from '../../test/dice';
 import { type EncryptedDevice, encryptedDevice } from '../../test/encrypted-device';
 import { protocolParty } from '../../test/protocol-party';
 import { normalizeDeviceId } from './device-address';
-import { registerKeys, settleKeys } from './device-keys';
 import { getE2EErrorCode } from './e2e-error';
 import type { RecipientCiphertext } from './encryption-service';
 import { fetchPreKeyBundle, type PreKeyBundle } from './key-server';

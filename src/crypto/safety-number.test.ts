@@ -1,11 +1,11 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { apiClient } from '@/api/api-client';
+import { registerKeys } from '@/crypto/register-keys';
 import { signalDeviceKeys } from '@/data/schema/keys';
 import { toBase64 } from '@/platform/base64';
 import { settings } from '@/platform/settings';
 import { type RunningServer, startServer } from '../../server/start';
 import { type SignedInDevice, signedInDevice } from '../../test/signed-in-device';
-import { registerKeys } from './device-keys';
 import { KeyGenerationService } from './key-generation';
 import { SafetyNumberService } from './safety-number';
 

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { log } from '@/platform/log';
-import { useDatabase } from './sync-provider';
+import { useDatabase } from './use-database';
 
 export type SearchKind = 'messages' | 'conversations' | 'contacts';
 

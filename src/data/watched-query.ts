@@ -3,7 +3,7 @@ import { type QueryKey, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useMemo } from 'react';
 import { log } from '@/platform/log';
 import { UNSEEN_MS, useIsSeen } from '@/platform/seen';
-import { usePowerSync } from './sync-provider';
+import { usePowerSync } from './use-database';
 
 /** A query of the typed layer, as `db.query…findMany()` and `db.select()…` give it. */
 export type WatchableQuery<Rows> = {

@@ -1,8 +1,8 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useRef, useState } from 'react';
 import { getDeviceId } from '@/api/device-id';
 import { useGlobalState } from '@/api/global-state';
-import { useDatabase } from '@/data/sync-provider';
-import { useChatStoreApi } from '@/messaging/chat-store/chat-store';
+import { useChatStoreApi } from '@/chat/chat-store';
+import { useDatabase } from '@/data/use-database';
 import { log } from '@/platform/log';
 import { ChannelsContext, noChannels } from './channels';
 import { DeviceListener } from './device-listener';

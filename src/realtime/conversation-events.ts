@@ -1,5 +1,5 @@
 import type { Socket } from 'phoenix';
-import type { ChatMessage } from '@/messaging/chat-message';
+import type { ChatMessage } from '@/chat/chat-message';
 import { clock } from '@/platform/clock';
 import { events } from '@/platform/events';
 import { log } from '@/platform/log';

@@ -1,7 +1,7 @@
 import { Socket } from 'phoenix';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createChatStore } from '@/chat/chat-store';
 import { E2EError } from '@/crypto/e2e-error';
-import { createChatStore } from '@/messaging/chat-store/chat-store';
 import { openDatabase } from '../../test/open-database';
 import { DeviceListener } from './device-listener';
 import { OwnDevice } from './own-device';

@@ -1,8 +1,8 @@
 import { isUnanswered } from '@/api/unanswered';
-import { registerKeys } from '@/crypto/device-keys';
+import { isGroupConversationType } from '@/chat/group-conversation';
 import { E2EError, getE2EErrorCode } from '@/crypto/e2e-error';
 import { KeyGenerationService } from '@/crypto/key-generation';
-import { isGroupConversationType } from '@/messaging/group-conversation';
+import { registerKeys } from '@/crypto/register-keys';
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
 import { singleFlight } from '@/platform/single-flight';

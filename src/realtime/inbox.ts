@@ -1,5 +1,5 @@
 import { type InAppNotification, type NotificationLevel, useNotificationsStore } from '@/api/notifications-store';
-import type { ChatStoreApi } from '@/messaging/chat-store/chat-store';
+import type { ChatStoreApi } from '@/chat/chat-store';
 import { log } from '@/platform/log';
 import { isRecord } from './clean-incoming';
 import type { Topic } from './topic-registry';

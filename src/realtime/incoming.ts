@@ -1,7 +1,7 @@
+import type { ChatMessage } from '@/chat/chat-message';
 import type { PendingGroupMessage } from '@/crypto/pending-group-messages';
 import { rowCodec } from '@/data/row-codec';
 import { messages } from '@/data/schema/messages';
-import type { ChatMessage } from '@/messaging/chat-message';
 import { log } from '@/platform/log';
 import { workQueue } from '@/platform/work-queue';
 import { cleanIncoming, type IncomingMessage, isRecord } from './clean-incoming';

@@ -1,5 +1,5 @@
+import type { ChatMessage } from '@/chat/chat-message';
 import type { Message } from '@/data/schema/messages';
-import type { ChatMessage } from '@/messaging/chat-message';
 import { log } from '@/platform/log';
 import type { IncomingOpener } from './open-incoming';
 import type { OwnDevice } from './own-device';

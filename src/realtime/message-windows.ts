@@ -1,6 +1,6 @@
-import type { ChatMessage } from '@/messaging/chat-message';
-import { WINDOW } from '@/messaging/chat-store/message-actions';
-import { mergeMessages } from '@/messaging/merge-messages';
+import type { ChatMessage } from '@/chat/chat-message';
+import { mergeMessages } from '@/chat/merge-messages';
+import { WINDOW } from '@/chat/message-actions';
 import type { OwnDevice } from './own-device';
 
 /**

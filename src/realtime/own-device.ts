@@ -1,11 +1,11 @@
 import type { Socket } from 'phoenix';
+import type { ChatStoreApi } from '@/chat/chat-store';
 import { EncryptionService } from '@/crypto/encryption-service';
 import { groupServices } from '@/crypto/group-services';
 import { PendingGroupMessageStore } from '@/crypto/pending-group-messages';
 import { ConversationRepository } from '@/data/conversation-repository';
 import { MessageRepository } from '@/data/message-repository';
 import type { PowerSyncInstance } from '@/data/power-sync-manager';
-import type { ChatStoreApi } from '@/messaging/chat-store/chat-store';
 
 /** The signed-in person's device: what it stores, what it shows, and what opens messages that were encrypted for it. */
 export class OwnDevice {

@@ -1,5 +1,5 @@
+import type { ChatStoreApi } from '@/chat/chat-store';
 import type { MessageReadReceipt } from '@/data/schema/messages';
-import type { ChatStoreApi } from '@/messaging/chat-store/chat-store';
 import { newId } from '@/platform/ids';
 import { isRecord } from './clean-incoming';
 import type { OwnDevice } from './own-device';

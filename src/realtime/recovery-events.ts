@@ -1,7 +1,7 @@
+import { isGroupConversationType } from '@/chat/group-conversation';
 import { messageToPlaintext } from '@/crypto/payload-codec';
 import { SessionBuilderService } from '@/crypto/session-builder';
 import type { MessageWithRelations } from '@/data/message-reader';
-import { isGroupConversationType } from '@/messaging/group-conversation';
 import { log } from '@/platform/log';
 import { withoutLocalFiles } from './clean-incoming';
 import { insist } from './insist';

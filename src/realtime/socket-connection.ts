@@ -1,9 +1,9 @@
 import { Socket } from 'phoenix';
 import { getDeviceId } from '@/api/device-id';
 import { ensureToken } from '@/api/token-refresh';
-import type { UserData } from '@/api/user-data';
+import type { ChatUser } from '@/chat/chat-state';
+import type { UserData } from '@/chat/user-data';
 import type { PowerSyncInstance } from '@/data/power-sync-manager';
-import type { ChatUser } from '@/messaging/chat-store/chat-state';
 import { appState } from '@/platform/app-state';
 import type { AppStateName } from '@/platform/app-state.types';
 import { events } from '@/platform/events';

@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, useContext, useEffect, useState, useSyncExternalStore } from 'react';
-import { usePowerSyncContext } from '@/data/sync-provider';
-import { useChatStoreApi, useUser, useUserToken } from '@/messaging/chat-store/chat-store';
+import { useChatStoreApi, useUser, useUserToken } from '@/chat/chat-store';
+import { usePowerSyncContext } from '@/data/use-database';
 import { noSocket, SocketConnection, type SocketContextValue } from './socket-connection';
 
 const SocketContext = createContext<SocketContextValue>(noSocket);

@@ -1,7 +1,7 @@
 import type { Channel } from 'phoenix';
 import { type RefObject, useCallback, useEffect, useMemo, useState, useTransition } from 'react';
-import { useChatStore, useChatStoreApi, useUser } from '@/messaging/chat-store/chat-store';
-import { timeOf } from '@/messaging/message-order';
+import { useChatStore, useChatStoreApi, useUser } from '@/chat/chat-store';
+import { timeOf } from '@/chat/message-order';
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
 import { useDeviceListener } from './channels-provider';

@@ -1,6 +1,6 @@
 import { useCallback, useMemo, useState } from 'react';
-import type { UserData } from '@/api/user-data';
-import { useChatStoreApi } from '@/messaging/chat-store/chat-store';
+import { useChatStoreApi } from '@/chat/chat-store';
+import type { UserData } from '@/chat/user-data';
 import type { ChannelsContextValue } from './channels';
 import { followInbox, type NotificationListener } from './inbox';
 import type { Topic } from './topic-registry';

@@ -1,6 +1,6 @@
 import { useCallback, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
-import type { UserData } from '@/api/user-data';
+import type { UserData } from '@/chat/user-data';
 import type { ChannelsContextValue } from './channels';
 import type { DeviceListener } from './device-listener';
 import { createPresenceStore, followPresence, updateStatus } from './presence';

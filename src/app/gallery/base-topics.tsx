@@ -1,7 +1,7 @@
 import { View } from 'react-native';
-import { icons as appIcons } from '@/messaging/icons';
 import { AppIconComponent } from '@/ui/components/AppIconComponent';
 import { iconPaths } from '@/ui/components/drawings';
+import { icons as appIcons } from '@/ui/components/icons';
 import { Logo } from '@/ui/components/Logo';
 import { QueltResponsiveText } from '@/ui/components/QueltResponsiveText';
 import { GLYPHS, type GlyphName, IconComponent, icons, QueltText, useTheme } from '@/ui/design';

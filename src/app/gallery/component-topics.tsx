@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import { View } from 'react-native';
-import { icons } from '@/messaging/icons';
 import { AppIconComponent } from '@/ui/components/AppIconComponent';
 import { AppLoader } from '@/ui/components/AppLoader';
 import { Avatar } from '@/ui/components/Avatar';
@@ -11,6 +10,7 @@ import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
 import { HeaderCenterTitle } from '@/ui/components/HeaderCenterTitle';
 import { HeaderComponent } from '@/ui/components/HeaderComponent';
 import { IconButton } from '@/ui/components/IconButton';
+import { icons } from '@/ui/components/icons';
 import { LoaderAnimation } from '@/ui/components/LoaderAnimation';
 import { MessageStatusIcon } from '@/ui/components/MessageStatusIcon';
 import { MivraHeader } from '@/ui/components/MivraHeader';

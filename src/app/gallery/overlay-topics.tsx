@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { View } from 'react-native';
-import { icons } from '@/messaging/icons';
 import { alerts } from '@/platform/alerts';
 import { Touchable } from '@/platform/touchable';
 import { AppIconComponent } from '@/ui/components/AppIconComponent';
+import { icons } from '@/ui/components/icons';
 import { DropdownTrigger } from '@/ui/components/menu/DropdownTrigger';
 import type { Placement } from '@/ui/components/menu/menu-place';
 import { useOverlay } from '@/ui/components/overlay/overlay';

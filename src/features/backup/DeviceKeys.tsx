@@ -1,4 +1,4 @@
-import { useE2EInitialization } from '@/crypto/use-e2e-initialization';
+import { useE2EInitialization } from '@/backup/use-e2e-initialization';
 import { E2EKeyRecoveryModal } from './E2EKeyRecoveryModal';
 
 /** Stands beside the signed-in screens: looks after this device's keys, and asks the person only when they have to decide. */

@@ -1,13 +1,13 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
-import type { ChatConversation, ChatMessage } from '@/messaging/chat-message';
-import { useChatStore, useChatStoreApi } from '@/messaging/chat-store/chat-store';
+import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
+import { useChatStore, useChatStoreApi } from '@/chat/chat-store';
 import {
   createComposerKey,
   getComposerDisplayName,
   isMultiConversationKey,
   NEW_SHARE_KEY,
   normalizeConversationInput,
-} from '@/messaging/composer-keys';
+} from '@/chat/composer-keys';
 import { useMessageService } from '@/messaging/use-message-service';
 import { useDeviceListener } from '@/realtime/channels-provider';
 import { createSendQueue } from './send-queue';

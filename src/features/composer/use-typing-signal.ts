@@ -1,6 +1,6 @@
 import type { Channel } from 'phoenix';
 import { useEffect, useState } from 'react';
-import { type ChatStoreApi, useChatStoreApi } from '@/messaging/chat-store/chat-store';
+import { type ChatStoreApi, useChatStoreApi } from '@/chat/chat-store';
 import { log } from '@/platform/log';
 
 const IDLE_MS = 3000;

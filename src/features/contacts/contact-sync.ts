@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect } from 'react';
-import { usePowerSync } from '@/data/sync-provider';
-import { useUser } from '@/messaging/chat-store/chat-store';
+import { useUser } from '@/chat/chat-store';
+import { usePowerSync } from '@/data/use-database';
 import { alerts } from '@/platform/alerts';
 import { openAppSettings } from '@/platform/links';
 import { log } from '@/platform/log';

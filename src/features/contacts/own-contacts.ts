@@ -1,6 +1,6 @@
 import { eq } from 'drizzle-orm';
 import { contacts } from '@/data/schema/people';
-import { useDatabase } from '@/data/sync-provider';
+import { useDatabase } from '@/data/use-database';
 import { useThrottledWatchedQuery } from '@/data/watched-query';
 
 export const contactKeys = {

@@ -2,11 +2,11 @@ import { type NavigationProp, useNavigation, useRoute } from '@react-navigation/
 import { useCallback, useState } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { useConversationQuery } from '@/api/conversation-queries';
-import type { RouteParams } from '@/app/navigation-ref';
-import { ROUTES } from '@/app/routes';
-import type { ChatConversation } from '@/messaging/chat-message';
-import { useUser } from '@/messaging/chat-store/chat-store';
-import { getConversationName } from '@/messaging/people-names';
+import type { ChatConversation } from '@/chat/chat-message';
+import { useUser } from '@/chat/chat-store';
+import { getConversationName } from '@/chat/people-names';
+import type { RouteParams } from '@/navigation/navigation-ref';
+import { ROUTES } from '@/navigation/routes';
 import { Blank } from '@/ui/components/Blank';
 import { HeaderComponent as Header } from '@/ui/components/HeaderComponent';
 import { BottomContainerModal } from '@/ui/components/sheets/BottomContainerModal';

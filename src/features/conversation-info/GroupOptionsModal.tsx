@@ -1,7 +1,7 @@
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { isUnanswered } from '@/api/unanswered';
-import type { ChatParticipant } from '@/messaging/chat-message';
-import { getParticipantDisplayAvatar, getParticipantDisplayName } from '@/messaging/people-names';
+import type { ChatParticipant } from '@/chat/chat-message';
+import { getParticipantDisplayAvatar, getParticipantDisplayName } from '@/chat/people-names';
 import { alerts } from '@/platform/alerts';
 import { AppIconComponent } from '@/ui/components/AppIconComponent';
 import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';

@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import { FlatList, useWindowDimensions } from 'react-native';
-import type { ChatParticipant } from '@/messaging/chat-message';
-import { getParticipantDisplayAvatar, getParticipantDisplayName } from '@/messaging/people-names';
+import type { ChatParticipant } from '@/chat/chat-message';
+import { getParticipantDisplayAvatar, getParticipantDisplayName } from '@/chat/people-names';
 import { useChannels } from '@/realtime/channels';
 import { QueltText, SPACING_24, useTheme } from '@/ui/design';
 import { useConversationInfoContext } from './conversation-info-context';

@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import { getConversationAvatar, getConversationName, getParticipantDisplayName } from '@/messaging/people-names';
+import { getConversationAvatar, getConversationName, getParticipantDisplayName } from '@/chat/people-names';
 import { NameAvatar } from '@/ui/components/NameAvatar';
 import { QueltText, SPACING_8, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { useConversationInfoContext } from './conversation-info-context';

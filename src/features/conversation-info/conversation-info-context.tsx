@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, useContext, useMemo } from 'react';
-import type { ChatConversation } from '@/messaging/chat-message';
+import type { ChatConversation } from '@/chat/chat-message';
 
 export type ConversationInfoContextValue = {
   conversation: ChatConversation;

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { ChatParticipant } from '@/messaging/chat-message';
+import type { ChatParticipant } from '@/chat/chat-message';
 import { isMember, sortMembers, statusText } from './members';
 
 const person = (userId: string, status: string | null, contact?: string) =>

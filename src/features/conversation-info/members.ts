@@ -1,5 +1,5 @@
-import type { ChatParticipant } from '@/messaging/chat-message';
-import { getParticipantDisplayName } from '@/messaging/people-names';
+import type { ChatParticipant } from '@/chat/chat-message';
+import { getParticipantDisplayName } from '@/chat/people-names';
 
 /** Whoever left keeps their place in the list, but belongs to the conversation no longer. */
 export const isMember = ({ status }: ChatParticipant) => status !== 'left' && status !== 'deleted';

@@ -1,4 +1,4 @@
-import type { ChatParticipant } from '@/messaging/chat-message';
+import type { ChatParticipant } from '@/chat/chat-message';
 
 type Maybe = ChatParticipant | null | undefined;
 

@@ -1,9 +1,9 @@
 import { memo } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import type { ChatConversation } from '@/messaging/chat-message';
-import { useUser } from '@/messaging/chat-store/chat-store';
-import { getConversationAvatar, getConversationName } from '@/messaging/people-names';
+import type { ChatConversation } from '@/chat/chat-message';
+import { useUser } from '@/chat/chat-store';
+import { getConversationAvatar, getConversationName } from '@/chat/people-names';
 import { Touchable } from '@/platform/touchable';
 import { useChannels } from '@/realtime/channels';
 import { NameAvatar } from '@/ui/components/NameAvatar';

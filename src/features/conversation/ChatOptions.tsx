@@ -1,9 +1,9 @@
 import { type NavigationProp, useNavigation } from '@react-navigation/native';
 import { useUpdateParticipantStatus } from '@/api/conversation-queries';
-import type { RouteParams } from '@/app/navigation-ref';
-import { ROUTES } from '@/app/routes';
-import type { ChatConversation } from '@/messaging/chat-message';
-import { useUser } from '@/messaging/chat-store/chat-store';
+import type { ChatConversation } from '@/chat/chat-message';
+import { useUser } from '@/chat/chat-store';
+import type { RouteParams } from '@/navigation/navigation-ref';
+import { ROUTES } from '@/navigation/routes';
 import { alerts } from '@/platform/alerts';
 import { Touchable } from '@/platform/touchable';
 import { DropdownTrigger } from '@/ui/components/menu/DropdownTrigger';

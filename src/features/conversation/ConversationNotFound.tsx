@@ -1,6 +1,6 @@
 import { useNavigation } from '@react-navigation/native';
 import { StyleSheet, View } from 'react-native';
-import { ROUTES } from '@/app/routes';
+import { ROUTES } from '@/navigation/routes';
 import { useGoBack } from '@/ui/components/use-go-back';
 import { Button, QueltText, useTheme } from '@/ui/design';
 import { ChatHeader } from './ChatHeader';

@@ -1,8 +1,8 @@
 import { StyleSheet } from 'react-native';
 import Animated, { FadeIn } from 'react-native-reanimated';
-import type { ChatConversation } from '@/messaging/chat-message';
-import { useUser } from '@/messaging/chat-store/chat-store';
-import { getConversationAvatar, getConversationName } from '@/messaging/people-names';
+import type { ChatConversation } from '@/chat/chat-message';
+import { useUser } from '@/chat/chat-store';
+import { getConversationAvatar, getConversationName } from '@/chat/people-names';
 import { NameAvatar } from '@/ui/components/NameAvatar';
 import { QueltText, SPACING_4, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { useHasLeft } from './use-has-left';

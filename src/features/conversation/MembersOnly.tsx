@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import type { ChatConversation } from '@/messaging/chat-message';
+import type { ChatConversation } from '@/chat/chat-message';
 import { QueltText, SPACING_16, useTheme } from '@/ui/design';
 import { useHasLeft } from './use-has-left';
 

@@ -1,10 +1,10 @@
 import { useCallback, useEffect, useMemo, useRef } from 'react';
 import { View } from 'react-native';
 import { KeyboardAvoidingView } from 'react-native-keyboard-controller';
+import type { ChatConversation } from '@/chat/chat-message';
+import { useChatStore, useTypingUsers, useUser } from '@/chat/chat-store';
+import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { ConversationComposer } from '@/features/composer/ConversationComposer';
-import type { MessageInputHandle } from '@/features/message/message-input-handle';
-import type { ChatConversation } from '@/messaging/chat-message';
-import { useChatStore, useTypingUsers, useUser } from '@/messaging/chat-store/chat-store';
 import { useConversationChannel } from '@/realtime/use-conversation-channel';
 import { useTheme } from '@/ui/design';
 import { ChatHeader } from './ChatHeader';

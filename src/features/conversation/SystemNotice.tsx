@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import type { InAppNotification } from '@/api/notifications-store';
-import { useChatStoreApi, useUser } from '@/messaging/chat-store/chat-store';
+import { useChatStoreApi, useUser } from '@/chat/chat-store';
 import { Touchable } from '@/platform/touchable';
 import { QueltText, useTheme } from '@/ui/design';
 import { formatSystemNotification, isAboutPin } from './system-notices';

@@ -1,9 +1,9 @@
 import { type RefObject, useEffect } from 'react';
 import { StyleSheet, View } from 'react-native';
 import Animated from 'react-native-reanimated';
+import type { ChatConversation } from '@/chat/chat-message';
+import type { MessageInputHandle } from '@/chat/message-input-handle';
 import MessageBox from '@/features/message/MessageBox';
-import type { MessageInputHandle } from '@/features/message/message-input-handle';
-import type { ChatConversation } from '@/messaging/chat-message';
 import { DateSeparator } from './DateSeparator';
 import { SystemNotice } from './SystemNotice';
 import type { TimelineRow } from './use-timeline-rows';

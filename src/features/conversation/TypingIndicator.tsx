@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import Animated from 'react-native-reanimated';
-import type { ChatConversation } from '@/messaging/chat-message';
+import type { ChatConversation } from '@/chat/chat-message';
 import { NameAvatar } from '@/ui/components/NameAvatar';
 import { QueltText, SPACING_12, useTheme } from '@/ui/design';
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { ChatMessage } from '@/messaging/chat-message';
+import type { ChatMessage } from '@/chat/chat-message';
 import { addNewer, addNewest, type MessageWindow, MOST_HELD, placeAround, shorten, shownMessages } from './message-window';
 
 // Three at a time are written at the same moment.

@@ -1,7 +1,7 @@
-import type { ChatMessage } from '@/messaging/chat-message';
-import type { ChatStoreApi } from '@/messaging/chat-store/chat-store';
-import { mergeMessages } from '@/messaging/merge-messages';
-import { newestFirst } from '@/messaging/message-order';
+import type { ChatMessage } from '@/chat/chat-message';
+import type { ChatStoreApi } from '@/chat/chat-store';
+import { mergeMessages } from '@/chat/merge-messages';
+import { newestFirst } from '@/chat/message-order';
 
 /** So many messages are held while somebody reads far back: enough to turn round without waiting, and no more to work through. */
 export const MOST_HELD = 200;

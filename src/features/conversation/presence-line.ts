@@ -1,5 +1,5 @@
-import type { ChatConversation } from '@/messaging/chat-message';
-import { getParticipantDisplayName } from '@/messaging/people-names';
+import type { ChatConversation } from '@/chat/chat-message';
+import { getParticipantDisplayName } from '@/chat/people-names';
 import { clock } from '@/platform/clock';
 import type { PresenceEntry } from '@/realtime/presence';
 

@@ -1,5 +1,5 @@
-import { onClearPersonalData } from '@/api/personal-data';
 import { clock } from '@/platform/clock';
+import { onClearPersonalData } from '@/platform/personal-data';
 import { isRecord, openRecentEntries } from '@/platform/recent-entries';
 import type { Sequences } from './sequence-flags';
 

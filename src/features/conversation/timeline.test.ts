@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { InAppNotification } from '@/api/notifications-store';
-import type { ChatMessage } from '@/messaging/chat-message';
-import { newestFirst } from '@/messaging/message-order';
+import type { ChatMessage } from '@/chat/chat-message';
+import { newestFirst } from '@/chat/message-order';
 import { clock } from '@/platform/clock';
 import { computeSequenceFlags, EMPTY_SNAPSHOT, updateSequences } from './sequence-flags';
 import { formatSystemNotification, shouldDisplayNotification } from './system-notices';

@@ -1,7 +1,7 @@
 import type { InAppNotification } from '@/api/notifications-store';
-import type { ChatMessage } from '@/messaging/chat-message';
-import { toMs } from '@/messaging/formats';
-import { timeOf } from '@/messaging/message-order';
+import type { ChatMessage } from '@/chat/chat-message';
+import { toMs } from '@/chat/formats';
+import { timeOf } from '@/chat/message-order';
 import { clock } from '@/platform/clock';
 
 type Entry = {

@@ -1,8 +1,8 @@
 import { useMemo } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { useNotificationsStore } from '@/api/notifications-store';
-import { EMPTY_ARRAY } from '@/messaging/chat-store/chat-state';
-import { useChatStore, useMessages } from '@/messaging/chat-store/chat-store';
+import { EMPTY_ARRAY } from '@/chat/chat-state';
+import { useChatStore, useMessages } from '@/chat/chat-store';
 import { shownMessages } from './message-window';
 import { shouldDisplayNotification } from './system-notices';
 import { buildTimeline, type TimelineEntry } from './timeline';

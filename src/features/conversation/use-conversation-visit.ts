@@ -5,8 +5,8 @@ import { conversationKeys } from '@/api/conversation-queries';
 import { setConversationSnapshot } from '@/api/snapshot-cache';
 import { ensureValidTokenForNavigation } from '@/api/token-refresh';
 import { markNotificationsAsRead } from '@/api/use-notifications';
-import type { ChatConversation } from '@/messaging/chat-message';
-import { useSetActiveConversation } from '@/messaging/chat-store/chat-store';
+import type { ChatConversation } from '@/chat/chat-message';
+import { useSetActiveConversation } from '@/chat/chat-store';
 import { log } from '@/platform/log';
 import { persistMessageSequenceFlagsCache } from './sequence-flags-cache';
 

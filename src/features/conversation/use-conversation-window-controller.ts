@@ -1,7 +1,7 @@
 import { useCallback, useLayoutEffect, useRef } from 'react';
-import { useDatabase } from '@/data/sync-provider';
-import { useChatStoreApi } from '@/messaging/chat-store/chat-store';
-import { WINDOW } from '@/messaging/chat-store/message-actions';
+import { useChatStoreApi } from '@/chat/chat-store';
+import { WINDOW } from '@/chat/message-actions';
+import { useDatabase } from '@/data/use-database';
 import {
   addNewer,
   addNewest,

@@ -1,9 +1,9 @@
 import { and, eq } from 'drizzle-orm';
 import { useMemo, useRef } from 'react';
+import { useUser } from '@/chat/chat-store';
 import { conversationParticipants as participants } from '@/data/schema/conversations';
-import { useDatabase } from '@/data/sync-provider';
+import { useDatabase } from '@/data/use-database';
 import { useThrottledWatchedQuery } from '@/data/watched-query';
-import { useUser } from '@/messaging/chat-store/chat-store';
 
 /**
  * Whether the person has left the conversation, or was removed, while its screen is open. Their device loses its rows then; that a row

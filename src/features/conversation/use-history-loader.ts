@@ -1,8 +1,8 @@
 import { useCallback, useRef, useState } from 'react';
-import { useDatabase } from '@/data/sync-provider';
-import { useChatStoreApi } from '@/messaging/chat-store/chat-store';
-import { WINDOW } from '@/messaging/chat-store/message-actions';
-import { mergeMessages } from '@/messaging/merge-messages';
+import { useChatStoreApi } from '@/chat/chat-store';
+import { mergeMessages } from '@/chat/merge-messages';
+import { WINDOW } from '@/chat/message-actions';
+import { useDatabase } from '@/data/use-database';
 import { log } from '@/platform/log';
 import { MOST_HELD, readWindow, shorten, writeWindow } from './message-window';
 

@@ -1,5 +1,5 @@
 import { type RefObject, useCallback, useEffect, useRef, useState } from 'react';
-import { useChatStore, useChatStoreApi } from '@/messaging/chat-store/chat-store';
+import { useChatStore, useChatStoreApi } from '@/chat/chat-store';
 import { events } from '@/platform/events';
 import { log } from '@/platform/log';
 import type { MessageListHandle } from './MessageList';

@@ -1,6 +1,6 @@
 import { useMemo, useRef } from 'react';
-import type { ChatConversation } from '@/messaging/chat-message';
-import { getParticipantDisplayName } from '@/messaging/people-names';
+import type { ChatConversation } from '@/chat/chat-message';
+import { getParticipantDisplayName } from '@/chat/people-names';
 
 const signatureOf = ({ id, type, participants = [] }: ChatConversation) =>
   JSON.stringify([id, type, participants.map((person) => [person.userId, person.status, getParticipantDisplayName(person)])]);

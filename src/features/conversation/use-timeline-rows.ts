@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { useUser } from '@/messaging/chat-store/chat-store';
+import { useUser } from '@/chat/chat-store';
 import { remember, stableList } from '@/platform/stable-list';
 import type { SequenceFlags } from './sequence-flags';
 import type { TimelineEntry } from './timeline';

@@ -3,7 +3,7 @@ import { useEffect, useMemo, useState } from 'react';
 import { FlatList, StyleSheet, View } from 'react-native';
 import { conversationKeys } from '@/api/conversation-queries';
 import { useConversationsWithNotifications } from '@/api/conversations-with-notifications';
-import { useSetConversations, useUser } from '@/messaging/chat-store/chat-store';
+import { useSetConversations, useUser } from '@/chat/chat-store';
 import { events } from '@/platform/events';
 import { SearchBox } from '@/ui/components/SearchBox';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';

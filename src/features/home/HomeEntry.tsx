@@ -1,6 +1,6 @@
 import { memo } from 'react';
 import { StyleSheet } from 'react-native';
-import { useChatStoreApi } from '@/messaging/chat-store/chat-store';
+import { useChatStoreApi } from '@/chat/chat-store';
 import { useStoreWhenSeen } from '@/platform/seen';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 import { ConversationRow } from './ConversationRow';

@@ -1,7 +1,7 @@
 import { StyleSheet, View } from 'react-native';
 import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
-import type { ChatMessage } from '@/messaging/chat-message';
-import { timeOf } from '@/messaging/message-order';
+import type { ChatMessage } from '@/chat/chat-message';
+import { timeOf } from '@/chat/message-order';
 import { getMessagePreviewText } from '@/ui/components/message-preview';
 import { RTEParser } from '@/ui/components/RTEParser';
 import { QueltText, SwipeableListItem, useTheme } from '@/ui/design';

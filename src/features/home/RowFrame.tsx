@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
-import { formatTimeOfDay } from '@/messaging/formats';
+import { formatTimeOfDay } from '@/chat/formats';
 import { NameAvatar } from '@/ui/components/NameAvatar';
 import { SPACING_12, SPACING_16, SwipeableListItem } from '@/ui/design';
 

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
-import type { ChatMessage } from '@/messaging/chat-message';
+import type { ChatMessage } from '@/chat/chat-message';
 import { deriveRow, type RowContent, rowSignature } from './derive-row';
 
 const at = (second: number) => new Date(Date.UTC(2026, 0, 1, 12, 0, second)).toISOString();

@@ -1,6 +1,6 @@
 import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
-import type { ChatMessage } from '@/messaging/chat-message';
-import { timeOf } from '@/messaging/message-order';
+import type { ChatMessage } from '@/chat/chat-message';
+import { timeOf } from '@/chat/message-order';
 import { getMessagePreviewText } from '@/ui/components/message-preview';
 
 export type RowContent = {

@@ -1,6 +1,6 @@
 import { useNavigation } from '@react-navigation/native';
 import { StyleSheet } from 'react-native';
-import { ROUTES } from '@/app/routes';
+import { ROUTES } from '@/navigation/routes';
 import { Touchable } from '@/platform/touchable';
 import { Blank } from '@/ui/components/Blank';
 import { QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';

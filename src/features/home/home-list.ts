@@ -1,7 +1,7 @@
 import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
+import type { ChatMessage } from '@/chat/chat-message';
+import { timeOf } from '@/chat/message-order';
 import type { useUnifiedHomeSearch } from '@/data/home-search';
-import type { ChatMessage } from '@/messaging/chat-message';
-import { timeOf } from '@/messaging/message-order';
 import { stableList } from '@/platform/stable-list';
 
 type Item = ConversationWithNotifications;

@@ -1,8 +1,8 @@
 import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
-import { onClearPersonalData } from '@/api/personal-data';
-import { getParticipantDisplayAvatar, getParticipantDisplayName } from '@/messaging/people-names';
+import { getParticipantDisplayAvatar, getParticipantDisplayName } from '@/chat/people-names';
 import { openFastStore } from '@/platform/fast-store';
 import { log } from '@/platform/log';
+import { onClearPersonalData } from '@/platform/personal-data';
 
 type Item = ConversationWithNotifications;
 export type HomeSnapshot = { items: Item[]; unread: [conversationId: string, count: number][] };

@@ -1,8 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { serverConversation } from '@/api/conversation-queries';
+import type { ChatStore } from '@/chat/chat-store';
+import { mergeMessages } from '@/chat/merge-messages';
 import type { MessageRepository } from '@/data/message-repository';
-import type { ChatStore } from '@/messaging/chat-store/chat-store';
-import { mergeMessages } from '@/messaging/merge-messages';
 
 const NEWEST = 20;
 

@@ -1,7 +1,7 @@
 import { useDeferredValue, useEffect, useMemo, useState } from 'react';
 import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
 import { useUnifiedHomeSearch } from '@/data/home-search';
-import { useDatabase } from '@/data/sync-provider';
+import { useDatabase } from '@/data/use-database';
 import { buildSearchList } from './home-list';
 
 type Listed = { items: ConversationWithNotifications[]; byId: Map<string, ConversationWithNotifications>; userId: string | undefined };

@@ -4,11 +4,11 @@ import { startTransition, useLayoutEffect, useMemo, useState } from 'react';
 import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
 import { setConversationSnapshot } from '@/api/snapshot-cache';
 import { markNotificationsAsRead } from '@/api/use-notifications';
-import type { RouteParams } from '@/app/navigation-ref';
-import { ROUTES } from '@/app/routes';
-import { useDatabase } from '@/data/sync-provider';
-import type { ChatMessage } from '@/messaging/chat-message';
-import { useSetMessages, useUser } from '@/messaging/chat-store/chat-store';
+import type { ChatMessage } from '@/chat/chat-message';
+import { useSetMessages, useUser } from '@/chat/chat-store';
+import { useDatabase } from '@/data/use-database';
+import type { RouteParams } from '@/navigation/navigation-ref';
+import { ROUTES } from '@/navigation/routes';
 import { ownParticipant } from './home-list';
 import { createPrefetchConversation, createPrefetchMessages } from './prefetch';
 

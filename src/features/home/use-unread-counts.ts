@@ -1,8 +1,8 @@
 import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { useCallback, useEffect, useMemo, useRef } from 'react';
-import { useDatabase } from '@/data/sync-provider';
+import { useChatStore, useChatStoreApi } from '@/chat/chat-store';
+import { useDatabase } from '@/data/use-database';
 import { useThrottledWatchedQuery } from '@/data/watched-query';
-import { useChatStore, useChatStoreApi } from '@/messaging/chat-store/chat-store';
 import { clock } from '@/platform/clock';
 import type { HomeSnapshot } from './home-snapshot';
 

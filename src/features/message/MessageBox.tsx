@@ -1,7 +1,8 @@
 import { memo, type ReactNode, type RefObject, useMemo } from 'react';
-import type { ChatConversation, ChatMessage } from '@/messaging/chat-message';
-import { useUser } from '@/messaging/chat-store/chat-store';
-import { getParticipantName } from '@/messaging/people-names';
+import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
+import { useUser } from '@/chat/chat-store';
+import type { MessageInputHandle } from '@/chat/message-input-handle';
+import { getParticipantName } from '@/chat/people-names';
 import { countBigEmojis } from './emoji-text';
 import { MessageBoxBubble } from './MessageBoxBubble';
 import { MessageBoxContainer } from './MessageBoxContainer';
@@ -10,7 +11,6 @@ import { MessageBoxErrorIndicator } from './MessageBoxErrorIndicator';
 import { MessageBoxHeader } from './MessageBoxHeader';
 import { MessageBoxTimestamp } from './MessageBoxTimestamp';
 import { MessageBoxContext, SequenceContext, useMessageBoxContext } from './message-box-context';
-import type { MessageInputHandle } from './message-input-handle';
 import { messageSentence } from './message-sentence';
 import { useMessageStatus } from './message-status';
 

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import { icons } from '@/messaging/icons';
 import { AppIconComponent } from '@/ui/components/AppIconComponent';
+import { icons } from '@/ui/components/icons';
 import { NameAvatar } from '@/ui/components/NameAvatar';
 import { useTheme } from '@/ui/design';
 import { useMessageBoxContext, useSequence } from './message-box-context';

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { useChatStore } from '@/messaging/chat-store/chat-store';
+import { useChatStore } from '@/chat/chat-store';
 import { useMessageBoxContext, useSequence } from './message-box-context';
 
 /** Lays a message out on its side and keeps the runs of one sender together. */

@@ -1,5 +1,5 @@
-import { useDatabase } from '@/data/sync-provider';
-import { useSetMessages } from '@/messaging/chat-store/chat-store';
+import { useSetMessages } from '@/chat/chat-store';
+import { useDatabase } from '@/data/use-database';
 import { log } from '@/platform/log';
 import { IconButton } from '@/ui/components/IconButton';
 import { useOverlay } from '@/ui/components/overlay/overlay';

@@ -1,6 +1,6 @@
 import { createContext, type RefObject, useContext } from 'react';
-import type { ChatConversation, ChatMessage } from '@/messaging/chat-message';
-import type { MessageInputHandle } from './message-input-handle';
+import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
+import type { MessageInputHandle } from '@/chat/message-input-handle';
 import type { DeliveryStatus } from './message-status';
 
 /** What a message's parts know of it. They take no inputs of their own. */

@@ -1,4 +1,4 @@
-import type { ChatMessage } from '@/messaging/chat-message';
+import type { ChatMessage } from '@/chat/chat-message';
 import { parseText } from '@/ui/components/mentions';
 import { getMessagePreviewText } from '@/ui/components/message-preview';
 import type { DeliveryStatus } from './message-status';

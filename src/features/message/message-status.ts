@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import type { ChatConversation, ChatMessage } from '@/messaging/chat-message';
+import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 
 export type DeliveryStatus = 'failed' | 'sending' | 'sent' | 'delivered' | 'read';
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { ChatConversation, ChatMessage } from '@/messaging/chat-message';
+import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import { countBigEmojis } from './emoji-text';
 import { messageSentence } from './message-sentence';
 import { type DeliveryStatus, messageStatus } from './message-status';

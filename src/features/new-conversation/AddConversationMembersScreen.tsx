@@ -3,7 +3,7 @@ import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { isAxiosError } from 'axios';
 import { conversationKeys } from '@/api/conversation-queries';
 import { addParticipants } from '@/api/participants-api';
-import { useUser } from '@/messaging/chat-store/chat-store';
+import { useUser } from '@/chat/chat-store';
 import { alerts } from '@/platform/alerts';
 import { AddConversation } from './AddConversation';
 import { HeaderButton, PickerHeader } from './PickerHeader';

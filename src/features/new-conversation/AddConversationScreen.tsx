@@ -1,7 +1,7 @@
 import { type NavigationProp, useNavigation } from '@react-navigation/native';
-import type { RouteParams } from '@/app/navigation-ref';
-import { ROUTES } from '@/app/routes';
-import { useUser } from '@/messaging/chat-store/chat-store';
+import { useUser } from '@/chat/chat-store';
+import type { RouteParams } from '@/navigation/navigation-ref';
+import { ROUTES } from '@/navigation/routes';
 import { AddConversation } from './AddConversation';
 import { PickerHeader } from './PickerHeader';
 import { PickerScreen } from './PickerScreen';

@@ -1,6 +1,6 @@
 import { useRoute } from '@react-navigation/native';
-import { ROUTES } from '@/app/routes';
-import { useUser } from '@/messaging/chat-store/chat-store';
+import { useUser } from '@/chat/chat-store';
+import { ROUTES } from '@/navigation/routes';
 import { AddConversation } from './AddConversation';
 import { HeaderButton, NewGroupHeader } from './PickerHeader';
 import { PickerScreen } from './PickerScreen';

@@ -1,8 +1,8 @@
 import { BottomSheetFlatList } from '@gorhom/bottom-sheet';
 import { StyleSheet } from 'react-native';
-import { icons } from '@/messaging/icons';
 import { AppIconComponent } from '@/ui/components/AppIconComponent';
 import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
+import { icons } from '@/ui/components/icons';
 import { QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 
 export type AutoDeleteOption = { id: string; label: string; value: string };

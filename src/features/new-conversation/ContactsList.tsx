@@ -2,7 +2,7 @@ import { useEffect, useMemo } from 'react';
 import { ActivityIndicator, SectionList, StyleSheet } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useUserDiscoverySearch } from '@/api/people-queries';
-import { usePowerSyncContext } from '@/data/sync-provider';
+import { usePowerSyncContext } from '@/data/use-database';
 import { useContactSearch } from '@/features/contacts/contact-search';
 import { useOwnContacts } from '@/features/contacts/own-contacts';
 import { Blank } from '@/ui/components/Blank';

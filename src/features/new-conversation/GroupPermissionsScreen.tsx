@@ -1,6 +1,6 @@
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import type { NewConversationSettings } from '@/messaging/chat-store/chat-state';
+import type { NewConversationSettings } from '@/chat/chat-state';
 import { Toggle } from '@/ui/components/Toggle';
 import { GLYPHS, type GlyphName, QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { AutoDeleteSetting } from './AutoDeleteSetting';

@@ -1,4 +1,4 @@
-import { useUser } from '@/messaging/chat-store/chat-store';
+import { useUser } from '@/chat/chat-store';
 import { AddConversation } from './AddConversation';
 import { PickerHeader } from './PickerHeader';
 import { PickerScreen } from './PickerScreen';

@@ -1,8 +1,8 @@
 import { type NavigationProp, useNavigation } from '@react-navigation/native';
 import { useCreateConversation } from '@/api/conversation-queries';
-import type { RouteParams } from '@/app/navigation-ref';
-import { openAboveHome } from '@/app/open-conversation';
-import { useChatStore } from '@/messaging/chat-store/chat-store';
+import { useChatStore } from '@/chat/chat-store';
+import type { RouteParams } from '@/navigation/navigation-ref';
+import { openAboveHome } from '@/navigation/open-conversation';
 import { alerts } from '@/platform/alerts';
 import { NewGroupCreationSettings } from './NewGroupCreationSettings';
 import { HeaderButton, NewGroupHeader } from './PickerHeader';

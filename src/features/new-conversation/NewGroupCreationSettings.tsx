@@ -1,8 +1,8 @@
 import { type NavigationProp, useNavigation } from '@react-navigation/native';
 import { ScrollView, StyleSheet, TextInput, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import type { RouteParams } from '@/app/navigation-ref';
-import { ROUTES } from '@/app/routes';
+import type { RouteParams } from '@/navigation/navigation-ref';
+import { ROUTES } from '@/navigation/routes';
 import { GLYPHS, QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { AutoDeleteSetting } from './AutoDeleteSetting';
 import { MOST_MEMBERS } from './picker-rules';

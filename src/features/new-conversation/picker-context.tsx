@@ -1,8 +1,8 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { createContext, type ReactNode, useContext, useDeferredValue, useEffect, useMemo, useState } from 'react';
 import { getChatUser, peopleKeys } from '@/api/people-queries';
-import type { ChatUser } from '@/messaging/chat-store/chat-state';
-import { useChatStoreApi, useConversations } from '@/messaging/chat-store/chat-store';
+import type { ChatUser } from '@/chat/chat-state';
+import { useChatStoreApi, useConversations } from '@/chat/chat-store';
 import { log } from '@/platform/log';
 import { directPartners, membersOf, toggleParticipant } from './picker-rules';
 import type { SelectableUser } from './selectable-user';

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
+import type { ChatConversation } from '@/chat/chat-message';
+import { createChatStore } from '@/chat/chat-store';
 import type { Contact } from '@/data/schema/people';
 import type { DeviceContact } from '@/features/contacts/contact-config';
-import type { ChatConversation } from '@/messaging/chat-message';
-import { createChatStore } from '@/messaging/chat-store/chat-store';
 import { invitableContacts } from './invitable-contacts';
 import { directPartners, MOST_MEMBERS, membersOf, toggleParticipant } from './picker-rules';
 import { fromContact, fromHit, type SelectableUser, toSections } from './selectable-user';

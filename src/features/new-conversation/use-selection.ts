@@ -1,7 +1,7 @@
 import { type NavigationProp, useNavigation } from '@react-navigation/native';
 import { useEffect } from 'react';
-import type { RouteParams } from '@/app/navigation-ref';
-import { useChatStore } from '@/messaging/chat-store/chat-store';
+import { useChatStore } from '@/chat/chat-store';
+import type { RouteParams } from '@/navigation/navigation-ref';
 import type { SelectableUser } from './selectable-user';
 
 /** Who is picked at the moment. It outlives the screens: the next one shows it too. */

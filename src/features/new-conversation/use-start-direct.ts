@@ -1,8 +1,8 @@
 import { type NavigationProp, useNavigation } from '@react-navigation/native';
 import { useCreateConversation } from '@/api/conversation-queries';
-import type { RouteParams } from '@/app/navigation-ref';
-import { openAboveHome } from '@/app/open-conversation';
-import { useChatStoreApi } from '@/messaging/chat-store/chat-store';
+import { useChatStoreApi } from '@/chat/chat-store';
+import type { RouteParams } from '@/navigation/navigation-ref';
+import { openAboveHome } from '@/navigation/open-conversation';
 import { alerts } from '@/platform/alerts';
 
 /** Opens the one direct conversation with a person. `startingWith` names them while the server is being asked. */

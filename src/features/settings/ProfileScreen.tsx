@@ -1,8 +1,8 @@
 import { useNavigation } from '@react-navigation/native';
 import { StyleSheet, View } from 'react-native';
 import { useGlobalState } from '@/api/global-state';
-import { ROUTES } from '@/app/routes';
-import { useUser } from '@/messaging/chat-store/chat-store';
+import { useUser } from '@/chat/chat-store';
+import { ROUTES } from '@/navigation/routes';
 import { Touchable } from '@/platform/touchable';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
 import { UserInfoCard } from './UserInfoCard';

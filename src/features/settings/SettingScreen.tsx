@@ -1,5 +1,5 @@
 import { useNavigation } from '@react-navigation/native';
-import { ROUTES } from '@/app/routes';
+import { ROUTES } from '@/navigation/routes';
 import { alerts } from '@/platform/alerts';
 import { Button, GLYPHS, ListCard, useTheme } from '@/ui/design';
 import { SettingsFrame, SettingsSection } from './SettingsFrame';

@@ -1,7 +1,7 @@
 import { StyleSheet, View } from 'react-native';
 import { useGlobalState } from '@/api/global-state';
-import { useUser } from '@/messaging/chat-store/chat-store';
-import { getInitials } from '@/messaging/people-names';
+import { useUser } from '@/chat/chat-store';
+import { getInitials } from '@/chat/people-names';
 import { Avatar } from '@/ui/components/Avatar';
 import { QueltText, useTheme } from '@/ui/design';
 

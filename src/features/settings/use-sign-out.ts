@@ -4,7 +4,7 @@ import { useToken } from '@/api/auth-token';
 import { getDeviceId } from '@/api/device-id';
 import { useGlobalState } from '@/api/global-state';
 import { clearPersonalData } from '@/api/personal-data';
-import { initialUserData } from '@/api/user-data';
+import { initialUserData } from '@/chat/user-data';
 import { alerts } from '@/platform/alerts';
 import { events } from '@/platform/events';
 import { keyValue } from '@/platform/key-value';

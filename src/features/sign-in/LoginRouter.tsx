@@ -1,5 +1,5 @@
 import { createStackNavigator } from '@react-navigation/stack';
-import { ROUTES } from '@/app/routes';
+import { ROUTES } from '@/navigation/routes';
 import { LandingScreen } from './LandingScreen';
 import { LoginScreen } from './LoginScreen';
 

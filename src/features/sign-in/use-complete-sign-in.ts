@@ -4,8 +4,8 @@ import { useToken } from '@/api/auth-token';
 import { useGlobalState } from '@/api/global-state';
 import { prepareDeviceFor } from '@/api/personal-data';
 import { storeUserSession } from '@/api/session';
-import type { UserSession } from '@/api/user-data';
-import { useSetUser, useSetUserToken } from '@/messaging/chat-store/chat-store';
+import { useSetUser, useSetUserToken } from '@/chat/chat-store';
+import type { UserSession } from '@/chat/user-data';
 import { events } from '@/platform/events';
 
 /** Turns a sign-in response into a signed-in app. */

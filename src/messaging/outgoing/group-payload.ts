@@ -1,5 +1,6 @@
 import { getConversation } from '@/api/conversations-api';
 import { isUnanswered } from '@/api/unanswered';
+import type { ChatMessage } from '@/chat/chat-message';
 import { E2EError, getE2EErrorCode } from '@/crypto/e2e-error';
 import type { PushChannel } from '@/crypto/key-distribution';
 import { messageToPlaintext } from '@/crypto/payload-codec';
@@ -8,7 +9,6 @@ import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
 import type { OwnDevice } from '@/realtime/own-device';
 import { renewRefusedToken } from '@/realtime/refused-token';
-import type { ChatMessage } from '../chat-message';
 import { SendFailure } from './send-failure';
 
 const TOKEN_CODES: unknown[] = ['UNAUTHORIZED', 'AUTH_REQUIRED'];

@@ -1,6 +1,6 @@
+import type { ChatMessage } from '@/chat/chat-message';
 import { log } from '@/platform/log';
 import type { OwnDevice } from '@/realtime/own-device';
-import type { ChatMessage } from '../chat-message';
 import { newMessage, type OutgoingMessage, type SendMessageInput } from './new-message';
 import { Outbox } from './outbox';
 import { serviceNotice } from './send-failure';

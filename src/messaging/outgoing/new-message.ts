@@ -1,9 +1,9 @@
+import type { ChatMedia } from '@/chat/chat-message';
+import type { ComposerForwardContext, ComposerReplyContext } from '@/chat/chat-state';
 import { messageRows } from '@/data/message-upserts';
 import type { Message, MessageMedia, MessageType } from '@/data/schema/messages';
 import { clock } from '@/platform/clock';
 import { newId } from '@/platform/ids';
-import type { ChatMedia } from '../chat-message';
-import type { ComposerForwardContext, ComposerReplyContext } from '../chat-store/chat-state';
 
 export type MessageSendMetadata = {
   /** The message forwards another one. */

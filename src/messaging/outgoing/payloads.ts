@@ -1,4 +1,6 @@
 import { isUnanswered } from '@/api/unanswered';
+import type { ChatMessage } from '@/chat/chat-message';
+import { isGroupConversation } from '@/chat/group-conversation';
 import type { PushChannel } from '@/crypto/key-distribution';
 import { fetchUserDevices } from '@/crypto/key-server';
 import { createEncryptedPayload } from '@/crypto/payload-codec';
@@ -7,8 +9,6 @@ import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
 import { withoutLocalFiles } from '@/realtime/clean-incoming';
 import type { OwnDevice } from '@/realtime/own-device';
-import type { ChatMessage } from '../chat-message';
-import { isGroupConversation } from '../group-conversation';
 import { groupPayload } from './group-payload';
 import { withoutFileAddress } from './new-message';
 import { SendFailure } from './send-failure';

@@ -1,6 +1,6 @@
-import { onClearPersonalData } from '@/api/personal-data';
 import { openFastStore } from '@/platform/fast-store';
 import { log } from '@/platform/log';
+import { onClearPersonalData } from '@/platform/personal-data';
 import type { OutgoingMessage } from './new-message';
 
 const STORE = 'unstored-messages';

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { render } from 'vitest-browser-react';
-import { icons } from '@/messaging/icons';
 import { Kit } from '../../../test/kit';
 import { AppIconComponent } from './AppIconComponent';
+import { icons } from './icons';
 
 test('every name of the icon table has a drawing, others draw nothing', async () => {
   const drawn = async (icon: Parameters<typeof AppIconComponent>[0]) => {

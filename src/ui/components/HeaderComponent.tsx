@@ -1,11 +1,11 @@
 import type { ReactNode } from 'react';
 import { type ColorValue, type StyleProp, StyleSheet, type TextStyle, View, type ViewStyle } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { icons } from '@/messaging/icons';
 import { Touchable } from '@/platform/touchable';
 import { useTheme } from '@/ui/design';
 import { MivraText, type MivraTextProps } from '@/ui/design/typography/MivraText';
 import { AppIconComponent } from './AppIconComponent';
+import { icons } from './icons';
 import { useGoBack } from './use-go-back';
 
 type AreaProps = { children?: ReactNode; style?: StyleProp<ViewStyle> };

@@ -1,8 +1,8 @@
 import { memo } from 'react';
 import { type ColorValue, View } from 'react-native';
-import { icons } from '@/messaging/icons';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
 import { AppIconComponent } from './AppIconComponent';
+import { icons } from './icons';
 
 const marks = {
   sent: { label: 'Sent', icon: icons.check, color: 'labels_secondary' },

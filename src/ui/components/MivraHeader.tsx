@@ -1,7 +1,6 @@
 import { type ComponentProps, memo } from 'react';
 import { type ColorValue, Platform, type StyleProp, StyleSheet, useWindowDimensions, View, type ViewStyle } from 'react-native';
 import { useGlobalState } from '@/api/global-state';
-import { icons } from '@/messaging/icons';
 import { Touchable } from '@/platform/touchable';
 import { SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, SPACING_32, SPACING_44 } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
@@ -9,6 +8,7 @@ import { useAppTheme } from '@/ui/design/theme/app-theme';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { AppIconComponent } from './AppIconComponent';
 import { iconPaths, marks } from './drawings';
+import { icons } from './icons';
 import { Logo } from './Logo';
 import { useGoBack } from './use-go-back';
 

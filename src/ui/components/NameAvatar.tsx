@@ -1,4 +1,4 @@
-import { getInitials } from '@/messaging/people-names';
+import { getInitials } from '@/chat/people-names';
 import { useTheme } from '@/ui/design';
 import { Avatar } from './Avatar';
 import { avatarTint } from './avatar-tint';

@@ -1,6 +1,6 @@
 import { Children, isValidElement, type ReactNode } from 'react';
 import { type ColorValue, Image, type ImageProps, type StyleProp, type TextStyle, View, type ViewStyle } from 'react-native';
-import { getInitials } from '@/messaging/people-names';
+import { getInitials } from '@/chat/people-names';
 import { GLYPHS } from '../../icons/glyphs';
 import { useTheme } from '../../theme/theme-context';
 import { QueltText } from '../../typography/QueltText';

@@ -1,6 +1,6 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useGlobalState } from '@/api/global-state';
-import { useDatabase } from '@/data/sync-provider';
+import { useDatabase } from '@/data/use-database';
 import { KeyBootstrap } from './key-bootstrap';
 
 /** Looks after this device's keys for as long as the signed-in screens are shown. */

@@ -7,7 +7,7 @@ import { signalIdentity, signalPrekeys, signalSignedPrekey } from '@/data/schema
 import { features } from '@/platform/features';
 import { temporaryFiles } from '@/platform/files';
 import { secrets } from '@/platform/secrets';
-import { openDatabase } from '../../../test/open-database';
+import { openDatabase } from '../../test/open-database';
 import { cloudStorage, resetCloudAuth } from './cloud-storage';
 import { KeyBackupService } from './key-backup-service';
 import { KeyRecoveryService } from './key-recovery-service';

@@ -1,9 +1,9 @@
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useRef, useState } from 'react';
 import { createStore, type StoreApi, useStore } from 'zustand';
 import { shallow } from 'zustand/shallow';
-import { onClearPersonalData } from '@/api/personal-data';
 import type { Message } from '@/data/schema/messages';
-import type { ChatConversation, ChatMedia, ChatMessage } from '../chat-message';
+import { onClearPersonalData } from '@/platform/personal-data';
+import type { ChatConversation, ChatMedia, ChatMessage } from './chat-message';
 import {
   type By,
   type Change,

@@ -1,8 +1,8 @@
+import { KeyGenerationService } from '@/crypto/key-generation';
+import { getDeviceStatus, publishPreKeys, updateSignedPreKey } from '@/crypto/key-server';
+import { published, registerKeys } from '@/crypto/register-keys';
 import type { Database } from '@/data/power-sync-manager';
-import { KeyRecoveryService } from '@/features/backup/key-recovery-service';
-import { KeyGenerationService } from './key-generation';
-import { getDeviceStatus, publishPreKeys, registerDeviceKeys, updateSignedPreKey } from './key-server';
-import type { PublicPreKey } from './prekey-store';
+import { KeyRecoveryService } from './key-recovery-service';
 
 /** How a device stands once its keys were looked after. */
 export type KeysOutcome =
@@ -10,16 +10,6 @@ export type KeysOutcome =
   | { outcome: 'undecided'; hasCloudBackup: boolean }
   /** Others can write to this device. */
   | { outcome: 'published'; sessionsReset: boolean; mayOfferBackup: boolean };
-
-const published = ({ keyId: id, publicKey }: PublicPreKey) => ({ id, publicKey });
-
-/** Tells the key server all that others need to write to this device. */
-export async function registerKeys(generation: KeyGenerationService, deviceId: string) {
-  const { registrationId, identityKey, signedPreKey, preKeys } = await generation.getPreKeyBundle(deviceId);
-  const signedPrekey = { ...published(signedPreKey), signature: signedPreKey.signature };
-  await registerDeviceKeys({ registrationId, deviceId, identityKey, signedPrekey, prekeys: preKeys.map(published) });
-  await generation.markPreKeysUploaded(preKeys.map(({ keyId }) => keyId));
-}
 
 /** After the database was restored or emptied. A key store that can't be read fails first, and then nothing is cleared. */
 export async function forgetSessions(db: Database) {

@@ -1,6 +1,6 @@
 import type { Channel } from 'phoenix';
-import type { UserData } from '@/api/user-data';
-import type { ChatConversation, ChatMedia, ChatMessage } from '../chat-message';
+import type { ChatConversation, ChatMedia, ChatMessage } from './chat-message';
+import type { UserData } from './user-data';
 
 /** Shared empty values: their identity never changes, so selecting them never draws anything anew. Nobody adds to them. */
 export const EMPTY_ARRAY: never[] = [];

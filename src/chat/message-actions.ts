@@ -1,6 +1,6 @@
-import type { ChatMessage } from '../chat-message';
-import { newestFirst } from '../message-order';
+import type { ChatMessage } from './chat-message';
 import { type Change, type ChatState, put } from './chat-state';
+import { newestFirst } from './message-order';
 
 /** So many messages a window keeps while its reader stays at the newest ones. */
 export const WINDOW = 20;

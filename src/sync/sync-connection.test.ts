@@ -1,10 +1,10 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { getPowerSyncInstance, PowerSyncManager } from '@/data/power-sync-manager';
+import { messages } from '@/data/schema/messages';
 import { appState } from '@/platform/app-state.node';
 import { events } from '@/platform/events';
 import { network } from '@/platform/network.node';
-import { getPowerSyncInstance, PowerSyncManager } from './power-sync-manager';
-import { messages } from './schema/messages';
 import { SyncConnection } from './sync-connection';
 import type { LocalPowerSyncConnector } from './sync-connector';
 

@@ -8,7 +8,7 @@ import {
 import { apiClient } from '@/api/api-client';
 import { readSession } from '@/api/session';
 import { triggerTokenRefresh } from '@/api/token-refresh';
-import type { UserSession } from '@/api/user-data';
+import type { UserSession } from '@/chat/user-data';
 import { clock, wait } from '@/platform/clock';
 import { log } from '@/platform/log';
 import { apiUrl, syncUrl } from '@/platform/settings';

@@ -1,10 +1,10 @@
 import { getPathFromState, type LinkingOptions, type NavigationState, type PartialState } from '@react-navigation/native';
 import { ensureValidTokenForNavigation } from '@/api/token-refresh';
-import { tabsName } from '@/messaging/tabs-name';
 import { linkEvents } from '@/platform/links';
 import { log } from '@/platform/log';
 import type { RouteParams } from './navigation-ref';
 import { ROUTES } from './routes';
+import { tabsName } from './tabs-name';
 
 type State = NavigationState | PartialState<NavigationState>;
 

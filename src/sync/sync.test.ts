@@ -6,13 +6,13 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { apiClient } from '@/api/api-client';
 import { signInWithPassword } from '@/api/auth-requests';
 import { storeUserSession } from '@/api/session';
+import { ContactRepository } from '@/data/contact-repository';
+import { ConversationRepository } from '@/data/conversation-repository';
+import { MessageRepository } from '@/data/message-repository';
+import { PowerSyncManager } from '@/data/power-sync-manager';
 import { settings } from '@/platform/settings';
 import { type RunningServer, startServer } from '../../server/start';
 import { openSynced, signIn, type TestPerson } from '../../server/test-person';
-import { ContactRepository } from './contact-repository';
-import { ConversationRepository } from './conversation-repository';
-import { MessageRepository } from './message-repository';
-import { PowerSyncManager } from './power-sync-manager';
 import { LocalPowerSyncConnector } from './sync-connector';
 
 const file = join(tmpdir(), `mivra-sync-${process.pid}.db`);

@@ -1,8 +1,5 @@
 import { getDeviceId } from '@/api/device-id';
 import type { Database } from '@/data/power-sync-manager';
-import { storePassphraseDerivedKey, verifyPassphrase } from '@/features/backup/backup-encryption';
-import { useBackupSettingsStore } from '@/features/backup/backup-settings';
-import { KeyRecoveryService } from '@/features/backup/key-recovery-service';
 import { appState } from '@/platform/app-state';
 import { clock } from '@/platform/clock';
 import { events } from '@/platform/events';
@@ -10,7 +7,10 @@ import { exclusively } from '@/platform/exclusively';
 import { features } from '@/platform/features';
 import { log } from '@/platform/log';
 import { network } from '@/platform/network';
+import { storePassphraseDerivedKey, verifyPassphrase } from './backup-encryption';
+import { useBackupSettingsStore } from './backup-settings';
 import { forgetSessions, type KeysOutcome, settleKeys } from './device-keys';
+import { KeyRecoveryService } from './key-recovery-service';
 
 export type E2EInitializationState = {
   /** a run or a recovery is under way */

@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
 import { messageReactions } from '@/data/schema/messages';
-import type { ChatMessage } from '../chat-message';
+import type { ChatMessage } from './chat-message';
 import type { ChatState } from './chat-state';
 import { type ChatStoreApi, createChatStore } from './chat-store';
 

@@ -1,4 +1,4 @@
-import type { ChatMessage } from '@/messaging/chat-message';
+import type { ChatMessage } from './chat-message';
 
 /** What screens and messages ask of the composer below them. */
 export type MessageInputHandle = {

@@ -1,7 +1,6 @@
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
-import type { ChatMedia } from '../chat-message';
-import { isValidComposerKey } from '../composer-keys';
+import type { ChatMedia } from './chat-message';
 import {
   type Change,
   type ChatState,
@@ -13,6 +12,7 @@ import {
   EMPTY_ARRAY,
   put,
 } from './chat-state';
+import { isValidComposerKey } from './composer-keys';
 
 function accepts(key: string): boolean {
   if (isValidComposerKey(key)) return true;

@@ -1,7 +1,12 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { apiClient } from '@/api/api-client';
+import { SIGNAL_KEYCHAIN } from '@/crypto/constants';
+import { SignalIdentityKeyStore } from '@/crypto/identity-key-store';
+import { KeyGenerationService } from '@/crypto/key-generation';
+import { fetchPreKeyBundle, fetchUserDevices, type PreKeyBundle, registerDeviceKeys } from '@/crypto/key-server';
+import { SignalPreKeyStore } from '@/crypto/prekey-store';
+import { SignalSessionStore } from '@/crypto/session-store';
 import { signalSessions } from '@/data/schema/keys';
-import { resetCloudAuth } from '@/features/backup/cloud-storage';
 import { clock } from '@/platform/clock';
 import { events } from '@/platform/events';
 import { features } from '@/platform/features';
@@ -11,13 +16,8 @@ import { settings } from '@/platform/settings';
 import { type RunningServer, startServer } from '../../server/start';
 import { openDatabase } from '../../test/open-database';
 import { type SignedInDevice, signedInDevice } from '../../test/signed-in-device';
-import { SIGNAL_KEYCHAIN } from './constants';
-import { SignalIdentityKeyStore } from './identity-key-store';
+import { resetCloudAuth } from './cloud-storage';
 import { KeyBootstrap } from './key-bootstrap';
-import { KeyGenerationService } from './key-generation';
-import { fetchPreKeyBundle, fetchUserDevices, type PreKeyBundle, registerDeviceKeys } from './key-server';
-import { SignalPreKeyStore } from './prekey-store';
-import { SignalSessionStore } from './session-store';
 
 const DAY = 86_400_000;
 

@@ -1,8 +1,8 @@
 import { create } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
-import { onClearPersonalData } from '@/api/personal-data';
 import { keyValue } from '@/platform/key-value';
 import { log } from '@/platform/log';
+import { onClearPersonalData } from '@/platform/personal-data';
 import type { BackupFrequency } from './backup-constants';
 
 /** What is stored, in this order. */

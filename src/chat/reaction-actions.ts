@@ -5,7 +5,7 @@ import { clock } from '@/platform/clock';
 import { newId } from '@/platform/ids';
 import { log } from '@/platform/log';
 import { workQueue } from '@/platform/work-queue';
-import type { ChatMessage } from '../chat-message';
+import type { ChatMessage } from './chat-message';
 import { type By, type Change, type ChatState, put } from './chat-state';
 
 const isOf = (userId: string, emoji: string) => (reaction: MessageReaction) => reaction.userId === userId && reaction.emoji === emoji;

@@ -1,0 +1,54 @@
+import { createContext, useContext } from 'react';
+import type { ContactRepository } from './contact-repository';
+import type { ConversationRepository } from './conversation-repository';
+import type { DeviceRepository } from './device-repository';
+import type { MessageRepository } from './message-repository';
+import type { PowerSyncInstance } from './power-sync-manager';
+
+export type ConnectionStatus = 'disconnected' | 'connecting' | 'connected' | 'error';
+
+export type DatabaseState = PowerSyncInstance & {
+  messagesRepo: MessageRepository;
+  conversationsRepo: ConversationRepository;
+  contactsRepo: ContactRepository;
+  devicesRepo: DeviceRepository;
+  /** The database file is open. */
+  isReady: boolean;
+  connectionStatus: ConnectionStatus;
+  error: string | null;
+  /** whether the device is online */
+  networkStatus: boolean;
+};
+
+export type PowerSyncContextValue = DatabaseState & {
+  connected: boolean;
+  clearDatabase(): Promise<void>;
+  reinitializeDatabase(): Promise<void>;
+};
+
+/** Filled by whoever keeps the database in step with the server. */
+export const PowerSyncValueContext = createContext<PowerSyncContextValue | null>(null);
+
+export function usePowerSyncContext(): PowerSyncContextValue {
+  const value = useContext(PowerSyncValueContext);
+  if (!value) throw new Error('usePowerSyncContext must be used within PowerSyncProvider');
+  return value;
+}
+
+export function useDatabase() {
+  const { db, powerSync, messagesRepo, conversationsRepo, contactsRepo, devicesRepo } = usePowerSyncContext();
+  return { db, powerSync, messagesRepo, conversationsRepo, contactsRepo, devicesRepo };
+}
+
+export const usePowerSync = () => usePowerSyncContext().powerSync;
+
+export function usePowerSyncStatus() {
+  const { connectionStatus, connected, error } = usePowerSyncContext();
+  return { connectionStatus, connected, error };
+}
+
+/** The provider's own word beside the sync client's. */
+export function usePowerSyncConnectionStatus() {
+  const { connected, powerSync } = usePowerSyncContext();
+  return { connected, currentStatus: powerSync.currentStatus?.getMessage() ?? 'unknown' };
+}
