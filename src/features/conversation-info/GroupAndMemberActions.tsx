@@ -1,6 +1,6 @@
+import { hasAdminRole } from '@/chat/roles';
 import { ActionRow } from '@/ui/components/ActionRow';
 import { useConversationInfoContext } from './conversation-info-context';
-import { hasAdminRole } from './roles';
 
 type Props = {
   onNewGroupPress: () => void;

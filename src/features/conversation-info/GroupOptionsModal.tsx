@@ -2,12 +2,12 @@ import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { isUnanswered } from '@/api/unanswered';
 import type { ChatParticipant } from '@/chat/chat-message';
 import { getParticipantDisplayAvatar, getParticipantDisplayName } from '@/chat/people-names';
+import { hasAdminRole } from '@/chat/roles';
 import { alerts } from '@/platform/alerts';
 import { AppIconComponent } from '@/ui/components/AppIconComponent';
 import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
 import { NameAvatar } from '@/ui/components/NameAvatar';
 import { QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
-import { hasAdminRole } from './roles';
 import { useUpdateParticipant } from './use-update-participant';
 
 const options = {

@@ -2,12 +2,12 @@ import { useMemo } from 'react';
 import { FlatList, useWindowDimensions } from 'react-native';
 import type { ChatParticipant } from '@/chat/chat-message';
 import { getParticipantDisplayAvatar, getParticipantDisplayName } from '@/chat/people-names';
+import { getRoleDisplayText, getRoleName, hasAdminRole, isOwner } from '@/chat/roles';
 import { useChannels } from '@/realtime/channels';
 import { QueltText, SPACING_24, useTheme } from '@/ui/design';
 import { useConversationInfoContext } from './conversation-info-context';
 import { MemberRow } from './MemberRow';
 import { isMember, sortMembers, statusText } from './members';
-import { getRoleDisplayText, getRoleName, hasAdminRole, isOwner } from './roles';
 
 type Props = {
   currentUserParticipant: ChatParticipant | null;

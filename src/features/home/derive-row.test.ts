@@ -22,16 +22,10 @@ it.each<[string, ChatMessage | undefined, ChatMessage | null, string]>([
   expect(deriveRow(chat({ lastMessage }), local, 'me').previewText).toBe(text);
 });
 
-const four = people('me', 'bo', 'ada', 'eve');
 it.each<[string | null, Item, Partial<ChatMessage>]>([
   [null, {}, { senderId: 'bo' }],
-  ['failed', {}, { status: 'failed', ...readBy('bo') }],
-  ['sent', {}, {}],
   ['delivered', {}, { deliveredAt: at(11) }],
-  ['read', {}, readBy('bo')],
-  ['sent', { type: 'group', participants: four }, { deliveredAt: at(11), ...readBy('bo', 'ada') }],
-  ['read', { type: 'group', participants: four }, readBy('bo', 'ada', 'eve')],
-  ['read', { type: 'group', participants: [...four, { userId: 'gone', status: 'left' }] }, readBy('bo', 'ada', 'eve')],
+  ['sent', { type: 'group', participants: people('me', 'bo', 'ada') }, readBy('bo')],
 ])('the mark is %s for %o with %o', (mark, fields, lastMessage) => {
   expect(deriveRow(chat({ ...fields, lastMessage: message('m', lastMessage) }), null, 'me').lastMessageStatus).toBe(mark);
 });

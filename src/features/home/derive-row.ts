@@ -1,6 +1,7 @@
 import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
 import type { ChatMessage } from '@/chat/chat-message';
 import { timeOf } from '@/chat/message-order';
+import { messageStatus } from '@/chat/message-status';
 import { getMessagePreviewText } from '@/ui/components/message-preview';
 
 export type RowContent = {
@@ -29,15 +30,6 @@ function typingText([first, ...others]: ConversationWithNotifications['typingUse
   return others.length ? `${others.length + 1} people are typing...` : `${first.userName} is typing...`;
 }
 
-function statusOf({ type, participants = [] }: ConversationWithNotifications, message: ChatMessage | null, userId: string) {
-  if (!message || message.senderId !== userId) return null;
-  const { status, readReceipts = [], deliveredAt } = message;
-  if (status === 'failed' || status === 'sending') return status;
-  if (!readReceipts.length) return deliveredAt ? 'delivered' : 'sent';
-  const readers = participants.filter((participant) => participant.status === 'active').length - 1;
-  return type === 'direct' || readReceipts.length === readers ? 'read' : 'sent';
-}
-
 export function deriveRow(conversation: ConversationWithNotifications, localLatestMessage: ChatMessage | null, userId: string) {
   const message = shownMessage(conversation.lastMessage, localLatestMessage);
   const own = conversation.participants?.find((participant) => participant.userId === userId);
@@ -46,7 +38,7 @@ export function deriveRow(conversation: ConversationWithNotifications, localLate
   return {
     typingText: typingText(conversation.typingUsers),
     previewText: getMessagePreviewText(message),
-    lastMessageStatus: statusOf(conversation, message, userId),
+    lastMessageStatus: message?.senderId === userId ? messageStatus({ message, conversation }) : null,
     previewTimestamp: times.length ? Math.max(...times) : null,
     isPinned: own?.isPinned,
     isMuted: own?.isMuted,

@@ -2,6 +2,7 @@ import { memo, type ReactNode, type RefObject, useMemo } from 'react';
 import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import { useUser } from '@/chat/chat-store';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
+import { useMessageStatus } from '@/chat/message-status';
 import { getParticipantName } from '@/chat/people-names';
 import { countBigEmojis } from './emoji-text';
 import { MessageBoxBubble } from './MessageBoxBubble';
@@ -12,7 +13,6 @@ import { MessageBoxHeader } from './MessageBoxHeader';
 import { MessageBoxTimestamp } from './MessageBoxTimestamp';
 import { MessageBoxContext, SequenceContext, useMessageBoxContext } from './message-box-context';
 import { messageSentence } from './message-sentence';
-import { useMessageStatus } from './message-status';
 
 type Props = {
   message: ChatMessage;

@@ -1,11 +1,11 @@
 import { useRef } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import Animated from 'react-native-reanimated';
+import type { DeliveryStatus } from '@/chat/message-status';
 import { MessageStatusIcon } from '@/ui/components/MessageStatusIcon';
 import { QueltText, useTheme } from '@/ui/design';
 import { useMessageBoxContext } from './message-box-context';
 import { roomForFoot } from './message-foot';
-import type { DeliveryStatus } from './message-status';
 import { formatMessageTime } from './message-time';
 
 /** The foot of a message: when it was written, and how far an own one has come. */

@@ -1,7 +1,7 @@
 import { createContext, type RefObject, useContext } from 'react';
 import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
-import type { DeliveryStatus } from './message-status';
+import type { DeliveryStatus } from '@/chat/message-status';
 
 /** What a message's parts know of it. They take no inputs of their own. */
 export type MessageBoxContextValue = {

@@ -1,7 +1,7 @@
 import type { ChatMessage } from '@/chat/chat-message';
+import type { DeliveryStatus } from '@/chat/message-status';
 import { parseText } from '@/ui/components/mentions';
 import { getMessagePreviewText } from '@/ui/components/message-preview';
-import type { DeliveryStatus } from './message-status';
 import { formatMessageTime } from './message-time';
 
 /** What stands in place of a deleted message. One that is deleted for its reader alone was deleted by that reader. */

@@ -1,0 +1,38 @@
+import { expect, it } from 'vitest';
+import type { ChatConversation, ChatMessage } from './chat-message';
+import { mayWrite } from './may-write';
+import { type DeliveryStatus, messageStatus } from './message-status';
+
+const at = (minute: number) => new Date(Date.UTC(2026, 2, 5, 21, minute)).toISOString();
+const readBy = (...people: string[]) => ({ readReceipts: people.map((userId) => ({ userId, readAt: at(10) })) });
+const person = (userId: string, status = 'active', joinedAt = at(0)) => ({ userId, status, joinedAt });
+const group = (...others: object[]) =>
+  ({ type: 'group', participants: [person('me'), person('bo'), person('ada'), ...others] }) as unknown as ChatConversation;
+const direct = { type: 'direct' } as ChatConversation;
+
+it.each<[string, object, ChatConversation | undefined, DeliveryStatus | null]>([
+  ['failed, whoever has read it', { status: 'failed', ...readBy('bo') }, direct, 'failed'],
+  ['on its way', { status: 'sending' }, direct, 'sending'],
+  ['"read" without a reader', { status: 'read' }, direct, 'sent'],
+  ['on the other device', { status: 'sent', deliveredAt: at(1) }, direct, 'delivered'],
+  ['read by the other', { status: 'sent', ...readBy('bo') }, direct, 'read'],
+  ['read by some', { deliveredAt: at(1), ...readBy('bo') }, group(), 'sent'],
+  ['read by all', readBy('bo', 'ada'), group(), 'read'],
+  ['read by all, one of whom has left', readBy('bo', 'ada', 'eve'), group(person('eve', 'left')), 'read'],
+  ['read by somebody who has left, not by all who are here', readBy('bo', 'eve'), group(person('eve', 'left')), 'sent'],
+  ['read by all before somebody came', readBy('bo', 'ada'), group(person('eve', 'active', at(11))), 'read'],
+  ['read, nobody knows where', readBy('bo'), undefined, null],
+])('an own message is %s', (_, more, conversation, status) => {
+  const message = { id: 'm', senderId: 'me', conversationId: 'c', createdAt: at(1), ...more } as ChatMessage;
+  expect(messageStatus({ message, conversation })).toBe(status);
+});
+
+it.each([
+  [{ type: 'group', canSendMessages: true }, null, true],
+  [{ type: 'group', canSendMessages: false }, null, false],
+  [{ type: 'group', canSendMessages: false }, 'Admin', true],
+  [{ type: 'direct', canSendMessages: false }, null, true],
+])('in %o the role %s may write: %s', (conversation, name, expected) => {
+  const own = { conversationRole: name && { name } };
+  expect(mayWrite(conversation as ChatConversation, own as never)).toBe(expected);
+});

@@ -1,0 +1,28 @@
+import { useMemo } from 'react';
+import type { ChatConversation, ChatMessage, ChatParticipant } from './chat-message';
+
+export type DeliveryStatus = 'failed' | 'sending' | 'sent' | 'delivered' | 'read';
+
+type Input = { message: ChatMessage; conversation?: Pick<ChatConversation, 'type' | 'participants'> };
+
+/** Those who are here, but for the writer and whoever came after others had read the message: they never get it. */
+function readersOf({ senderId, readReceipts = [] }: ChatMessage, participants: ChatParticipant[]) {
+  const firstRead = readReceipts.map(({ readAt }) => readAt).sort()[0] ?? '';
+  return participants.filter(({ userId, status, joinedAt }) => status === 'active' && userId !== senderId && (joinedAt ?? '') <= firstRead);
+}
+
+/** How far an own message has come. In a group it is read when everybody else has read it. */
+export function messageStatus({ message, conversation }: Input): DeliveryStatus | null {
+  const { status, deliveredAt, readReceipts = [] } = message;
+  if (status === 'failed' || status === 'sending') return status;
+  if (!readReceipts.length) return deliveredAt ? 'delivered' : 'sent';
+  if (!conversation) return null;
+  if (conversation.type === 'direct') return 'read';
+  const { participants = [] } = conversation;
+  const hasRead = new Set(readReceipts.map(({ userId }) => userId));
+  return participants.length && readersOf(message, participants).every(({ userId }) => hasRead.has(userId)) ? 'read' : 'sent';
+}
+
+export function useMessageStatus({ message, conversation }: Input) {
+  return useMemo(() => messageStatus({ message, conversation }), [message, conversation]);
+}
