@@ -39,6 +39,11 @@ export class Controls {
     this.runtime.sockets.drop(userId);
   }
 
+  /** Breaks the signal connections of all calls. */
+  dropCalls() {
+    this.runtime.calls.dropSockets();
+  }
+
   dropSyncStreams() {
     this.runtime.sync.dropAll();
   }

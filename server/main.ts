@@ -6,9 +6,21 @@ const port = Number(process.env.MIVRA_SERVER_PORT || 4600);
 const host = process.env.MIVRA_SERVER_HOST || '127.0.0.1';
 const file = process.env.MIVRA_SERVER_DATA || '.data/server.db';
 
+/** A LiveKit server for the calls, by its address, key and secret. */
+function callPlace() {
+  const { MIVRA_LIVEKIT_URL: url, MIVRA_LIVEKIT_KEY: key, MIVRA_LIVEKIT_SECRET: secret } = process.env;
+  return url && key && secret ? { url, key, secret } : undefined;
+}
+
 async function main() {
   mkdirSync(dirname(file), { recursive: true });
-  const server = await startServer({ port, host, file, demoPassword: process.env.MIVRA_DEMO_PASSWORD || undefined });
+  const server = await startServer({
+    port,
+    host,
+    file,
+    demoPassword: process.env.MIVRA_DEMO_PASSWORD || undefined,
+    callPlace: callPlace(),
+  });
   console.log(`Mivra's server listens on ${server.url}`);
   for (const person of server.people)
     console.log(`account ${person.email}, password ${person.password} (${person.firstName} ${person.lastName})`);

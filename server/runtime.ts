@@ -4,6 +4,10 @@ import type { AddressInfo } from 'node:net';
 import { KeyDirectory } from './accounts/key-directory';
 import { Sessions } from './accounts/sessions';
 import { Tokens } from './accounts/tokens';
+import { callRoutes } from './calls/call-routes';
+import { Calls } from './calls/calls';
+import { CallRooms } from './calls/rooms';
+import type { CallPlace } from './calls/seats';
 import type { Controls } from './controls';
 import { Delivery } from './conversations/delivery';
 import { ConversationLog } from './conversations/log';
@@ -35,9 +39,13 @@ export type RuntimeOptions = {
   syncHeartbeatMs?: number;
   /** how long a conversation must be joined to count as open */
   openAfterMs?: number;
+  /** how long a call rings */
+  ringMs?: number;
+  /** a LiveKit server; without one, calls take place here */
+  callPlace?: Required<CallPlace>;
 };
 
-export type Runtime = { port: number; tokens: Tokens; sockets: ChannelSocket; sync: SyncStreams; close(): Promise<void> };
+export type Runtime = { port: number; tokens: Tokens; sockets: ChannelSocket; sync: SyncStreams; calls: CallRooms; close(): Promise<void> };
 
 const TIDY_MS = 15_000;
 
@@ -55,6 +63,14 @@ export async function run(store: Store, port: number, host: string, options: Run
   const delivery = new Delivery(store, log, membership, connections, reading);
   const news = new MembershipNews(store, membership, connections, mailbox, delivery);
   membership.onChange = (change) => news.tell(change);
+
+  const place = options.callPlace ?? {
+    key: 'development',
+    secret: store.setting('call_secret', () => randomBytes(32).toString('base64url')),
+  };
+  const rooms = new CallRooms(place);
+  const calls = new Calls(store, membership, connections, options.ringMs ?? 45_000, (room) => rooms.closeRoom(room));
+  rooms.onChange = (seat, isHere) => calls.follow(seat, isHere);
 
   const presence = new Presence(store, connections, mailbox);
   const sockets = new ChannelSocket(sessions, connections, {
@@ -85,11 +101,12 @@ export async function run(store: Store, port: number, host: string, options: Run
     ...deviceRoutes(store),
     ...responseRoutes(store, membership, log),
     ...keyRoutes(store, new KeyDirectory(store)),
+    ...callRoutes(store, membership, calls, place),
   ]);
 
   const http = createServer((request, response) => {
     allowBrowsers(request, response);
-    answer(request, response, { findRoute, sessions, sync, controls }).catch((failure) => {
+    answer(request, response, { findRoute, sessions, sync, controls, rooms }).catch((failure) => {
       if (response.headersSent) response.destroy();
       else if (failure instanceof Refusal) answerJson(response, failure.status, { error: failure.message });
       // A change that no row can take stays impossible: the client must not try it for ever.
@@ -100,7 +117,9 @@ export async function run(store: Store, port: number, host: string, options: Run
       }
     });
   });
-  http.on('upgrade', (request, stream, head) => sockets.upgrade(request, stream, head));
+  http.on('upgrade', (request, stream, head) =>
+    (request.url?.startsWith(`${CallRooms.PATH}?`) ? rooms : sockets).upgrade(request, stream, head),
+  );
   await listen(http, port, host).catch((failure) => {
     sockets.close();
     throw failure;
@@ -115,9 +134,12 @@ export async function run(store: Store, port: number, host: string, options: Run
     tokens,
     sockets,
     sync,
+    calls: rooms,
     async close() {
       clearInterval(tidying);
       sockets.close();
+      calls.close();
+      rooms.close();
       presence.close();
       news.close();
       store.onWrite = () => {};
@@ -139,13 +161,15 @@ const listen = (http: Server, port: number, host: string) =>
     http.listen(port, host, () => done());
   });
 
-type Desk = { findRoute: FindRoute; sessions: Sessions; sync: SyncStreams; controls: Controls };
+type Desk = { findRoute: FindRoute; sessions: Sessions; sync: SyncStreams; controls: Controls; rooms: CallRooms };
 
-async function answer(request: IncomingMessage, response: ServerResponse, { findRoute, sessions, sync, controls }: Desk) {
+async function answer(request: IncomingMessage, response: ServerResponse, { findRoute, sessions, sync, controls, rooms }: Desk) {
   const method = request.method ?? 'GET';
   if (method === 'OPTIONS') return response.writeHead(204).end();
   const url = new URL(request.url ?? '/', 'http://server');
   if (url.pathname === '/sync/stream' || url.pathname === '/write-checkpoint2.json') return sync.handle(request, response, url.pathname);
+
+  if (url.pathname === `${CallRooms.PATH}/validate`) return response.writeHead(rooms.seat(request) ? 200 : 401).end();
 
   const found = findRoute(method === 'HEAD' ? 'GET' : method, url.pathname);
   if (!found) throw new Refusal(404, 'There is nothing at this address.');
@@ -162,6 +186,7 @@ async function answer(request: IncomingMessage, response: ServerResponse, { find
     query: url.searchParams,
     body: await readBody(request),
     host: request.headers.host ?? '',
+    header: (name) => String(request.headers[name] ?? ''),
     caller: caller ?? { userId: '', deviceId: '', sessionId: '' },
   });
   if (isChange && controls.losesAnswer()) return response.destroy();

@@ -5,7 +5,13 @@ import { badRequest, Refusal } from './refusal';
 /** The signed-in device that asks. */
 export type Caller = { userId: string; deviceId: string; sessionId: string };
 
-export type Request = { params: Record<string, string>; query: URLSearchParams; body: Input; host: string };
+export type Request = {
+  params: Record<string, string>;
+  query: URLSearchParams;
+  body: Input;
+  host: string;
+  header: (name: string) => string;
+};
 export type CallerRequest = Request & { caller: Caller };
 
 type Method = 'GET' | 'POST' | 'PUT' | 'DELETE';

@@ -160,6 +160,18 @@ CREATE TABLE IF NOT EXISTS message_reactions (
 );
 CREATE INDEX IF NOT EXISTS reactions_message ON message_reactions (message_id);
 
+CREATE TABLE IF NOT EXISTS calls (
+  id TEXT PRIMARY KEY,
+  conversation_id TEXT NOT NULL REFERENCES conversations (id),
+  call_type TEXT NOT NULL,
+  started_by TEXT NOT NULL REFERENCES users (id),
+  started_at TEXT NOT NULL,
+  answered_at TEXT,
+  ended_at TEXT,
+  end_reason TEXT
+);
+CREATE INDEX IF NOT EXISTS calls_conversation ON calls (conversation_id, started_at);
+
 CREATE TABLE IF NOT EXISTS message_read_receipts (
   id TEXT PRIMARY KEY,
   message_id TEXT NOT NULL,

@@ -1,0 +1,90 @@
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { type RunningServer, startServer } from '../start';
+import { type Answer, goOnline, joinTopic, request, signIn, soon, type TestPerson } from '../test-person';
+
+let server: RunningServer;
+let mara: Caller;
+let jonas: Caller;
+let phone: Caller;
+let conversation: string;
+
+type Caller = Awaited<ReturnType<typeof enter>>;
+
+async function enter(email: string, deviceId: string) {
+  const person = await signIn(server, email, deviceId);
+  const { socket } = await goOnline(server, person);
+  const topic = joinTopic(socket, `call:${person.id}`);
+  await topic.joined;
+  const events = () => topic.received.map(({ event }) => event.replace('call:', ''));
+  return { ...person, events, got: (event: string) => topic.got(`call:${event}`) };
+}
+
+const call = (who: TestPerson, path: string, body = {}) => who.ask('POST', `/api/calls/${path}`, body);
+const ring = async (who = mara): Promise<Answer['body']> => (await call(who, 'initiate', { conversation_id: conversation })).body;
+
+beforeEach(async () => {
+  server = await startServer({ ringMs: 400 });
+  mara = await enter('mara@mivra.example', 'mara');
+  jonas = await enter('jonas@mivra.example', 'jonas');
+  phone = await enter('jonas@mivra.example', 'phone');
+  conversation = (await mara.ask('POST', '/api/conversations', { type: 'direct', participants: [jonas.id] })).body.id;
+});
+afterEach(() => server.close());
+
+it('rings on every device of the other, and is answered on one', async () => {
+  const started = await ring();
+  expect(started).toMatchObject({
+    url: expect.stringMatching(/^ws:/),
+    e2ee_key: expect.any(String),
+    call_action_token: expect.any(String),
+  });
+  await soon(() => expect([jonas.events(), phone.events()]).toEqual([['incoming'], ['incoming']]));
+  expect(phone.got('incoming')[0]).toMatchObject({
+    callId: started.call_id,
+    callerName: 'Mara',
+    callType: 'voice',
+    roomName: started.room_name,
+  });
+
+  const answered = await call(phone, `${started.call_id}/answer`);
+  expect(answered.body).toMatchObject({ e2ee_key: started.e2ee_key, room_name: started.room_name });
+  expect((await call(jonas, `${started.call_id}/answer`)).status).toBe(409);
+  await soon(() => expect([mara.events(), jonas.events()]).toEqual([['answered'], ['incoming', 'cancelled']]));
+
+  await call(mara, `${started.call_id}/end`);
+  await soon(() => expect(phone.got('ended')).toEqual([{ callId: started.call_id, disconnectReason: 'ended', endedBy: mara.id }]));
+  expect((await mara.ask('GET', '/api/calls/active')).status).toBe(404);
+  const history = await mara.ask('GET', `/api/conversations/${conversation}/calls`);
+  expect(history.body).toMatchObject({ total: 1, calls: [{ id: started.call_id, end_reason: 'ended' }] });
+});
+
+it.each<[string, (id: string) => unknown, string]>([
+  ['the caller gives up', (id) => call(mara, `${id}/end`), 'cancelled'],
+  ['the other declines', (id) => call(jonas, `${id}/decline`, { reason: 'busy' }), 'declined'],
+  ['nobody answers', () => {}, 'timeout'],
+])('says why a ringing call ends: %s', async (_, act, event) => {
+  const { call_id } = await ring();
+  await act(call_id);
+  await soon(() => expect([mara, phone].map((one) => one.got(event)[0]?.callId)).toEqual([call_id, call_id]));
+});
+
+it('makes one call of two that begin at the same moment', async () => {
+  const [first, second] = await Promise.all([ring(mara), ring(jonas)]);
+  expect(second.call_id).toBe(first.call_id);
+  await soon(() => expect([mara.got('answered').length, jonas.got('answered').length]).toEqual([1, 1]));
+});
+
+it('lets only those into a call whose call it is', async () => {
+  const { call_id, call_action_token } = await ring();
+  const amina = await signIn(server, 'amina@mivra.example', 'amina');
+  expect((await call(amina, `${call_id}/answer`)).status).toBe(403);
+  expect((await amina.ask('GET', `/api/calls/${call_id}/token`)).status).toBe(403);
+  expect((await jonas.ask('GET', `/api/calls/${call_id}/token`)).status).toBe(409);
+
+  const end = (headers: Record<string, string>) =>
+    fetch(`${server.url}/api/public/calls/${call_id}/end`, { method: 'POST', headers, body: '{}' }).then(({ status }) => status);
+  expect(await end({})).toBe(401);
+  expect(await end({ 'x-call-action-token': 'guessed' })).toBe(401);
+  expect(await end({ 'x-call-action-token': call_action_token })).toBe(200);
+  expect((await request(server, 'GET', '/rtc/v1/validate?access_token=forged')).status).toBe(401);
+});

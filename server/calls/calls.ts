@@ -1,0 +1,189 @@
+import { randomBytes, randomUUID } from 'node:crypto';
+import { now } from '../accounts/sessions';
+import type { Membership } from '../conversations/membership';
+import type { Connections } from '../realtime/connections';
+import type { Caller } from '../rest/http';
+import { forbidden, notFound, Refusal } from '../rest/refusal';
+import type { Store } from '../store/store';
+import type { Seat } from './seats';
+
+export type CallType = 'voice' | 'video';
+type Guest = {
+  /** lets the phone's own call screen end or decline, also before anybody is signed in */
+  actionToken: string;
+  state: 'ringing' | 'in' | 'out';
+  deviceId?: string;
+  isHere: boolean;
+  gone?: NodeJS.Timeout;
+};
+export type Call = {
+  id: string;
+  conversationId: string;
+  type: CallType;
+  startedBy: string;
+  isActive: boolean;
+  /** what the clients encrypt their sound and pictures with */
+  key: string;
+  guests: Map<string, Guest>;
+  timer: NodeJS.Timeout;
+};
+type End = 'declined' | 'cancelled' | 'timeout' | 'ended';
+
+/** A page that is loaded anew, or a line that broke, is soon back. */
+const RETURN_WITHIN_MS = 10_000;
+
+const topic = (userId: string) => `call:${userId}`;
+const secret = (bytes: number) => randomBytes(bytes).toString('base64');
+
+/** Who calls whom. Every device of everybody concerned hears of each change, with the id of the call that it is about. */
+export class Calls {
+  private readonly calls = new Map<string, Call>();
+
+  constructor(
+    private readonly store: Store,
+    private readonly membership: Membership,
+    private readonly connections: Connections,
+    private readonly ringMs: number,
+    private readonly closeRoom: (room: string) => void,
+  ) {}
+
+  private tell(userId: string, event: string, payload: object, isFor: (deviceId: string) => boolean = () => true) {
+    for (const channel of this.connections.channels(userId, topic(userId)))
+      if (isFor(channel.caller.deviceId)) channel.push(event, payload);
+  }
+
+  private tellAll({ id, guests }: Call, event: string, payload: object = {}) {
+    for (const userId of guests.keys()) this.tell(userId, event, { callId: id, ...payload });
+  }
+
+  nameOf(userId: string) {
+    return this.store.get<{ alias: string }>('SELECT alias FROM users WHERE id = ?', userId)?.alias ?? '';
+  }
+
+  /** The call with the caller's place in it. */
+  find(id: string, userId: string) {
+    const call = this.calls.get(id);
+    if (!call) throw notFound('Call');
+    const guest = call.guests.get(userId);
+    if (!guest) throw forbidden('This is not your call.');
+    return { call, guest };
+  }
+
+  /** Whose action token this is. */
+  bearer(id: string, actionToken: string) {
+    const call = this.calls.get(id);
+    if (!call) throw notFound('Call');
+    for (const [userId, guest] of call.guests) if (actionToken && guest.actionToken === actionToken) return userId;
+    throw new Refusal(401, 'The action token of this call is missing or wrong.');
+  }
+
+  activeFor(userId: string) {
+    return [...this.calls.values()].find((call) => call.guests.get(userId)?.state === 'in');
+  }
+
+  start(conversationId: string, type: CallType, { userId, deviceId }: Caller): Call {
+    this.membership.conversationFor(conversationId, userId);
+    // Two who call each other at the same moment are in one call.
+    const ringing = [...this.calls.values()].find((call) => call.conversationId === conversationId && call.guests.has(userId));
+    if (ringing && ringing.guests.get(userId)?.state !== 'in') return this.answer(ringing.id, { userId, deviceId });
+    const former = this.activeFor(userId);
+    if (former) this.leave(former.id, userId, 'ended');
+
+    const others = this.store
+      .all<{ user_id: string }>(
+        "SELECT user_id FROM conversation_participants WHERE conversation_id = ? AND status = 'active' AND user_id <> ?",
+        conversationId,
+        userId,
+      )
+      .map((row) => row.user_id);
+    if (!others.length) throw new Refusal(409, 'There is nobody here to call.');
+    const guest = (state: Guest['state']): Guest => ({ actionToken: secret(24), state, isHere: false });
+    const id = randomUUID();
+    const call: Call = {
+      id,
+      conversationId,
+      type,
+      startedBy: userId,
+      isActive: false,
+      key: secret(32),
+      guests: new Map([[userId, { ...guest('in'), deviceId }], ...others.map((other) => [other, guest('ringing')] as const)]),
+      timer: setTimeout(() => this.end(call, 'timeout', userId), this.ringMs),
+    };
+    this.calls.set(id, call);
+    this.store.insert('calls', { id, conversation_id: conversationId, call_type: type, started_by: userId, started_at: now() });
+    for (const [other, { actionToken, state }] of call.guests)
+      if (state === 'ringing')
+        this.tell(other, 'call:incoming', {
+          callId: id,
+          callerId: userId,
+          callerName: this.nameOf(userId),
+          conversationId,
+          roomName: id,
+          callType: type,
+          callActionToken: actionToken,
+        });
+    return call;
+  }
+
+  answer(id: string, { userId, deviceId }: Pick<Caller, 'userId' | 'deviceId'>): Call {
+    const { call, guest } = this.find(id, userId);
+    // Whoever has left a call that goes on can come back.
+    if (guest.state === 'in' || (guest.state === 'out' && !call.isActive)) throw new Refusal(409, 'Call is not in ringing state');
+    const former = this.activeFor(userId);
+    if (former) this.leave(former.id, userId, 'ended');
+    Object.assign(guest, { state: 'in', deviceId });
+    if (!call.isActive) this.store.update('calls', id, { answered_at: now() });
+    call.isActive = true;
+    clearTimeout(call.timer);
+    this.tell(userId, 'call:cancelled', { callId: id, disconnectReason: 'answered_elsewhere' }, (device) => device !== deviceId);
+    for (const [other, { state, deviceId: own }] of call.guests)
+      if (state === 'in') this.tell(other, 'call:answered', { callId: id, userId }, (device) => device === own);
+    return call;
+  }
+
+  /** Somebody's client reports that it is connected with the room. */
+  joined(id: string, userId: string) {
+    const { call, guest } = this.find(id, userId);
+    if (guest.state !== 'in') throw new Refusal(409, 'Call is not in valid state');
+    this.tellAll(call, 'call:participant_joined', { userId });
+    if (call.isActive) this.tellAll(call, 'call:active');
+  }
+
+  /** Declines while it rings; afterwards hangs up. A call for two ends with either of them. */
+  leave(id: string, userId: string, reason: string) {
+    const { call, guest } = this.find(id, userId);
+    const wasRinging = guest.state === 'ringing';
+    guest.state = 'out';
+    clearTimeout(guest.gone);
+    const states = [...call.guests.values()].map(({ state }) => state);
+    const isOver =
+      states.filter((state) => state === 'in').length < 2 && (call.isActive || userId === call.startedBy || !states.includes('ringing'));
+    if (isOver) return this.end(call, call.isActive ? 'ended' : wasRinging ? 'declined' : 'cancelled', userId, reason);
+    if (wasRinging) this.tell(userId, 'call:declined', { callId: id, disconnectReason: reason });
+    else this.tellAll(call, 'call:participant_left', { userId });
+  }
+
+  private end(call: Call, end: End, endedBy: string, disconnectReason: string = end) {
+    clearTimeout(call.timer);
+    for (const { gone } of call.guests.values()) clearTimeout(gone);
+    this.calls.delete(call.id);
+    this.store.update('calls', call.id, { ended_at: now(), end_reason: end });
+    this.tellAll(call, `call:${end}`, { disconnectReason, endedBy });
+    this.closeRoom(call.id);
+  }
+
+  /** Whoever is gone from the room for good has hung up, also when their client could not say so. */
+  follow({ room, identity }: Seat, isHere: boolean) {
+    const guest = this.calls.get(room)?.guests.get(identity);
+    if (!guest) return;
+    clearTimeout(guest.gone);
+    if (!isHere && guest.state === 'in') guest.gone = setTimeout(() => this.leave(room, identity, 'connection_lost'), RETURN_WITHIN_MS);
+  }
+
+  close() {
+    for (const { timer, guests } of this.calls.values()) {
+      clearTimeout(timer);
+      for (const { gone } of guests.values()) clearTimeout(gone);
+    }
+  }
+}

@@ -1,0 +1,99 @@
+import type { IncomingMessage } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { gunzipSync } from 'node:zlib';
+import { DisconnectReason, JoinRequest, LeaveRequest_Action, WrappedJoinRequest, WrappedJoinRequest_Compression } from '@livekit/protocol';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { Participant, send } from './participant';
+import { type CallPlace, readSeat, type Seat } from './seats';
+
+const SERVER = { version: '1.9.0', protocol: 16 };
+/** Marks frames that a server puts in itself. This one does not, but clients want to know it for encrypted calls. */
+const SIF_TRAILER = Buffer.from('server injected');
+const LARGEST_JOIN_REQUEST = 1_000_000;
+
+/** Rooms in which everybody gets what the others send, spoken to as a LiveKit server is. */
+export class CallRooms {
+  static readonly PATH = '/rtc/v1';
+  private readonly participants = new Set<Participant>();
+  private readonly sockets = new WebSocketServer({ noServer: true, maxPayload: 1_000_000 });
+  /** Somebody has come into a room, or is gone from it. */
+  onChange: (seat: Seat, isHere: boolean) => void = () => {};
+
+  constructor(private readonly place: CallPlace) {}
+
+  /** For a socket that was refused, clients ask `…/validate` for the reason. */
+  upgrade(request: IncomingMessage, stream: Duplex, head: Buffer) {
+    const seat = this.seat(request);
+    const join = seat && readJoinRequest(request);
+    if (!join) return stream.end('HTTP/1.1 401 Unauthorized\r\nConnection: close\r\nContent-Length: 0\r\n\r\n');
+    this.sockets.handleUpgrade(request, stream, head, (socket) => {
+      socket.on('error', () => socket.terminate());
+      this.join(seat, join, socket);
+    });
+  }
+
+  seat(request: IncomingMessage) {
+    return readSeat(parameter(request, 'access_token'), this.place);
+  }
+
+  private join(seat: Seat, { reconnect, participantSid, publisherOffer }: JoinRequest, socket: WebSocket) {
+    const known = [...this.participants].find((other) => other.seat.room === seat.room && other.seat.identity === seat.identity);
+    if (reconnect && known?.info.sid === participantSid) {
+      known.listen(socket);
+      return known.tell({ case: 'reconnect', value: { serverInfo: SERVER } });
+    }
+    if (reconnect)
+      return send(socket, { case: 'leave', value: { reason: DisconnectReason.STATE_MISMATCH, action: LeaveRequest_Action.RECONNECT } });
+    known?.tell({ case: 'leave', value: { reason: DisconnectReason.DUPLICATE_IDENTITY } });
+    known?.leave();
+    const participant = new Participant(seat, this.participants, () => this.onChange(seat, false));
+    const { info, others, media } = participant;
+    participant.listen(socket);
+    participant.tell({
+      case: 'join',
+      value: {
+        room: { sid: `RM_${seat.room}`, name: seat.room },
+        participant: info,
+        otherParticipants: others.map((other) => other.info),
+        serverInfo: SERVER,
+        sifTrailer: SIF_TRAILER,
+        pingInterval: 5,
+        pingTimeout: 15,
+      },
+    });
+    for (const { sources } of others) for (const source of sources.values()) media.send(source);
+    this.participants.add(participant);
+    participant.announce();
+    this.onChange(seat, true);
+    if (publisherOffer) participant.hear({ case: 'offer', value: publisherOffer });
+  }
+
+  /** Every signal connection breaks, as if the network had failed. */
+  dropSockets() {
+    for (const socket of this.sockets.clients) socket.terminate();
+  }
+
+  closeRoom(room: string) {
+    for (const participant of [...this.participants]) if (participant.seat.room === room) participant.leave();
+  }
+
+  close() {
+    for (const participant of [...this.participants]) participant.leave();
+    this.dropSockets();
+    this.sockets.close();
+  }
+}
+
+const parameter = ({ url = '' }: IncomingMessage, name: string) => new URL(url, 'http://server').searchParams.get(name) ?? '';
+
+function readJoinRequest(request: IncomingMessage): JoinRequest | undefined {
+  try {
+    const wrapped = WrappedJoinRequest.fromBinary(Buffer.from(parameter(request, 'join_request'), 'base64url'));
+    const isZipped = wrapped.compression === WrappedJoinRequest_Compression.GZIP;
+    return JoinRequest.fromBinary(
+      isZipped ? gunzipSync(wrapped.joinRequest, { maxOutputLength: LARGEST_JOIN_REQUEST }) : wrapped.joinRequest,
+    );
+  } catch {
+    return undefined;
+  }
+}
