@@ -15,7 +15,7 @@ import {
   type SessionRecord,
   writeRecord,
 } from './record';
-import { acceptSession, expectsNewChain, open, type Received, receivingChain, seal } from './session';
+import { acceptSession, expectsNewChain, findByAgreement, open, type Received, receivingChain, seal } from './session';
 import type { ProtocolAddress, ProtocolStore } from './store';
 import { type PreKeyMessage, readPreKey, readWhisper, writePreKey } from './wire';
 
@@ -125,21 +125,26 @@ export class SessionCipher {
     const baseKey = toBinary(first.baseKey);
 
     const known = record.sessions[baseKey];
-    if (known) {
-      if (isSpent(known)) throw new ProtocolError('repeated', 'The session of this first message is over');
-      if (known.indexInfo.remoteIdentityKey !== p.toBase64(first.identityKey)) throw untrustedIdentity();
-      return this.accept(this.openOn(known, record, await store.getIdentityKey(), message), record);
-    }
+    if (known) return this.openFirstOn(known, record, first, message);
 
     if (!(await store.isTrustedIdentity(address, first.identityKey, 'receiving'))) throw untrustedIdentity();
     const ours = await this.ownKeys(first);
     const session = acceptSession(p, ours, first.identityKey, first.baseKey, first.registrationId);
     const plaintext = open(p, session, ours.identity.pubKey, message);
+    // Somebody on the way may have written the base key in another form, so that the message would be read a second time.
+    const same = findByAgreement(p, record, first.baseKey);
+    if (same) return this.openFirstOn(same, record, first, message);
     addSession(record, baseKey, session, p.now());
     await store.storeSession(address, writeRecord(record));
     await store.saveIdentity(address, first.identityKey);
     if (first.preKeyId) await store.removePreKey(first.preKeyId);
     return plaintext;
+  }
+
+  private async openFirstOn(known: Session, record: SessionRecord, { identityKey }: PreKeyMessage, message: Received): Promise<Bytes> {
+    if (isSpent(known)) throw new ProtocolError('repeated', 'The session of this first message is over');
+    if (known.indexInfo.remoteIdentityKey !== this.p.toBase64(identityKey)) throw untrustedIdentity();
+    return this.accept(this.openOn(known, record, await this.store.getIdentityKey(), message), record);
   }
 
   private async ownKeys({ preKeyId, signedPreKeyId }: PreKeyMessage) {

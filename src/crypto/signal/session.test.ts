@@ -1,3 +1,4 @@
+import { ED25519_TORSION_SUBGROUP, ed25519 } from '@noble/curves/ed25519.js';
 import { expect, test } from 'vitest';
 import { protocolParty } from '../../../test/protocol-party';
 import { protocolPrimitives as p } from '../protocol';
@@ -5,7 +6,7 @@ import { fromBinary, toBinary } from './bytes';
 import { generateIdentityKeyPair, generatePreKey, generateRegistrationId, generateSignedPreKey } from './keys';
 import type { SessionRecord } from './record';
 import type { Message } from './session-cipher';
-import { readWhisper } from './wire';
+import { readPreKey, readWhisper, writePreKey } from './wire';
 
 /** Two devices; the first has written and the second has read. */
 async function talk() {
@@ -150,6 +151,30 @@ test('a first message opens once, also without a one-time prekey and after many 
   expect(sessionsOf(a, 'b')).toHaveLength(21);
   expect(b.sessions.get('a.1')?.length).toBeLessThan(21 * 1000 + 40 * 500);
   expect(await toB.read(await toA.write('on the newest'))).toBe('on the newest');
+});
+
+test('a first message opens once, in whichever of its sixteen forms the base key comes', async () => {
+  const { b, toA, toB } = await talk();
+  await toB.start(b.publish(false));
+  const [one, two] = [await toB.write('one'), await toB.write('two')];
+  expect(await toA.read(one)).toBe('one');
+  const before = new Map(b.sessions);
+
+  const { Point } = ed25519;
+  const smallest = Point.fromHex(ED25519_TORSION_SUBGROUP[1] as string);
+  const { baseKey } = readPreKey(fromBinary(one.body));
+  const forms = [Point.fromBytes(baseKey.slice(1)), Point.fromBytes(baseKey.slice(1)).negate()].flatMap((point) =>
+    Array.from({ length: 8 }, (_, part) => (part ? point.add(smallest.multiply(BigInt(part))) : point)),
+  );
+  const inForm = ({ type, body }: Message, form: (typeof forms)[0]) => ({
+    type,
+    body: toBinary(writePreKey({ ...readPreKey(fromBinary(body)), baseKey: Uint8Array.of(5, ...form.toBytes()) })),
+  });
+  expect(new Set(forms.map((form) => inForm(one, form).body)).size).toBe(16);
+  for (const form of forms) await expect(toA.read(inForm(one, form))).rejects.toMatchObject({ reason: 'repeated' });
+  expect(b.sessions).toEqual(before);
+  // Nobody can keep a message away by changing it like that.
+  expect(await toA.read(inForm(two, forms[11] as (typeof forms)[0]))).toBe('two');
 });
 
 const openOf = (party: ReturnType<typeof protocolParty>, name: string) =>

@@ -4,7 +4,7 @@ import { hkdf } from './hkdf';
 import { agree, generateKeyPair } from './keys';
 import type { Bytes, KeyPair, Primitives } from './primitives';
 import { ProtocolError } from './protocol-error';
-import { type Chain, OURS, RECEIVING, SENDING, type Session, THEIRS } from './record';
+import { type Chain, OURS, RECEIVING, SENDING, type Session, type SessionRecord, THEIRS } from './record';
 import { MAC_LENGTH, type readWhisper, writeWhisper } from './wire';
 import { receiversRootKey, startersRootKey } from './x3dh';
 
@@ -91,6 +91,20 @@ export function acceptSession(p: Primitives, ours: OwnKeys, identity: Uint8Array
   for (const used of [ours.identity, ours.signedPreKey, ours.preKey]) if (used) wipe(used.privKey);
   wipe(rootKey);
   return session;
+}
+
+/** Any key would do: two base keys that lead to the same secret with one, do so with all. */
+const YARDSTICK = new Uint8Array(32);
+
+/**
+ * The session that they started with this base key, whatever its bytes are. An agreement sees neither the sign of x nor a part of small
+ * order, so sixteen keys lead to the same secrets.
+ */
+export function findByAgreement(p: Primitives, { sessions }: SessionRecord, baseKey: Uint8Array): Session | undefined {
+  const agreement = agree(p, YARDSTICK, baseKey);
+  return Object.values(sessions).find(
+    ({ indexInfo }) => indexInfo.baseKeyType === THEIRS && equal(agree(p, YARDSTICK, p.fromBase64(indexInfo.baseKey)), agreement),
+  );
 }
 
 /** HMAC(macKey, sender's identity ‖ receiver's identity ‖ message)[0..8] */
