@@ -63,6 +63,35 @@ test.each([KEY, SALT])('when %s cannot be written, the former key and salt are i
   expect(await stored()).toEqual(before);
 });
 
+test('an app that ends while a new passphrase is stored leaves one of the two, which opens the next backup', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const outcomes: string[] = [];
+  for (let survived = 0; outcomes.at(-1) !== 'done'; survived++) {
+    await encryption.storePassphraseDerivedKey('old');
+    let left = survived;
+    // Once the app has ended, nothing is put in order either.
+    for (const change of ['write', 'remove'] as const) {
+      const original = secrets[change] as (...entry: string[]) => Promise<void>;
+      vi.spyOn(secrets, change).mockImplementation(async (...entry: string[]) => {
+        if (left-- <= 0) throw new Error('the app ended');
+        await original(...entry);
+      });
+    }
+    const stored = await encryption.storePassphraseDerivedKey('new').catch(() => null);
+    vi.mocked(secrets.write).mockRestore();
+    vi.mocked(secrets.remove).mockRestore();
+
+    const { key, salt } = await encryption.getEncryptionKeyForBackup();
+    const opening = [];
+    for (const passphrase of ['old', 'new'])
+      if (Buffer.from(await encryption.deriveKeyFromPassphrase(passphrase, salt ?? new Uint8Array(32))).equals(key))
+        opening.push(passphrase);
+    expect(opening).toHaveLength(1);
+    outcomes.push(stored && left > 0 ? 'done' : `${opening}`);
+  }
+  expect(outcomes).toEqual(['old', 'new', 'new', 'new', 'new', 'done']);
+});
+
 test('a locked key store is not given a new key', async () => {
   await encryption.getEncryptionKeyForBackup();
   const before = await stored();

@@ -20,7 +20,11 @@ export type SealedBuffer = { encrypted: Bytes; iv: Bytes; authTag: Bytes };
 export type PassphraseKey = { key: Bytes; salt: Bytes };
 
 /** Key and salt are two entries: whoever reads both must not come between the writes of a new passphrase. */
-const withKeys = <Result>(task: () => Promise<Result>) => exclusively(KEY, task);
+const withKeys = <Result>(task: () => Promise<Result>) =>
+  exclusively(KEY, async () => {
+    await finishNewPassphrase();
+    return task();
+  });
 
 export const generateEncryptionKey = () => primitives.randomBytes(KEY_LENGTH);
 export const generateSalt = () => primitives.randomBytes(SALT_LENGTH);
@@ -84,18 +88,32 @@ export async function decryptFile(source: string, target: string, key: Uint8Arra
 // ---- the device's backup key: made from a passphrase when there is a salt beside it, else random
 
 /** A key store that can't be read fails: taken for an empty one, it would get a new key and all backups under the old one were lost. */
-async function read(service: string, what: string): Promise<Bytes | null> {
+async function read(service: string, what: string): Promise<string | null> {
   try {
-    const text = await secrets.read(service);
-    return text ? fromBase64(text) : null;
+    return await secrets.read(service);
   } catch (failure) {
     log.error(`[Encryption] Failed to retrieve ${what} from Keychain:`, failure);
     throw failure;
   }
 }
+const readBytes = async (service: string, what: string) => {
+  const text = await read(service, what);
+  return text ? fromBase64(text) : null;
+};
 
-export const getKeyFromKeychain = () => read(KEY, 'key');
-export const getSaltFromKeychain = () => read(SALT, 'salt');
+export const getKeyFromKeychain = () => readBytes(KEY, 'key');
+export const getSaltFromKeychain = () => readBytes(SALT, 'salt');
+
+/**
+ * A new passphrase comes into force with one write: the salt's entry carries the key along until that is in its own place. Wherever the
+ * app ends, key and salt belong together, and whoever comes next completes the rest.
+ */
+async function finishNewPassphrase() {
+  const [salt, key] = (await read(SALT, 'salt'))?.split(' ') ?? [];
+  if (!salt || !key) return;
+  await secrets.write(KEY, KEY, key);
+  await secrets.write(SALT, SALT, salt);
+}
 
 export async function storeKeyInKeychain(key: Uint8Array) {
   try {
@@ -136,7 +154,7 @@ export async function getEncryptionKeyForBackup(passphrase?: string) {
 
 export async function getEncryptionKeyForRestore(encryptedFile: string, passphrase?: string): Promise<Bytes> {
   if (passphrase) return deriveKeyFromPassphrase(passphrase, extractSaltFromFile(await temporaryFiles.readBytes(encryptedFile)));
-  const key = await getKeyFromKeychain();
+  const key = await withKeys(getKeyFromKeychain);
   if (key) return key;
   throw new BackupError('No encryption key found in Keychain - backup may require a passphrase', 'DECRYPTION_FAILED');
 }
@@ -146,15 +164,19 @@ export async function storePassphraseDerivedKey(passphrase: string): Promise<Pas
   const salt = generateSalt();
   const key = await deriveKeyFromPassphrase(passphrase, salt);
   return withKeys(async () => {
-    const former = await secrets.read(KEY);
-    await storeKeyInKeychain(key);
+    const former = await secrets.read(SALT);
     try {
-      await secrets.write(SALT, SALT, toBase64(salt));
+      await secrets.write(SALT, SALT, `${toBase64(salt)} ${toBase64(key)}`);
     } catch (failure) {
-      // A key beside a salt that it wasn't made with would seal backups that no passphrase opens.
-      await (former === null ? secrets.remove(KEY) : secrets.write(KEY, KEY, former));
       throw new BackupError('Failed to store salt in Keychain', 'KEYCHAIN_ERROR', failure);
     }
+    try {
+      await storeKeyInKeychain(key);
+    } catch (failure) {
+      await (former === null ? secrets.remove(SALT) : secrets.write(SALT, SALT, former));
+      throw failure;
+    }
+    await finishNewPassphrase().catch((failure) => log.warn('[Encryption] The new passphrase is completed later:', failure));
     return { key, salt };
   });
 }
@@ -165,7 +187,7 @@ export async function verifyPassphrase(passphrase: string): Promise<boolean> {
 }
 
 export const deleteKeyFromKeychain = () =>
-  withKeys(async () => {
+  exclusively(KEY, async () => {
     try {
       await secrets.remove(KEY);
       await secrets.remove(SALT).catch(() => {});

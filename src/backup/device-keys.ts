@@ -58,6 +58,8 @@ export async function settleKeys(db: Database, deviceId: string, proceed: () => 
   // Whatever identity the server names, this device keeps its own. Else one lie would cost the person every "verified" mark, and messages.
   if (!server.registered || !server.identityKeyMatches || !(await generation.isPublished())) {
     await register();
+    // Keys that the server didn't know aren't in the cloud either.
+    await recovery.autoBackupIfConfigured();
     return done();
   }
   await maintain(generation, deviceId, server.availablePrekeys, recovery, proceed);

@@ -237,7 +237,7 @@ test('a new device gets the keys back from the cloud; now and then the person co
   expect(first.getState()).toMatchObject({ isInitialized: true, showBackupOnboarding: true });
   await device.on(() => first.completeBackupOnboarding('correct horse'));
   expect(first.getState()).toMatchObject({ showBackupOnboarding: false, needsPassphraseVerification: false });
-  const backedUp = await identityKey();
+  const given = await identityKey();
 
   const now = Date.now();
   vi.spyOn(clock, 'now').mockImplementation(() => now + 31 * DAY);
@@ -246,6 +246,14 @@ test('a new device gets the keys back from the cloud; now and then the person co
   expect(await device.on(() => later.handleVerifyPassphrase('correct house'))).toBe(false);
   expect(await device.on(() => later.handleVerifyPassphrase('correct horse'))).toBe(true);
   expect(later.getState().needsPassphraseVerification).toBe(false);
+
+  // Who starts afresh gets the present keys back the next time, not the given-up ones.
+  await device.on(() => secrets.remove(SIGNAL_KEYCHAIN.PREKEYS));
+  const damaged = await start();
+  expect(damaged.getState()).toMatchObject({ needsKeyRecovery: true, hasCloudBackup: true });
+  await device.on(damaged.skipRecoveryAndRegenerate);
+  const backedUp = await identityKey();
+  expect(backedUp).not.toBe(given);
 
   device = await signedInDevice(server, server.people[0]?.email ?? '', 'new phone');
   stops.push(device.close);
