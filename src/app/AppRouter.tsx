@@ -9,8 +9,17 @@ import { AddGroupMembersScreen } from '@/features/new-conversation/AddGroupMembe
 import { GroupPermissionsScreen } from '@/features/new-conversation/GroupPermissionsScreen';
 import { InviteContactsScreen } from '@/features/new-conversation/InviteContactsScreen';
 import { ManageGroupSettingsScreen } from '@/features/new-conversation/ManageGroupSettingsScreen';
+import { AccountScreen } from '@/features/settings/AccountScreen';
+import { AccountSettingsScreen } from '@/features/settings/AccountSettingsScreen';
 import { DataSettingsScreen } from '@/features/settings/DataSettingsScreen';
+import { EditBirthdayScreen } from '@/features/settings/EditBirthdayScreen';
+import { EditProfileScreen } from '@/features/settings/EditProfileScreen';
+import { PrivacyChoiceScreen } from '@/features/settings/PrivacyChoiceScreen';
+import { PrivacySettingsScreen } from '@/features/settings/PrivacySettingsScreen';
+import { ProfileBannerScreen } from '@/features/settings/ProfileBannerScreen';
+import { DELETE_MESSAGE_TIMER, PRIVACY_CHOICES } from '@/features/settings/privacy-choices';
 import { SettingScreen } from '@/features/settings/SettingScreen';
+import { StatusScreen } from '@/features/settings/StatusScreen';
 import { ROUTES } from '@/navigation/routes';
 import { BottomTabNavigator } from './BottomTabNavigator';
 
@@ -31,7 +40,17 @@ export function AppRouter() {
         <Stack.Screen name={ROUTES.ADD_CONVERSATION_MEMBERS_SCREEN} component={AddConversationMembersScreen} />
         <Stack.Screen name={ROUTES.INVITE_CONTACTS_SCREEN} component={InviteContactsScreen} />
         <Stack.Screen name={ROUTES.SETTINGS_SCREEN} component={SettingScreen} />
+        <Stack.Screen name={ROUTES.ACCOUNT_SETTINGS_SCREEN} component={AccountSettingsScreen} />
+        <Stack.Screen name={ROUTES.PRIVACY_SETTINGS_SCREEN} component={PrivacySettingsScreen} />
+        {[DELETE_MESSAGE_TIMER, ...PRIVACY_CHOICES].map(({ route }) => (
+          <Stack.Screen key={route} name={route} component={PrivacyChoiceScreen} />
+        ))}
         <Stack.Screen name={ROUTES.DATA_SETTINGS_SCREEN} component={DataSettingsScreen} />
+        <Stack.Screen name={ROUTES.EDIT_PROFILE_SCREEN} component={EditProfileScreen} />
+        <Stack.Screen name={ROUTES.EDIT_BIRTHDAY_SCREEN} component={EditBirthdayScreen} />
+        <Stack.Screen name={ROUTES.PROFILE_BANNER_SCREEN} component={ProfileBannerScreen} />
+        <Stack.Screen name={ROUTES.ACCOUNT_SCREEN} component={AccountScreen} />
+        <Stack.Screen name={ROUTES.STATUS_SCREEN} component={StatusScreen} />
       </Stack.Navigator>
       <DeviceKeys />
     </>

@@ -4,9 +4,12 @@ const UNITS = ['B', 'KB', 'MB', 'GB', 'TB'];
 // Birthdays are stored as midnight at this offset, and shown as that day wherever the reader is.
 const BIRTHDAY_OFFSET_MS = 19_800_000;
 
+/** A birthday, stored in seconds, as a moment that falls on its day at Greenwich. */
+export const birthdayOf = (seconds: number) => new Date(seconds * 1000 + BIRTHDAY_OFFSET_MS);
+
 /** A birthday, stored in seconds, as "Jan 1, 1970". */
 export function formatDateFromUnix(seconds: number): string {
-  const day = new Date(seconds * 1000 + BIRTHDAY_OFFSET_MS);
+  const day = birthdayOf(seconds);
   if (Number.isNaN(day.getTime())) return '';
   return `${MONTHS[day.getUTCMonth()]} ${day.getUTCDate()}, ${day.getUTCFullYear()}`;
 }

@@ -35,6 +35,8 @@ export const linking: LinkingOptions<RouteParams> = {
           [ROUTES.ADD_GROUP_MEMBERS_SCREEN]: 'add-group-members',
           [ROUTES.ADD_CONVERSATION_MEMBERS_SCREEN]: 'add-conversation-members',
           [ROUTES.MANAGE_GROUP_SETTINGS_SCREEN]: 'manage-group-settings',
+          [ROUTES.STATUS_SCREEN]: 'status',
+          [ROUTES.ACCOUNT_SCREEN]: 'account',
         },
       },
       loginRouter: 'login',

@@ -18,6 +18,17 @@ export function ProfileScreen() {
       <UserInfoCard status={user ? 'online' : 'offline'} />
       <Touchable
         role="button"
+        activeOpacity={0.7}
+        onPress={() => navigation.navigate(ROUTES.EDIT_PROFILE_SCREEN)}
+        style={[styles.pill, { backgroundColor: colors.fill_tertiary }]}
+      >
+        <QueltText BodyEmphasized aria-hidden>
+          {GLYPHS['edit-fill'].char}
+        </QueltText>
+        <QueltText BodyEmphasized>Edit profile</QueltText>
+      </Touchable>
+      <Touchable
+        role="button"
         aria-label="Settings"
         activeOpacity={0.7}
         onPress={() => navigation.navigate(ROUTES.SETTINGS_SCREEN)}
@@ -34,5 +45,14 @@ export function ProfileScreen() {
 
 const styles = StyleSheet.create({
   screen: { flex: 1, alignItems: 'center', overflow: 'hidden' },
+  pill: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 8,
+    minHeight: 44,
+    marginTop: 24,
+    paddingHorizontal: 20,
+    borderRadius: 22,
+  },
   button: { minWidth: 88, minHeight: 56, marginTop: 24, alignItems: 'center', justifyContent: 'center', gap: 4 },
 });

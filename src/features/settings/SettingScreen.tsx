@@ -1,8 +1,9 @@
 import { useNavigation } from '@react-navigation/native';
 import { ROUTES } from '@/navigation/routes';
 import { alerts } from '@/platform/alerts';
-import { Button, GLYPHS, ListCard, useTheme } from '@/ui/design';
+import { Button, useTheme } from '@/ui/design';
 import { SettingsFrame, SettingsSection } from './SettingsFrame';
+import { SettingsRows } from './SettingsRows';
 import { THEME_LABELS, type ThemeChoice, useThemeChoice } from './theme-choice';
 import { useSignOut } from './use-sign-out';
 
@@ -23,29 +24,40 @@ export function SettingScreen() {
   return (
     <SettingsFrame title="Settings">
       <SettingsSection heading="Account settings">
-        <ListCard
-          title="Data and storage"
-          isLeftIcon
-          leftIconName={GLYPHS['arrow-up-down-circle-fill'].char}
-          leftIconColor={colors.labels_secondary}
-          isRightIcon
-          rightIconName={GLYPHS['chevron-right'].char}
-          wrapperStyle={{ borderBottomWidth: 0 }}
-          handlePressListCard={() => navigation.navigate(ROUTES.DATA_SETTINGS_SCREEN)}
+        <SettingsRows
+          rows={[
+            {
+              title: 'Account',
+              glyph: 'person-text-rectangle-fill',
+              glyphColor: colors.blue,
+              onPress: () => navigation.navigate(ROUTES.ACCOUNT_SETTINGS_SCREEN),
+            },
+            {
+              title: 'Privacy & Safety',
+              glyph: 'hand-raised-palm-facing-fill',
+              glyphColor: colors.red,
+              onPress: () => navigation.navigate(ROUTES.PRIVACY_SETTINGS_SCREEN),
+            },
+            {
+              title: 'Data and storage',
+              glyph: 'arrow-up-down-circle-fill',
+              glyphColor: colors.labels_secondary,
+              onPress: () => navigation.navigate(ROUTES.DATA_SETTINGS_SCREEN),
+            },
+          ]}
         />
       </SettingsSection>
       <SettingsSection heading="App settings">
-        <ListCard
-          title="Appearance"
-          subtitle={THEME_LABELS[choice]}
-          tallList
-          isLeftIcon
-          leftIconName={GLYPHS['colour-fill'].char}
-          leftIconColor={colors.colors_cyan}
-          isRightIcon
-          rightIconName={GLYPHS['chevron-right'].char}
-          wrapperStyle={{ borderBottomWidth: 0 }}
-          handlePressListCard={openAppearance}
+        <SettingsRows
+          rows={[
+            {
+              title: 'Appearance',
+              subtitle: THEME_LABELS[choice],
+              glyph: 'colour-fill',
+              glyphColor: colors.colors_cyan,
+              onPress: openAppearance,
+            },
+          ]}
         />
       </SettingsSection>
       <Button name="Logout" textColor={colors.colors_red} handlePressButton={handleLogout} />

@@ -6,8 +6,15 @@ import { HeaderCenterTitle } from '@/ui/components/HeaderCenterTitle';
 import { useGoBack } from '@/ui/components/use-go-back';
 import { Header, QueltText, SPACING_8, SPACING_16, SPACING_32, useTheme } from '@/ui/design';
 
+type FrameProps = {
+  title: string;
+  /** a text button at the right of the title that goes back too */
+  done?: string;
+  children: ReactNode;
+};
+
 /** A screen of the settings: its title with the way back, and sections that scroll. */
-export function SettingsFrame({ title, children }: { title: string; children: ReactNode }) {
+export function SettingsFrame({ title, done, children }: FrameProps) {
   const { colors } = useTheme();
   const { statusBarvalue } = useGlobalState();
   const goBack = useGoBack();
@@ -16,8 +23,8 @@ export function SettingsFrame({ title, children }: { title: string; children: Re
       <Header statusBarValue={statusBarvalue} style={{ backgroundColor: colors.background_grouped_primary }}>
         <Header.Row>
           <Header.Left backIcon onBackPress={goBack} />
-
           <HeaderCenterTitle title={title} />
+          {done && <Header.Right isButton buttonTitle={done} buttonTextColor={colors.blue} onButtonPress={goBack} />}
         </Header.Row>
       </Header>
       <ScrollView showsVerticalScrollIndicator={false} contentContainerStyle={styles.sections}>
@@ -28,13 +35,15 @@ export function SettingsFrame({ title, children }: { title: string; children: Re
 }
 
 /** A caption, a card of rows and a footnote. */
-export function SettingsSection({ heading, footnote, children }: { heading: string; footnote?: string; children: ReactNode }) {
+export function SettingsSection({ heading, footnote, children }: { heading?: string; footnote?: string; children: ReactNode }) {
   const { colors } = useTheme();
   return (
     <View style={styles.section}>
-      <QueltText role="heading" SubheadEmphasized color={colors.labels_secondary} style={styles.inset}>
-        {heading}
-      </QueltText>
+      {heading && (
+        <QueltText role="heading" SubheadEmphasized color={colors.labels_secondary} style={styles.inset}>
+          {heading}
+        </QueltText>
+      )}
       <CircleCard type="settings">{children}</CircleCard>
       {footnote && (
         <QueltText FootnoteRegular color={colors.labels_secondary} style={styles.inset}>
@@ -42,6 +51,16 @@ export function SettingsSection({ heading, footnote, children }: { heading: stri
         </QueltText>
       )}
     </View>
+  );
+}
+
+/** Nobody should rely on a choice that isn't kept. */
+export function NotKeptNote() {
+  const { colors } = useTheme();
+  return (
+    <QueltText FootnoteRegular color={colors.labels_secondary} style={styles.inset}>
+      Mivra doesn't keep or apply what is set here yet.
+    </QueltText>
   );
 }
 

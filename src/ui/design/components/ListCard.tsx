@@ -27,6 +27,8 @@ type Props = {
   isRightIcon?: boolean;
   rightIconName?: string;
   righticonColor?: ColorValue;
+  /** makes the row one of several choices, of which this one is taken or not */
+  isChosen?: boolean;
   showToggle?: boolean;
   toggleValue?: boolean;
   onToggleChange?: (value: boolean) => void;
@@ -49,7 +51,8 @@ export default function ListCard(props: Props) {
       activeOpacity={0.7}
       onPress={() => handlePressListCard?.()}
       // A switch can't lie inside a button: such a row leaves its role to the switch.
-      role={handlePressListCard && !showToggle ? 'button' : undefined}
+      role={handlePressListCard && !showToggle ? (props.isChosen === undefined ? 'button' : 'radio') : undefined}
+      aria-checked={props.isChosen}
       focusable={Boolean(handlePressListCard)}
       style={[{ flexDirection: 'row', alignItems: 'center', gap: SPACING_12, paddingLeft: SPACING_16, height }, props.containerStyle]}
     >

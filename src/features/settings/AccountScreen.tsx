@@ -1,0 +1,36 @@
+import { StyleSheet, View } from 'react-native';
+import { useGlobalState } from '@/api/global-state';
+import { useAppTheme } from '@/ui/design/theme/app-theme';
+import { MivraText } from '@/ui/design/typography/MivraText';
+import { fullName } from './account-rows';
+import { ProfileCard, ProfilePageFrame } from './ProfilePageFrame';
+
+/** Opened by the link "account". */
+export function AccountScreen() {
+  const { colors } = useAppTheme();
+  const { userData } = useGlobalState();
+  const rows = [
+    ['Username', `@${userData.alias || ''}`],
+    ['Display name', fullName(userData) || 'Not set'],
+    ['Email', userData.email || 'Not set'],
+    ['Phone', userData.phone || 'Not set'],
+  ];
+  return (
+    <ProfilePageFrame title="Account">
+      <ProfileCard caption="Account Information">
+        {rows.map(([label, value]) => (
+          <View key={label} style={styles.row}>
+            <MivraText Headline>{label}</MivraText>
+            <MivraText Callout numberOfLines={1} color={colors.figure_secondary} style={{ flexShrink: 1 }}>
+              {value}
+            </MivraText>
+          </View>
+        ))}
+      </ProfileCard>
+    </ProfilePageFrame>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between', gap: 16, minHeight: 48 },
+});

@@ -1,0 +1,79 @@
+import { useNavigation } from '@react-navigation/native';
+import { useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { useGlobalState } from '@/api/global-state';
+import { formatDateFromUnix } from '@/chat/formats';
+import { getInitials } from '@/chat/people-names';
+import { ROUTES } from '@/navigation/routes';
+import { Avatar } from '@/ui/components/Avatar';
+import { IconButton } from '@/ui/components/IconButton';
+import { CardView, GLYPHS, ListCard, QueltText, QueltTextInput, useTheme } from '@/ui/design';
+import { NotKeptNote, SettingsFrame, SettingsSection } from './SettingsFrame';
+
+/** Names and birthday as the screen has them while it is open; nothing is kept. */
+export function EditProfileScreen() {
+  const { colors } = useTheme();
+  const { userData } = useGlobalState();
+  const navigation = useNavigation<{ navigate(name: string): void }>();
+  const [firstName, setFirstName] = useState(userData.firstName || '');
+  const [lastName, setLastName] = useState(userData.lastName || '');
+  const initials = getInitials(userData.firstName) + getInitials(userData.lastName);
+  const clear = GLYPHS['xmark-circle-fill'].char;
+  return (
+    <SettingsFrame title="Edit Profile" done="Done">
+      <View>
+        <View style={[styles.banner, { backgroundColor: colors.primary_accent_blue || colors.primary_blue }]}>
+          <IconButton
+            aria-label="Choose a banner"
+            onPress={() => navigation.navigate(ROUTES.PROFILE_BANNER_SCREEN)}
+            style={[styles.edit, { backgroundColor: 'rgba(255, 255, 255, 0.3)' }]}
+          >
+            <QueltText BodyEmphasized color={colors.white}>
+              {GLYPHS['edit-fill'].char}
+            </QueltText>
+          </IconButton>
+        </View>
+        <View style={[styles.ring, { borderColor: colors.white, backgroundColor: colors.gray_4 }]}>
+          <Avatar size={96} profilePicture={userData.profilePicture} initial={initials} backgroundColor={colors.gray_4} isBorderless />
+        </View>
+      </View>
+      <CardView>
+        <QueltTextInput
+          label="First Name"
+          value={firstName}
+          onChangeText={setFirstName}
+          rightIconName={clear}
+          handleIconPress={() => setFirstName('')}
+          autoFocus={false}
+          bottomSeparator
+        />
+        <QueltTextInput
+          label="Last Name"
+          value={lastName}
+          onChangeText={setLastName}
+          rightIconName={clear}
+          handleIconPress={() => setLastName('')}
+          autoFocus={false}
+        />
+      </CardView>
+      <SettingsSection footnote="Only your contacts can see your birthday.">
+        <ListCard
+          title="Birthday"
+          showDetail
+          detail={formatDateFromUnix(Number(userData.dateOfBirth) || 0)}
+          isRightIcon
+          rightIconName={GLYPHS['chevron-right'].char}
+          wrapperStyle={{ borderBottomWidth: 0 }}
+          handlePressListCard={() => navigation.navigate(ROUTES.EDIT_BIRTHDAY_SCREEN)}
+        />
+      </SettingsSection>
+      <NotKeptNote />
+    </SettingsFrame>
+  );
+}
+
+const styles = StyleSheet.create({
+  banner: { height: 147, borderRadius: 16 },
+  edit: { position: 'absolute', right: 18, bottom: 12, width: 48, height: 48 },
+  ring: { alignSelf: 'center', marginTop: -50, borderWidth: 4, borderRadius: 52 },
+});

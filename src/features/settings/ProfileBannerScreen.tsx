@@ -1,0 +1,72 @@
+import { useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { useGlobalState } from '@/api/global-state';
+import { Touchable } from '@/platform/touchable';
+import { GLYPHS, QueltText, useTheme } from '@/ui/design';
+import { NotKeptNote, SettingsFrame } from './SettingsFrame';
+
+const COLORS = ['#0A84FF', '#5E5CE6', '#FF375F', '#FF9500', '#32D74B', '#FFD60A', '#64D2FF', '#BF5AF2', '#FF453A', '#30D158'];
+const APPLIED_AFTER_MS = 500;
+
+export function ProfileBannerScreen() {
+  const { colors } = useTheme();
+  const { setUserData } = useGlobalState();
+  const [chosen, choose] = useState(COLORS[0]);
+
+  // Applied also when the screen is left at once.
+  const handleColorSubmit = (coverPicture: string) => {
+    setTimeout(() => setUserData((userData) => ({ ...userData, coverPicture })), APPLIED_AFTER_MS);
+  };
+
+  return (
+    <SettingsFrame title="Profile Banner">
+      <View style={[styles.preview, { backgroundColor: chosen }]} />
+      <View style={{ gap: 8 }}>
+        <QueltText role="heading" SubheadEmphasized color={colors.labels_secondary}>
+          Pick from collection
+        </QueltText>
+        <View role="radiogroup" style={styles.tiles}>
+          {COLORS.map((color, at) => (
+            <Touchable
+              key={color}
+              role="radio"
+              aria-checked={color === chosen}
+              aria-label={`Colour ${at + 1}`}
+              onPress={() => {
+                choose(color);
+                handleColorSubmit(color);
+              }}
+              style={[styles.tile, { backgroundColor: color }]}
+            >
+              {color === chosen && (
+                <View style={[styles.badge, { backgroundColor: colors.blue, borderColor: colors.white }]}>
+                  <QueltText Caption2Emphasized color={colors.white}>
+                    {GLYPHS.checkmark.char}
+                  </QueltText>
+                </View>
+              )}
+            </Touchable>
+          ))}
+        </View>
+      </View>
+      <NotKeptNote />
+    </SettingsFrame>
+  );
+}
+
+const styles = StyleSheet.create({
+  preview: { height: 200, borderRadius: 16 },
+  tiles: { flexDirection: 'row', flexWrap: 'wrap', gap: 8 },
+  tile: { flexBasis: '45%', flexGrow: 1, aspectRatio: 2.27, borderRadius: 8 },
+  badge: {
+    position: 'absolute',
+    top: 8,
+    right: 8,
+    width: 24,
+    height: 24,
+    borderRadius: 12,
+    borderWidth: 2,
+    alignItems: 'center',
+    justifyContent: 'center',
+  },
+});

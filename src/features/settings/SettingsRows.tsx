@@ -1,0 +1,44 @@
+import type { ColorValue } from 'react-native';
+import { GLYPHS, type GlyphName, ListCard, useTheme } from '@/ui/design';
+
+export type SettingsRow = {
+  title: string;
+  titleColor?: ColorValue;
+  subtitle?: string;
+  glyph?: GlyphName;
+  glyphColor?: ColorValue;
+  /** a row with a press leads on, unless it is a choice */
+  onPress?: () => void;
+  isChosen?: boolean;
+  /** makes the row a switch */
+  isOn?: boolean;
+  onToggle?: (isOn: boolean) => void;
+};
+
+/** The rows of one card, with a line between them. */
+export function SettingsRows({ rows }: { rows: SettingsRow[] }) {
+  const { colors } = useTheme();
+  return rows.map(({ title, titleColor, subtitle, glyph, glyphColor, onPress, isChosen, isOn, onToggle }, at) => (
+    <ListCard
+      key={title}
+      title={title}
+      titleColor={titleColor}
+      subtitle={subtitle}
+      tallList={subtitle !== undefined}
+      isLeftIcon={Boolean(glyph)}
+      leftIconName={glyph && GLYPHS[glyph].char}
+      leftIconColor={glyphColor}
+      isRightIcon={isChosen ?? Boolean(onPress)}
+      rightIconName={GLYPHS[isChosen ? 'checkmark' : 'chevron-right'].char}
+      righticonColor={isChosen ? colors.blue : undefined}
+      isChosen={isChosen}
+      showToggle={Boolean(onToggle)}
+      toggleValue={isOn}
+      onToggleChange={onToggle}
+      switchSize="small"
+      trackColorTrue={colors.colors_green}
+      handlePressListCard={onPress}
+      wrapperStyle={{ borderBottomWidth: at < rows.length - 1 ? 0.5 : 0, borderBottomColor: colors.separator_non_opaque }}
+    />
+  ));
+}
