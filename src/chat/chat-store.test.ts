@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
 import { messageReactions } from '@/data/schema/messages';
+import { events } from '@/platform/events';
 import type { ChatMessage } from './chat-message';
 import type { ChatState } from './chat-state';
 import { type ChatStoreApi, createChatStore } from './chat-store';
@@ -97,19 +98,19 @@ describe('composers', () => {
 describe('reactions', () => {
   it('the second tap takes back the first, however fast, on the device, on screen and for the others', async () => {
     const { db } = getPowerSyncInstance();
-    const push = vi.fn();
+    const told = vi.fn<(reaction: { event: string; reaction: object; conversationId: string }) => void>();
+    events.on('ownReaction', told);
     state().setUser({ id: 'me', alias: 'mara' } as ChatState['user']);
-    state().setChannel({ push } as never);
     const shown = () => state().messages.c?.[0]?.reactions?.map(({ userName, emoji }) => `${userName} ${emoji}`);
 
     await state().toggleReaction('m20', '👍', 'c');
     expect(shown()).toEqual(['mara 👍']);
     const [row] = await db.select().from(messageReactions);
-    expect(push).toHaveBeenLastCalledWith('reaction:add', { reaction: row });
+    expect(told).toHaveBeenLastCalledWith({ userId: 'me', conversationId: 'c', event: 'reaction:add', reaction: row });
 
     await Promise.all([1, 2, 3].map(() => state().toggleReaction('m20', '👍', 'c')));
     expect(shown()).toEqual([]);
     expect(await db.select().from(messageReactions)).toEqual([]);
-    expect(push.mock.calls.map(([event]) => event)).toEqual(['reaction:add', 'reaction:remove', 'reaction:add', 'reaction:remove']);
+    expect(told.mock.calls.map(([{ event }]) => event)).toEqual(['reaction:add', 'reaction:remove', 'reaction:add', 'reaction:remove']);
   });
 });

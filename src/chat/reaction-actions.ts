@@ -2,6 +2,7 @@ import { MessageRepository } from '@/data/message-repository';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
 import type { MessageReaction } from '@/data/schema/messages';
 import { clock } from '@/platform/clock';
+import { events } from '@/platform/events';
 import { newId } from '@/platform/ids';
 import { log } from '@/platform/log';
 import { workQueue } from '@/platform/work-queue';
@@ -54,8 +55,10 @@ export function reactionActions(set: Change<ChatState>, get: () => ChatState) {
 
   /** The device's own rows come first: what they refuse, neither the screen nor the others get to see. */
   async function toggle(messageId: string, emoji: string, conversationId: string) {
-    const { user, channel } = get();
+    const { user } = get();
     if (!user) return log.error('Cannot toggle reaction: user not found');
+    const tell = (event: 'reaction:add' | 'reaction:remove', reaction: object) =>
+      events.emit('ownReaction', { userId: user.id, conversationId, event, reaction });
     try {
       const { db, powerSync } = getPowerSyncInstance();
       const repository = new MessageRepository(db, powerSync);
@@ -65,12 +68,12 @@ export function reactionActions(set: Change<ChatState>, get: () => ChatState) {
         await repository.deleteReaction(messageId, user.id, emoji);
         removeReaction(messageId, user.id, emoji);
         const { id = newId(), createdAt = clock.iso() } = given;
-        channel?.push('reaction:remove', { reaction: { id, messageId, userId: user.id, emoji, createdAt } });
+        tell('reaction:remove', { id, messageId, userId: user.id, emoji, createdAt });
       } else {
         const userName = user.alias || (user.name as string | undefined);
         const reaction = await repository.createReaction({ messageId, userId: user.id, userName, emoji, conversationId });
         addReaction(messageId, reaction);
-        channel?.push('reaction:add', { reaction });
+        tell('reaction:add', reaction);
       }
     } catch (failure) {
       log.error('Failed to toggle reaction:', failure);

@@ -14,6 +14,11 @@ import { type Moment, timeText } from './time-text';
 type Pin = Pick<Message, 'isPinned' | 'pinnedAt' | 'pinnedBy'>;
 type Edit = { content: string; isEdited: boolean; editedAt?: Moment | null; updatedAt?: Moment | null };
 
+const SLICE = 250;
+
+/** What is left of a quote when its message is taken back: the answer's own words stay. */
+const EMPTY_QUOTE = { replyPreview: null, replyMedia: [], replyMediaIndex: null };
+
 const rememberDeleted = (ids: SQL) =>
   sql`INSERT INTO deleted_messages(id, deleted_at) SELECT DISTINCT id, ${clock.iso()} FROM (${ids}) WHERE id NOT IN (SELECT id FROM deleted_messages)`;
 
@@ -116,20 +121,24 @@ export class MessageRepository extends MessageQueries {
     return row;
   }
 
-  async softDeleteMessages(ids: string[], isDeletedForAll = false) {
-    if (ids.length) await this.softDelete(ids, isDeletedForAll);
+  /** Gives all rows that it has changed: besides the messages the answers that quoted them. */
+  async softDeleteMessages(ids: string[], isDeletedForAll = false): Promise<Message[]> {
+    return ids.length ? this.softDelete(ids, isDeletedForAll) : [];
   }
 
   /** One transaction: an app that dies halfway must not leave a message that only lost its pictures. */
-  private softDelete(ids: string[], isDeletedForAll: boolean) {
+  private softDelete(ids: string[], isDeletedForAll: boolean): Promise<Message[]> {
     return this.db.transaction(async (tx) => {
       await tx.delete(messageMedia).where(oneOf(messageMedia.messageId, ids));
       await tx.delete(messageLinks).where(oneOf(messageLinks.messageId, ids));
-      return tx
+      const deleted = await tx
         .update(messages)
-        .set({ deletedAt: clock.iso(), isDeletedForAll, content: null, locationType: null, locationData: null })
+        .set({ deletedAt: clock.iso(), isDeletedForAll, content: null, editHistory: [], locationType: null, locationData: null })
         .where(oneOf(messages.id, ids))
         .returning();
+      if (!isDeletedForAll) return deleted;
+      const quotes = await tx.update(messages).set(EMPTY_QUOTE).where(oneOf(messages.replyToMessageId, ids)).returning();
+      return [...deleted, ...quotes];
     });
   }
 
@@ -139,13 +148,16 @@ export class MessageRepository extends MessageQueries {
 
   /** Removes the messages with all that is in them. A copy that arrives later is not stored again. */
   async hardDeleteMessages(ids: string[]) {
-    if (!ids.length) return;
-    await this.db.transaction(async (tx) => {
-      await tx.run(rememberDeleted(sql`SELECT value AS id FROM json_each(${JSON.stringify(ids)})`));
-      await tx.delete(messageMedia).where(oneOf(messageMedia.messageId, ids));
-      await tx.delete(messageLinks).where(oneOf(messageLinks.messageId, ids));
-      await tx.delete(messages).where(oneOf(messages.id, ids));
-    });
+    // Others who want to read or write have their turn between two slices.
+    for (let start = 0; start < ids.length; start += SLICE) {
+      const slice = ids.slice(start, start + SLICE);
+      await this.db.transaction(async (tx) => {
+        await tx.run(rememberDeleted(sql`SELECT value AS id FROM json_each(${JSON.stringify(slice)})`));
+        await tx.delete(messageMedia).where(oneOf(messageMedia.messageId, slice));
+        await tx.delete(messageLinks).where(oneOf(messageLinks.messageId, slice));
+        await tx.delete(messages).where(oneOf(messages.id, slice));
+      });
+    }
   }
 
   async deleteMessagesByConversation(conversationId: string) {

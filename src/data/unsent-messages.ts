@@ -38,10 +38,12 @@ export async function findOldestUnsent(
   return { message: messageRows.decode(row), conversation };
 }
 
-/** The conversations in which something is left to send, the one that has waited longest first. */
+/** The conversations in which something is left to send or to tell, the one that has waited longest first. */
 export async function findConversationsWithUnsent(powerSync: CommonPowerSyncDatabase, { userId, deviceId }: Author): Promise<string[]> {
   const rows = await powerSync.getAll<{ id: string }>(
-    `SELECT conversation_id AS id FROM messages WHERE ${UNSENT} GROUP BY conversation_id ORDER BY min(created_at)`,
+    `SELECT id FROM (
+       SELECT conversation_id AS id, created_at FROM messages WHERE ${UNSENT} UNION ALL SELECT conversation_id, created_at FROM message_changes
+     ) GROUP BY id ORDER BY min(created_at)`,
     [userId, deviceId],
   );
   return rows.map(({ id }) => id);

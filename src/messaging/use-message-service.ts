@@ -1,12 +1,19 @@
 import { useDeviceListener } from '@/realtime/channels-provider';
 import type { DeviceListener } from '@/realtime/device-listener';
 import { MessageService } from './outgoing/message-service';
-import { serviceNotice } from './outgoing/send-failure';
+import { serviceNotice, tellPerson } from './outgoing/send-failure';
 
-/** so long a text can be edited after it was written */
-export const EDIT_TIME_LIMIT_MS = 900_000;
-
-type Operations = Pick<MessageService, 'sendMessage' | 'retryMessage' | 'retryPendingMessages'>;
+type Operations = Pick<
+  MessageService,
+  | 'sendMessage'
+  | 'retryMessage'
+  | 'retryPendingMessages'
+  | 'editMessage'
+  | 'deleteMessage'
+  | 'deleteConversationMessages'
+  | 'pinMessage'
+  | 'unpinMessage'
+>;
 
 /** One for each signed-in device, whoever asks: two would send the same message at once. */
 const services = new WeakMap<DeviceListener, MessageService>();
@@ -17,10 +24,20 @@ function serviceOf(listener: DeviceListener): MessageService {
   return service;
 }
 
+const refuse = async () => {
+  tellPerson('Database not available');
+  return 'refused' as const;
+};
+
 const notReady: Operations = {
   sendMessage: async () => serviceNotice('Database not available'),
   retryMessage: async () => {},
   retryPendingMessages: async () => {},
+  editMessage: refuse,
+  deleteMessage: refuse,
+  deleteConversationMessages: refuse,
+  pinMessage: refuse,
+  unpinMessage: refuse,
 };
 
 /** The operations never change their identity while somebody is signed in. */

@@ -10,6 +10,10 @@ export type AppEvents = {
   loader: boolean;
   requestAutoScroll: { conversationId: string };
   renderedItemIndex: { conversationId: string; index: number };
+  /** something that the person has to know of, wherever they are by now */
+  notice: string;
+  /** a reaction that was given or taken back on this device: those who have the conversation open see it at once */
+  ownReaction: { userId: string; conversationId: string; event: 'reaction:add' | 'reaction:remove'; reaction: object };
 };
 
 type Listener<Name extends keyof AppEvents> = (payload: AppEvents[Name]) => void;

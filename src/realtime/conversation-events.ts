@@ -10,7 +10,8 @@ import type { OwnDevice } from './own-device';
 import { textsOf } from './payload-shapes';
 import { showTyping } from './receipts';
 import { renewRefusedToken } from './refused-token';
-import { conversationTopic, type Topic, topicsOf } from './topic-registry';
+import { SyncedReactions } from './synced-reactions';
+import { conversationTopic, type Topic, topicsOf, withTopic } from './topic-registry';
 
 /** What the screen of a conversation tells, and wants to know. */
 export type ConversationView = {
@@ -31,22 +32,40 @@ const PREFIX = conversationTopic('');
  */
 export class ConversationEvents {
   private readonly views = new Map<string, ConversationView>();
+  private readonly reactions: SyncedReactions;
 
   constructor(
     private readonly device: OwnDevice,
     private readonly incoming: Incoming,
-  ) {}
+  ) {
+    this.reactions = new SyncedReactions(device);
+  }
 
   /** Gives back the function that ends it. */
-  follow = (socket: Socket) =>
-    topicsOf(socket).watch((topic) => {
-      if (topic.name.startsWith(PREFIX)) this.receive(topic, topic.name.slice(PREFIX.length));
-    });
+  follow = (socket: Socket) => {
+    const ends = [
+      topicsOf(socket).watch((topic) => {
+        if (topic.name.startsWith(PREFIX)) this.receive(topic, topic.name.slice(PREFIX.length));
+      }),
+      events.on('ownReaction', ({ userId, conversationId, event, reaction }) => {
+        if (userId !== this.device.userId) return;
+        // Whoever isn't reached gets the row over the sync stream.
+        void withTopic(socket, conversationTopic(conversationId), (topic) => topic.push(event, { reaction })).catch((failure) =>
+          log.warn('[Messages] Nobody was told of a reaction:', failure),
+        );
+      }),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  };
 
   /** The conversation is on the screen until the returned function is called. */
   open(conversationId: string, view: ConversationView): () => void {
     this.views.set(conversationId, view);
+    const end = this.reactions.follow(conversationId);
     return () => {
+      end();
       if (this.views.get(conversationId) === view) this.views.delete(conversationId);
     };
   }
@@ -113,6 +132,7 @@ export class ConversationEvents {
     // Another conversation's messages are none of this topic's business.
     if (!reaction || !from || !messages[conversationId]?.some(({ id }) => id === reaction.messageId)) return;
     const { messageId, emoji } = reaction;
+    this.reactions.hear({ ...reaction, ...from }, isAdded);
     if (!isAdded) return removeReaction(messageId, from.userId, emoji);
     const userName = textsOf(payload, 'userName')?.userName ?? null;
     const createdAt = textsOf((payload as { reaction: unknown }).reaction, 'createdAt')?.createdAt ?? clock.iso();

@@ -1,18 +1,14 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import type { Message } from '@/data/schema/messages';
 import { log } from '@/platform/log';
+import { showChange } from './message-windows';
 import type { IncomingOpener } from './open-incoming';
 import type { OwnDevice } from './own-device';
 import { textOf } from './payload-shapes';
 
 type Update = Record<string, unknown> & { conversationId: string };
 
-/** Lays what was stored over the message on the screen, when it is there. */
-function show({ store }: OwnDevice, changed: ChatMessage) {
-  const { conversationId, id } = changed;
-  const { messages, setMessage } = store.getState();
-  if (messages[conversationId]?.some((message) => message.id === id)) setMessage(conversationId, id, changed);
-}
+const show = (device: OwnDevice, changed: ChatMessage) => showChange(device, changed, changed);
 
 /**
  * Applies a change to messages that are stored here. Devices that were away get it again, so a repeated one changes nothing. One that is
@@ -70,8 +66,8 @@ async function remove({ messageIds, isDeletedForAll, senderId, conversationId }:
   }
   const stored = await messages.getMessagesByIds(ids, conversationId);
   const own = stored.filter((message) => message.senderId === senderId && !message.deletedAt).map(({ id }) => id);
-  await messages.softDeleteMessages(own, true);
-  for (const message of await messages.getMessagesByIds(own)) show(device, message);
+  for (const row of await messages.softDeleteMessages(own, true))
+    show(device, own.includes(row.id) ? { ...row, media: [], links: [] } : row);
 }
 
 async function pin(update: Update, device: OwnDevice) {

@@ -6,7 +6,7 @@ import * as peopleTables from './people';
 import * as relations from './relations';
 
 /** The part before the first dot decides whether a backup can be restored. */
-export const SCHEMA_VERSION = '1.10.1';
+export const SCHEMA_VERSION = '1.11.0';
 
 /** Every table and relation, for the typed query layer. */
 export const tables = { ...conversationTables, ...peopleTables, ...messageTables, ...keyTables, ...relations };
@@ -32,6 +32,7 @@ export const AppSchema = new DrizzleAppSchema({
   messageMedia: local(messageTables.messageMedia),
   messageLinks: local(messageTables.messageLinks),
   deletedMessages: local(messageTables.deletedMessages),
+  messageChanges: local(messageTables.messageChanges),
   signalIdentity: local(keyTables.signalIdentity),
   signalPrekeys: local(keyTables.signalPrekeys),
   signalSignedPrekey: local(keyTables.signalSignedPrekey),

@@ -77,7 +77,32 @@ const isTokenRefused = (failure: unknown) => failure instanceof E2EError && TOKE
 const mayPass = (failure: unknown) =>
   isUnanswered(failure) || isTokenRefused(failure) || getE2EErrorCode(failure) === 'CHANNEL_PUSH_TIMEOUT';
 
-/** Fails with a `SendFailure` when the message can't leave as it is; what may pass is thrown as it came. */
+const MESSAGE_FAILURES = {
+  notReady: 'Group encryption is initializing. Please retry in a moment.',
+  incomplete: 'Group key distribution incomplete. Ask all participants to open chat once, then retry.',
+  other: 'Group encryption failed. Please try again.',
+};
+
+/** Fails with a `SendFailure` when the text can't leave as it is; what may pass is thrown as it came. */
+export async function groupCiphertext(
+  device: OwnDevice,
+  text: object,
+  conversation: Addressees,
+  channel: PushChannel,
+  failures = MESSAGE_FAILURES,
+): Promise<object> {
+  try {
+    if (!(await isEncryptionReady(device, conversation))) throw new SendFailure(failures.notReady);
+    return await encryptForGroup(device, conversation.id, text, channel);
+  } catch (failure) {
+    if (isTokenRefused(failure)) void renewRefusedToken();
+    if (mayPass(failure) || failure instanceof SendFailure) throw failure;
+    log.error('[E2E] Group encryption failed:', failure);
+    const isIncomplete = getE2EErrorCode(failure) === 'SENDER_KEY_DISTRIBUTION_INCOMPLETE';
+    throw new SendFailure(isIncomplete ? failures.incomplete : failures.other);
+  }
+}
+
 export async function groupPayload(
   device: OwnDevice,
   message: ChatMessage,
@@ -85,33 +110,19 @@ export async function groupPayload(
   channel: PushChannel,
 ): Promise<object> {
   const { id, conversationId, type, createdAt, replyToMessageId, forwardCount } = message;
-  try {
-    if (!(await isEncryptionReady(device, conversation)))
-      throw new SendFailure('Group encryption is initializing. Please retry in a moment.');
-    const group_ciphertext = await encryptForGroup(device, conversationId, messageToPlaintext(message as never), channel);
-    return {
-      message: {
-        id,
-        conversation_id: conversationId,
-        type,
-        encryption_version: 2,
-        group_ciphertext,
-        created_at: createdAt,
-        sender_id: device.userId,
-        sender_device_id: device.deviceId,
-        ...(replyToMessageId && { reply_to_message_id: replyToMessageId }),
-        ...(forwardCount && { forward_count: forwardCount }),
-      },
-    };
-  } catch (failure) {
-    if (isTokenRefused(failure)) void renewRefusedToken();
-    if (mayPass(failure) || failure instanceof SendFailure) throw failure;
-    log.error('[E2E] Group encryption failed:', failure);
-    const isIncomplete = getE2EErrorCode(failure) === 'SENDER_KEY_DISTRIBUTION_INCOMPLETE';
-    throw new SendFailure(
-      isIncomplete
-        ? 'Group key distribution incomplete. Ask all participants to open chat once, then retry.'
-        : 'Group encryption failed. Please try again.',
-    );
-  }
+  const group_ciphertext = await groupCiphertext(device, messageToPlaintext(message as never), conversation, channel);
+  return {
+    message: {
+      id,
+      conversation_id: conversationId,
+      type,
+      encryption_version: 2,
+      group_ciphertext,
+      created_at: createdAt,
+      sender_id: device.userId,
+      sender_device_id: device.deviceId,
+      ...(replyToMessageId && { reply_to_message_id: replyToMessageId }),
+      ...(forwardCount && { forward_count: forwardCount }),
+    },
+  };
 }

@@ -1,22 +1,22 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import { log } from '@/platform/log';
 import type { OwnDevice } from '@/realtime/own-device';
+import { ExistingMessages } from './existing-messages';
 import { newMessage, type OutgoingMessage, type SendMessageInput } from './new-message';
 import { Outbox } from './outbox';
 import { serviceNotice } from './send-failure';
 import { unstored } from './unstored';
 
-/** What a person does with messages of their own on this device. */
-export class MessageService {
-  private readonly outbox: Outbox;
+/** What a person does with messages on this device. */
+export class MessageService extends ExistingMessages {
   private readonly recovered: Promise<void>;
 
   /** `show` puts messages into the window of their conversation. */
   constructor(
-    private readonly device: OwnDevice,
+    device: OwnDevice,
     private readonly show: (messages: ChatMessage[]) => void,
   ) {
-    this.outbox = new Outbox(device);
+    super(device, new Outbox(device));
     this.recovered = this.recover();
   }
 
@@ -34,6 +34,7 @@ export class MessageService {
         log.error('A message from before the last end of the app could not be stored:', failure);
       }
     }
+    await this.finishClearing();
   }
 
   private async store(message: OutgoingMessage) {

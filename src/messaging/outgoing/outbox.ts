@@ -1,13 +1,17 @@
 import { isTokenRefreshing } from '@/api/token-refresh';
-import type { Message, MessageStatus } from '@/data/schema/messages';
+import type { PushChannel } from '@/crypto/key-distribution';
+import { findOldestChange } from '@/data/message-changes';
+import type { Message, MessageStatus, WaitingChange } from '@/data/schema/messages';
 import { type Addressees, findConversationsWithUnsent, findOldestUnsent } from '@/data/unsent-messages';
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
 import { workQueue } from '@/platform/work-queue';
+import { showChange } from '@/realtime/message-windows';
 import type { OwnDevice } from '@/realtime/own-device';
 import { renewRefusedToken } from '@/realtime/refused-token';
 import { conversationTopic, type Reply, topicsOf } from '@/realtime/topic-registry';
 import { acknowledgedFields, getChannelErrorCode, getChannelErrorMessage } from './acknowledgement';
+import { Changes } from './changes';
 import { Payloads } from './payloads';
 import { SendFailure, serviceNotice } from './send-failure';
 
@@ -25,13 +29,14 @@ const NOTICES: Record<string, string> = {
 };
 
 /**
- * Brings the stored messages that are still "sending" to the server. In each conversation one leaves after the other, in the order in
+ * Brings the stored messages that are still "sending" to the server, and what was changed in older ones. In each conversation one leaves after the other, in the order in
  * which they were written, and the next one only when the server has answered. So whoever asks for it, and however often, no message
  * is under way twice and none overtakes another.
  */
 export class Outbox {
   private readonly inTurn = workQueue();
   private readonly payloads: Payloads;
+  readonly changes: Changes;
   /** told when a message that somebody waits for is refused */
   private readonly refused = new Map<string, (failure: Error) => void>();
   private readonly pauses = new Map<string, { timer: ReturnType<typeof setTimeout>; tries: number }>();
@@ -39,6 +44,7 @@ export class Outbox {
 
   constructor(private readonly device: OwnDevice) {
     this.payloads = new Payloads(device);
+    this.changes = new Changes(device, this.payloads);
   }
 
   /** Ends when the message has left, or can't leave for now. Fails when it is refused. */
@@ -64,7 +70,7 @@ export class Outbox {
   /** Marks a message, stored and on the screen. Gives whether it is stored. */
   async mark({ id, conversationId }: Message, status: MessageStatus, shown = status): Promise<boolean> {
     const statusUpdatedAt = clock.iso();
-    this.show(conversationId, id, { status: shown, statusUpdatedAt });
+    showChange(this.device, { conversationId, id }, { status: shown, statusUpdatedAt });
     return Boolean(await this.device.messages.updateMessage(id, { status, statusUpdatedAt }));
   }
 
@@ -73,12 +79,23 @@ export class Outbox {
 
   private async empty(conversationId: string, lastId?: string) {
     while (this.isSignedIn()) {
-      const next = await findOldestUnsent(this.device.instance.powerSync, this.device, conversationId);
+      const next = await this.next(conversationId);
       if (!next) return;
-      if (!(await this.isSettled(next.message, next.conversation))) return this.pause(conversationId);
+      if (!(await next.isSettled())) return this.pause(conversationId);
       this.endPause(conversationId);
-      if (next.message.id === lastId) return;
+      if (next.id === lastId) return;
     }
+  }
+
+  private async next(conversationId: string): Promise<{ id: string; isSettled: () => Promise<boolean> } | undefined> {
+    const { powerSync } = this.device.instance;
+    const [unsent, change] = await Promise.all([
+      findOldestUnsent(powerSync, this.device, conversationId),
+      findOldestChange(powerSync, conversationId),
+    ]);
+    if (change && !(unsent && unsent.message.createdAt <= change.createdAt))
+      return { id: change.id, isSettled: () => this.isChangeSettled(change) };
+    return unsent && { id: unsent.message.id, isSettled: () => this.isSettled(unsent.message, unsent.conversation) };
   }
 
   /** Looks again in a while. Whoever knows of a new connection, or has another message, needn't wait for that. */
@@ -107,17 +124,50 @@ export class Outbox {
     }
   }
 
+  private async isChangeSettled(waiting: WaitingChange): Promise<boolean> {
+    try {
+      const payload = (channel: PushChannel) => this.changes.payload(waiting, channel);
+      const { status, response } = await this.exchange(waiting.conversationId, 'message:update', payload);
+      if (status === 'timeout') return false;
+      if (status === 'ok') await this.changes.accepted(waiting);
+      else {
+        const code = getChannelErrorCode(response) ?? '';
+        // Of a change this says that it isn't the person's to make.
+        if (code !== 'UNAUTHORIZED' && this.renewsToken(response)) return false;
+        const end = await this.changes.refused(waiting, code);
+        if (end === 'again') return false;
+        if (end !== 'done') this.refused.get(waiting.id)?.(end);
+      }
+      return true;
+    } catch (failure) {
+      if (!(failure instanceof SendFailure)) {
+        log.error(`Failed to sync ${waiting.change.action}:`, failure);
+        return false;
+      }
+      await this.changes.fail(waiting, failure);
+      this.refused.get(waiting.id)?.(failure);
+      return true;
+    }
+  }
+
   private async push(message: Message, conversation: Addressees | undefined): Promise<Reply> {
-    const { conversationId } = message;
-    if (!conversation) this.awaitRow(conversationId);
+    if (!conversation) {
+      this.awaitRow(message.conversationId);
+      return NOTHING_HEARD;
+    }
+    return this.exchange(message.conversationId, 'new:local_message', async (channel) => {
+      const media = message.type === 'media' ? await this.uploadedMedia(message.id) : [];
+      return this.payloads.of({ ...message, media }, conversation, channel);
+    });
+  }
+
+  private async exchange(conversationId: string, event: string, payload: (channel: PushChannel) => Promise<object>): Promise<Reply> {
     const socket = this.device.socket();
-    if (!conversation || !socket) return NOTHING_HEARD;
+    if (!socket) return NOTHING_HEARD;
     const topic = topicsOf(socket).lend(conversationTopic(conversationId));
     try {
       const join = await topic.joined();
-      if (join.status !== 'ok') return join;
-      const media = message.type === 'media' ? await this.uploadedMedia(message.id) : [];
-      return await topic.push('new:local_message', await this.payloads.of({ ...message, media }, conversation, topic.channel));
+      return join.status === 'ok' ? await topic.push(event, await payload(topic.channel)) : join;
     } finally {
       topic.giveBack();
     }
@@ -149,18 +199,14 @@ export class Outbox {
     const { message } = (response ?? {}) as { message?: unknown };
     const { id: _, ...fields } = acknowledgedFields(message);
     const changes = { ...fields, status: 'sent' as const, statusUpdatedAt: clock.iso() };
-    this.show(conversationId, id, changes);
+    showChange(this.device, { conversationId, id }, changes);
     this.payloads.forget(id);
     return Boolean(await this.device.messages.updateMessage(id, changes));
   }
 
   private async rejected(message: Message, response: unknown): Promise<boolean> {
+    if (this.renewsToken(response)) return false;
     const code = getChannelErrorCode(response) ?? '';
-    if (TOKEN_CODES.includes(code.toUpperCase()) || isTokenRefreshing()) {
-      serviceNotice('Authentication expired, refreshing...');
-      void renewRefusedToken().then((isRenewed) => isRenewed || serviceNotice('Authentication failed. Please login again.'));
-      return false;
-    }
     const reason = getChannelErrorMessage(response) ?? 'Failed to send message';
     if (code === 'ENCRYPTION_REQUIRED') {
       const encrypted = { isEncrypted: true, encryptionEnabledAt: clock.iso() };
@@ -171,15 +217,19 @@ export class Outbox {
     return this.fail(message, new SendFailure(reason), NOTICES[code], stored);
   }
 
+  /** Whether it was the token that was refused. */
+  private renewsToken(response: unknown): boolean {
+    const code = getChannelErrorCode(response) ?? '';
+    if (!TOKEN_CODES.includes(code.toUpperCase()) && !isTokenRefreshing()) return false;
+    serviceNotice('Authentication expired, refreshing...');
+    void renewRefusedToken().then((isRenewed) => isRenewed || serviceNotice('Authentication failed. Please login again.'));
+    return true;
+  }
+
   private fail(message: Message, failure: SendFailure, notice = failure.message, stored: MessageStatus = 'failed') {
     serviceNotice(notice);
     this.payloads.forget(message.id);
     this.refused.get(message.id)?.(failure);
     return this.mark(message, stored, 'failed');
-  }
-
-  private show(conversationId: string, messageId: string, changes: Partial<Message>) {
-    const { messages, setMessage } = this.device.store.getState();
-    if (messages[conversationId]?.some(({ id }) => id === messageId)) setMessage(conversationId, messageId, changes);
   }
 }

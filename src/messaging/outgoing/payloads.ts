@@ -3,15 +3,21 @@ import type { ChatMessage } from '@/chat/chat-message';
 import { isGroupConversation } from '@/chat/group-conversation';
 import type { PushChannel } from '@/crypto/key-distribution';
 import { fetchUserDevices } from '@/crypto/key-server';
-import { createEncryptedPayload } from '@/crypto/payload-codec';
+import { createEncryptedEditPayload, createEncryptedPayload } from '@/crypto/payload-codec';
 import type { Addressees } from '@/data/unsent-messages';
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
 import { withoutLocalFiles } from '@/realtime/clean-incoming';
 import type { OwnDevice } from '@/realtime/own-device';
-import { groupPayload } from './group-payload';
+import { groupCiphertext, groupPayload } from './group-payload';
 import { withoutFileAddress } from './new-message';
 import { SendFailure } from './send-failure';
+
+const EDIT_FAILURES = {
+  notReady: 'Group encryption is initializing. Edit not sent.',
+  incomplete: 'Group key distribution incomplete. Edit not sent.',
+  other: 'Group encryption failed. Edit not sent.',
+};
 
 /** Who was found to have devices that can be encrypted for. It holds for the whole process. */
 export const encryptionCapableRecipients = new Set<string>();
@@ -44,27 +50,55 @@ export class Payloads {
     return payload;
   }
 
+  /** The new text of a message, as it travels beside the message's id. Whoever can read the message can read it, and nobody else. */
+  async ofEdit(message: ChatMessage, edit: { content: string; editedAt: string }, conversation: Addressees, channel: PushChannel) {
+    if (isGroupConversation(conversation)) {
+      const text = { type: 'edit', messageId: message.id, ...edit };
+      return { encryption_version: 2, group_ciphertext: await groupCiphertext(this.device, text, conversation, channel, EDIT_FAILURES) };
+    }
+    const recipientId = await this.recipientOf(conversation, 'Failed to edit message');
+    if (!recipientId) return { content: edit.content };
+    const { recipients } = await this.sealed('Failed to edit message', () =>
+      createEncryptedEditPayload(this.device.encryption, outgoingCopy(message) as never, recipientId, edit.content),
+    );
+    return { encryption_version: 1, recipients };
+  }
+
   forget(messageId: string) {
     this.prepared.delete(messageId);
   }
 
   private async direct(message: ChatMessage, conversation: Addressees): Promise<object> {
-    const { userId, encryption, conversations } = this.device;
-    const recipientId = conversation.participants.find((participant) => participant.userId !== userId)?.userId;
-    if (!recipientId) throw new SendFailure('Failed to send message');
-    // Only the server's own word that there is nobody to encrypt for lets a text out in the clear. No answer is no such word, and for
-    // somebody whose devices are known here it doesn't count.
-    const mustEncrypt = conversation.isEncrypted || encryptionCapableRecipients.has(recipientId) || (await encryption.hasMet(recipientId));
-    if (!mustEncrypt && !(await fetchUserDevices(recipientId)).length) return { messageWithMedia: message };
+    const { encryption, conversations } = this.device;
+    const recipientId = await this.recipientOf(conversation, 'Failed to send message');
+    if (!recipientId) return { messageWithMedia: message };
 
-    encryptionCapableRecipients.add(recipientId);
-    const payload = await createEncryptedPayload(encryption, message as never, recipientId).catch((failure) => {
-      if (isUnanswered(failure)) throw failure;
-      log.error('[E2E] Failed to encrypt message:', failure);
-      throw new SendFailure('Failed to send message');
-    });
+    const payload = await this.sealed('Failed to send message', () => createEncryptedPayload(encryption, message as never, recipientId));
     if (!conversation.isEncrypted)
       void conversations.updateConversation(conversation.id, { isEncrypted: true, encryptionEnabledAt: clock.iso() });
     return payload;
+  }
+
+  /** Whom to encrypt for; nobody when the text may travel in the clear. Fails with the notice when there is nobody to write to. */
+  private async recipientOf(conversation: Addressees, failed: string): Promise<string | undefined> {
+    const { userId, encryption } = this.device;
+    const recipientId = conversation.participants.find((participant) => participant.userId !== userId)?.userId;
+    if (!recipientId) throw new SendFailure(failed);
+    // Only the server's own word that there is nobody to encrypt for lets a text out in the clear. No answer is no such word, and for
+    // somebody whose devices are known here it doesn't count.
+    const mustEncrypt = conversation.isEncrypted || encryptionCapableRecipients.has(recipientId) || (await encryption.hasMet(recipientId));
+    if (!mustEncrypt && !(await fetchUserDevices(recipientId)).length) return undefined;
+    encryptionCapableRecipients.add(recipientId);
+    return recipientId;
+  }
+
+  private async sealed<Payload>(failed: string, encrypt: () => Promise<Payload>): Promise<Payload> {
+    try {
+      return await encrypt();
+    } catch (failure) {
+      if (isUnanswered(failure)) throw failure;
+      log.error('[E2E] Failed to encrypt message:', failure);
+      throw new SendFailure(failed);
+    }
   }
 }

@@ -1,3 +1,4 @@
+import { events } from '@/platform/events';
 import { log } from '@/platform/log';
 
 /** The message can't leave as it is: its writer has to decide. Whatever else goes wrong on the way is tried again. */
@@ -7,3 +8,9 @@ export class SendFailure extends Error {
 
 /** People see what became of a message by its mark; the reason is for the log. */
 export const serviceNotice = (text: string) => log.error(`Toast: ${text}`);
+
+/** For what no mark shows: the person may have left the conversation long ago. */
+export function tellPerson(text: string) {
+  serviceNotice(text);
+  events.emit('notice', text);
+}

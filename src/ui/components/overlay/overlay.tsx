@@ -1,5 +1,6 @@
-import { createContext, type ReactNode, useContext, useMemo, useRef, useState } from 'react';
+import { createContext, type ReactNode, useContext, useEffect, useMemo, useRef, useState } from 'react';
 import { clock } from '@/platform/clock';
+import { events } from '@/platform/events';
 import { AlertHost } from './AlertHost';
 import { OverlayRenderer } from './OverlayRenderer';
 import type { OverlayOptions, OverlayRecord } from './overlay-options';
@@ -10,6 +11,8 @@ type Overlays = {
   hideOverlay: (id: string) => void;
   hideAll: () => void;
 };
+
+const SAME_MS = 4000;
 
 const OverlayContext = createContext<Overlays | null>(null);
 
@@ -32,6 +35,16 @@ export function OverlayProvider({ children }: { children?: ReactNode }) {
     }),
     [],
   );
+
+  // Services know no screen. The same words twice are one message.
+  useEffect(() => {
+    const last = { text: '', at: 0 };
+    return events.on('notice', (text) => {
+      if (text === last.text && clock.now() - last.at < SAME_MS) return;
+      Object.assign(last, { text, at: clock.now() });
+      operations.showOverlay({ type: 'toast', message: text, variant: 'error' });
+    });
+  }, [operations]);
 
   return (
     <OverlayContext value={operations}>

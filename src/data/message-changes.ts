@@ -1,0 +1,46 @@
+import type { CommonPowerSyncDatabase } from '@powersync/common';
+import { asc, eq } from 'drizzle-orm';
+import { clock } from '@/platform/clock';
+import { newId } from '@/platform/ids';
+import type { PowerSyncInstance } from './power-sync-manager';
+import { rowCodec } from './row-codec';
+import { type MessageChange, messageChanges, type WaitingChange } from './schema/messages';
+
+const codec = rowCodec(messageChanges);
+
+/** The change whose turn it is in a conversation. */
+export async function findOldestChange(powerSync: CommonPowerSyncDatabase, conversationId: string): Promise<WaitingChange | undefined> {
+  const row = await powerSync.getOptional<Record<string, unknown>>(
+    'SELECT * FROM message_changes WHERE conversation_id = ? ORDER BY id LIMIT 1',
+    [conversationId],
+  );
+  return row ? codec.decode(row) : undefined;
+}
+
+/** The changes of messages that are still to be told. They outlive the app. */
+export class MessageChanges {
+  constructor(private readonly instance: PowerSyncInstance) {}
+
+  async keep(conversationId: string, change: MessageChange): Promise<WaitingChange> {
+    const waiting = { id: newId(), conversationId, change, createdAt: clock.iso() };
+    await this.instance.powerSync.execute(codec.insertSql, codec.insertParameters(waiting));
+    return waiting;
+  }
+
+  all(conversationId?: string): Promise<WaitingChange[]> {
+    return this.instance.db
+      .select()
+      .from(messageChanges)
+      .where(conversationId ? eq(messageChanges.conversationId, conversationId) : undefined)
+      .orderBy(asc(messageChanges.id))
+      .execute();
+  }
+
+  async replace({ id }: WaitingChange, change: MessageChange) {
+    await this.instance.db.update(messageChanges).set({ change }).where(eq(messageChanges.id, id));
+  }
+
+  async drop({ id }: Pick<WaitingChange, 'id'>) {
+    await this.instance.db.delete(messageChanges).where(eq(messageChanges.id, id));
+  }
+}

@@ -1,0 +1,32 @@
+import type { MessageChange } from '@/data/schema/messages';
+
+const EDIT_REFUSALS: Record<string, string> = {
+  ENCRYPTION_REQUIRED: 'Conversation is encrypted. Please retry.',
+  INVALID_PAYLOAD: 'Invalid update payload. Please retry.',
+  NOT_FOUND: 'Message not found.',
+  UNAUTHORIZED: 'You are not allowed to modify this message.',
+  EDIT_TIME_EXPIRED: 'Edit time limit exceeded.',
+  MESSAGE_DELETED: 'Message was deleted and cannot be modified.',
+  DATABASE_ERROR: 'Database error while syncing update.',
+  INTERNAL_ERROR: 'Server error while syncing update.',
+};
+
+const REFUSALS: Record<MessageChange['action'], string> = {
+  edit: 'Failed to edit message',
+  delete: 'Failed to sync delete. Deleted locally only.',
+  pin: 'Failed to sync pin. Pin saved locally only.',
+  unpin: 'Failed to sync unpin. Unpin saved locally only.',
+};
+
+/** The server says so when it has done already what it is asked for: the answer to the first try was lost. */
+const DONE_BEFORE: Partial<Record<MessageChange['action'], string>> = {
+  delete: 'NOT_FOUND',
+  pin: 'ALREADY_PINNED',
+  unpin: 'NOT_PINNED',
+};
+
+export const isDoneBefore = ({ action }: MessageChange, code: string) => DONE_BEFORE[action] === code;
+
+/** What the person is told when the server won't have their change. */
+export const getUpdateErrorMessage = ({ action }: MessageChange, code: string): string =>
+  (action === 'edit' && EDIT_REFUSALS[code]) || REFUSALS[action];

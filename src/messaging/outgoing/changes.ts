@@ -1,0 +1,100 @@
+import type { PushChannel } from '@/crypto/key-distribution';
+import { MessageChanges } from '@/data/message-changes';
+import type { EditedFields, Message, MessageChange, WaitingChange } from '@/data/schema/messages';
+import { clock } from '@/platform/clock';
+import { showChange } from '@/realtime/message-windows';
+import type { OwnDevice } from '@/realtime/own-device';
+import { getUpdateErrorMessage, isDoneBefore } from './change-notices';
+import type { Payloads } from './payloads';
+import { SendFailure, tellPerson } from './send-failure';
+
+/** What becomes of a change that holds on this device, from its way out to the answer. */
+export class Changes extends MessageChanges {
+  constructor(
+    private readonly device: OwnDevice,
+    private readonly payloads: Payloads,
+  ) {
+    super(device.instance);
+  }
+
+  /** Fails with a `SendFailure` when the change can't leave as it is. */
+  async payload({ change, conversationId }: WaitingChange, channel: PushChannel): Promise<object> {
+    const sender_id = this.device.userId;
+    switch (change.action) {
+      case 'delete': {
+        const { messageIds, deletedAt, isDeletedForAll } = change;
+        return { action: 'delete', message_ids: messageIds, deleted_at: deletedAt, is_deleted_for_all: isDeletedForAll, sender_id };
+      }
+      case 'pin':
+        return { action: 'pin', message_id: change.messageId, pinned_at: change.pinnedAt, pinned_by: sender_id, sender_id };
+      case 'unpin':
+        return { action: 'unpin', message_id: change.messageId, sender_id };
+      case 'edit': {
+        const { messageId, content, editedAt } = change;
+        const message = await this.device.messages.getMessage(messageId);
+        const conversation = await this.device.conversations.getConversation(conversationId);
+        // Its row has yet to come, or has gone with the person's place in it.
+        if (!conversation) throw new Error(`Nobody knows who is in ${conversationId}`);
+        if (!message || message.deletedAt) throw new SendFailure(getUpdateErrorMessage(change, 'MESSAGE_DELETED'));
+        const text = await this.payloads.ofEdit(message, { content, editedAt }, conversation, channel);
+        return { action: 'edit', message_id: messageId, edited_at: editedAt, sender_id, ...text };
+      }
+    }
+  }
+
+  async accepted(waiting: WaitingChange) {
+    const { change, conversationId } = waiting;
+    if (change.action === 'delete' && !change.isDeletedForAll) {
+      const gone = new Set(change.messageIds);
+      await this.device.messages.hardDeleteMessages(change.messageIds);
+      const { messages, setMessages } = this.device.store.getState();
+      if (messages[conversationId]?.some(({ id }) => gone.has(id)))
+        setMessages(conversationId, (window) => window.filter(({ id }) => !gone.has(id)));
+    }
+    await this.drop(waiting);
+  }
+
+  /** Tells whether the change needs no further try. */
+  async refused(waiting: WaitingChange, code: string): Promise<SendFailure | 'done' | 'again'> {
+    const { change, conversationId } = waiting;
+    if (isDoneBefore(change, code)) {
+      await this.accepted(waiting);
+      return 'done';
+    }
+    const { conversations } = this.device;
+    if (code === 'ENCRYPTION_REQUIRED' && !(await conversations.getConversation(conversationId))?.isEncrypted) {
+      await conversations.updateConversation(conversationId, { isEncrypted: true, encryptionEnabledAt: clock.iso() });
+      return 'again';
+    }
+    const failure = new SendFailure(getUpdateErrorMessage(change, code));
+    await this.fail(waiting, failure);
+    return failure;
+  }
+
+  /** Only an edit is taken back: what others don't see must not look as if they did. */
+  async fail(waiting: WaitingChange, failure: SendFailure) {
+    const { change, conversationId } = waiting;
+    await this.drop(waiting);
+    if (change.action === 'edit') await this.rollbackEdit(conversationId, change);
+    tellPerson(failure.message);
+  }
+
+  private async rollbackEdit(conversationId: string, { messageId, before }: MessageChange & { action: 'edit' }) {
+    const isEditOfIt = (later: WaitingChange) => later.change.action === 'edit' && later.change.messageId === messageId;
+    const next = (await this.all(conversationId)).find(isEditOfIt);
+    // The text has been corrected again: should that be refused too, this is what it goes back to.
+    if (next) return this.replace(next, { ...next.change, before } as MessageChange);
+    const stored = await this.device.messages.getMessage(messageId);
+    if (!stored || stored.deletedAt) return;
+    await this.device.messages.updateMessage(messageId, before);
+    await this.device.messages.deleteMessageLinks(messageId);
+    showChange(this.device, { id: messageId, conversationId }, { ...before, links: [] });
+  }
+}
+
+export const editedFields = ({ content, isEdited, editHistory, updatedAt }: Message): EditedFields => ({
+  content: content ?? '',
+  isEdited: isEdited ?? false,
+  editHistory: editHistory ?? [],
+  updatedAt,
+});

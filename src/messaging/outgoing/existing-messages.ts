@@ -1,0 +1,154 @@
+import { ageOf, EDIT_TIME_LIMIT_MS } from '@/chat/editing';
+import type { Message, MessageChange } from '@/data/schema/messages';
+import { clock } from '@/platform/clock';
+import { log } from '@/platform/log';
+import { showChange } from '@/realtime/message-windows';
+import type { OwnDevice } from '@/realtime/own-device';
+import { type Changes, editedFields } from './changes';
+import type { Outbox } from './outbox';
+import { tellPerson } from './send-failure';
+
+/** 'done' also when the others will learn of it later; 'refused' when everything is as it was before. */
+export type ChangeOutcome = 'done' | 'refused';
+
+const refuse = (text: string): ChangeOutcome => {
+  tellPerson(text);
+  return 'refused';
+};
+
+/**
+ * What a person does with messages that are there. It holds on this device at once, and is told to the others as soon as there is a
+ * connection, after what was written before it. None of it ever fails: a person who has to know is told by a notice.
+ */
+export class ExistingMessages {
+  private readonly changes: Changes;
+
+  constructor(
+    protected readonly device: OwnDevice,
+    protected readonly outbox: Outbox,
+  ) {
+    this.changes = outbox.changes;
+  }
+
+  editMessage = (messageId: string, content: string): Promise<ChangeOutcome> =>
+    this.attempt(messageId, 'Failed to edit message', async (message) => {
+      const text = content.trim();
+      if (!text) return refuse('Message content cannot be empty');
+      if (!message) return refuse('Message not found');
+      if (message.senderId !== this.device.userId) return refuse('You can only edit your own messages');
+      if (message.deletedAt) return refuse('Cannot edit deleted messages');
+      if (ageOf(message) > EDIT_TIME_LIMIT_MS) return refuse('Edit time limit exceeded (15 minutes)');
+      const row = await this.device.messages.editMessage(messageId, text);
+      if (!row) return refuse('Failed to edit message');
+      await this.device.messages.deleteMessageLinks(messageId);
+      const after = editedFields(row);
+      showChange(this.device, message, { ...after, links: [] });
+      // One that the server never got goes out with its new text.
+      if (message.status === 'failed') return 'done';
+      return this.tell(message, {
+        action: 'edit',
+        messageId,
+        content: text,
+        editedAt: new Date(after.editHistory?.at(-1)?.editedAt ?? clock.now()).toISOString(),
+        before: editedFields(message),
+      });
+    });
+
+  deleteMessage = (messageId: string, isDeletedForAll: boolean): Promise<ChangeOutcome> =>
+    this.attempt(messageId, 'Failed to delete message', async (message) => {
+      const { messages, userId, store } = this.device;
+      if (!message) return refuse('Message not found');
+      if (isDeletedForAll && message.senderId !== userId) return refuse('You can only delete your own messages for everyone');
+      for (const waiting of await this.changes.all(message.conversationId))
+        if ('messageId' in waiting.change && waiting.change.messageId === messageId) await this.changes.drop(waiting);
+      if (message.status === 'failed') {
+        await messages.hardDeleteMessage(messageId);
+        store.getState().setMessages(message.conversationId, (window) => window.filter(({ id }) => id !== messageId));
+        return 'done';
+      }
+      for (const row of await messages.softDeleteMessages([messageId], isDeletedForAll))
+        showChange(this.device, row, row.id === messageId ? { ...row, media: [], links: [] } : row);
+      return this.tell(message, { action: 'delete', messageIds: [messageId], deletedAt: clock.iso(), isDeletedForAll });
+    });
+
+  pinMessage = (messageId: string) => this.setPinned(messageId, true);
+  unpinMessage = (messageId: string) => this.setPinned(messageId, false);
+
+  private setPinned(messageId: string, isPinned: boolean): Promise<ChangeOutcome> {
+    const [failed, name] = isPinned ? ['Failed to pin message', 'pin'] : ['Failed to unpin message', 'unpin'];
+    return this.attempt(messageId, failed, async (message) => {
+      const { messages, userId } = this.device;
+      if (!message) return refuse('Message not found');
+      if (message.deletedAt) return refuse(`Cannot ${name} deleted messages`);
+      if (Boolean(message.isPinned) === isPinned) return refuse(isPinned ? 'Message is already pinned' : 'Message is not pinned');
+      const pinnedAt = clock.iso();
+      if (isPinned) await messages.pinMessage(messageId, userId);
+      else await messages.unpinMessage(messageId);
+      const pin = isPinned ? { isPinned, pinnedAt, pinnedBy: userId } : { isPinned, pinnedAt: null, pinnedBy: null };
+      showChange(this.device, message, pin);
+      return this.tell(message, isPinned ? { action: 'pin', messageId, pinnedAt } : { action: 'unpin', messageId });
+    });
+  }
+
+  /** Removes all messages of a conversation from the person's own devices. Ends when the screen is empty and nothing can bring them back. */
+  deleteConversationMessages = async (conversationId: string): Promise<ChangeOutcome> => {
+    const { messages, store, userId } = this.device;
+    if (store.getState().user?.id !== userId) return refuse('User not authenticated');
+    if (!conversationId) return refuse('Invalid conversation ID');
+    try {
+      const messageIds = await messages.getAllMessageIdsByConversation(conversationId);
+      if (messageIds.length) {
+        const change = { action: 'delete', messageIds, deletedAt: clock.iso(), isDeletedForAll: false } as const;
+        const waiting = await this.changes.keep(conversationId, change);
+        void this.clear(messageIds).then(() => this.outbox.send(waiting).catch(() => {}));
+      }
+      const { setMessages, setWindowEnd } = store.getState();
+      setWindowEnd(conversationId, null);
+      setMessages(conversationId, []);
+      return 'done';
+    } catch (failure) {
+      log.error('Error deleting conversation messages:', failure);
+      return refuse('Failed to delete messages');
+    }
+  };
+
+  private clear = (ids: string[]) =>
+    this.device.messages.hardDeleteMessages(ids).catch((failure) => log.error('Failed to hard delete messages locally:', failure));
+
+  /** Goes on with the clearing of a conversation that the end of the app has interrupted. */
+  protected async finishClearing() {
+    try {
+      for (const { change } of await this.changes.all())
+        if (change.action === 'delete' && !change.isDeletedForAll && change.messageIds.length > 1) await this.clear(change.messageIds);
+    } catch (failure) {
+      log.error('Cleared messages may still be here:', failure);
+    }
+  }
+
+  private async attempt(
+    messageId: string,
+    failed: string,
+    change: (message: Message | undefined) => Promise<ChangeOutcome>,
+  ): Promise<ChangeOutcome> {
+    const { store, userId, messages } = this.device;
+    if (store.getState().user?.id !== userId) return refuse('User not authenticated');
+    if (!messageId) return refuse('Invalid message ID');
+    const before = await messages.getMessage(messageId);
+    try {
+      return await change(before);
+    } catch (failure) {
+      log.error(`${failed}:`, failure);
+      const stored = await messages.getMessage(messageId);
+      if (stored) showChange(this.device, stored, stored);
+      return refuse(failed);
+    }
+  }
+
+  private async tell({ conversationId }: Pick<Message, 'conversationId'>, change: MessageChange): Promise<ChangeOutcome> {
+    const waiting = await this.changes.keep(conversationId, change);
+    return this.outbox.send(waiting).then(
+      () => 'done',
+      () => 'refused',
+    );
+  }
+}
