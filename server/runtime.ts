@@ -15,6 +15,8 @@ import { Membership } from './conversations/membership';
 import { MembershipNews } from './conversations/membership-news';
 import { Reading } from './conversations/reading';
 import { conversationTopic } from './conversations/topic';
+import { StoredFiles } from './files/stored-files';
+import { graphqlEndpoint } from './graphql/endpoint';
 import { Connections } from './realtime/connections';
 import { DeviceSync } from './realtime/device-sync';
 import { Mailbox } from './realtime/mailbox';
@@ -24,7 +26,7 @@ import { accountRoutes } from './rest/account-routes';
 import { contactRoutes } from './rest/contact-routes';
 import { conversationRoutes } from './rest/conversation-routes';
 import { deviceRoutes } from './rest/device-routes';
-import { allowBrowsers, answerJson, type FindRoute, publicRoute, readBody, route, router } from './rest/http';
+import { allowBrowsers, answerJson, type Caller, type FindRoute, publicRoute, readBody, route, router } from './rest/http';
 import { keyRoutes } from './rest/key-routes';
 import { participantRoutes } from './rest/participant-routes';
 import { peopleRoutes } from './rest/people-routes';
@@ -50,7 +52,14 @@ export type Runtime = { port: number; tokens: Tokens; sockets: ChannelSocket; sy
 const TIDY_MS = 15_000;
 
 /** Everything above the data file: gone with a restart, while the file stays. */
-export async function run(store: Store, port: number, host: string, options: RuntimeOptions, controls: Controls): Promise<Runtime> {
+export async function run(
+  store: Store,
+  filesFolder: string,
+  port: number,
+  host: string,
+  options: RuntimeOptions,
+  controls: Controls,
+): Promise<Runtime> {
   const tokens = new Tokens(store.setting('token_secret', () => randomBytes(32).toString('base64url')));
   const sessions = new Sessions(store, tokens, options.accessTokenSeconds ?? 3600);
   const sync = new SyncStreams(store, sessions, options.syncHeartbeatMs ?? 5000);
@@ -104,9 +113,12 @@ export async function run(store: Store, port: number, host: string, options: Run
     ...callRoutes(store, membership, calls, place),
   ]);
 
+  const files = new StoredFiles(store, filesFolder);
+  const answerGraphQL = graphqlEndpoint(files);
+
   const http = createServer((request, response) => {
     allowBrowsers(request, response);
-    answer(request, response, { findRoute, sessions, sync, controls, rooms }).catch((failure) => {
+    answer(request, response, { findRoute, sessions, sync, controls, rooms, files, answerGraphQL }).catch((failure) => {
       if (response.headersSent) response.destroy();
       else if (failure instanceof Refusal) answerJson(response, failure.status, { error: failure.message });
       // A change that no row can take stays impossible: the client must not try it for ever.
@@ -117,6 +129,8 @@ export async function run(store: Store, port: number, host: string, options: Run
       }
     });
   });
+  // A large file over a slow line takes as long as it takes.
+  http.requestTimeout = 0;
   http.on('upgrade', (request, stream, head) =>
     (request.url?.startsWith(`${CallRooms.PATH}?`) ? rooms : sockets).upgrade(request, stream, head),
   );
@@ -161,19 +175,30 @@ const listen = (http: Server, port: number, host: string) =>
     http.listen(port, host, () => done());
   });
 
-type Desk = { findRoute: FindRoute; sessions: Sessions; sync: SyncStreams; controls: Controls; rooms: CallRooms };
+type Desk = {
+  findRoute: FindRoute;
+  sessions: Sessions;
+  sync: SyncStreams;
+  controls: Controls;
+  rooms: CallRooms;
+  files: StoredFiles;
+  answerGraphQL: ReturnType<typeof graphqlEndpoint>;
+};
 
-async function answer(request: IncomingMessage, response: ServerResponse, { findRoute, sessions, sync, controls, rooms }: Desk) {
+async function answer(request: IncomingMessage, response: ServerResponse, desk: Desk) {
+  const { findRoute, sessions, sync, controls, rooms, files, answerGraphQL } = desk;
   const method = request.method ?? 'GET';
   if (method === 'OPTIONS') return response.writeHead(204).end();
   const url = new URL(request.url ?? '/', 'http://server');
   if (url.pathname === '/sync/stream' || url.pathname === '/write-checkpoint2.json') return sync.handle(request, response, url.pathname);
 
   if (url.pathname === `${CallRooms.PATH}/validate`) return response.writeHead(rooms.seat(request) ? 200 : 401).end();
+  if (files.isAddress(url.pathname)) return files.serve(request, response, url.pathname);
 
+  const isGraphQL = url.pathname === '/graphql' && method === 'POST';
   const found = findRoute(method === 'HEAD' ? 'GET' : method, url.pathname);
-  if (!found) throw new Refusal(404, 'There is nothing at this address.');
-  const caller = found.route.isPublic ? undefined : sessions.find('api', (request.headers.authorization ?? '').replace(/^Bearer /, ''));
+  if (!found && !isGraphQL) throw new Refusal(404, 'There is nothing at this address.');
+  const caller = found?.route.isPublic ? undefined : sessions.find('api', (request.headers.authorization ?? '').replace(/^Bearer /, ''));
   // This exact text tells the client that the session is over, while an expired token only wants to be refreshed.
   if (caller === 'invalid') return response.writeHead(401, { 'content-type': 'text/plain' }).end('Invalid token');
   if (caller === 'expired') throw new Refusal(401, 'The token has expired.');
@@ -181,6 +206,7 @@ async function answer(request: IncomingMessage, response: ServerResponse, { find
   const isChange = caller && method !== 'GET' && method !== 'HEAD';
   const status = isChange && controls.refusalOf(url.pathname);
   if (status) throw new Refusal(status, 'Refused on purpose.');
+  if (!found) return answerGraphQL(request, response, caller as Caller);
   const result = await found.route.answer({
     params: found.params,
     query: url.searchParams,

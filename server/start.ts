@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { type DemoPerson, settleDemoPeople } from './accounts/demo-people';
 import { Controls } from './controls';
 import { Membership } from './conversations/membership';
@@ -18,14 +21,18 @@ export type RunningServer = {
   port: number;
   people: DemoPerson[];
   controls: Controls;
+  /** where uploads lie */
+  filesFolder: string;
   close(): Promise<void>;
 };
 
 export async function startServer(options: ServerOptions = {}): Promise<RunningServer> {
   const { host = '127.0.0.1', file = ':memory:', demoPassword = 'mivra-demo' } = options;
   const store = new Store(file);
+  const isKept = file !== ':memory:';
+  const filesFolder = isKept ? `${file}.files` : mkdtempSync(join(tmpdir(), 'mivra-files-'));
   const people = await settleDemoPeople(store, new Membership(store), demoPassword);
-  const controls = new Controls((port, own) => run(store, port, host, options, own), options.port ?? 0);
+  const controls = new Controls((port, own) => run(store, filesFolder, port, host, options, own), options.port ?? 0);
   await controls.start().catch((failure) => {
     store.close();
     throw failure;
@@ -35,9 +42,11 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
     port: controls.port,
     people,
     controls,
+    filesFolder,
     async close() {
       await controls.stop();
       store.close();
+      if (!isKept) rmSync(filesFolder, { recursive: true });
     },
   };
 }

@@ -275,4 +275,13 @@ CREATE TABLE IF NOT EXISTS device_events (
   created_at TEXT NOT NULL
 );
 CREATE INDEX IF NOT EXISTS events_device ON device_events (user_id, device_id, number);
+
+-- What people have uploaded; the contents lie in a folder of their own.
+CREATE TABLE IF NOT EXISTS stored_files (
+  name TEXT PRIMARY KEY,
+  type TEXT NOT NULL,
+  size INTEGER NOT NULL,
+  user_id TEXT NOT NULL REFERENCES users (id),
+  created_at TEXT NOT NULL
+) WITHOUT ROWID;
 `;

@@ -1,0 +1,38 @@
+import { randomBytes } from 'node:crypto';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { graphql } from 'graphql';
+import type { StoredFiles } from '../files/stored-files';
+import { answerJson, type Caller } from '../rest/http';
+import { mediaFields } from './media';
+import { readGraphQLRequest } from './read-request';
+import { schema } from './schema';
+
+/** What every field gets beside its arguments. */
+export type GraphQLRequest = {
+  caller: Caller;
+  /** The path of a file that came in place of this text, which is then the caller's to move. */
+  takeArrival(text: string): string | undefined;
+};
+
+/** Answers GraphQL requests of signed-in devices. */
+export function graphqlEndpoint(files: StoredFiles) {
+  const rootValue = { health: () => 'ok', ...mediaFields(files) };
+  return async (request: IncomingMessage, response: ServerResponse, caller: Caller) => {
+    // Nobody outside knows the mark, so no text of theirs can pass for a file.
+    const mark = randomBytes(16).toString('hex');
+    const paths: string[] = [];
+    const newPath = () => {
+      const path = files.newArrival();
+      paths.push(path);
+      return path;
+    };
+    try {
+      const { query, variables, arrivals } = await readGraphQLRequest(request, mark, newPath);
+      const takeArrival = (text: string) => (text.startsWith(mark) ? arrivals[Number(text.slice(mark.length))] : undefined);
+      const contextValue: GraphQLRequest = { caller, takeArrival };
+      answerJson(response, 200, await graphql({ schema, source: query, variableValues: variables, rootValue, contextValue }));
+    } finally {
+      for (const path of paths) await files.drop(path);
+    }
+  };
+}

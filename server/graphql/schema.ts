@@ -1,0 +1,9 @@
+import { buildSchema } from 'graphql';
+import { mediaSchema } from './media';
+
+/** Each subject brings types and fields of its own. */
+export const schema = buildSchema(`
+  type Query { health: String! }
+  type Mutation
+  ${mediaSchema}
+`);
