@@ -23,7 +23,7 @@ apiClient.interceptors.request.use(async (request) => {
   if (session?.token) request.headers.set('Authorization', `Bearer ${session.token}`);
   else log.warn('A request goes out without a session.');
   request.headers.set(HEADERS);
-  request.timeout = 5000;
+  request.timeout ||= 5000;
   return request;
 });
 

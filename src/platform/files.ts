@@ -1,28 +1,40 @@
-import { type Directory, File, Paths } from 'expo-file-system';
 import type { Bytes } from './crypto.types';
+import { fileSystem } from './file-system';
 import type { Files } from './files.types';
 
-function filesIn(folder: Directory): Files {
-  const at = (path: string) => new File(folder, path);
-  const write = (path: string, content: string | Bytes) => {
-    const file = at(path);
-    if (!file.exists) file.create({ intermediates: true });
-    file.write(content);
-  };
-  return {
-    exists: async (path) => at(path).exists,
-    readText: (path) => at(path).text(),
-    writeText: async (path, text) => write(path, text),
-    readBytes: async (path) => (await at(path).bytes()) as Bytes,
-    writeBytes: async (path, bytes) => write(path, bytes),
-    async remove(path) {
-      const file = at(path);
-      if (file.exists) file.delete();
-    },
-  };
+async function readBytes(path: string): Promise<Bytes> {
+  const file = await fileSystem.open(path);
+  try {
+    return await file.read(file.size);
+  } finally {
+    await file.close();
+  }
 }
 
+async function writeBytes(path: string, bytes: Bytes) {
+  const file = await fileSystem.create(path);
+  try {
+    await file.write(bytes);
+  } catch (failure) {
+    await file.discard();
+    throw failure;
+  }
+  await file.close();
+}
+
+const filesIn = (folder: 'documents' | 'temporary'): Files => {
+  const at = (path: string) => `${fileSystem.folders[folder]}/${path}`;
+  return {
+    exists: async (path) => (await fileSystem.sizeOf(at(path))) !== undefined,
+    readText: async (path) => new TextDecoder().decode(await readBytes(at(path))),
+    writeText: (path, text) => writeBytes(at(path), new TextEncoder().encode(text)),
+    readBytes: (path) => readBytes(at(path)),
+    writeBytes: (path, bytes) => writeBytes(at(path), bytes),
+    remove: (path) => fileSystem.remove(at(path)),
+  };
+};
+
 /** the documents folder, which lasts */
-export const files = filesIn(Paths.document);
-/** the folder that the system may empty */
-export const temporaryFiles = filesIn(Paths.cache);
+export const files = filesIn('documents');
+/** working files */
+export const temporaryFiles = filesIn('temporary');

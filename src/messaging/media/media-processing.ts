@@ -1,0 +1,147 @@
+import { addressOfFile, pathOfFile } from '@/platform/file-address';
+import { fileSystem } from '@/platform/file-system';
+import { newId } from '@/platform/ids';
+import { log } from '@/platform/log';
+import { mediaStorage } from '@/platform/media-storage';
+import { pictures } from '@/platform/pictures';
+import { videos } from '@/platform/videos';
+import { workQueue } from '@/platform/work-queue';
+import { FilenameGenerationService } from './filename-generation';
+
+const LARGEST = 2_147_483_648;
+const PICTURE = { most: 1600, quality: 0.85 };
+const THUMBNAIL = { most: 800, quality: 0.8 };
+
+export type ProcessedMedia = {
+  mediaId: string;
+  /** the stored copy's address */
+  filePath: string;
+  stableFileName: string;
+  originalName: string;
+  mimeType: string;
+  originalSize: number;
+  compressedSize: number;
+  width?: number;
+  height?: number;
+  thumbnailPath?: string;
+};
+
+type Source = { path: string; name: string; mimeType: string; size: number; mediaId: string; onProgress?: (percent: number) => void };
+type StorageKind = 'images' | 'thumbnails' | 'videos' | 'files';
+
+const megabytes = (size: number) => Math.round(size / 1_048_576);
+
+export function refuseTooLarge(size: number) {
+  if (size <= LARGEST) return;
+  throw new Error(`File size (${megabytes(size)}MB) exceeds the maximum limit of ${megabytes(LARGEST)}MB. Please choose a smaller file.`);
+}
+
+const inTurn = workQueue();
+
+/** Stores a file among what was sent, under a name that nothing there has yet. */
+async function moveToStorage(path: string, name: string, kind: StorageKind, mediaId: string, mimeType: string) {
+  const folder = (await mediaStorage.getStoragePaths()).senderPaths[kind];
+  const generated = FilenameGenerationService.generateSenderFilename(mediaId, name, mimeType);
+  const dot = generated.lastIndexOf('.');
+  // Finding the name and taking it is one step: several files of a message are stored at once.
+  return inTurn(folder, async () => {
+    let stableFileName = generated;
+    for (let n = 1; (await fileSystem.sizeOf(`${folder}/${stableFileName}`)) !== undefined; n++)
+      stableFileName = `${generated.slice(0, dot)}(${n})${generated.slice(dot)}`;
+    const target = `${folder}/${stableFileName}`;
+    await fileSystem.copy(path, target);
+    await mediaStorage.scanMediaFile(target, mimeType);
+    return { filePath: addressOfFile(target), stableFileName };
+  });
+}
+
+const workingPath = () => `${fileSystem.folders.temporary}/working-${newId()}`;
+
+/** Lends paths for working files, which are gone afterwards. */
+async function withWorkingFiles<Result>(use: (first: string, second: string) => Promise<Result>): Promise<Result> {
+  const paths = [workingPath(), workingPath()] as const;
+  try {
+    return await use(...paths);
+  } finally {
+    for (const path of paths)
+      await fileSystem.remove(path).catch((failure) => log.warn('MediaProcessingService: Cleanup warning:', failure));
+  }
+}
+
+/** What already lies among the sent files stays where it is. */
+async function storeUnchanged({ path, name, mimeType, size, mediaId }: Source, kind: StorageKind): Promise<ProcessedMedia> {
+  const folder = `${(await mediaStorage.getStoragePaths()).senderPaths[kind]}/`;
+  const stored = path.startsWith(folder)
+    ? { filePath: addressOfFile(path), stableFileName: path.slice(folder.length) }
+    : await moveToStorage(path, name, kind, mediaId, mimeType);
+  return { mediaId, ...stored, originalName: name, mimeType, originalSize: size, compressedSize: size };
+}
+
+const storePicture = (source: Source) =>
+  withWorkingFiles(async (picture, thumbnail): Promise<ProcessedMedia> => {
+    const { path, name, size, mediaId } = source;
+    const mimeType = 'image/jpeg';
+    const { width, height } = await pictures.shrink(path, picture, PICTURE.most, PICTURE.quality);
+    await pictures.shrink(picture, thumbnail, THUMBNAIL.most, THUMBNAIL.quality);
+    const compressedSize = (await fileSystem.sizeOf(picture)) ?? 0;
+    const stored = await moveToStorage(picture, name, 'images', mediaId, mimeType);
+    const preview = await moveToStorage(thumbnail, `thumb_${name}`, 'thumbnails', mediaId, mimeType);
+    const dimensions = { width, height, thumbnailPath: preview.filePath };
+    return { mediaId, ...stored, ...dimensions, originalName: name, mimeType, originalSize: size, compressedSize };
+  });
+
+/** A video that can't be made smaller, or not even be played here, may well be played by others. */
+const storeVideo = (source: Source) =>
+  withWorkingFiles(async (smaller, thumbnail): Promise<ProcessedMedia> => {
+    const isSmaller = await videos.compress(source.path, smaller, source.onProgress).catch((failure) => {
+      log.error('MediaProcessingService: Video compression failed, falling back to original:', failure);
+      return false;
+    });
+    const path = isSmaller ? smaller : source.path;
+    const stored = await storeUnchanged({ ...source, path, size: (await fileSystem.sizeOf(path)) ?? 0 }, 'videos');
+    const { mediaId, size: originalSize } = source;
+    try {
+      const { width, height } = await videos.describe(path);
+      await videos.still(path, thumbnail, THUMBNAIL.most, THUMBNAIL.quality);
+      const { filePath: thumbnailPath } = await moveToStorage(thumbnail, 'still.jpg', 'thumbnails', mediaId, 'image/jpeg');
+      return { ...stored, originalSize, width, height, thumbnailPath };
+    } catch (failure) {
+      log.warn('MediaProcessingService: The video goes without a still:', failure);
+      return { ...stored, originalSize };
+    }
+  });
+
+async function process(source: Source): Promise<ProcessedMedia> {
+  if (source.mimeType.startsWith('video/')) return storeVideo(source);
+  if (!source.mimeType.startsWith('image/')) return storeUnchanged(source, 'files');
+  return storePicture(source).catch((failure) => {
+    log.error('MediaProcessingService: Compression failed, falling back to original:', failure);
+    return storeUnchanged(source, 'images');
+  });
+}
+
+async function described(address: string, name: string, mimeType: string, onProgress?: Source['onProgress']): Promise<Source> {
+  const path = pathOfFile(address);
+  const size = await fileSystem.sizeOf(path);
+  if (size === undefined) throw new Error(`Failed to access file: ${name}. The file may have been moved or is no longer accessible.`);
+  refuseTooLarge(size);
+  return { path, name, mimeType, size, mediaId: newId(), onProgress };
+}
+
+/** Turns files that a person picked or shared into stored ones that are quick to send. The source stays where it is. */
+export const MediaProcessingService = {
+  processShareIntentDirect: async (address: string, name: string, mimeType: string, onProgress?: Source['onProgress']) =>
+    process(await described(address, name, mimeType, onProgress)),
+
+  processPickedMedia: async (address: string, name: string, mimeType: string) => process(await described(address, name, mimeType)),
+
+  /** For the temporary copy that another app handed over: it is gone afterwards, whatever comes of it. A moving picture keeps moving. */
+  async processShareIntent(path: string, name: string, mimeType: string) {
+    try {
+      const source = await described(path, name, mimeType);
+      return await (/^image\/.*gif/i.test(mimeType) ? storeUnchanged(source, 'images') : process(source));
+    } finally {
+      await fileSystem.remove(path).catch((failure) => log.warn('MediaProcessingService: Failed to cleanup temp file:', failure));
+    }
+  },
+};

@@ -1,0 +1,41 @@
+import { getDocumentAsync } from 'expo-document-picker';
+import {
+  type ImagePickerOptions,
+  type ImagePickerResult,
+  launchCameraAsync,
+  launchImageLibraryAsync,
+  VideoExportPreset,
+} from 'expo-image-picker';
+import { savePhotoLibraryCopy } from './photo-library';
+import type { PickedAsset, Pickers, PickOptions } from './pickers.types';
+
+const settings = ({ kinds, quality, selectionLimit = 1 }: PickOptions): ImagePickerOptions => ({
+  mediaTypes: kinds.map((kind) => (kind === 'photo' ? 'images' : 'videos')),
+  quality,
+  selectionLimit,
+  allowsMultipleSelection: selectionLimit !== 1,
+  videoExportPreset: VideoExportPreset.HighestQuality,
+});
+
+const chosen = ({ assets }: ImagePickerResult): PickedAsset[] =>
+  (assets ?? []).map(({ uri, fileName, mimeType, fileSize, width, height }) => ({
+    uri,
+    fileName: fileName ?? undefined,
+    type: mimeType,
+    fileSize,
+    width,
+    height,
+  }));
+
+export const pickers: Pickers = {
+  library: async (options) => chosen(await launchImageLibraryAsync(settings(options))),
+  async camera(options) {
+    const taken = chosen(await launchCameraAsync(settings(options)));
+    for (const { uri } of taken) savePhotoLibraryCopy(uri);
+    return taken;
+  },
+  async documents({ allowMultiSelection }) {
+    const { assets } = await getDocumentAsync({ multiple: allowMultiSelection, copyToCacheDirectory: true, base64: false });
+    return (assets ?? []).map(({ uri, name, mimeType, size }) => ({ uri, name, type: mimeType, size }));
+  },
+};

@@ -1,0 +1,23 @@
+type Order = { source: Blob; most: number; quality: number };
+
+async function shrink({ source, most, quality }: Order) {
+  // "from-image" turns the picture the way in which its camera was held.
+  const picture = await createImageBitmap(source, { imageOrientation: 'from-image' });
+  const scale = Math.min(1, most / Math.max(picture.width, picture.height));
+  const [width, height] = [picture.width, picture.height].map((side) => Math.max(1, Math.round(side * scale))) as [number, number];
+  const canvas = new OffscreenCanvas(width, height);
+  const pen = canvas.getContext('2d');
+  if (!pen) throw new Error('This browser cannot draw pictures.');
+  pen.fillStyle = '#fff'; // JPEG knows no transparency
+  pen.fillRect(0, 0, width, height);
+  pen.imageSmoothingQuality = 'high';
+  pen.drawImage(picture, 0, 0, width, height);
+  picture.close();
+  return { file: await canvas.convertToBlob({ type: 'image/jpeg', quality }), width, height };
+}
+
+self.onmessage = ({ data }: MessageEvent<Order>) =>
+  shrink(data).then(
+    (shrunk) => self.postMessage(shrunk),
+    (failure) => self.postMessage({ failure: String(failure?.message ?? failure) }),
+  );

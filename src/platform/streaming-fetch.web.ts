@@ -1,0 +1,1 @@
+export const streamingFetch = (address: string, options?: RequestInit) => globalThis.fetch(address, options);

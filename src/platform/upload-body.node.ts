@@ -1,0 +1,15 @@
+import { Readable } from 'node:stream';
+import { fileSystem } from './file-system';
+import type { MakeUploadBody } from './upload-body.types';
+import { base64Length, base64Pieces } from './upload-pieces';
+
+export const makeUploadBody: MakeUploadBody = async (before, path, after) => {
+  async function* pieces() {
+    yield before;
+    yield* base64Pieces(path);
+    yield after;
+  }
+  const data = Readable.from(pieces(), { objectMode: false });
+  const size = Buffer.byteLength(before + after) + base64Length((await fileSystem.sizeOf(path)) ?? 0);
+  return { data, size, discard: async () => void data.destroy() };
+};

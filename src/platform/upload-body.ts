@@ -1,0 +1,7 @@
+import type { MakeUploadBody } from './upload-body.types';
+import { writeUploadFile } from './upload-file';
+
+export const makeUploadBody: MakeUploadBody = async (before, path, after) => {
+  const { target, ...body } = await writeUploadFile(before, path, after);
+  return { ...body, data: { uri: `file://${target}` } };
+};

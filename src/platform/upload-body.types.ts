@@ -1,0 +1,5 @@
+/** A request's body, in the form that the platform's HTTP client sends piece by piece. */
+export type UploadBody = { data: unknown; size: number; discard(): Promise<void> };
+
+/** Makes a body of a file in base64 with texts around it. The file is never whole in memory, which couldn't hold the text of a large one. */
+export type MakeUploadBody = (before: string, path: string, after: string) => Promise<UploadBody>;
