@@ -1,5 +1,4 @@
-import { describe, expect, it, vi } from 'vitest';
-import { fileCipher as webCipher } from '@/platform/file-cipher.web';
+import { describe, expect, it } from 'vitest';
 import { fileSystem } from '@/platform/file-system';
 import { AttachmentEncryptionService as service } from './attachment-encryption';
 

@@ -1,4 +1,5 @@
 import type { Message, MessageMedia } from '@/data/schema/messages';
+import { fileNameOf } from '@/platform/file-name';
 
 type Fields = Record<string, unknown>;
 type Reader<Value> = (value: unknown) => Value | undefined;
@@ -25,18 +26,13 @@ const DEVICE_ONLY = new Set([
 export const isRecord = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value);
 const isWebAddress = (value: unknown) => typeof value === 'string' && /^https?:\/\//i.test(value);
 
-const nameOnly = (path: string) => {
-  const name = path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1).replaceAll('\0', '');
-  return /^\.*$/.test(name) ? 'file' : name;
-};
-
 /** Free-form data, at every depth. */
 function cleanData(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(cleanData);
   if (!isRecord(value)) return value;
   const kept = Object.entries(value).filter(([key, inner]) => !DEVICE_ONLY.has(key) && (!/url$/i.test(key) || isWebAddress(inner)));
   return Object.fromEntries(
-    kept.map(([key, inner]) => [key, typeof inner === 'string' && /file_?name$/i.test(key) ? nameOnly(inner) : cleanData(inner)]),
+    kept.map(([key, inner]) => [key, typeof inner === 'string' && /file_?name$/i.test(key) ? fileNameOf(inner) : cleanData(inner)]),
   );
 }
 
@@ -76,7 +72,7 @@ const attachments: Reader<IncomingMedia[]> = (value) => {
     return {
       id,
       type,
-      name: nameOnly(text(item.name) ?? ''),
+      name: fileNameOf(text(item.name) ?? ''),
       url: isWebAddress(item.url) ? (item.url as string) : '',
       size: count(item.size) ?? 0,
       status: oneOf('pending', 'uploading', 'uploaded')(item.status) ?? 'uploaded',
