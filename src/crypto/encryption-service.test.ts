@@ -4,12 +4,14 @@ import { apiClient } from '@/api/api-client';
 import { isUnanswered } from '@/api/unanswered';
 import { registerKeys } from '@/crypto/register-keys';
 import { signalSessions, signalTrustState } from '@/data/schema/keys';
+import { clock } from '@/platform/clock';
 import { secrets } from '@/platform/secrets';
 import { settings } from '@/platform/settings';
 import { type RunningServer, startServer } from '../../server/start';
 import { type EncryptedDevice, encryptedDevice } from '../../test/encrypted-device';
 import { normalizeDeviceId } from './device-address';
 import { type EncryptedMessage, EncryptionService, type RecipientCiphertext } from './encryption-service';
+import type { SafetyNumber } from './safety-number';
 
 let server: RunningServer;
 /** two devices of one person, two of another */
@@ -51,6 +53,16 @@ const entryFor = ({ recipients }: { recipients: RecipientCiphertext[] }, { devic
 const storedSessions = async ({ db }: EncryptedDevice) => (await db.select().from(signalSessions)).map(({ sessionState }) => sessionState);
 const trustOf = (device: EncryptedDevice, other: EncryptedDevice) =>
   device.service.getTrustState(other.userId, normalizeDeviceId(other.deviceId)).then((state) => state?.trustLevel);
+const verify = (device: EncryptedDevice, other: EncryptedDevice) =>
+  device.on(async () => {
+    const number = (await device.service.getSafetyNumber(other.userId)) as SafetyNumber;
+    expect(await device.service.setUserVerified(other.userId, number, true)).toBe(true);
+  });
+const agree = async (device: EncryptedDevice, other: EncryptedDevice) => {
+  const states = [friend, tablet].map(({ deviceId }) => device.service.getTrustState(other.userId, normalizeDeviceId(deviceId)));
+  const shown = (await Promise.all(states)).flatMap((state) => state?.fingerprint ?? []);
+  await device.service.agreeToIdentities(other.userId, shown);
+};
 const reinstall = (device: EncryptedDevice) =>
   device.on(async () => {
     await device.keys.clearAndRegenerateKeys();
@@ -121,11 +133,7 @@ test('after a reinstall the device is written to and read again, and is no longe
   await friend.read(entryFor(await phone.write('hello', friend.userId), friend), phone);
   await phone.read(entryFor(await friend.write('hi', phone.userId), phone), friend);
   const onItsWay = entryFor(await friend.write('written before', phone.userId), phone);
-  for (const [device, other] of [
-    [phone, friend],
-    [friend, phone],
-  ] as const)
-    await device.service.setUserVerified(other.userId, normalizeDeviceId(other.deviceId), true);
+  await verify(phone, friend);
 
   await reinstall(friend);
   // To the new installation this is a message of a session that it never had.
@@ -139,7 +147,74 @@ test('after a reinstall the device is written to and read again, and is no longe
   expect(await phone.read(entryFor(await friend.write('I am back', phone.userId), phone), friend)).toBe('I am back');
   expect(await trustOf(phone, friend)).toBe('unverified');
   expect(await phone.read(onItsWay, friend)).toBe('written before');
+  await agree(phone, friend);
   expect(await friend.read(entryFor(await phone.write('welcome', friend.userId), friend), phone)).toBe('welcome');
+});
+
+test('nothing leaves for the new identity of somebody verified, nor for a device they never had, before the writer has agreed', async () => {
+  unreachable = /bundle.*tablet$/;
+  await friend.read(entryFor(await phone.write('1', friend.userId), friend), phone);
+  await verify(phone, friend);
+  const again = (id: string) =>
+    phone.on(() =>
+      phone.service.encryptMessageForDevice({ type: 'text', content: id }, friend.userId, 'friend', 'c', id, { forceSessionRebuild: true }),
+    );
+  const isWithheld = async (message: Promise<unknown>) => {
+    const sessions = await storedSessions(phone);
+    await expect(message).rejects.toMatchObject({ reason: 'not-agreed', userId: friend.userId });
+    return sessions;
+  };
+
+  // A device more than they had: somebody else may have added it.
+  unreachable = /^$/;
+  await isWithheld(phone.write('2', friend.userId));
+  asked = [];
+  // Whatever is tried again while it waits uses up no key.
+  expect(await isWithheld(phone.write('2', friend.userId))).toEqual(await storedSessions(phone));
+  expect(bundlesAsked()).toBe(0);
+  await agree(phone, friend);
+  expect(await friend.read(entryFor(await phone.write('2', friend.userId), friend), phone)).toBe('2');
+
+  await reinstall(friend);
+  await isWithheld(again('2'));
+  await isWithheld(phone.write('3', friend.userId));
+  const former = (await phone.service.getTrustState(friend.userId, normalizeDeviceId('friend')))?.fingerprint as string;
+  await reinstall(friend);
+  await phone.on(() => phone.service.getSafetyNumber(friend.userId));
+  // What the writer agreed to is no longer there.
+  await phone.service.agreeToIdentities(friend.userId, [former]);
+  await isWithheld(phone.write('3', friend.userId));
+  await agree(phone, friend);
+  expect(await friend.read(entryFor(await phone.write('3', friend.userId), friend), phone)).toBe('3');
+});
+
+test('a new identity gets again only what was written after the last message that the former one has read', async () => {
+  const again = async (id: string, { deviceId }: EncryptedDevice) => {
+    const payload = { type: 'text', content: id };
+    const send = () => phone.service.encryptMessageForDevice(payload, friend.userId, deviceId, 'c', id, { forceSessionRebuild: true });
+    return (await phone.on(send)).recipients[0] as RecipientCiphertext;
+  };
+  const readBefore = { reason: 'read-before', userId: friend.userId };
+  for (const id of ['1', '2']) await friend.read(entryFor(await phone.write(id, friend.userId), friend), phone);
+  await phone.read(entryFor(await friend.write('an answer', phone.userId), phone), friend);
+  for (const id of ['3', '4']) await friend.read(entryFor(await phone.write(id, friend.userId), friend), phone);
+  await phone.read(entryFor(await friend.write('another', phone.userId), phone), friend);
+  await phone.write('5', friend.userId);
+  // The same identity has only lost it.
+  expect(await friend.read(await again('1', friend), phone)).toBe('1');
+
+  const now = Date.now();
+  const later = vi.spyOn(clock, 'now').mockReturnValue(now + 60_000);
+  for (const device of [friend, tablet]) await reinstall(device);
+  for (const id of ['1', '3']) await expect(again(id, friend)).rejects.toMatchObject(readBefore);
+  expect(await friend.read(await again('5', friend), phone)).toBe('5');
+  // The tablet has never answered, but what its owner has read elsewhere is there.
+  await expect(again('2', tablet)).rejects.toMatchObject(readBefore);
+  expect(await tablet.read(await again('5', tablet), phone)).toBe('5');
+  // Who comes with yet another identity finds nothing reopened.
+  later.mockReturnValue(now + 120_000);
+  await reinstall(friend);
+  await expect(again('3', friend)).rejects.toMatchObject(readBefore);
 });
 
 test('an identity that was seen elsewhere gets a new session before the next message', async () => {
@@ -160,7 +235,7 @@ test('once an identity is verified, nobody writes in the device’s name on a se
   const identityKey = (await phone.on(() => phone.service.getRemoteIdentityKey(friend.userId, 'friend'))) as Uint8Array<ArrayBuffer>;
   await phone.service.handleIdentityKeyChange(friend.userId, normalizeDeviceId('friend'), identityKey);
   expect(await phone.read(one, friend)).toBe('one');
-  await phone.service.setUserVerified(friend.userId, normalizeDeviceId('friend'), true);
+  await verify(phone, friend);
   await expect(phone.read(two, friend)).rejects.toMatchObject({ code: 'DIRECT_SESSION_RESET_REQUIRED' });
   const genuine = entryFor(await friend.write('three', phone.userId), phone);
   expect([await phone.read(genuine, friend), await trustOf(phone, friend)]).toEqual(['three', 'verified']);

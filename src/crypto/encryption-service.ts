@@ -8,7 +8,7 @@ import type { Device } from './device-address';
 import { E2EError } from './e2e-error';
 import { SignalIdentityKeyStore } from './identity-key-store';
 import { fetchUserDevices } from './key-server';
-import { SafetyNumberService } from './safety-number';
+import { type SafetyNumber, SafetyNumberService } from './safety-number';
 import { SessionBuilderService } from './session-builder';
 import {
   changeSessions,
@@ -67,7 +67,8 @@ export class EncryptionService {
   async encryptMessage(payload: Payload, recipientUserId: string, conversationId: string, messageId: string): Promise<EncryptedMessage> {
     const plaintext = this.serializePlaintext(payload);
     const { devices, results } =
-      (await this.encryptOnKnownSessions(plaintext, recipientUserId)) ?? (await this.encryptOnEnsuredSessions(plaintext, recipientUserId));
+      (await this.encryptOnKnownSessions(plaintext, recipientUserId, messageId)) ??
+      (await this.encryptOnEnsuredSessions(plaintext, recipientUserId, messageId));
     const recipients = devices.map((device, at) => entryOrFailure(device, results[at] as Message | Error));
     // A message that only the sender's own devices could read has not been sent.
     if (!recipients.some((entry) => entry?.userId === recipientUserId)) {
@@ -80,7 +81,7 @@ export class EncryptionService {
   }
 
   /** The short way of nearly all messages. Nothing when somebody has a device without a session. */
-  private async encryptOnKnownSessions(plaintext: Uint8Array, recipientUserId: string) {
+  private async encryptOnKnownSessions(plaintext: Uint8Array, recipientUserId: string, messageId: string) {
     const [theirs, own] = await Promise.all([
       this.sessions.getCachedDevices(recipientUserId),
       this.sessions.getCachedDevices(this.currentUserId).catch(() => []),
@@ -89,17 +90,17 @@ export class EncryptionService {
       ...theirs.map(({ deviceId }) => ({ userId: recipientUserId, deviceId })),
       ...own.filter(({ deviceId }) => deviceId !== this.currentDeviceId).map(({ deviceId }) => ({ userId: this.currentUserId, deviceId })),
     ];
-    const results = theirs.length > 0 ? await encryptIfAllKnown(this.db, devices, plaintext) : undefined;
+    const results = theirs.length > 0 ? await encryptIfAllKnown(this.db, devices, plaintext, firstTime(messageId)) : undefined;
     return results && { devices, results };
   }
 
-  private async encryptOnEnsuredSessions(plaintext: Uint8Array, recipientUserId: string) {
+  private async encryptOnEnsuredSessions(plaintext: Uint8Array, recipientUserId: string, messageId: string) {
     const [theirs, own] = await Promise.all([
       this.sessions.ensureSessionsWithUser(recipientUserId),
       this.sessions.getOwnOtherDeviceSessions(this.currentDeviceId, this.currentUserId).catch(() => []),
     ]);
     const devices = [...theirs, ...own];
-    return { devices, results: await encryptForDevices(this.db, devices, plaintext) };
+    return { devices, results: await encryptForDevices(this.db, devices, plaintext, firstTime(messageId)) };
   }
 
   /** Answers nothing when it fails, unless the failure is to be passed on. */
@@ -111,7 +112,7 @@ export class EncryptionService {
     return entry;
   }
 
-  /** Redelivers one message to one device. */
+  /** Redelivers one message to one device. Fails with `Withheld` when that would give it to somebody who may not be its reader. */
   async encryptMessageForDevice(
     payload: Payload,
     userId: string,
@@ -123,7 +124,7 @@ export class EncryptionService {
     const plaintext = this.serializePlaintext(payload);
     const device = { userId, deviceId };
     const entry = forceSessionRebuild
-      ? entryFor(device, await encryptOnNewSession(this.db, device, plaintext, {}))
+      ? entryFor(device, await encryptOnNewSession(this.db, device, plaintext, { messageId, isAgain: true }))
       : await this.encryptForSession(plaintext, userId, deviceId, true);
     return this.envelope(payload, conversationId, messageId, entry ? [entry] : []);
   }
@@ -236,14 +237,37 @@ export class EncryptionService {
     return changed;
   }
 
+  /** Asks the server who has which devices now, and takes note of identities that have changed. */
+  async getSafetyNumber(userId: string): Promise<SafetyNumber | undefined> {
+    for (const id of [userId, this.currentUserId]) this.sessions.invalidateDeviceCache(id);
+    const devices = await this.devicesBetween(userId);
+    for (const device of devices)
+      if (await this.safetyNumbers.isOutdated(device)) await this.sessions.rebuildSession(device.userId, device.deviceId);
+    return this.safetyNumbers.getSafetyNumber(userId, devices);
+  }
+
+  /** Answers false, and marks nothing, when the number no longer stands for those whom messages are encrypted for. */
+  async setUserVerified(userId: string, shown: SafetyNumber, verified: boolean): Promise<boolean> {
+    return this.safetyNumbers.setVerified(userId, shown, await this.devicesBetween(userId), verified);
+  }
+
+  /** All that a message to the person is encrypted for. */
+  private async devicesBetween(userId: string): Promise<Device[]> {
+    const theirs = await this.sessions.ensureSessionsWithUser(userId);
+    return [...theirs, ...(await this.sessions.getOwnOtherDeviceSessions(this.currentDeviceId, this.currentUserId))];
+  }
+
+  /** The writer accepts the identities that they were told about. */
+  agreeToIdentities = (userId: string, fingerprints: string[]) => this.identities.agree(userId, fingerprints);
+
   getTrustState = (userId: string, deviceId: string) => this.identities.getTrustState(userId, deviceId);
-  getSafetyNumber = (userId: string, deviceId: string) => this.safetyNumbers.getSafetyNumber(userId, deviceId);
   getRemoteIdentityKey = (userId: string, deviceId: string) => this.safetyNumbers.getRemoteIdentityKeyForDevice(userId, deviceId);
-  setUserVerified = (userId: string, deviceId: string, verified: boolean) => this.identities.setVerified(userId, deviceId, verified);
   preEstablishSessions = (userId: string) => this.sessions.ensureSessionsWithUser(userId);
   clearAll = () => this.sessions.clearAllSessionCaches();
   getCurrentIdentity = () => ({ userId: this.currentUserId, deviceId: this.currentDeviceId });
 }
+
+const firstTime = (messageId: string) => ({ clearPendingPreKey: true, messageId });
 
 const entryFor = ({ userId, deviceId }: Device, { type, body }: Message): RecipientCiphertext => ({
   userId,

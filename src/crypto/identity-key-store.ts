@@ -1,4 +1,4 @@
-import { and, eq } from 'drizzle-orm';
+import { and, eq, inArray, sql } from 'drizzle-orm';
 import type { Queries } from '@/data/power-sync-manager';
 import { signalIdentity as identity, signalTrustState as trust } from '@/data/schema/keys';
 import { fromBase64, toBase64 } from '@/platform/base64';
@@ -18,17 +18,23 @@ const { IDENTITY_KEY } = SIGNAL_KEYCHAIN;
 export type StoredIdentity = { pubKey: string; privKey: string; registrationId: number };
 export type TrustState = { trustLevel: 'unverified' | 'verified'; fingerprint: string; firstSeenAt: string; verifiedAt: string | null };
 
+type TrustRow = typeof trust.$inferSelect;
+
 /** The identity under which a device was last met. */
-export type KnownIdentity = Pick<TrustState, 'trustLevel' | 'fingerprint'>;
+export type KnownIdentity = Pick<TrustState, 'trustLevel' | 'fingerprint'> &
+  Pick<TrustRow, 'id' | 'userId' | 'deviceId' | 'needsAgreement' | 'unansweredFrom' | 'readUntil' | 'closedUntil'>;
+
+type Trusted = Pick<TrustState, 'trustLevel' | 'fingerprint'> | undefined;
 
 /** A device that was never met is trusted. */
-export const isTrusted = (known: KnownIdentity | undefined, fingerprint: string) => !known || known.fingerprint === fingerprint;
+export const isTrusted = (known: Trusted, fingerprint: string) => !known || known.fingerprint === fingerprint;
 
 /** A former identity may have messages on their way, until the person has verified the present one. */
-export const mayStillWrite = (known: KnownIdentity | undefined, fingerprint: string) =>
-  known?.trustLevel !== 'verified' || known.fingerprint === fingerprint;
+export const mayStillWrite = (known: Trusted, fingerprint: string) => known?.trustLevel !== 'verified' || known.fingerprint === fingerprint;
 
 const isLocal = eq(identity.id, 'local');
+const latest = (messageIds: (string | null)[]) => messageIds.reduce((one, other) => ((other ?? '') > (one ?? '') ? other : one), null);
+
 const of = (userId: string, deviceId: string) => and(eq(trust.userId, userId), eq(trust.deviceId, deviceId));
 
 /** The first key of a wrong length, the private one before the public one. */
@@ -102,21 +108,55 @@ export class SignalIdentityKeyStore {
     }
   }
 
-  /** Answers whether the device was known under another identity. */
+  /**
+   * Answers whether the device was known under another identity. A person marked "verified" may as well get a device that was never met:
+   * either way somebody else could be reading along.
+   */
   async saveIdentity(userId: string, deviceId: string, identityKey: Uint8Array): Promise<boolean> {
     const fingerprint = this.computeFingerprint(identityKey);
-    const known = await this.getTrustState(userId, deviceId);
+    const devices = await this.getKnownIdentities([userId]);
+    const known = devices.find((device) => device.deviceId === deviceId);
     if (known?.fingerprint === fingerprint) return false;
-    if (known) {
-      await this.db
-        .update(trust)
-        .set({ identityKeyFingerprint: fingerprint, trustLevel: 'unverified', verifiedAt: null })
-        .where(of(userId, deviceId));
-      return true;
-    }
-    const firstSeen = { identityKeyFingerprint: fingerprint, trustLevel: 'unverified', firstSeenAt: clock.iso() } as const;
-    await this.db.insert(trust).values({ id: randomId(), userId, deviceId, ...firstSeen });
-    return false;
+    const identity = {
+      identityKeyFingerprint: fingerprint,
+      trustLevel: 'unverified',
+      verifiedAt: null,
+      needsAgreement: devices.some(({ trustLevel, needsAgreement }) => trustLevel === 'verified' || needsAgreement),
+      unansweredFrom: null,
+      readUntil: null,
+      closedUntil:
+        known?.readUntil ?? known?.closedUntil ?? latest(devices.flatMap(({ readUntil, closedUntil }) => [readUntil, closedUntil])),
+    } as const;
+    if (known) await this.db.update(trust).set(identity).where(of(userId, deviceId));
+    else await this.db.insert(trust).values({ id: randomId(), userId, deviceId, firstSeenAt: clock.iso(), ...identity });
+    return known !== undefined;
+  }
+
+  /** The devices that were met, each once. */
+  async getKnownIdentities(userIds: string[]): Promise<KnownIdentity[]> {
+    const { id, userId, deviceId, trustLevel, identityKeyFingerprint: fingerprint } = trust;
+    const { needsAgreement, unansweredFrom, readUntil, closedUntil } = trust;
+    const rows = await this.db
+      .select({ id, userId, deviceId, trustLevel, fingerprint, needsAgreement, unansweredFrom, readUntil, closedUntil })
+      .from(trust)
+      .where(inArray(userId, userIds));
+    return [...new Map(rows.reverse().map((row) => [`${row.userId}.${row.deviceId}`, row])).values()];
+  }
+
+  /** A message leaves for devices that had answered all before it. */
+  async noteWritten(ids: string[], messageId: string) {
+    if (ids.length > 0) await this.db.update(trust).set({ unansweredFrom: messageId }).where(inArray(trust.id, ids));
+  }
+
+  async noteAnswered(ids: string[]) {
+    const readNow = { readUntil: sql`max(coalesce(${trust.readUntil}, ''), ${trust.unansweredFrom})`, unansweredFrom: null };
+    if (ids.length > 0) await this.db.update(trust).set(readNow).where(inArray(trust.id, ids));
+  }
+
+  /** From now on messages leave for these identities of the person, and for no others. */
+  async agree(userId: string, fingerprints: string[]) {
+    const those = and(eq(trust.userId, userId), inArray(trust.identityKeyFingerprint, fingerprints));
+    await this.db.update(trust).set({ needsAgreement: false }).where(those);
   }
 
   /** Only answers. Whoever sees the device prove its identity records it with `saveIdentity`. */
@@ -150,7 +190,11 @@ export class SignalIdentityKeyStore {
   async setVerified(userId: string, deviceId: string, verified: boolean) {
     await this.db
       .update(trust)
-      .set(verified ? { trustLevel: 'verified', verifiedAt: clock.iso() } : { trustLevel: 'unverified', verifiedAt: null })
+      .set(
+        verified
+          ? { trustLevel: 'verified', verifiedAt: clock.iso(), needsAgreement: false }
+          : { trustLevel: 'unverified', verifiedAt: null },
+      )
       .where(of(userId, deviceId));
   }
 

@@ -26,7 +26,9 @@ const SEED = Number(process.env.TALK_SEED ?? 1);
 
 type Delivery = { id: number; from: EncryptedDevice; to: EncryptedDevice; entry: RecipientCiphertext };
 
-test('three people with two devices each read every message once, whatever happens on the way', { timeout: 3_600_000 }, async () => {
+test('three people with two devices each read every message once, whatever happens on the way, but those from before a new identity', {
+  timeout: 3_600_000,
+}, async () => {
   for (const channel of ['warn', 'error'] as const) vi.spyOn(console, channel).mockImplementation(() => {});
   const { chance, below, one } = dice(SEED);
   const server = await startServer();
@@ -42,10 +44,13 @@ test('three people with two devices each read every message once, whatever happe
   const asked = new Map<string, number>();
   let now = Date.now();
   vi.spyOn(clock, 'now').mockImplementation(() => now);
-  const counts = { written: 0, read: 0, repeated: 0, lost: 0, redelivered: 0, forged: 0, reinstalls: 0 };
+  const counts = { written: 0, read: 0, repeated: 0, lost: 0, redelivered: 0, forged: 0, reinstalls: 0, withheld: 0 };
   let onTheWay: Delivery[] = [];
   const expected: Delivery[] = [];
 
+  const reinstalled = new Set<EncryptedDevice>();
+  /** in the order of writing */
+  const idOf = (id: number) => String(id).padStart(6, '0');
   const deviceOf = ({ deviceId }: { deviceId: string }) => devices.find((device) => device.deviceId === deviceId) as EncryptedDevice;
 
   async function write() {
@@ -55,7 +60,7 @@ test('three people with two devices each read every message once, whatever happe
     const text = `${id}: ${'…'.repeat(below(40))}`;
     texts.push({ text, from });
     counts.written += 1;
-    const { recipients } = await from.write(text, recipient.userId);
+    const { recipients } = await from.write(text, recipient.userId, idOf(id));
     expect(recipients).toHaveLength(3);
     for (const entry of recipients) {
       const delivery = { id, from, to: deviceOf(entry), entry };
@@ -85,11 +90,18 @@ test('three people with two devices each read every message once, whatever happe
       if (clock.now() - (asked.get(request) ?? 0) < 30_000) return;
       asked.set(request, clock.now());
       counts.redelivered += 1;
-      const again = await from.on(() =>
-        from.service.encryptMessageForDevice({ type: 'text', content: texts[id]?.text }, to.userId, to.deviceId, 'c', String(id), {
-          forceSessionRebuild: true,
-        }),
-      );
+      const again = await from
+        .on(() =>
+          from.service.encryptMessageForDevice({ type: 'text', content: texts[id]?.text }, to.userId, to.deviceId, 'c', idOf(id), {
+            forceSessionRebuild: true,
+          }),
+        )
+        .catch((withheld) => {
+          expect([withheld.reason, reinstalled.has(to)]).toEqual(['read-before', true]);
+          counts.withheld += 1;
+          row.add(id);
+        });
+      if (!again) return;
       onTheWay.push({ ...delivery, entry: again.recipients[0] as RecipientCiphertext });
     }
   }
@@ -116,6 +128,7 @@ test('three people with two devices each read every message once, whatever happe
   async function reinstall() {
     const device = one(devices);
     counts.reinstalls += 1;
+    reinstalled.add(device);
     await device.on(async () => {
       await device.keys.clearAndRegenerateKeys();
       await registerKeys(device.keys, device.deviceId);

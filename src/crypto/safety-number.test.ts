@@ -6,8 +6,9 @@ import { toBase64 } from '@/platform/base64';
 import { settings } from '@/platform/settings';
 import { type RunningServer, startServer } from '../../server/start';
 import { type SignedInDevice, signedInDevice } from '../../test/signed-in-device';
+import { EncryptionService } from './encryption-service';
 import { KeyGenerationService } from './key-generation';
-import { SafetyNumberService } from './safety-number';
+import { type SafetyNumber, SafetyNumberService } from './safety-number';
 
 let server: RunningServer;
 let [mara, jonas]: SignedInDevice[] = [];
@@ -31,20 +32,52 @@ const newKeys = ({ db, deviceId, on }: SignedInDevice) =>
     await keys.clearAndRegenerateKeys();
     await registerKeys(keys, deviceId);
   });
-const numberSeenBy = ({ db, userId, on }: SignedInDevice, other: SignedInDevice) =>
-  on(() => new SafetyNumberService(db, userId).getSafetyNumber(other.userId, other.deviceId));
+const numberSeenBy = ({ db, userId, deviceId, on }: SignedInDevice, other: SignedInDevice) =>
+  on(() => new EncryptionService(db, userId, deviceId).getSafetyNumber(other.userId));
 
-test('two people see the same number, until one of them has another identity', async () => {
+test('two people see the same number, which covers all their devices, until one of these has another identity', async () => {
   if (!mara || !jonas) throw new Error('nobody is signed in');
   await newKeys(mara);
-  expect(await numberSeenBy(mara, jonas)).toBeUndefined();
+  await expect(numberSeenBy(mara, jonas)).rejects.toMatchObject({ code: 'NO_RECIPIENT_DEVICES' });
   await newKeys(jonas);
-  const number = await numberSeenBy(mara, jonas);
-  expect(number).toMatch(/^\d{60}$/);
-  expect(await numberSeenBy(jonas, mara)).toBe(number);
+  const seen = new Set<string>();
+  const isTheSameForBoth = async (...devices: SignedInDevice[]) => {
+    const digits = new Set<string>();
+    for (const device of devices) {
+      const other = device.userId === mara?.userId ? jonas : mara;
+      digits.add((await numberSeenBy(device, other as SignedInDevice))?.digits ?? '');
+    }
+    const [number = ''] = digits;
+    expect([digits.size, number]).toEqual([1, expect.stringMatching(/^\d{60}$/)]);
+    expect(seen).not.toContain(number);
+    seen.add(number);
+  };
+  await isTheSameForBoth(mara, jonas);
   await newKeys(jonas);
-  expect(await numberSeenBy(mara, jonas)).not.toBe(number);
-  expect(await numberSeenBy(mara, jonas)).toBe(await numberSeenBy(jonas, mara));
+  await isTheSameForBoth(mara, jonas);
+  const tablet = await signedInDevice(server, 'mara@mivra.example', 'tablet');
+  await newKeys(tablet);
+  await isTheSameForBoth(mara, jonas, tablet);
+  await newKeys(tablet);
+  await isTheSameForBoth(jonas, mara, tablet);
+  await tablet.close();
+});
+
+test('only the identities behind the number on the screen are marked', async () => {
+  if (!mara || !jonas) throw new Error('nobody is signed in');
+  const service = new EncryptionService(mara.db, mara.userId, mara.deviceId);
+  const { on } = mara;
+  const { userId } = jonas;
+  const look = () => on(() => service.getSafetyNumber(userId)) as Promise<SafetyNumber>;
+  const shown = await look();
+  await newKeys(jonas);
+  const changed = await look();
+  expect(await on(() => service.setUserVerified(userId, shown, true))).toBe(false);
+  expect(await look()).toMatchObject({ digits: changed.digits, isVerified: false });
+  expect(await on(() => service.setUserVerified(userId, changed, true))).toBe(true);
+  expect(await look()).toMatchObject({ digits: changed.digits, isVerified: true });
+  await newKeys(jonas);
+  expect(await look()).toMatchObject({ isVerified: false });
 });
 
 test('the synced key is taken in any form of bytes, and the server asked only without a whole one', async () => {

@@ -1,16 +1,39 @@
 import { and, eq } from 'drizzle-orm';
 import type { Database } from '@/data/power-sync-manager';
 import { signalDeviceKeys as deviceKeys } from '@/data/schema/keys';
-import { fromBase64 } from '@/platform/base64';
+import { fromBase64, toBase64 } from '@/platform/base64';
 import type { Bytes } from '@/platform/crypto.types';
 import { log } from '@/platform/log';
+import type { Device } from './device-address';
 import { SignalIdentityKeyStore } from './identity-key-store';
 import { fetchPreKeyBundle } from './key-server';
 import { protocolPrimitives } from './protocol';
+import { changeSessions, type Pairwise } from './session-changes';
+import { fromBinary, toBinary } from './signal/bytes';
 import { fingerprint } from './signal/fingerprint';
+import { openSession, readRecord } from './signal/record';
+
+/** In an order that both sides find. */
+const joined = (keys: Bytes[]) => fromBinary(keys.map(toBinary).sort().join(''));
+
+/** Those of the open sessions, in the order of the devices' names. */
+async function identitiesOf(devices: Pairwise[]): Promise<Identity[] | undefined> {
+  const identities: Identity[] = [];
+  for (const { store, address } of devices) {
+    const key = openSession(readRecord(await store.loadSession(address.toString())))?.indexInfo.remoteIdentityKey;
+    if (!key || !(await store.isTrustedIdentity(address.toString(), fromBase64(key), 'sending'))) return undefined;
+    identities.push({ userId: address.name, deviceId: String(address.deviceNumber), key });
+  }
+  return identities.sort((a, b) => (`${a.userId}.${a.deviceId}` < `${b.userId}.${b.deviceId}` ? -1 : 1));
+}
 
 /** Both sides must hash equally often, or their numbers differ. */
 const ROUNDS = 5200;
+
+type Identity = Device & { key: string };
+
+/** What two people compare, and the devices with the identities that it stands for. */
+export type SafetyNumber = { digits: string; isVerified: boolean; identities: Identity[] };
 
 /** The number that two people compare to know that nobody stands between their devices. */
 export class SafetyNumberService {
@@ -23,12 +46,49 @@ export class SafetyNumberService {
     this.identity = new SignalIdentityKeyStore(db);
   }
 
-  /** Nothing while the other device's identity is unknown. */
-  async getSafetyNumber(userId: string, deviceId: string): Promise<string | undefined> {
+  /**
+   * Covers the identities that messages are encrypted for: on the person's devices and on this one's user's others, all of which are to be
+   * given. Nothing while one of them is unknown.
+   */
+  async getSafetyNumber(userId: string, devices: Device[]): Promise<SafetyNumber | undefined> {
     const { pubKey } = await this.identity.getIdentityKeyPair();
-    const remoteKey = await this.getRemoteIdentityKey(userId, deviceId);
-    if (!remoteKey) return undefined;
-    return fingerprint(protocolPrimitives, ROUNDS, { id: this.localUserId, key: pubKey }, { id: userId, key: remoteKey });
+    const known = await changeSessions(this.db, devices, async (pairwise, tx) => {
+      const identities = await identitiesOf(devices.map(pairwise));
+      const trusted = await new SignalIdentityKeyStore(tx).getKnownIdentities([userId]);
+      return identities && { identities, trusted };
+    });
+    const keysOf = (id: string) =>
+      (known?.identities ?? []).flatMap((identity) => (identity.userId === id ? fromBase64(identity.key) : []));
+    const theirs = keysOf(userId);
+    if (!known || !theirs.length) return undefined;
+    const isVerified = ({ deviceId }: Device) => known.trusted.some((row) => row.deviceId === deviceId && row.trustLevel === 'verified');
+    return {
+      digits: await fingerprint(
+        protocolPrimitives,
+        ROUNDS,
+        { id: this.localUserId, key: joined([pubKey, ...keysOf(this.localUserId)]) },
+        { id: userId, key: joined(theirs) },
+      ),
+      isVerified: known.identities.every((identity) => identity.userId !== userId || isVerified(identity)),
+      identities: known.identities,
+    };
+  }
+
+  /** Marks exactly the identities that the number covers. Answers false, and marks nothing, when messages go to others by now. */
+  setVerified(userId: string, { identities }: SafetyNumber, devices: Device[], verified: boolean): Promise<boolean> {
+    return changeSessions(this.db, devices, async (pairwise, tx) => {
+      if (JSON.stringify(await identitiesOf(devices.map(pairwise))) !== JSON.stringify(identities)) return false;
+      const store = new SignalIdentityKeyStore(tx);
+      for (const identity of identities) if (identity.userId === userId) await store.setVerified(userId, identity.deviceId, verified);
+      return true;
+    });
+  }
+
+  /** Whether messages to the device are encrypted for another identity than the published one, as after a reinstall. */
+  async isOutdated(device: Device): Promise<boolean> {
+    const identities = await changeSessions(this.db, [device], (pairwise) => identitiesOf([pairwise(device)]));
+    const published = await this.getRemoteIdentityKey(device.userId, device.deviceId);
+    return !identities || (published !== undefined && identities[0]?.key !== toBase64(published));
   }
 
   getRemoteIdentityKeyForDevice = (userId: string, deviceId: string) => this.getRemoteIdentityKey(userId, deviceId);

@@ -1,13 +1,21 @@
-import { inArray } from 'drizzle-orm';
 import type { Queries } from '@/data/power-sync-manager';
-import { signalTrustState as trust } from '@/data/schema/keys';
 import type { Bytes } from '@/platform/crypto.types';
 import { once } from '@/platform/once';
 import { type Device, protocolAddress } from './device-address';
-import { isTrusted, type KnownIdentity, mayStillWrite, SignalIdentityKeyStore } from './identity-key-store';
+import { isTrusted, mayStillWrite, SignalIdentityKeyStore } from './identity-key-store';
 import { createProtocolStore } from './protocol-store';
 import { type SessionAddress, SignalSessionStore } from './session-store';
 import type { ProtocolStore } from './signal/store';
+import { Withheld } from './withheld';
+
+/** What decides, beside the protocol, whether something leaves for the device. */
+export type PairwiseStore = ProtocolStore & {
+  /** Fails while the writer has to agree to the device's identity. */
+  requireAgreement(): Promise<void>;
+  /** Fails for a message that was read before the device's identity came. */
+  requireUnread(messageId: string): Promise<void>;
+  noteWritten(messageId: string): Promise<void>;
+};
 
 type Kept = SessionAddress & { id?: string; session: unknown };
 
@@ -20,6 +28,9 @@ export class SessionBatch {
   private readonly identityStore: SignalIdentityKeyStore;
   private readonly userIds: string[];
   private readonly changed = new Map<string, Kept>();
+  /** the devices that got a message after they had answered, by the rows of their identities */
+  private readonly written = new Map<string, string[]>();
+  private readonly answered: string[] = [];
   readonly usedPreKeys: number[] = [];
 
   constructor(
@@ -43,12 +54,11 @@ export class SessionBatch {
   });
 
   private readonly identities = once(async () => {
-    const { userId, deviceId, trustLevel, identityKeyFingerprint: fingerprint } = trust;
-    const rows = await this.tx.select({ userId, deviceId, trustLevel, fingerprint }).from(trust).where(inArray(userId, this.userIds));
-    return new Map<string, KnownIdentity>(rows.reverse().map((row) => [`${row.userId}.${row.deviceId}`, row]));
+    const known = await this.identityStore.getKnownIdentities(this.userIds);
+    return new Map(known.map((identity) => [`${identity.userId}.${identity.deviceId}`, identity]));
   });
 
-  storeFor(device: Device): ProtocolStore {
+  storeFor(device: Device): PairwiseStore {
     const { name: userId, deviceNumber } = protocolAddress(device);
     const deviceId = String(deviceNumber);
     const store = createProtocolStore(this.tx, deviceId);
@@ -63,9 +73,10 @@ export class SessionBatch {
       },
       saveIdentity: async (address: string, key: Bytes) => {
         const identities = await this.identities();
-        const fingerprint = this.identityStore.computeFingerprint(key);
+        if (identities.get(address)?.fingerprint === this.identityStore.computeFingerprint(key)) return false;
         const changed = await store.saveIdentity(address, key);
-        if (identities.get(address)?.fingerprint !== fingerprint) identities.set(address, { trustLevel: 'unverified', fingerprint });
+        for (const identity of await this.identityStore.getKnownIdentities([userId]))
+          identities.set(`${userId}.${identity.deviceId}`, identity);
         return changed;
       },
       loadSession: async (address: string) => {
@@ -73,17 +84,38 @@ export class SessionBatch {
         void Promise.allSettled([this.ownIdentityKey(), this.identities()]);
         return (await this.sessions()).get(address)?.session;
       },
-      storeSession: async (address: string, session: string) => {
+      storeSession: async (address: string, session: string, isAnswer = false) => {
+        const known = isAnswer ? (await this.identities()).get(address) : undefined;
+        if (known?.unansweredFrom) {
+          known.unansweredFrom = null;
+          this.answered.push(known.id);
+        }
         const sessions = await this.sessions();
         const next = { userId, deviceId, id: sessions.get(address)?.id, session };
         sessions.set(address, next);
         this.changed.set(address, next);
       },
       removePreKey: async (keyId: number) => void this.usedPreKeys.push(keyId),
+      requireAgreement: async () => {
+        if ((await this.identities()).get(`${userId}.${deviceId}`)?.needsAgreement) throw new Withheld('not-agreed', userId);
+      },
+      requireUnread: async (messageId: string) => {
+        const closedUntil = (await this.identities()).get(`${userId}.${deviceId}`)?.closedUntil;
+        if (closedUntil && messageId <= closedUntil) throw new Withheld('read-before', userId);
+      },
+      noteWritten: async (messageId: string) => {
+        const known = (await this.identities()).get(`${userId}.${deviceId}`);
+        if (!known || known.unansweredFrom) return;
+        known.unansweredFrom = messageId;
+        this.written.set(messageId, [...(this.written.get(messageId) ?? []), known.id]);
+      },
     };
   }
 
   async write() {
-    if (this.changed.size > 0) await this.sessionStore.storeSessions([...this.changed.values()]);
+    const storing = this.changed.size > 0 ? [this.sessionStore.storeSessions([...this.changed.values()])] : [];
+    for (const [messageId, ids] of this.written) storing.push(this.identityStore.noteWritten(ids, messageId));
+    storing.push(this.identityStore.noteAnswered(this.answered));
+    await Promise.all(storing);
   }
 }

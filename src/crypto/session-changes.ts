@@ -2,6 +2,7 @@ import type { Database, Queries } from '@/data/power-sync-manager';
 import { fromBase64 } from '@/platform/base64';
 import { clock } from '@/platform/clock';
 import type { Bytes } from '@/platform/crypto.types';
+import { newId } from '@/platform/ids';
 import { log } from '@/platform/log';
 import { SIGNAL_MESSAGE_TYPE } from './constants';
 import { type Device, protocolAddress } from './device-address';
@@ -9,15 +10,16 @@ import { E2EError } from './e2e-error';
 import { fetchPreKeyBundle, type PreKeyBundle } from './key-server';
 import { SignalPreKeyStore } from './prekey-store';
 import { protocolPrimitives as p } from './protocol';
-import { SessionBatch } from './session-batch';
+import { type PairwiseStore, SessionBatch } from './session-batch';
 import { inTurn } from './session-turns';
 import { ProtocolError, type Reason } from './signal/protocol-error';
 import { isUnused, openSession, type PendingPreKey, readRecord } from './signal/record';
 import { SessionBuilder } from './signal/session-builder';
 import { type EncryptOptions, type Message, SessionCipher } from './signal/session-cipher';
-import type { ProtocolAddress, ProtocolStore } from './signal/store';
+import type { ProtocolAddress } from './signal/store';
+import { Withheld } from './withheld';
 
-export type Pairwise = { store: ProtocolStore; address: ProtocolAddress; cipher: SessionCipher };
+export type Pairwise = { store: PairwiseStore; address: ProtocolAddress; cipher: SessionCipher };
 
 export const isProtocolFailure = (failure: unknown, ...reasons: Reason[]) =>
   failure instanceof ProtocolError && reasons.includes(failure.reason);
@@ -108,33 +110,60 @@ async function restartSession(db: Database, pairwise: Pairwise, device: Device, 
   rebuiltSessions(db).set(pairwise.address.toString(), { pendingPreKey, at: clock.now() });
 }
 
+type SendOptions = EncryptOptions & {
+  /** whose id tells when it was written; what has none is written now */
+  messageId?: string;
+  /** It was sent before, and some device couldn't read it. */
+  isAgain?: boolean;
+};
+
 /** Only the first message on a new session sets it up: for those who send it again until it has arrived. */
-const ONCE: EncryptOptions = { clearPendingPreKey: true };
+const ONCE: SendOptions = { clearPendingPreKey: true };
 const asError = (failure: unknown) => (failure instanceof Error ? failure : new Error(String(failure)));
+
+/** The one way out. */
+async function encrypt({ store, cipher }: Pairwise, plaintext: Uint8Array, options: SendOptions): Promise<Message> {
+  const { messageId = newId(), isAgain = false, ...session } = options;
+  await store.requireAgreement();
+  if (isAgain) await store.requireUnread(messageId);
+  const message = await cipher.encrypt(plaintext, session);
+  if (!isAgain) await store.noteWritten(messageId);
+  return message;
+}
 
 /** The session and its first message are made in one turn, so that no other message takes that place. */
 export async function encryptOnNewSession(db: Database, device: Device, plaintext: Uint8Array, options = ONCE): Promise<Message> {
-  const again = await encryptOnRebuiltSession(db, device, plaintext, options).catch(() => undefined);
+  const again = await encryptOnRebuiltSession(db, device, plaintext, options).catch((failure) => {
+    if (failure instanceof Withheld) throw failure;
+  });
   if (again?.type === SIGNAL_MESSAGE_TYPE.PreKeyWhisperMessage) return again;
   const bundle = await requireBundle(device);
-  return changeSessions(db, [device], async (pairwise) => {
+  const message = await changeSessions(db, [device], async (pairwise) => {
     await restartSession(db, pairwise(device), device, bundle);
-    return pairwise(device).cipher.encrypt(plaintext, options);
+    // What is withheld fails after the transaction: that the device has another identity must be known from now on.
+    return encrypt(pairwise(device), plaintext, options).catch((failure) => {
+      if (failure instanceof Withheld) return failure;
+      throw failure;
+    });
   });
+  if (message instanceof Withheld) throw message;
+  return message;
 }
 
-async function encryptOnRebuiltSession(db: Database, device: Device, plaintext: Uint8Array, options: EncryptOptions) {
+async function encryptOnRebuiltSession(db: Database, device: Device, plaintext: Uint8Array, options: SendOptions) {
   const last = rebuiltSessions(db).get(protocolAddress(device).toString());
   if (!last || clock.now() - last.at > ONE_SESSION_MS) return undefined;
   const { pendingPreKey } = last;
-  return changeSessions(db, [device], (pairwise) => pairwise(device).cipher.encrypt(plaintext, { ...options, pendingPreKey }));
+  return changeSessions(db, [device], (pairwise) => encrypt(pairwise(device), plaintext, { ...options, pendingPreKey }));
 }
 
 type PairwiseOf = (device: Device) => Pairwise;
 
-async function encryptForEach(pairwise: PairwiseOf, devices: Device[], plaintext: Uint8Array, options: EncryptOptions) {
+/** While one of them must get nothing, nobody does: a text that waits is tried again and again, and must use up no key by that. */
+async function encryptForEach(pairwise: PairwiseOf, devices: Device[], plaintext: Uint8Array, options: SendOptions) {
+  for (const device of devices) await pairwise(device).store.requireAgreement();
   const messages: (Message | Error)[] = [];
-  for (const device of devices) messages.push(await pairwise(device).cipher.encrypt(plaintext, options).catch(asError));
+  for (const device of devices) messages.push(await encrypt(pairwise(device), plaintext, options).catch(asError));
   return messages;
 }
 
@@ -156,20 +185,23 @@ export async function encryptIfAllKnown(db: Database, devices: Device[], plainte
   return results && tryOnNewSessions(db, devices, results, plaintext, options);
 }
 
-function tryOnNewSessions(
+async function tryOnNewSessions(
   db: Database,
   devices: Device[],
   results: (Message | Error)[],
   plaintext: Uint8Array,
-  options: EncryptOptions,
+  options: SendOptions,
 ): Promise<(Message | Error)[]> {
-  return Promise.all(
+  const messages = await Promise.all(
     devices.map((device, at) => {
       const result = results[at] as Message | Error;
       const isOutdated = isProtocolFailure(result, 'no-session', 'untrusted-identity');
       return isOutdated ? encryptOnNewSession(db, device, plaintext, options).catch(asError) : result;
     }),
   );
+  const withheld = messages.find((message) => message instanceof Withheld);
+  if (withheld) throw withheld;
+  return messages;
 }
 
 /**

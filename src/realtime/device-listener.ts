@@ -21,6 +21,9 @@ export class DeviceListener {
     this.groups = new GroupEvents(device, this.incoming, this.conversations);
   }
 
+  /** Sends what others' devices have asked for, now that the person has agreed to the identity that somebody has. */
+  releaseFor = (userId: string) => this.recovery.release(userId);
+
   /** on the topic of the person's presence */
   followPerson(topic: Topic): () => void {
     this.recovery.follow(topic);

@@ -1,6 +1,7 @@
 import { isGroupConversationType } from '@/chat/group-conversation';
 import { messageToPlaintext } from '@/crypto/payload-codec';
 import { SessionBuilderService } from '@/crypto/session-builder';
+import { awaitsAgreement, Withheld } from '@/crypto/withheld';
 import type { MessageWithRelations } from '@/data/message-reader';
 import { log } from '@/platform/log';
 import { withoutLocalFiles } from './clean-incoming';
@@ -22,6 +23,8 @@ export class RecoveryEvents {
   private readonly resets = new Throttle(PAUSE_MS);
   private readonly redeliveries = new Throttle(PAUSE_MS);
   private readonly sessions: SessionBuilderService;
+  /** requests for messages that leave only once the writer has agreed to the requester's new identity */
+  private readonly withheld = new Map<string, { userId: string; serve: () => Promise<unknown> }>();
 
   constructor(private readonly device: OwnDevice) {
     this.sessions = new SessionBuilderService(device.instance.db);
@@ -39,6 +42,15 @@ export class RecoveryEvents {
     serve('request_direct_session_reset', this.resetSession);
     serve('request_message_redelivery', this.redeliver);
     serve('request_sender_key', this.sendSenderKey);
+  }
+
+  /** The writer has agreed to an identity of the person: what they asked for meanwhile is sent. */
+  release(userId: string) {
+    for (const [key, request] of this.withheld) {
+      if (request.userId !== userId) continue;
+      this.withheld.delete(key);
+      void request.serve().catch((failure) => log.error('[E2E] Failed to send what was withheld:', failure));
+    }
   }
 
   private isMeant(payload: unknown) {
@@ -77,7 +89,8 @@ export class RecoveryEvents {
     );
   };
 
-  private redeliver = async ({ conversationId, requesterUserId, requesterDeviceId }: Request, payload: Record<string, unknown>) => {
+  private redeliver = async (request: Request, payload: Record<string, unknown>) => {
+    const { conversationId, requesterUserId, requesterDeviceId } = request;
     const messageId = textOf(payload, 'messageId');
     const whom = `${requesterUserId}:${requesterDeviceId}`;
     const key = `${whom}:${messageId}`;
@@ -85,8 +98,8 @@ export class RecoveryEvents {
     try {
       const message = await this.device.messages.getMessage(messageId);
       if (!message) return log.warn(`[E2E] Redelivery requested for unknown message ${messageId}`);
-      if (message.senderId !== this.device.userId)
-        return log.warn(`[E2E] Redelivery requested for message ${messageId} not owned by current user`);
+      if (!this.device.isItself(message.senderId, message.senderDeviceId))
+        return log.warn(`[E2E] Redelivery requested for message ${messageId} not written on this device`);
       if (message.conversationId !== conversationId)
         return log.warn(
           `[E2E] Redelivery conversation mismatch for ${messageId}: expected ${conversationId}, got ${message.conversationId}`,
@@ -104,8 +117,11 @@ export class RecoveryEvents {
       );
       log.warn(`[E2E] Sent direct message redelivery for ${messageId} to ${whom}`);
     } catch (failure) {
+      // The former identity has read it: whoever asks now is somebody else, or has it elsewhere.
+      if (failure instanceof Withheld && failure.reason === 'read-before') return log.warn(`[E2E] ${messageId}: ${failure.message}`);
       // Nothing went out: the next request is served at once.
       this.redeliveries.release(key);
+      if (awaitsAgreement(failure)) this.withheld.set(key, { userId: requesterUserId, serve: () => this.redeliver(request, payload) });
       throw failure;
     }
   };

@@ -27,8 +27,8 @@ export type Message = { type: typeof WHISPER | typeof PREKEY; body: string };
 
 export type EncryptOptions = { clearPendingPreKey?: boolean; pendingPreKey?: PendingPreKey };
 
-/** What a message on a known session said, and whose session it is. */
-type Opened = { plaintext: Bytes; identityKey: Bytes };
+/** What a message on a known session said, whose session it is, and whether its writer had read one of ours there. */
+type Opened = { plaintext: Bytes; identityKey: Bytes; isAnswer: boolean };
 
 /**
  * Encrypts and decrypts what goes between us and one remote device. Every operation loads the record once and, if all went well,
@@ -102,16 +102,18 @@ export class SessionCipher {
 
   private openOn(session: Session, record: SessionRecord, identityKey: Bytes, message: Received): Opened {
     const isFirstAnswer = !isAnswered(session);
+    // A new ratchet key is made when a message of ours arrives. On a closed session it may be a late one.
+    const isAnswer = session === openSession(record) && !receivingChain(session, this.p.toBase64(message.ratchetKey));
     const plaintext = open(this.p, session, identityKey, message);
     noteUse(record, session, isFirstAnswer, this.p.now());
-    return { plaintext, identityKey: this.p.fromBase64(session.indexInfo.remoteIdentityKey) };
+    return { plaintext, identityKey: this.p.fromBase64(session.indexInfo.remoteIdentityKey), isAnswer };
   }
 
   /** Stores what a message on a known session has changed. */
-  private async accept({ plaintext, identityKey }: Opened, record: SessionRecord): Promise<Bytes> {
+  private async accept({ plaintext, identityKey, isAnswer }: Opened, record: SessionRecord): Promise<Bytes> {
     const address = this.address.toString();
     if (!(await this.store.mayStillWrite(address, identityKey))) throw untrustedIdentity();
-    await this.store.storeSession(address, writeRecord(record));
+    await this.store.storeSession(address, writeRecord(record), isAnswer);
     return plaintext;
   }
 

@@ -35,5 +35,6 @@ export type ProtocolStore = {
   removePreKey(keyId: number): Promise<void>;
   loadSignedPreKey(keyId: number): Promise<KeyPair | undefined>;
   loadSession(address: string): Promise<unknown>;
-  storeSession(address: string, record: string): Promise<void>;
+  /** An answer shows that the device has read what was written to it. */
+  storeSession(address: string, record: string, isAnswer?: boolean): Promise<void>;
 };

@@ -75,6 +75,15 @@ export const signalTrustState = sqliteTable(
     trustLevel: text('trust_level').$type<'unverified' | 'verified'>().notNull().default('unverified'),
     firstSeenAt: text('first_seen_at').notNull(),
     verifiedAt: text('verified_at'),
+    /** the identity is new, and the person was marked "verified" before */
+    needsAgreement: flag('needs_agreement'),
+    // Three messages by their ids, which are in the order of writing:
+    /** the first one that the device hasn't answered */
+    unansweredFrom: text('unanswered_from'),
+    /** the latest one that this identity has shown to have read */
+    readUntil: text('read_until'),
+    /** the latest one that was read before this identity came; it gets none again up to there */
+    closedUntil: text('closed_until'),
   },
   (t) => [index('signal_trust_state_idx').on(t.userId, t.deviceId)],
 );

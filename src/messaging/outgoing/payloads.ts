@@ -4,6 +4,7 @@ import { isGroupConversation } from '@/chat/group-conversation';
 import type { PushChannel } from '@/crypto/key-distribution';
 import { fetchUserDevices } from '@/crypto/key-server';
 import { createEncryptedEditPayload, createEncryptedPayload } from '@/crypto/payload-codec';
+import { awaitsAgreement } from '@/crypto/withheld';
 import type { Addressees } from '@/data/unsent-messages';
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
@@ -96,7 +97,7 @@ export class Payloads {
     try {
       return await encrypt();
     } catch (failure) {
-      if (isUnanswered(failure)) throw failure;
+      if (isUnanswered(failure) || awaitsAgreement(failure)) throw failure;
       log.error('[E2E] Failed to encrypt message:', failure);
       throw new SendFailure(failed);
     }

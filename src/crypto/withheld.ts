@@ -1,0 +1,19 @@
+import { E2EError } from './e2e-error';
+
+type Reason =
+  /** the person was marked "verified" and has another identity now, to which the writer hasn't agreed */
+  | 'not-agreed'
+  /** it was written for a former identity, or for the person's other devices, and was read there */
+  | 'read-before';
+
+/** What could be encrypted, but must not leave for the identity that a device shows now. */
+export class Withheld extends E2EError {
+  constructor(
+    readonly reason: Reason,
+    readonly userId: string,
+  ) {
+    super(`Withheld from a new identity of ${userId}: ${reason}`);
+  }
+}
+
+export const awaitsAgreement = (failure: unknown) => failure instanceof Withheld && failure.reason === 'not-agreed';
