@@ -1,3 +1,4 @@
+import { fewMarks } from '@/platform/few-marks';
 import type { ChatConversation, ChatParticipant } from './chat-message';
 
 type Person = { alias?: string | null; avatarUrl?: string | null };
@@ -7,8 +8,17 @@ type Participant = Pick<ChatParticipant, 'userId' | 'userAlias' | 'userAvatar'> 
 type Conversation = Pick<ChatConversation, 'name' | 'type' | 'avatar'> & { participants?: Participant[] };
 type Maybe<Value> = Value | null | undefined;
 
+const LONGEST_NAME = 100;
+
+/** A name as lists, titles and sentences take it. Nobody's needs more room, whatever others call themselves or their groups. */
+export function shortName(name: string): string {
+  if (name.length <= LONGEST_NAME) return name;
+  const signs = [...fewMarks(name.slice(0, 1000 * LONGEST_NAME))];
+  return signs.length > LONGEST_NAME ? `${signs.slice(0, LONGEST_NAME).join('')}…` : signs.join('');
+}
+
 export const getParticipantDisplayName = (participant: Maybe<Participant>): string =>
-  participant?.contact?.alias || participant?.userAlias || participant?.user?.alias || 'Unknown User';
+  shortName(participant?.contact?.alias || participant?.userAlias || participant?.user?.alias || 'Unknown User');
 
 export const getParticipantDisplayAvatar = (participant: Maybe<Participant>): string | null =>
   participant?.contact?.avatarUrl || participant?.userAvatar || participant?.user?.avatarUrl || null;
@@ -18,7 +28,7 @@ export const getParticipantName = (conversation: Maybe<Conversation>, userId: st
 
 /** The conversation's own name, or those of the others in it. */
 export function getConversationName(conversation: Maybe<Conversation>, currentUserId: Maybe<string>): string | undefined {
-  if (conversation?.name) return conversation.name;
+  if (conversation?.name) return shortName(conversation.name);
   if (!conversation?.participants) return undefined;
   const others = conversation.participants.filter(({ userId }) => userId !== currentUserId).map(getParticipantDisplayName);
   return `${conversation.type === 'direct' ? '' : 'you, '}${others.join(', ')}`;
@@ -36,9 +46,16 @@ export function getConversationAvatarURI(conversation: Maybe<Conversation>, curr
   return avatar ? { uri: `/${avatar}` } : undefined;
 }
 
+// A flag takes two signs; an emoji its skin tone and what is joined to it; a letter its accents.
+const FIRST_SIGN =
+  /^(?:\p{Regional_Indicator}{2}|.(?:\p{M}|\p{Emoji_Modifier}|[\u{e0020}-\u{e007f}]|\u200d\p{Extended_Pictographic}){0,8})/su;
+
+/** What a reader takes for the first sign of a text, as a capital where there is one. */
+export const firstSign = (text: string) => (FIRST_SIGN.exec(text)?.[0] ?? '').toUpperCase();
+
 /** The first letters of the first and the last word. */
 export function getInitials(name: Maybe<string>): string {
   const words = (name ?? '').trim().split(' ');
   const ends = words.length > 1 ? [words[0], words.at(-1)] : words;
-  return ends.map((word) => [...(word ?? '')][0]?.toUpperCase() ?? '').join('');
+  return ends.map((word) => firstSign(word ?? '')).join('');
 }

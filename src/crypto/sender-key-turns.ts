@@ -8,4 +8,4 @@ const queue = workQueue();
  * at once would use a message key twice. Who asks first is first, so a key that arrives before its message is stored before it.
  */
 export const inSenderKeyTurn = <Result>({ conversationId, senderUserId, senderDeviceId }: SenderKeyAddress, task: () => Promise<Result>) =>
-  queue(`${conversationId}:${senderUserId}:${senderDeviceId}`, task);
+  queue(JSON.stringify([conversationId, senderUserId, senderDeviceId]), task);

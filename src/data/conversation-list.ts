@@ -1,6 +1,7 @@
 import type { CommonPowerSyncDatabase } from '@powersync/common';
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { groupBy } from '@/platform/group-by';
+import { log } from '@/platform/log';
 import { remember, stableList } from '@/platform/stable-list';
 import { rowCodec } from './row-codec';
 import { type Conversation, type ConversationParticipant, conversationParticipants, conversations } from './schema/conversations';
@@ -14,7 +15,8 @@ type Listed = Conversation & {
   lastMessage: (Message & { readReceipts: MessageReadReceipt[]; media: MessageMedia[] }) | null;
 };
 
-// JSON has no such signs in it. Thousands of rows come from the database's worker several times faster as one text.
+// JSON has no such signs in it, and ids are put into its form. Thousands of rows come from the database's worker several times faster as
+// one text.
 const [BETWEEN, WITHIN] = ['\u001e', '\u001f'];
 
 /** The rows as the sync client keeps them: a JSON text each, which also tells at a glance whether a row has changed. */
@@ -22,17 +24,28 @@ function storedRows<Row>(table: SQLiteTable, name: string) {
   const codec = rowCodec(table);
   const decode = stableList(
     ({ id, data }: { id: string; data: string }) => [id, data],
-    (row) => codec.parse(row) as Row,
+    ({ id, data }) => {
+      try {
+        return codec.parse({ id: JSON.parse(id), data }) as Row;
+      } catch (failure) {
+        log.error(`A row of ${name} can't be read:`, failure);
+        return null;
+      }
+    },
   );
+  const readable = remember((rows: (Row | null)[]) => (rows.includes(null) ? rows.filter((row) => row !== null) : (rows as Row[])));
   return {
     /** All rows as one text, for the select list of a statement. */
-    select: (where = 'true') => `(SELECT group_concat(t.id || char(31) || t.data, char(30)) FROM ${rowsOf(name)} t WHERE ${where})`,
+    select: (where = 'true') =>
+      `(SELECT group_concat(json_quote(t.id) || char(31) || t.data, char(30)) FROM ${rowsOf(name)} t WHERE ${where})`,
     read: (rows: string | null) =>
-      decode(
-        (rows?.split(BETWEEN) ?? []).map((row) => {
-          const end = row.indexOf(WITHIN);
-          return { id: row.slice(0, end), data: row.slice(end + 1) };
-        }),
+      readable(
+        decode(
+          (rows?.split(BETWEEN) ?? []).map((row) => {
+            const end = row.indexOf(WITHIN);
+            return { id: row.slice(0, end), data: row.slice(end + 1) };
+          }),
+        ),
       ),
   };
 }

@@ -37,7 +37,7 @@ export class MessageResponses extends MessageAttachments {
   /** Writes one receipt for each message and reader that has none yet. */
   async createBulkReadReceipts(receipts: NewReadReceipt[] | null | undefined): Promise<MessageReadReceipt[]> {
     if (!receipts?.length) return [];
-    const key = ({ messageId, userId }: { messageId: string; userId: string }) => `${messageId}-${userId}`;
+    const key = ({ messageId, userId }: { messageId: string; userId: string }) => JSON.stringify([messageId, userId]);
     const stored = await this.db
       .select({ messageId: messageReadReceipts.messageId, userId: messageReadReceipts.userId })
       .from(messageReadReceipts)

@@ -73,7 +73,7 @@ export class RecoveryEvents {
   }
 
   private resetSession = async ({ conversationId, requesterUserId, requesterDeviceId }: Request) => {
-    const requester = `${requesterUserId}:${requesterDeviceId}`;
+    const requester = JSON.stringify([requesterUserId, requesterDeviceId]);
     if (!this.resets.take(requester)) return;
     await this.sessions.rebuildSession(requesterUserId, requesterDeviceId);
     log.warn(`[E2E] Rebuilt direct session for requester ${requester} in conversation ${conversationId}`);
@@ -93,7 +93,7 @@ export class RecoveryEvents {
     const { conversationId, requesterUserId, requesterDeviceId } = request;
     const messageId = textOf(payload, 'messageId');
     const whom = `${requesterUserId}:${requesterDeviceId}`;
-    const key = `${whom}:${messageId}`;
+    const key = JSON.stringify([requesterUserId, requesterDeviceId, messageId]);
     if (!messageId || !this.redeliveries.take(key)) return;
     try {
       const message = await this.device.messages.getMessage(messageId);

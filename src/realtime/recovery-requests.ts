@@ -39,8 +39,8 @@ export class RecoveryRequests {
 
   private async askForMessage({ id, conversationId, senderId, senderDeviceId }: Envelope, withReset: boolean) {
     if (!senderDeviceId) return;
-    const session = `${conversationId}:${senderId}:${senderDeviceId}`;
-    const message = `${session}:${id}`;
+    const session = JSON.stringify([conversationId, senderId, senderDeviceId]);
+    const message = JSON.stringify([conversationId, senderId, senderDeviceId, id]);
     const asksForReset = withReset && this.resets.take(session);
     const asksForMessage = this.redeliveries.take(message);
     if (!asksForReset && !asksForMessage) return;
@@ -63,7 +63,7 @@ export class RecoveryRequests {
 
   /** Many messages may wait for the same key: it is asked for once. */
   async senderKey(conversationId: string, senderId: string, senderDeviceId: string) {
-    const key = `${conversationId}:${senderId}:${senderDeviceId}`;
+    const key = JSON.stringify([conversationId, senderId, senderDeviceId]);
     if (!this.senderKeys.take(key)) return;
     try {
       await insist(this.device, conversationId, (channel) =>

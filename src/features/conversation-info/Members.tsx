@@ -4,6 +4,7 @@ import type { ChatParticipant } from '@/chat/chat-message';
 import { getParticipantDisplayAvatar, getParticipantDisplayName } from '@/chat/people-names';
 import { getRoleDisplayText, getRoleName, hasAdminRole, isOwner } from '@/chat/roles';
 import { useChannels } from '@/realtime/channels';
+import { RowGuard } from '@/ui/components/RowGuard';
 import { QueltText, SPACING_24, useTheme } from '@/ui/design';
 import { useConversationInfoContext } from './conversation-info-context';
 import { MemberRow } from './MemberRow';
@@ -45,19 +46,21 @@ export function Members({ currentUserParticipant: own, onMemberPress }: Props) {
         const isOwn = item.userId === ownId;
         const isIn = isMember(item);
         return (
-          <MemberRow
-            id={item.id}
-            name={isOwn ? 'You' : getParticipantDisplayName(item)}
-            avatarName={getParticipantDisplayName(item)}
-            picture={getParticipantDisplayAvatar(item)}
-            isOnline={isContactSynced && isIn ? isOwn || online.has(item.userId) : undefined}
-            status={statusText(item)}
-            role={isIn ? getRoleDisplayText(getRoleName(item)) : ''}
-            isAdmin={hasAdminRole(item)}
-            height={height}
-            index={members.length === 1 ? undefined : index === members.length - 1 ? -1 : index}
-            onPress={isAdmin && !isOwn && isIn && !isOwner(item) ? onMemberPress : undefined}
-          />
+          <RowGuard what="person">
+            <MemberRow
+              id={item.id}
+              name={isOwn ? 'You' : getParticipantDisplayName(item)}
+              avatarName={getParticipantDisplayName(item)}
+              picture={getParticipantDisplayAvatar(item)}
+              isOnline={isContactSynced && isIn ? isOwn || online.has(item.userId) : undefined}
+              status={statusText(item)}
+              role={isIn ? getRoleDisplayText(getRoleName(item)) : ''}
+              isAdmin={hasAdminRole(item)}
+              height={height}
+              index={members.length === 1 ? undefined : index === members.length - 1 ? -1 : index}
+              onPress={isAdmin && !isOwn && isIn && !isOwner(item) ? onMemberPress : undefined}
+            />
+          </RowGuard>
         );
       }}
       ListEmptyComponent={

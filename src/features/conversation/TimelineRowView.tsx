@@ -4,6 +4,7 @@ import Animated from 'react-native-reanimated';
 import type { ChatConversation } from '@/chat/chat-message';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import MessageBox from '@/features/message/MessageBox';
+import { RowGuard } from '@/ui/components/RowGuard';
 import { DateSeparator } from './DateSeparator';
 import { SystemNotice } from './SystemNotice';
 import type { TimelineRow } from './use-timeline-rows';
@@ -26,7 +27,9 @@ export function TimelineRowView({ row, conversation, composerRef }: Props) {
   const Frame = isNews ? Animated.View : View;
   return (
     <Frame id={id} style={[styles.row, isArriving && arrival]}>
-      <Content row={row} conversation={conversation} composerRef={composerRef} />
+      <RowGuard what="message">
+        <Content row={row} conversation={conversation} composerRef={composerRef} />
+      </RowGuard>
     </Frame>
   );
 }

@@ -2,6 +2,7 @@ import { memo } from 'react';
 import { StyleSheet } from 'react-native';
 import { useChatStoreApi } from '@/chat/chat-store';
 import { useStoreWhenSeen } from '@/platform/seen';
+import { RowGuard } from '@/ui/components/RowGuard';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 import { ConversationRow } from './ConversationRow';
 import type { HomeListEntry } from './home-list';
@@ -19,7 +20,15 @@ type Props = {
 };
 
 /** One line of the home list or of its search. */
-export const HomeEntry = memo(function HomeEntry({ entry, ...props }: Props) {
+export const HomeEntry = memo(function HomeEntry(props: Props) {
+  return (
+    <RowGuard what={props.entry.type === 'message' ? 'message' : 'chat'}>
+      <Entry {...props} />
+    </RowGuard>
+  );
+});
+
+function Entry({ entry, ...props }: Props) {
   const { colors } = useTheme();
   if (entry.type === 'conversation') return <LiveConversationRow item={entry.conversation} {...props} />;
   if (entry.type === 'message') return <MessageHitRow {...entry} actions={props.actions} />;
@@ -28,7 +37,7 @@ export const HomeEntry = memo(function HomeEntry({ entry, ...props }: Props) {
       {entry.title}
     </QueltText>
   );
-});
+}
 
 type RowProps = Omit<Props, 'entry'> & { item: Extract<HomeListEntry, { type: 'conversation' }>['conversation'] };
 

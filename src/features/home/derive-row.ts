@@ -65,5 +65,5 @@ export function rowSignature({ item, localLatestMessage, userId, ...marks }: Row
     marks.isSelection,
     marks.selected,
   ];
-  return shown.map((value) => value ?? '').join('\0');
+  return JSON.stringify(shown);
 }

@@ -6,6 +6,7 @@ import { usePowerSyncContext } from '@/data/use-database';
 import { useContactSearch } from '@/features/contacts/contact-search';
 import { useOwnContacts } from '@/features/contacts/own-contacts';
 import { Blank } from '@/ui/components/Blank';
+import { RowGuard } from '@/ui/components/RowGuard';
 import { SPACING_24, useTheme } from '@/ui/design';
 import { ContactSyncCard } from './ContactSyncCard';
 import { PersonRow } from './PersonRow';
@@ -67,14 +68,16 @@ export function ContactsList() {
         stickySectionHeadersEnabled
         renderSectionHeader={({ section }) => <PeopleLetter>{section.title}</PeopleLetter>}
         renderItem={({ item, index, section }) => (
-          <PersonRow
-            user={item}
-            index={placeIn(section, index)}
-            isSelectable={!isDirect}
-            isSelected={selected.has(item.id)}
-            isBusy={item.id === startingWith}
-            onPress={press}
-          />
+          <RowGuard what="person">
+            <PersonRow
+              user={item}
+              index={placeIn(section, index)}
+              isSelectable={!isDirect}
+              isSelected={selected.has(item.id)}
+              isBusy={item.id === startingWith}
+              onPress={press}
+            />
+          </RowGuard>
         )}
         ItemSeparatorComponent={PeopleLine}
         keyboardShouldPersistTaps="handled"

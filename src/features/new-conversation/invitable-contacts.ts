@@ -1,3 +1,4 @@
+import { firstSign } from '@/chat/people-names';
 import type { Contact } from '@/data/schema/people';
 import type { DeviceContact } from '@/features/contacts/contact-config';
 
@@ -17,8 +18,7 @@ export function invitableContacts(device: DeviceContact[], own: Pick<Contact, 'e
   const sections = new Map<string, DeviceContact[]>();
   for (const contact of device) {
     if (contact.emails.some(({ email }) => known.has(email.toLowerCase())) || (wanted && !matches(contact))) continue;
-    const [first = ''] = contact.displayName || contact.givenName || 'Unknown';
-    const title = first.toUpperCase();
+    const title = firstSign(contact.displayName || contact.givenName || 'Unknown');
     sections.set(title, [...(sections.get(title) ?? []), contact]);
   }
   return [...sections].sort(([a], [b]) => (a < b ? -1 : 1)).map(([title, data]) => ({ title, data }));

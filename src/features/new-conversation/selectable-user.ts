@@ -1,4 +1,5 @@
 import type { UserSearchHit } from '@/api/user-search';
+import { firstSign, shortName } from '@/chat/people-names';
 import type { Contact } from '@/data/schema/people';
 import { clock } from '@/platform/clock';
 
@@ -22,9 +23,9 @@ function person(id: string, { alias, firstName, lastName, email, avatar }: Texts
   const now = new Date(clock.now());
   return {
     id,
-    alias: alias || '',
-    firstName: firstName || '',
-    lastName: lastName || '',
+    alias: shortName(alias || ''),
+    firstName: shortName(firstName || ''),
+    lastName: shortName(lastName || ''),
     email: email || '',
     avatar: avatar || '',
     status: 'offline',
@@ -40,14 +41,12 @@ export const fromHit = ({ _id, _source }: UserSearchHit) => person(_id, { ..._so
 
 export type PeopleSection = { title: string; data: SelectableUser[] };
 
-const firstLetter = (text: string) => ([...text][0] ?? '').toUpperCase();
-
 /** The people by first name, under its first letter. Whoever is listed twice keeps the first entry. */
 export function toSections(people: SelectableUser[]): PeopleSection[] {
   const unique = [...new Map([...people].reverse().map((user) => [user.id, user])).values()].reverse();
   const sections = new Map<string, SelectableUser[]>();
   for (const user of unique.sort((a, b) => a.firstName.localeCompare(b.firstName))) {
-    const title = firstLetter(user.firstName || user.alias || '?');
+    const title = firstSign(user.firstName || user.alias || '?');
     sections.set(title, [...(sections.get(title) ?? []), user]);
   }
   return [...sections].sort(([a], [b]) => (a < b ? -1 : 1)).map(([title, data]) => ({ title, data }));

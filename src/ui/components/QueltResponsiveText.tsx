@@ -1,6 +1,7 @@
 import { type ColorValue, Text, type TextProps } from 'react-native';
 import { useScreenSize } from '@/platform/screen-size';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
+import { drawable } from '@/ui/design/typography/drawable';
 import { chosenVariants } from '@/ui/design/typography/variants';
 
 type Variant = { fontFamily: string; size: number; line: number };
@@ -57,6 +58,8 @@ export function QueltResponsiveText({ color, letterSpacing, marginLeft, style, .
         })),
         style,
       ]}
-    />
+    >
+      {drawable(rest.children, rest.numberOfLines)}
+    </Text>
   );
 }

@@ -1,6 +1,7 @@
 import { memo, useMemo } from 'react';
 import { type ColorValue, type StyleProp, Text, type TextStyle } from 'react-native';
 import { QueltText, useTheme } from '@/ui/design';
+import { drawable } from '@/ui/design/typography/drawable';
 import type { QueltTextProps } from '@/ui/design/typography/QueltText';
 import { parseText } from './mentions';
 
@@ -12,16 +13,16 @@ type Props = Flags & {
   textStyle?: StyleProp<TextStyle>;
 };
 
-/** Far more than a line shows. */
-const LONGEST_LINE = 600;
 /** Nobody mentions more people in one message; what comes after is shown in the text's own colour, so that it costs nothing. */
 const MOST_MENTIONS = 200;
 
 /** A text whose mentions stand out. */
 export const RTEParser = memo(function RTEParser({ text, textColor, numberOfLines, textStyle, ...flags }: Props) {
   const { colors } = useTheme();
-  const shown = numberOfLines ? text?.slice(0, numberOfLines * LONGEST_LINE) : text;
-  const pieces = useMemo(() => (shown && /\S/.test(shown) ? toPieces(shown) : null), [shown]);
+  const pieces = useMemo(() => {
+    const shown = drawable(text, numberOfLines);
+    return typeof shown === 'string' && /\S/.test(shown) ? toPieces(shown) : null;
+  }, [text, numberOfLines]);
   if (!pieces) return null;
   const isPlain = !Object.values(flags).some(Boolean);
   return (

@@ -4,6 +4,7 @@ import { Gesture, GestureDetector } from 'react-native-gesture-handler';
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from 'react-native-reanimated';
 import { impactLight } from '@/platform/haptics';
 import { Touchable } from '@/platform/touchable';
+import { drawable } from '@/ui/design/typography/drawable';
 import { releaseSpeed } from '../release-speed';
 import { useDragGuard } from '../use-drag-guard';
 import type { OverlayAction, OverlayRecord } from './overlay-options';
@@ -107,12 +108,12 @@ export function ToastItem({ toast, onHide }: Props) {
       >
         {title ? (
           <Text numberOfLines={2} style={styles.title}>
-            {title}
+            {drawable(title, 2)}
           </Text>
         ) : null}
         {message ? (
           <Text numberOfLines={6} style={styles.message}>
-            {message}
+            {drawable(message, 6)}
           </Text>
         ) : null}
         {actions.length > 0 && (

@@ -1,6 +1,7 @@
 import { memo } from 'react';
 import { type ColorValue, Text, type TextProps } from 'react-native';
 import { useAppTheme } from '../theme/app-theme';
+import { drawable } from './drawable';
 import { chosenVariants, useFontDivisor } from './variants';
 
 type Variant = { fontFamily: string; size: number; line: number };
@@ -60,6 +61,8 @@ export const MivraText = memo(function MivraText({ color, letterSpacing, marginL
         })),
         style,
       ]}
-    />
+    >
+      {drawable(rest.children, rest.numberOfLines)}
+    </Text>
   );
 });

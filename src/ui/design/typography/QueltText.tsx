@@ -1,6 +1,7 @@
 import { memo } from 'react';
 import { type ColorValue, Text, type TextProps } from 'react-native';
 import { useTheme } from '../theme/theme-context';
+import { drawable } from './drawable';
 import { type FontConfig, useFontConfig } from './font-config';
 import { chosenVariants, useFontDivisor } from './variants';
 
@@ -84,6 +85,8 @@ export const QueltText = memo(function QueltText({ color, letterSpacing, marginL
         })),
         style,
       ]}
-    />
+    >
+      {drawable(rest.children, rest.numberOfLines)}
+    </Text>
   );
 });

@@ -1,0 +1,21 @@
+import { expect, it } from 'vitest';
+import { fewMarks } from '@/platform/few-marks';
+import { getConversationName, getInitials } from './people-names';
+
+it.each([
+  ['Mara Lind', 'ML'],
+  ['émile van Dyk', 'ÉD'],
+  ['🇩🇪 Berlin', '🇩🇪B'],
+  ['👩🏽‍🚀', '👩🏽‍🚀'],
+  ['', ''],
+])('the initials of "%s" are whole signs', (name, initials) => expect(getInitials(name)).toBe(initials));
+
+it('what others pile onto a letter, or write into a name without end, is cut; what languages need stays', () => {
+  const pile = (mark: string) => fewMarks(`a${mark.repeat(100_000)}b`).length;
+  for (const mark of ['\u0301', '\u064b', '\u0e33', '\u{1f3fd}', '\u0301\ufe0f']) expect(pile(mark)).toBeLessThan(20);
+  for (const text of ['Việt Nam', 'בְּרֵאשִׁ֖ית', 'ที่นี่น้ำ', 'क्ष्म्य', '👨‍👩‍👧‍👦👩🏽‍🚀🏴󠁧󠁢󠁥󠁮󠁧󠁿', 'བསྒྲུབས']) expect(fewMarks(text)).toBe(text);
+
+  const group = (name: string) => getConversationName({ type: 'group', name, avatar: null }, 'me');
+  expect(group('a'.repeat(100))).toBe('a'.repeat(100));
+  expect(group('👍'.repeat(100_000))).toBe(`${'👍'.repeat(100)}…`);
+});
