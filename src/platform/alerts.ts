@@ -2,6 +2,11 @@ import { Alert } from 'react-native';
 import type { Alerts } from './alerts.types';
 
 export const alerts: Alerts = {
-  show: (title, message, buttons, options) => Alert.alert(title, message, buttons, { cancelable: options?.isOptional }),
+  show(title, message, buttons, options) {
+    // On Android a tap beside the dialog and the back button answer it too, as they do in browsers.
+    const wayOut = buttons?.length === 1 ? buttons[0] : buttons?.find(({ style }) => style === 'cancel');
+    const cancelable = Boolean(options?.isOptional || wayOut || !buttons?.length);
+    Alert.alert(title, message, buttons, { cancelable, onDismiss: () => wayOut?.onPress?.() });
+  },
   setPresenter: () => () => {},
 };

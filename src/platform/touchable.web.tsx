@@ -1,15 +1,34 @@
-import type { MouseEvent } from 'react';
+import type { KeyboardEvent, MouseEvent } from 'react';
 import { TouchableOpacity, View } from 'react-native';
 import type { TouchableProps } from './touchable';
 
 const leaveFocus = { onMouseDown: (event: MouseEvent) => event.preventDefault() };
 
+/** The browser's React Native lets the space bar press buttons only. */
+const SPACE_PRESSES = ['switch', 'radio', 'checkbox'];
+const pressBySpace = {
+  onKeyDownCapture(event: KeyboardEvent<HTMLElement>) {
+    if (event.key !== ' ' || event.target !== event.currentTarget) return;
+    event.preventDefault();
+    if (!event.repeat) event.currentTarget.click();
+  },
+};
+
 /** The browser knows no touch area beyond an element's bounds, so an invisible child reaches out. */
 export function Touchable({ hitSlop, keepsFocus, children, ...props }: TouchableProps) {
-  const reach = typeof hitSlop === 'number' ? { top: hitSlop, right: hitSlop, bottom: hitSlop, left: hitSlop } : hitSlop;
+  const reach = props.disabled
+    ? undefined
+    : typeof hitSlop === 'number'
+      ? { top: hitSlop, right: hitSlop, bottom: hitSlop, left: hitSlop }
+      : hitSlop;
   const { top = 0, right = 0, bottom = 0, left = 0 } = reach ?? {};
   return (
-    <TouchableOpacity role="button" {...props} {...(keepsFocus && leaveFocus)}>
+    <TouchableOpacity
+      role="button"
+      {...props}
+      {...(keepsFocus && leaveFocus)}
+      {...(SPACE_PRESSES.includes(props.role ?? '') && pressBySpace)}
+    >
       {reach && <View style={{ position: 'absolute', top: -top, right: -right, bottom: -bottom, left: -left }} />}
       {children}
     </TouchableOpacity>

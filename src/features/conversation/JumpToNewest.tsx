@@ -26,7 +26,7 @@ export function JumpToNewest({ isShown, unreadCount, onPress }: Props) {
       <Touchable
         aria-label={unreadCount ? `Newest messages, ${unreadCount} unread` : 'Newest messages'}
         hitSlop={10}
-        disabled={!isShown}
+        focusable={isShown}
         onPress={onPress}
         style={[styles.button, { backgroundColor: colors.blue }]}
       >

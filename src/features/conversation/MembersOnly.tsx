@@ -2,18 +2,32 @@ import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation } from '@/chat/chat-message';
+import { useUser } from '@/chat/chat-store';
+import { mayWrite } from '@/chat/may-write';
 import { QueltText, SPACING_16, useTheme } from '@/ui/design';
 import { useHasLeft } from './use-has-left';
 
-/** What only members can do. Whoever is removed while they read is told so in its place. */
+const mayNot = (conversation: ChatConversation, userId: string | undefined) => {
+  const own = conversation.participants?.find((participant) => participant.userId === userId);
+  // In a group that was just made the maker's own role comes a moment later.
+  const isKnown = own && (!own.roleId || own.conversationRole);
+  return Boolean(isKnown) && !mayWrite(conversation, own);
+};
+
+/** What only members can do who may write. Whoever is removed while they read, or only reads here, is told so in its place. */
 export function MembersOnly({ conversation, children }: { conversation: ChatConversation; children: ReactNode }) {
   const { colors } = useTheme();
   const { bottom } = useSafeAreaInsets();
-  if (!useHasLeft(conversation.id)) return children;
+  const userId = useUser()?.id;
+  const hasLeft = useHasLeft(conversation.id);
+  if (!hasLeft && !mayNot(conversation, userId)) return children;
+  const sentence = hasLeft
+    ? `You are no longer in this ${conversation.type === 'direct' ? 'chat' : 'group'}.`
+    : 'Only admins can write in this group.';
   return (
     <View role="status" style={[styles.note, { paddingBottom: bottom + SPACING_16, borderTopColor: colors.border_secondary }]}>
       <QueltText SubheadRegular color={colors.figure_secondary} style={styles.text}>
-        {`You are no longer in this ${conversation.type === 'direct' ? 'chat' : 'group'}.`}
+        {sentence}
       </QueltText>
     </View>
   );

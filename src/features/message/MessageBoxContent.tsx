@@ -6,12 +6,14 @@ import { QueltText, useTheme } from '@/ui/design';
 import { useMessageBoxContext } from './message-box-context';
 import { roomForFoot } from './message-foot';
 import { deletionNotice } from './message-sentence';
+import { useQuietColor } from './use-quiet-color';
 
 /** The message's words, or what is said in place of a deleted message. The children stand above them. */
 export function MessageBoxContent({ children }: { children?: ReactNode }) {
   const box = useMessageBoxContext();
   const { message, isCurrentUserMessage, hasMedia, emojiCount } = box;
   const { colors } = useTheme();
+  const quiet = useQuietColor();
   const notice = deletionNotice(message, isCurrentUserMessage);
   // What has no part of its own yet is named, as in the list of conversations.
   const words = message.content || getMessagePreviewText(message);
@@ -21,7 +23,7 @@ export function MessageBoxContent({ children }: { children?: ReactNode }) {
       {children}
       <QueltText BodyRegular>
         {notice ? (
-          <QueltText color={colors.labels_secondary} style={styles.notice}>
+          <QueltText color={quiet} style={styles.notice}>
             {notice}
           </QueltText>
         ) : (

@@ -1,11 +1,13 @@
 import { StyleSheet } from 'react-native';
 import { QueltText, useTheme } from '@/ui/design';
 import { useMessageBoxContext, useSequence } from './message-box-context';
+import { useQuietColor } from './use-quiet-color';
 
 /** Where a message comes from: that it was forwarded, and in a group who wrote it, once for a run of messages. */
 export function MessageBoxHeader() {
   const { message, showsSender, senderName, hasMedia } = useMessageBoxContext();
   const { colors } = useTheme();
+  const quiet = useQuietColor();
   const isForwarded = Number(message.forwardCount) > 0;
   const { isFirstInSequence } = useSequence();
   const isNamed = showsSender && isFirstInSequence;
@@ -13,7 +15,7 @@ export function MessageBoxHeader() {
   return (
     <>
       {isForwarded && (
-        <QueltText FootnoteItalic color={colors.labels_secondary} style={styles.forwarded}>
+        <QueltText FootnoteItalic color={quiet} style={styles.forwarded}>
           Forwarded
         </QueltText>
       )}

@@ -7,19 +7,20 @@ import { QueltText, useTheme } from '@/ui/design';
 import { useMessageBoxContext } from './message-box-context';
 import { roomForFoot } from './message-foot';
 import { formatMessageTime } from './message-time';
+import { useQuietColor } from './use-quiet-color';
 
 /** The foot of a message: when it was written, and how far an own one has come. */
 export function MessageBoxTimestamp({ containerStyle }: { containerStyle?: StyleProp<ViewStyle> }) {
   const box = useMessageBoxContext();
   const { message, status } = box;
-  const { colors } = useTheme();
+  const color = useQuietColor();
   return (
     <View style={[styles.foot, roomForFoot(box) > 0 && styles.beside, containerStyle]}>
-      <QueltText Caption2Regular color={colors.labels_secondary}>
+      <QueltText Caption2Regular color={color}>
         {formatMessageTime(message.createdAt)}
       </QueltText>
       {message.isEdited && (
-        <QueltText Caption2Regular color={colors.labels_secondary}>
+        <QueltText Caption2Regular color={color}>
           Edited
         </QueltText>
       )}

@@ -39,11 +39,7 @@ export function GroupPermissionsScreen() {
       isOn={settings[name]}
       onPress={() => change({ [name]: !settings[name] })}
       // The row is the switch; this shows how it stands.
-      end={
-        <View aria-hidden style={{ pointerEvents: 'none' }}>
-          <Toggle value={settings[name]} />
-        </View>
-      }
+      end={<Toggle value={settings[name]} />}
     />
   );
 

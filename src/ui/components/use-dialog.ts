@@ -6,8 +6,9 @@ import { useFocusScope } from '@/platform/focus-scope';
 /**
  * What everything above the screen has in common: while it is the topmost, Escape and the phone's back button dismiss it and the
  * keyboard stays inside. Gives the handle for its outermost view.
+ * `holdsKeyboard` is for what keeps the keyboard until it has gone, however long it takes to leave.
  */
-export function useDialog(isTopmost: boolean, dismiss: () => void, keys?: 'menu') {
+export function useDialog(isTopmost: boolean, dismiss: () => void, keys?: 'menu', holdsKeyboard = isTopmost) {
   const box = useRef<View>(null);
   const latest = useRef(dismiss);
   latest.current = dismiss;
@@ -18,6 +19,6 @@ export function useDialog(isTopmost: boolean, dismiss: () => void, keys?: 'menu'
       return true;
     });
   }, [isTopmost]);
-  useFocusScope(box, isTopmost, keys);
+  useFocusScope(box, holdsKeyboard, keys);
   return box;
 }

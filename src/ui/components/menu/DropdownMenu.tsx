@@ -1,5 +1,5 @@
 import { Portal } from '@gorhom/portal';
-import { Fragment, useEffect } from 'react';
+import { Fragment, useEffect, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
@@ -20,6 +20,8 @@ type Props = {
   placement?: Placement;
 };
 
+const LOWEST_ITEM = 44;
+
 /** A short list of actions beside the element that opened it, above every screen. */
 export const DropdownMenu = ({ visible, ...menu }: Props) =>
   visible ? (
@@ -33,6 +35,8 @@ function OpenMenu({ onDismiss, items, triggerPosition, minWidth = 150, maxWidth 
   const { width, height } = useWindowDimensions();
   const { top, bottom } = useSafeAreaInsets();
   const box = useDialog(true, onDismiss, 'menu');
+  // Until it is measured, while nothing of it is seen yet.
+  const [ownHeight, setOwnHeight] = useState(items.length * LOWEST_ITEM);
   const opacity = useSharedValue(0);
   const scale = useSharedValue(0.8);
   const offset = useSharedValue(-10);
@@ -52,7 +56,7 @@ function OpenMenu({ onDismiss, items, triggerPosition, minWidth = 150, maxWidth 
     if (disabled) return colors.figure_secondary;
     return destructive ? colors.primary_red : colors.figure_gray;
   };
-  const place = placeMenu(triggerPosition, { width, height, top, bottom }, minWidth, maxWidth, placement);
+  const place = placeMenu(triggerPosition, { width, height, top, bottom }, ownHeight, minWidth, maxWidth, placement);
 
   return (
     <View style={styles.layer}>
@@ -63,7 +67,7 @@ function OpenMenu({ onDismiss, items, triggerPosition, minWidth = 150, maxWidth 
         aria-modal
         style={[styles.menu, { backgroundColor: colors.fill_primary, borderColor: colors.border_secondary }, place, unfold]}
       >
-        <ScrollView bounces={false} showsVerticalScrollIndicator={false}>
+        <ScrollView bounces={false} showsVerticalScrollIndicator={false} onContentSizeChange={(_width, height) => setOwnHeight(height)}>
           {/* A press that no entry takes closes the menu here too. */}
           <Pressable accessible={false} tabIndex={-1} onPress={onDismiss}>
             {items.map((item, index) => (
@@ -96,7 +100,7 @@ function OpenMenu({ onDismiss, items, triggerPosition, minWidth = 150, maxWidth 
 const styles = StyleSheet.create({
   layer: { position: 'absolute', inset: 0, zIndex: 10000 },
   menu: { position: 'absolute', borderRadius: 12, borderWidth: 1, overflow: 'hidden', boxShadow: '0 4px 12px rgba(0, 0, 0, 0.15)' },
-  item: { flexDirection: 'row', alignItems: 'center', minHeight: 44, paddingHorizontal: 16, paddingVertical: 12 },
+  item: { flexDirection: 'row', alignItems: 'center', minHeight: LOWEST_ITEM, paddingHorizontal: 16, paddingVertical: 12 },
   disabled: { opacity: 0.5 },
   icon: { width: 20, height: 20, marginRight: 12, alignItems: 'center', justifyContent: 'center' },
   label: { flexGrow: 1, flexShrink: 1, fontSize: 16 },

@@ -2,11 +2,15 @@ import { expect, test } from 'vitest';
 import { type Placement, placeMenu, type Rect } from './menu-place';
 
 const phone = { width: 390, height: 780, top: 40, bottom: 20 };
-const place = (trigger: Rect, placement: Placement = 'auto', room = phone) => placeMenu(trigger, room, 150, 250, placement);
+const place = (trigger: Rect, placement: Placement = 'auto', room = phone, height = 200) =>
+  placeMenu(trigger, room, height, 150, 250, placement);
 
 test('a menu opens below its trigger, and above it where there is more room', () => {
   expect(place({ x: 20, y: 100, width: 100, height: 40 })).toMatchObject({ left: 20, top: 152, transformOrigin: 'top left' });
   expect(place({ x: 20, y: 700, width: 100, height: 40 })).toMatchObject({ left: 20, bottom: 92, transformOrigin: 'bottom left' });
+  // There is room below for two entries, but not for five.
+  expect(place({ x: 20, y: 590, width: 100, height: 40 }, 'auto', phone, 90)).toMatchObject({ top: 642 });
+  expect(place({ x: 20, y: 590, width: 100, height: 40 }, 'auto', phone, 220)).toMatchObject({ bottom: 202 });
   expect(place({ x: 20, y: 400, width: 100, height: 40 }, 'top-left')).toMatchObject({ bottom: 392 });
   expect(place({ x: 20, y: 60, width: 100, height: 40 }, 'top-left')).toMatchObject({ top: 112 });
   expect(place({ x: 334, y: 100, width: 40, height: 40 }, 'bottom-right')).toMatchObject({ right: 16, transformOrigin: 'top right' });

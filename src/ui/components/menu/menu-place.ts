@@ -7,7 +7,6 @@ type Room = { width: number; height: number; top: number; bottom: number };
 const GAP = 12;
 const EDGE = 16;
 const TALLEST = 300;
-const ENOUGH = 200;
 
 type Place = {
   left?: number;
@@ -21,16 +20,16 @@ type Place = {
 };
 
 /**
- * Where a menu stands, as distances from the window's edges. It opens below its trigger, or above it when asked to or when there is
- * too little room below; it never covers the trigger and never reaches past the window.
+ * Where a menu of a height stands, as distances from the window's edges. It opens below its trigger, or above it when asked to or when
+ * it has too little room below; it never covers the trigger and never reaches past the window.
  */
-export function placeMenu(trigger: Rect, room: Room, minWidth: number, maxWidth: number, placement: Placement): Place {
+export function placeMenu(trigger: Rect, room: Room, height: number, minWidth: number, maxWidth: number, placement: Placement): Place {
   const usual = Math.min(maxWidth, Math.max(minWidth, trigger.width));
   const above = trigger.y - GAP - EDGE - room.top;
   const below = room.height - trigger.y - trigger.height - GAP - EDGE - room.bottom;
   const prefersTop = placement === 'top-left' || placement === 'top-right';
   const [wanted, other] = prefersTop ? [above, below] : [below, above];
-  const opensUp = wanted < ENOUGH && other > wanted ? !prefersTop : prefersTop;
+  const opensUp = wanted < Math.min(height, TALLEST) && other > wanted ? !prefersTop : prefersTop;
 
   const isRight = placement.endsWith('right') || (placement === 'auto' && room.width - trigger.x < usual + EDGE);
   const anchor = isRight ? room.width - trigger.x - trigger.width : trigger.x;

@@ -21,7 +21,7 @@ const OK: OverlayAction = { label: 'OK', onPress: () => {}, style: 'primary' };
 const buttonLook = (style: OverlayAction['style'], colors: ThemeColorTokens) => {
   if (style === 'primary') return { fill: colors.colors_blue, border: colors.colors_blue, label: colors.gray_white };
   if (style === 'destructive') return { fill: 'transparent', border: colors.colors_red, label: colors.colors_red };
-  return { fill: 'transparent', border: colors.separator_non_opaque, label: colors.labels_secondary };
+  return { fill: 'transparent', border: colors.separator_non_opaque, label: colors.labels_primary };
 };
 
 export function ModalItem({ modal, isTopmost, onHide, wayOut }: Props) {

@@ -121,7 +121,10 @@ export function BottomSheetModal({
       backdropComponent={isRenderBackdrop ? backdrop : undefined}
       footerComponent={footerComponent}
       onAnimate={moved}
-      onChange={onChange}
+      onChange={(index) => {
+        if (index >= 0) moved();
+        onChange?.(index);
+      }}
       onDismiss={dismissed}
       style={width > WIDEST && { marginHorizontal: (width - WIDEST) / 2 }}
     >
@@ -158,7 +161,7 @@ function useShown(sheet: { current: PlatformSheet | null }, visible: boolean, ke
   }, [visible, keepMounted, sheet, leave]);
 
   return {
-    /** The first movement tells that the sheet has come up. */
+    /** The first movement tells that the sheet has come up, or its place where nothing moves. */
     moved() {
       if (state.current !== 'coming') return;
       state.current = 'open';

@@ -153,7 +153,8 @@ type DialogProps = { isOpen: boolean; dismiss: () => void; label?: string; child
 
 /** Lies inside the modal, whose content exists only while it is shown. */
 function Dialog({ isOpen, dismiss, label, children }: DialogProps) {
-  const box = useDialog(isOpen, dismiss);
+  // The browser's modal takes the keyboard back for as long as it is there.
+  const box = useDialog(isOpen, dismiss, undefined, true);
   return (
     <View ref={box} aria-label={label} style={styles.fill}>
       {children}

@@ -98,5 +98,7 @@ test('a slide-up sheet asks to be closed by its button, Escape, a tap above it a
     await close();
     await expect.element(heading, { message: way }).not.toBeInTheDocument();
     expect(closed, way).toHaveBeenCalledTimes(1);
+    // The keyboard is where it was.
+    await expect.element(button('Open'), { message: way }).toHaveFocus();
   }
 });

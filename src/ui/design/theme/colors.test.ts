@@ -46,5 +46,6 @@ test.each([
     ['labels_primary', 'fill_message_bubble_accent'],
     ['labels_primary', 'bubble_gray'],
   ];
+  if (colors === dark) pairs.push(['white', 'bubble_accent']);
   expect(pairs.filter(([text, ground]) => contrast(colors[text], colors[ground]) < 4.5)).toEqual([]);
 });

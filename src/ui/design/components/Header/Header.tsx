@@ -1,5 +1,5 @@
 import { type ReactNode, useMemo } from 'react';
-import { type ColorValue, type ImageSourcePropType, type StyleProp, View, type ViewStyle } from 'react-native';
+import { type ColorValue, type ImageSourcePropType, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { Touchable } from '@/platform/touchable';
 import { GLYPHS } from '../../icons/glyphs';
 import { useTheme } from '../../theme/theme-context';
@@ -87,22 +87,12 @@ export function HeaderLeft({ children, ...props }: LeftProps) {
 }
 
 /** A layer over its whole parent that lets touches through beside its children. */
-export const HeaderCenter = ({ children }: { children?: ReactNode }) => (
-  <View
-    style={{
-      position: 'absolute',
-      top: 0,
-      right: 0,
-      bottom: 0,
-      left: 0,
-      alignItems: 'center',
-      justifyContent: 'center',
-      pointerEvents: 'box-none',
-    }}
-  >
-    {children}
-  </View>
-);
+export const HeaderCenter = ({ children }: { children?: ReactNode }) => <View style={styles.center}>{children}</View>;
+
+const styles = StyleSheet.create({
+  // Browsers know "box-none" only from registered styles.
+  center: { position: 'absolute', inset: 0, alignItems: 'center', justifyContent: 'center', pointerEvents: 'box-none' },
+});
 
 type RightProps = {
   children?: ReactNode;

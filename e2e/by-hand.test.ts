@@ -1,0 +1,76 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openWorld } from './world';
+
+let world: Awaited<ReturnType<typeof openWorld>>;
+beforeAll(async () => {
+  world = await openWorld();
+});
+afterAll(() => world?.close());
+
+test('the settings are left by mouse, by touch and by keyboard', async () => {
+  const { page, problems } = await world.person({ hasTouch: true });
+  const back = page.getByRole('button', { name: 'Back' });
+  const settings = page.getByRole('heading', { name: 'Settings', exact: true });
+  const dataSettings = page.getByRole('heading', { name: 'Data Settings' });
+  await page.getByRole('button', { name: 'Try the demo' }).click();
+  await page.getByRole('tab', { name: 'You' }).click();
+
+  const ways = {
+    mouse: () => back.click(),
+    touch: () => back.tap(),
+    async keyboard() {
+      for (let steps = 0; steps < 10 && !(await back.evaluate((arrow) => arrow === document.activeElement)); steps++)
+        await page.keyboard.press('Tab');
+      await page.keyboard.press('Enter');
+    },
+  };
+  for (const goBack of Object.values(ways)) {
+    await page.getByRole('button', { name: 'Settings' }).click();
+    await page.getByText('Data and storage').click();
+    await dataSettings.waitFor();
+    await goBack();
+    await settings.waitFor();
+    await dataSettings.waitFor({ state: 'detached' });
+    await goBack();
+    await settings.waitFor({ state: 'detached' });
+  }
+  expect(problems).toEqual([]);
+});
+
+test('a new group is set up by keyboard alone, by somebody whose screen keeps still', async () => {
+  const { page, problems } = await world.person({ reducedMotion: 'reduce' });
+  const focused = () =>
+    page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent ?? '');
+  /** Every stop on the way counts: one that nobody can see would be among them. */
+  async function tabTo(name: string) {
+    const stops: string[] = [];
+    while (stops.length < 20 && !stops.at(-1)?.startsWith(name)) {
+      await page.keyboard.press('Tab');
+      stops.push(await focused());
+    }
+    return stops;
+  }
+  await page.getByRole('button', { name: 'Try the demo' }).click();
+  await page.getByRole('button', { name: 'New message' }).click();
+  await page.getByRole('button', { name: 'New Group' }).click();
+  await page.getByRole('checkbox').first().focus();
+  await page.keyboard.press('Space');
+  await page.getByRole('button', { name: 'Next' }).click();
+  await page.getByRole('button', { name: 'Group Settings' }).press('Enter');
+
+  await page.getByRole('radio', { name: 'Public' }).focus();
+  await tabTo('Private');
+  await page.keyboard.press('Space');
+  await page.getByRole('radio', { name: 'Private', checked: true }).waitFor();
+  expect(await tabTo('Add Members')).toEqual(['Edit Group Settings', 'Send Messages', 'Add Members']);
+  await page.keyboard.press('Space');
+  await page.getByRole('switch', { name: 'Add Members', checked: false }).waitFor();
+
+  await tabTo('Auto Delete Messages');
+  await page.keyboard.press('Enter');
+  await page.getByRole('radio', { name: '5 Minutes' }).press('Space');
+  await page.getByRole('radio', { name: '5 Minutes' }).waitFor({ state: 'detached' });
+  expect(await focused()).toContain('Auto Delete Messages');
+  await page.getByRole('button', { name: 'Auto Delete Messages' }).getByText('5 Minutes').waitFor();
+  expect(problems).toEqual([]);
+});
