@@ -31,16 +31,33 @@ export const databasePlatform: DatabasePlatform = {
   },
   folder: () => '',
   // The browser keeps each database file as one IndexedDB database of its name; the log and the index are part of it.
-  // Unlike a file system it deletes none that is still open.
   async remove(path) {
     const filename = path.replace(/^\//, '');
-    await opened.get(filename)?.close();
+    const database = opened.get(filename);
     opened.delete(filename);
-    await new Promise<void>((done, failed) => {
-      const request = indexedDB.deleteDatabase(filename);
-      request.onsuccess = () => done();
-      request.onblocked = () => failed(new Error('the database is open elsewhere'));
-      request.onerror = () => failed(request.error);
-    });
+    // One that never opened refuses to close, but its connection still holds the file.
+    const closed = database?.close().catch(() => (database.database as WebDBAdapter).close());
+    await closed?.catch((failure) => log.warn('The database could not be closed before its removal:', failure));
+    await empty(filename);
   },
 };
+
+const done = <Result>(request: IDBRequest<Result>) =>
+  new Promise<Result>((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result);
+    request.onerror = () => reject(request.error);
+  });
+
+/** Unlike a file system the browser deletes nothing that is open in another tab, and whoever opens it next would wait for that. */
+async function empty(name: string) {
+  if (!(await indexedDB.databases()).some((known) => known.name === name)) return;
+  const database = await done(indexedDB.open(name));
+  try {
+    const stores = [...database.objectStoreNames];
+    if (!stores.length) return;
+    const transaction = database.transaction(stores, 'readwrite');
+    await Promise.all(stores.map((store) => done(transaction.objectStore(store).clear())));
+  } finally {
+    database.close();
+  }
+}
