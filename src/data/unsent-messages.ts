@@ -48,3 +48,12 @@ export async function findConversationsWithUnsent(powerSync: CommonPowerSyncData
   );
   return rows.map(({ id }) => id);
 }
+
+/** How many messages, and changes to messages, are left to send. */
+export async function countUnsent(powerSync: CommonPowerSyncDatabase, { userId, deviceId }: Author): Promise<number> {
+  const { count } = await powerSync.get<{ count: number }>(
+    `SELECT (SELECT count(*) FROM messages WHERE ${UNSENT}) + (SELECT count(*) FROM message_changes) AS count`,
+    [userId, deviceId],
+  );
+  return count;
+}

@@ -8,6 +8,7 @@ type Operations = Pick<
   | 'sendMessage'
   | 'retryMessage'
   | 'retryPendingMessages'
+  | 'countUnsent'
   | 'editMessage'
   | 'deleteMessage'
   | 'deleteConversationMessages'
@@ -33,6 +34,7 @@ const notReady: Operations = {
   sendMessage: async () => serviceNotice('Database not available'),
   retryMessage: async () => {},
   retryPendingMessages: async () => {},
+  countUnsent: async () => 0,
   editMessage: refuse,
   deleteMessage: refuse,
   deleteConversationMessages: refuse,

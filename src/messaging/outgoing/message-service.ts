@@ -1,5 +1,9 @@
 import type { ChatMessage } from '@/chat/chat-message';
+import { mergeMessages } from '@/chat/merge-messages';
+import { countUnsent } from '@/data/unsent-messages';
+import { alerts } from '@/platform/alerts';
 import { log } from '@/platform/log';
+import { singleFlight } from '@/platform/single-flight';
 import type { OwnDevice } from '@/realtime/own-device';
 import { ExistingMessages } from './existing-messages';
 import { newMessage, type OutgoingMessage, type SendMessageInput } from './new-message';
@@ -7,9 +11,15 @@ import { Outbox } from './outbox';
 import { serviceNotice } from './send-failure';
 import { unstored } from './unstored';
 
+const RETRY_MS = 15_000;
+
 /** What a person does with messages on this device. */
 export class MessageService extends ExistingMessages {
   private readonly recovered: Promise<void>;
+  /** the messages in the spare copy that the database couldn't take, above all on a full device */
+  private readonly waiting = new Set<string>();
+  private hasTold = false;
+  private retry: ReturnType<typeof setTimeout> | undefined;
 
   /** `show` puts messages into the window of their conversation. */
   constructor(
@@ -17,24 +27,45 @@ export class MessageService extends ExistingMessages {
     private readonly show: (messages: ChatMessage[]) => void,
   ) {
     super(device, new Outbox(device));
-    this.recovered = this.recover();
+    // What the app was closed upon before the database had it.
+    for (const { id } of unstored.of(device)) this.waiting.add(id);
+    this.recovered = this.storeWaiting().then(() => this.finishClearing());
   }
 
-  /** Stores what the app was closed upon before the database had it. */
-  private async recover() {
-    const { messages } = this.device;
-    for (const message of unstored.of(this.device)) {
+  /** Nothing waits any more once it was sent from another tab, or its writer signed out. */
+  private waitingMessages = () => unstored.of(this.device).filter(({ id }) => this.waiting.has(id));
+
+  /** Stores what waits, in the order of writing. What still can't be stored stays on the screen and in the spare copy. */
+  private storeWaiting = singleFlight(async () => {
+    clearTimeout(this.retry);
+    for (let [next] = this.waitingMessages(); next; [next] = this.waitingMessages()) {
       try {
-        if (!(await messages.getMessage(message.id))) {
-          await this.store(message);
-          this.show([message]);
+        if (!(await this.device.messages.getMessage(next.id))) {
+          await this.store(next);
+          this.show([next]);
         }
-        unstored.drop(message.id);
       } catch (failure) {
-        log.error('A message from before the last end of the app could not be stored:', failure);
+        return this.wait(failure);
       }
+      this.waiting.delete(next.id);
+      unstored.drop(next.id);
     }
-    await this.finishClearing();
+    this.waiting.clear();
+    this.hasTold = false;
+  });
+
+  private wait(failure: unknown) {
+    log.error('Messages could not be stored and wait:', failure);
+    const { setMessages } = this.device.store.getState();
+    // Also in windows that nobody has opened: the rows, from which those are filled, don't have them.
+    for (const message of this.waitingMessages()) setMessages(message.conversationId, (window) => mergeMessages(window, [message]));
+    this.retry = setTimeout(() => void this.retryPendingMessages(), RETRY_MS);
+    if (this.hasTold) return;
+    this.hasTold = true;
+    alerts.show(
+      'No room left on this device',
+      'What you write is kept here and will be sent as soon as there is room. Please delete something you no longer need.',
+    );
   }
 
   private async store(message: OutgoingMessage) {
@@ -56,15 +87,31 @@ export class MessageService extends ExistingMessages {
     // Storing takes longer than a frame, and the writer wants to see the text in the next one.
     unstored.keep(message);
     this.show([message]);
-    try {
-      await this.store(message);
-    } catch (failure) {
-      await this.outbox.mark(message, 'failed');
-      throw failure;
-    } finally {
-      unstored.drop(message.id);
+    if (await this.keep(message)) await this.outbox.send(message);
+  };
+
+  /** Stores a new message, or lets it wait behind those that couldn't be stored either. */
+  private async keep(message: OutgoingMessage): Promise<boolean> {
+    if (!this.waiting.size) {
+      try {
+        await this.store(message);
+        unstored.drop(message.id);
+        return true;
+      } catch (failure) {
+        log.error('A message could not be stored:', failure);
+      }
     }
-    await this.outbox.send(message);
+    this.waiting.add(message.id);
+    await this.storeWaiting();
+    if (this.waiting.size) return false;
+    void this.outbox.sendRest();
+    return true;
+  }
+
+  /** How many messages haven't left this device yet. */
+  countUnsent = async (): Promise<number> => {
+    await this.recovered;
+    return this.waitingMessages().length + (await countUnsent(this.device.instance.powerSync, this.device));
   };
 
   /** The person tries again with a message that failed. Never fails. */
@@ -84,6 +131,7 @@ export class MessageService extends ExistingMessages {
   /** Sends what hasn't left yet, in one conversation or in all: to be called with each new connection. Never fails. */
   retryPendingMessages = async (conversationId?: string): Promise<void> => {
     await this.recovered;
+    if (this.waiting.size) await this.storeWaiting();
     await this.outbox.sendRest(conversationId);
   };
 }

@@ -3,7 +3,9 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { apiClient } from '@/api/api-client';
 import { triggerTokenRefresh } from '@/api/token-refresh';
 import type { ChatMessage } from '@/chat/chat-message';
+import { MessageRepository } from '@/data/message-repository';
 import { messageRows } from '@/data/message-upserts';
+import { alerts } from '@/platform/alerts';
 import { clock } from '@/platform/clock';
 import { newId } from '@/platform/ids';
 import { settings } from '@/platform/settings';
@@ -182,6 +184,25 @@ test('an app that ends before a text is stored has it after its next start', asy
       `start ${again}`,
     ).toHaveLength(1);
   }
+});
+
+test('on a full device texts stay on the screen, over a restart too, and leave in order once there is room', async () => {
+  const full = () => vi.spyOn(MessageRepository.prototype, 'createMessage').mockRejectedValue(new Error('database or disk is full'));
+  const told = vi.spyOn(alerts, 'show').mockImplementation(() => {});
+  full();
+  await mara.say(chat, 'no room');
+  await mara.say(chat, 'still none');
+  expect(told).toHaveBeenCalledTimes(1);
+  mara = await restart(mara);
+  mara.goOnline();
+  mara.openConversation(chat);
+  const waiting = () => ['still none', 'no room'].map((text) => find(mara, text)?.status);
+  await soon(() => expect(waiting()).toEqual(['sending', 'sending']));
+  expect(await mara.service.countUnsent()).toBe(2);
+  vi.restoreAllMocks();
+  await mara.say(chat, 'room again');
+  await arrived('no room', 'still none', 'room again');
+  expect(await mara.service.countUnsent()).toBe(0);
 });
 
 test('the first message waits for the row of its new conversation', async () => {

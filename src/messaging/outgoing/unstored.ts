@@ -5,22 +5,34 @@ import type { OutgoingMessage } from './new-message';
 
 const STORE = 'unstored-messages';
 
-onClearPersonalData('unstored messages', () => openFastStore(STORE).clear());
+/** A full or forbidden store only takes the safety away: as long as the app is open, nothing is lost. */
+const inMemory = new Map<string, OutgoingMessage>();
+
+onClearPersonalData('unstored messages', () => {
+  inMemory.clear();
+  openFastStore(STORE).clear();
+});
 
 /**
  * Messages that their writer has seen on the screen, but that the database doesn't hold yet. Storing takes a moment in which the app may
  * be closed; this store takes them at once, and the next start brings them into the database.
  */
 export const unstored = {
-  keep: (message: OutgoingMessage) => attempt(() => openFastStore(STORE).write(message.id, JSON.stringify(message))),
-  drop: (id: string) => attempt(() => openFastStore(STORE).remove(id)),
+  keep(message: OutgoingMessage) {
+    inMemory.set(message.id, message);
+    attempt(() => openFastStore(STORE).write(message.id, JSON.stringify(message)));
+  },
+  drop(id: string) {
+    inMemory.delete(id);
+    attempt(() => openFastStore(STORE).remove(id));
+  },
 
   /** Those of this person on this device, in the order of writing. */
   of({ userId, deviceId }: { userId: string; deviceId: string }): OutgoingMessage[] {
     const store = openFastStore(STORE);
-    const messages = store.keys().flatMap((id) => {
+    const messages = [...new Set([...inMemory.keys(), ...store.keys()])].flatMap((id) => {
       try {
-        return [JSON.parse(store.read(id) ?? 'null') as OutgoingMessage | null];
+        return [inMemory.get(id) ?? (JSON.parse(store.read(id) ?? 'null') as OutgoingMessage | null)];
       } catch {
         return [];
       }
@@ -32,7 +44,6 @@ export const unstored = {
   },
 };
 
-// A full or forbidden store only takes the extra safety away.
 function attempt(step: () => void) {
   try {
     step();
