@@ -19,6 +19,8 @@ export class DevInstallDetector {
   }
 
   async isNewInstall(): Promise<boolean> {
+    // Where the key store goes with the app's other data, nothing can be left over. There a missing marker only means that it was lost.
+    if (!secrets.outliveApp) return false;
     if (this.isNewInstallFlag !== undefined) return this.isNewInstallFlag;
     try {
       this.isNewInstallFlag = !(await files.exists(MARKER));

@@ -2,6 +2,7 @@ import * as SecureStore from 'expo-secure-store';
 import type { Secrets } from './secrets.types';
 
 export const secrets: Secrets = {
+  outliveApp: true,
   async read(service) {
     const entry = await SecureStore.getItemAsync(service, { keychainService: service });
     return entry === null ? null : (JSON.parse(entry) as { secret: string }).secret;

@@ -4,6 +4,8 @@
  * No entry ever leaves the device.
  */
 export type Secrets = {
+  /** The entries stay when the app is removed, and the next installation finds them. */
+  outliveApp: boolean;
   read(service: string): Promise<string | null>;
   write(service: string, account: string, secret: string, readable?: 'unlocked' | 'first-unlock'): Promise<void>;
   remove(service: string): Promise<void>;

@@ -4,6 +4,7 @@ import type { Secrets } from './secrets.types';
 const store = openSealedStore('mivra-secrets');
 
 export const secrets: Secrets = {
+  outliveApp: false,
   read: (service) => store.read(service),
   write: (service, _account, secret) => store.write(service, secret),
   remove: (service) => store.remove(service),
