@@ -11,8 +11,9 @@ NetInfo.configure({
 let reachable = true;
 const listeners = new Set<(reachable: boolean) => void>();
 
-NetInfo.addEventListener(({ isConnected }) => {
-  const next = isConnected !== false;
+// A phone may be connected to a network that leads nowhere. Until that is known it counts as offline.
+NetInfo.addEventListener(({ isConnected, isInternetReachable }) => {
+  const next = isConnected === true && isInternetReachable === true;
   if (next === reachable) return;
   reachable = next;
   for (const listener of listeners) listener(next);

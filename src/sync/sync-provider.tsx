@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useMemo, useState, useSyncExternalStore } fr
 import { backupScheduler } from '@/backup/backup-scheduler';
 import { useUser, useUserToken } from '@/chat/chat-store';
 import { PowerSyncValueContext } from '@/data/use-database';
+import { askToKeepData } from '@/platform/keep-data';
 import { SyncConnection } from './sync-connection';
 
 /** Hands the database to the screens and keeps it in step with the server while somebody is signed in. */
@@ -14,8 +15,9 @@ export function PowerSyncProvider({ children }: { children: ReactNode }) {
   useEffect(connection.start, []);
   useEffect(() => connection.setAccount(token && userId ? { token, userId } : null), [connection, token, userId]);
   useEffect(() => {
-    if (userId) void backupScheduler.initialize(userId);
-    else backupScheduler.cleanup();
+    if (!userId) return backupScheduler.cleanup();
+    askToKeepData();
+    void backupScheduler.initialize(userId);
   }, [userId]);
 
   const value = useMemo(

@@ -84,17 +84,25 @@ export function ContactsList() {
         keyboardDismissMode="on-drag"
         showsVerticalScrollIndicator={false}
         contentContainerStyle={{ flexGrow: 1, paddingBottom: bottom + SPACING_24 }}
-        ListEmptyComponent={isSearch && isSearching ? null : <Nobody isSearch={isSearch} isDirect={isDirect} isOnline={isOnline} />}
+        ListEmptyComponent={
+          isSearch && isSearching ? null : (
+            <Nobody isSearch={isSearch} isDirect={isDirect} isOnline={isOnline} hasFailed={discovery.isError} />
+          )
+        }
       />
     </>
   );
 }
 
-function Nobody({ isSearch, isDirect, isOnline }: { isSearch: boolean; isDirect: boolean; isOnline: boolean }) {
+type NobodyProps = { isSearch: boolean; isDirect: boolean; isOnline: boolean; hasFailed: boolean };
+
+function Nobody({ isSearch, isDirect, isOnline, hasFailed }: NobodyProps) {
   if (!isSearch)
     return <Blank glyph="magnifying-glass" title="Who are you looking for?" text="Type a name, a username or an e-mail address." />;
   if (!isOnline)
     return <Blank glyph="magnifying-glass" title="You are offline" text="Only your own contacts can be found until you are back." />;
+  if (hasFailed)
+    return <Blank glyph="magnifying-glass" title="The search failed" text="The server didn't answer. Please try again in a moment." />;
   return (
     <Blank
       glyph="magnifying-glass"
