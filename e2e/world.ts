@@ -22,21 +22,25 @@ export async function openWorld(options: Parameters<typeof startServer>[0] = {})
     return { page, context, problems };
   }
 
+  async function signIn(page: Page, alias: string) {
+    const account = server.people.find((known) => known.alias === alias);
+    if (!account) throw new Error(`Nobody is called ${alias}.`);
+    await page.getByRole('button', { name: 'Sign in' }).click();
+    await page.getByLabel('Email').fill(account.email);
+    await page.getByLabel('Password', { exact: true }).fill(account.password);
+    await page.getByRole('button', { name: 'Log in' }).click();
+    await page.getByRole('tab', { name: 'Chats' }).waitFor();
+  }
+
   return {
     server,
     address: host.url,
     person,
+    signIn,
     /** One of the server's people, signed in. */
     async enter(alias: string): Promise<Person> {
-      const account = server.people.find((known) => known.alias === alias);
-      if (!account) throw new Error(`Nobody is called ${alias}.`);
       const entered = await person();
-      const { page } = entered;
-      await page.getByRole('button', { name: 'Sign in' }).click();
-      await page.getByLabel('Email').fill(account.email);
-      await page.getByLabel('Password', { exact: true }).fill(account.password);
-      await page.getByRole('button', { name: 'Log in' }).click();
-      await page.getByRole('tab', { name: 'Chats' }).waitFor();
+      await signIn(entered.page, alias);
       return entered;
     },
     async close() {

@@ -42,15 +42,5 @@ async function saveToken(token: string) {
   }
 }
 
-/** Announces the sign-out. The session record stays: the next start finds it again. */
-async function removeToken() {
-  events.emit('token', null);
-  try {
-    await deleteAuthToken();
-  } catch (failure) {
-    log.warn('The key store still holds a copy of the token:', failure);
-  }
-}
-
 /** Holds no screen state and may be called anywhere. */
-export const useToken = () => ({ saveToken, removeToken });
+export const useToken = () => ({ saveToken });

@@ -5,7 +5,6 @@ import { log } from '@/platform/log';
 import { apiUrl } from '@/platform/settings';
 import { apiClient } from './api-client';
 import { convertRequestToSnakeCase, convertResponseToCamelCase } from './key-case';
-import { requireValidToken } from './token-refresh';
 
 export type CreateConversationRequest = {
   type: ConversationType;
@@ -33,7 +32,6 @@ export async function getConversation(id: string): Promise<ChatConversation> {
 }
 
 export async function createConversation(request: CreateConversationRequest): Promise<ChatConversation> {
-  await requireValidToken();
   const { data } = await apiClient.post(`${apiUrl()}/conversations`, convertRequestToSnakeCase(request));
   return convertResponseToCamelCase(data);
 }
@@ -41,7 +39,6 @@ export async function createConversation(request: CreateConversationRequest): Pr
 /** Gives nothing when the server or the network refused. */
 export async function updateConversation(change: { conversation: { id: string } }): Promise<unknown> {
   try {
-    await requireValidToken();
     const { data } = await apiClient.put(address(change.conversation.id), convertRequestToSnakeCase(change));
     return convertResponseToCamelCase<{ data?: unknown }>(data).data;
   } catch (failure) {
@@ -51,7 +48,6 @@ export async function updateConversation(change: { conversation: { id: string } 
 }
 
 export async function deleteConversation(id: string): Promise<unknown> {
-  await requireValidToken();
   const { data } = await apiClient.delete(address(id));
   return convertResponseToCamelCase(data);
 }

@@ -2,7 +2,6 @@ import { useMutation } from '@tanstack/react-query';
 import { settings } from '@/platform/settings';
 import { makeUploadBody } from '@/platform/upload-body';
 import { apiClient } from './api-client';
-import { requireValidToken } from './token-refresh';
 
 const MUTATION = `mutation createChatMediaApp($media: String!, $type: String!) {
   createChatMediaApp(input: { media: $media, type: $type }) { name }
@@ -23,7 +22,6 @@ type Answer = { data?: { createChatMediaApp?: StoredMedia | null } | null; error
 
 /** Brings a file to the server. Gives its name there. */
 export async function uploadMedia({ media, type, onProgress }: MediaUpload): Promise<StoredMedia> {
-  await requireValidToken();
   const before = `{"query":${JSON.stringify(MUTATION)},"variables":{"type":${JSON.stringify(type)},"media":"`;
   const body = await makeUploadBody(before, media, '"}}');
   const silence = new AbortController();

@@ -4,7 +4,6 @@ import { log } from '@/platform/log';
 import { apiUrl } from '@/platform/settings';
 import { apiClient } from './api-client';
 import { convertResponseToCamelCase } from './key-case';
-import { requireValidToken } from './token-refresh';
 
 /** A person in a group with the devices that need its keys. */
 export type ParticipantWithDevices = { userId: string; devices: { deviceId: string }[] };
@@ -31,10 +30,7 @@ async function request<Answer>(name: string, send: () => Promise<{ data: unknown
 }
 
 export const addParticipants = (conversationId: string, userIds: string[]) =>
-  request<unknown>('Add participants', async () => {
-    await requireValidToken();
-    return apiClient.post(participantsOf(conversationId), { participant_ids: userIds });
-  });
+  request<unknown>('Add participants', () => apiClient.post(participantsOf(conversationId), { participant_ids: userIds }));
 
 export async function fetchGroupParticipantsWithDevices(conversationId: string): Promise<ParticipantWithDevices[]> {
   const answer = await request<{ participants?: ParticipantWithDevices[] | null }>('Fetch participants with devices', () =>
@@ -45,15 +41,11 @@ export async function fetchGroupParticipantsWithDevices(conversationId: string):
 
 /** The patch goes out as it stands: its fields bear the server's names. */
 export const updateParticipant = (participantId: string, patch: Record<string, unknown>) =>
-  request<unknown>('Update participant', async () => {
-    await requireValidToken();
-    return apiClient.put(participant(participantId), patch);
-  });
+  request<unknown>('Update participant', () => apiClient.put(participant(participantId), patch));
 
 /** Gives nothing when the server or the network refused. */
 export async function updateConversationParticipantStatus(participantId: string, status: ConversationParticipant['status']) {
   try {
-    await requireValidToken();
     return (await apiClient.put(participant(participantId), { status })).data as unknown;
   } catch (failure) {
     log.error('Update participant status request failed:', failure);
@@ -75,7 +67,4 @@ export const muteConversation = (participantId: string, duration?: string) =>
 export const unmuteConversation = (participantId: string) => updateParticipant(participantId, { is_muted: false });
 
 export const removeParticipant = (_conversationId: string, participantId: string) =>
-  request<unknown>('Remove participant', async () => {
-    await requireValidToken();
-    return apiClient.delete(participant(participantId));
-  });
+  request<unknown>('Remove participant', () => apiClient.delete(participant(participantId)));

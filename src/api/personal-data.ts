@@ -28,6 +28,7 @@ const removeKeys = () =>
 
 onClearPersonalData('vault', clearVault);
 onClearPersonalData('token', deleteAuthToken);
+onClearPersonalData('push token', () => keyValue.remove('fcmToken'));
 onClearPersonalData('database', () => PowerSyncManager.getInstance().clearInPlace());
 
 const queue = workQueue();

@@ -73,14 +73,17 @@ it('mutes for a time, until then, or until it is ended by hand', async () => {
 });
 
 it('nothing goes out under a token that can’t be renewed, and the reason is told', async () => {
-  const now = vi.spyOn(clock, 'now').mockReturnValue(Date.now() + 3_600_000);
   await apiClient.post(`${apiUrl()}/auth/logout`, {});
-  const post = vi.spyOn(apiClient, 'post');
+  const now = vi.spyOn(clock, 'now').mockReturnValue(Date.now() + 3_600_000);
+  const { adapter } = apiClient.defaults;
+  const send = vi.fn();
+  apiClient.defaults.adapter = send;
   const create = () => conversations.createConversation({ type: 'direct', participants: [jonasId] });
   await expect(create()).rejects.toThrow('Authentication failed. Please log in again.');
   settings.serverUrl = 'http://127.0.0.1:1';
   await expect(create()).rejects.toThrow("Couldn't reach the server.");
   settings.serverUrl = server.url;
-  expect(post).not.toHaveBeenCalled();
+  expect(send).not.toHaveBeenCalled();
+  apiClient.defaults.adapter = adapter;
   now.mockRestore();
 });

@@ -1,10 +1,12 @@
 import type { UserSession } from '@/chat/user-data';
+import { clock } from '@/platform/clock';
 import { exclusively } from '@/platform/exclusively';
 import { log } from '@/platform/log';
 import { vault } from '@/platform/vault';
 import { deleteAuthToken, getAuthToken, saveAuthToken } from './auth-token';
 
 const KEY = 'user_session_prod';
+const RECEIPT = 'token_receipt_prod';
 
 // Changes of the record follow one another, so that none is laid over a sign-out which came while it was under way.
 const inTurn = <Result>(change: () => Promise<Result>) => exclusively(KEY, change);
@@ -72,6 +74,21 @@ export async function readSession(): Promise<UserSession | null> {
   return text ? (JSON.parse(text) as UserSession) : null;
 }
 
+/** The end of its signature tells a token from the next. */
+const nameOf = (token = '') => token.slice(-16);
+
+/** Notes beside the record when its token came: only what has passed since can be measured by a clock that may be hours off. */
+async function write(session: UserSession) {
+  await vault.write(RECEIPT, JSON.stringify({ name: nameOf(session.token), receivedAt: clock.now() }));
+  await vault.write(KEY, JSON.stringify(session));
+}
+
+/** When the token came to this device, by its own clock; nothing when that isn't known. */
+export async function receiptOf(token: string): Promise<number | undefined> {
+  const receipt = JSON.parse((await vault.read(RECEIPT)) ?? 'null') as { name: string; receivedAt: number } | null;
+  return receipt?.name === nameOf(token) ? receipt.receivedAt : undefined;
+}
+
 const keepTokenCopy = (token: string) =>
   saveAuthToken(token).catch((failure) => log.warn('The key store keeps no copy of the token:', failure));
 
@@ -79,7 +96,7 @@ const keepTokenCopy = (token: string) =>
 export const storeUserSession = (session: UserSession) =>
   inTurn(async (): Promise<boolean> => {
     try {
-      await vault.write(KEY, JSON.stringify(session));
+      await write(session);
     } catch (failure) {
       log.error('Failed to store the session:', failure);
       return false;
@@ -95,7 +112,7 @@ export const replaceToken = (refreshToken: string, token: string) =>
     const session: UserSession | null = text ? JSON.parse(text) : null;
     if (session?.refreshToken !== refreshToken) return null;
     const refreshed = { ...session, token };
-    await vault.write(KEY, JSON.stringify(refreshed));
+    await write(refreshed);
     await keepTokenCopy(token);
     return refreshed;
   });

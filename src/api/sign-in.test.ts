@@ -1,11 +1,14 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { AxiosError, type InternalAxiosRequestConfig } from 'axios';
 import { eq } from 'drizzle-orm';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ChatConversation } from '@/chat/chat-message';
 import type { UserSession } from '@/chat/user-data';
 import { getPowerSyncInstance, PowerSyncManager } from '@/data/power-sync-manager';
 import { messages } from '@/data/schema/messages';
+import { alerts } from '@/platform/alerts';
+import { clock } from '@/platform/clock';
 import { events } from '@/platform/events';
 import { keyValue } from '@/platform/key-value';
 import { onClearPersonalData } from '@/platform/personal-data';
@@ -23,12 +26,14 @@ import { readSession, retrieveUserSessionWithStatus, storeUserSession } from './
 import { getConversationSnapshot, setConversationSnapshot } from './snapshot-cache';
 import { ensureToken, isTokenRefreshing, triggerTokenRefresh } from './token-refresh';
 
+const MINUTE_MS = 60_000;
+const HOUR_MS = 60 * MINUTE_MS;
+
 let server: RunningServer;
 const realFetch = globalThis.fetch;
 
 beforeAll(async () => {
-  // Tokens of 200 seconds are due for a refresh at once, though the server still takes them.
-  server = await startServer({ port: 0, accessTokenSeconds: 200 });
+  server = await startServer({ port: 0 });
 });
 afterAll(() => server.close());
 
@@ -106,6 +111,60 @@ describe('refreshing the token', () => {
     return { release, fetched };
   }
 
+  it.each([
+    ['right', 0],
+    ['an hour fast', HOUR_MS],
+    ['an hour slow', -HOUR_MS],
+    ['a year fast', 8760 * HOUR_MS],
+  ])('a clock that is %s measures how long a token has lived', async (_, offset) => {
+    let passed = 0;
+    const start = Date.now();
+    vi.spyOn(clock, 'now').mockImplementation(() => start + offset + passed);
+    const fetched = vi.spyOn(globalThis, 'fetch');
+    await signIn();
+    fetched.mockClear();
+    for (passed of [0, 1000, 50 * MINUTE_MS]) expect(await ensureToken()).toBe('valid');
+    expect(fetched).not.toHaveBeenCalled();
+    // The next one is as good as new.
+    for (passed of [56 * MINUTE_MS, 57 * MINUTE_MS, 110 * MINUTE_MS]) expect(await ensureToken()).toBe('valid');
+    expect(fetched).toHaveBeenCalledTimes(1);
+  });
+
+  it('a refused request is sent again under a new token, once', async () => {
+    await signIn();
+    const ask = () => apiClient.get(`${apiUrl()}/powersync/token`);
+    server.controls.expireTokens();
+    expect((await Promise.all([ask(), ask(), ask()])).map(({ status }) => status)).toEqual([200, 200, 200]);
+    expect(refreshed).toHaveLength(1);
+    // Where no token is taken, new ones don't help.
+    const { adapter } = apiClient.defaults;
+    const refuse = vi.fn(async (config: InternalAxiosRequestConfig) => {
+      const response = { status: 401, data: {}, config, headers: {}, statusText: '' };
+      throw new AxiosError('refused', AxiosError.ERR_BAD_REQUEST, config, undefined, response);
+    });
+    apiClient.defaults.adapter = refuse;
+    for (let i = 0; i < 5; i++) await expect(ask()).rejects.toThrow('refused');
+    apiClient.defaults.adapter = adapter;
+    expect(refreshed.length).toBeLessThanOrEqual(2);
+  });
+
+  it('an ended session is told once, and not to somebody who has signed out', async () => {
+    const shown = vi.spyOn(alerts, 'show').mockImplementation(() => {});
+    const ended: unknown[] = [];
+    const stop = events.on('token', (token) => ended.push(token));
+    await signIn();
+    await apiClient.post(`${apiUrl()}/auth/logout`, {});
+    const ask = () => apiClient.get(`${apiUrl()}/powersync/token`).catch(({ response }) => response?.status);
+    expect(await Promise.all([ask(), ask()])).toEqual([401, 401]);
+    expect(shown.mock.calls.map(([title]) => title)).toEqual(['Your session has ended. Please log back in to continue.']);
+    shown.mock.calls[0]?.[2]?.[0]?.onPress?.();
+    await vi.waitFor(() => expect(ended).toEqual([null]));
+    expect(await readSession()).toBeNull();
+    await ask();
+    expect(shown).toHaveBeenCalledTimes(1);
+    stop();
+  });
+
   it('sends one request for all who ask, and stores its token for the next request', async () => {
     const before = await signIn();
     const { release, fetched } = holdAnswers();
@@ -124,10 +183,11 @@ describe('refreshing the token', () => {
 
   it('tells a final refusal from a server that is down, and signs nobody out by itself', async () => {
     const session = await signIn();
+    await apiClient.post(`${apiUrl()}/auth/logout`, {});
+    vi.spyOn(clock, 'now').mockReturnValue(Date.now() + HOUR_MS);
     settings.serverUrl = 'http://127.0.0.1:1';
     expect(await ensureToken()).toBe('unreachable');
     settings.serverUrl = server.url;
-    await apiClient.post(`${apiUrl()}/auth/logout`, {});
     expect(await ensureToken()).toBe('refused');
     expect(refreshed).toEqual([]);
     expect(await readSession()).toEqual(session);

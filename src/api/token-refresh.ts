@@ -3,26 +3,42 @@ import { clock } from '@/platform/clock';
 import { events } from '@/platform/events';
 import { log } from '@/platform/log';
 import { singleFlight } from '@/platform/single-flight';
-import { AuthRequestError, refreshAccessToken, UNREACHABLE } from './auth-requests';
-import { readSession, replaceToken, retrieveUserSessionWithStatus } from './session';
+import { AuthRequestError, refreshAccessToken } from './auth-requests';
+import { readSession, receiptOf, replaceToken, retrieveUserSessionWithStatus } from './session';
 
 /** 'refused' is the server's final no. 'unreachable' says nothing about the session: the client goes on with local data. */
 export type TokenState = 'valid' | 'refused' | 'unreachable';
 
 const MARGIN_S = 300;
+/** So long after its receipt no newer token would do better. */
+const FRESH_S = 60;
 
-function expiry(token: string): number {
+function claimsOf(token: string): { exp: number; iat?: number } {
   const [, payload, ...rest] = token.split('.');
-  if (!payload || rest.length !== 1) return 0;
-  const { exp } = JSON.parse(atob(payload.replace(/-/g, '+').replace(/_/g, '/')));
-  return typeof exp === 'number' ? exp : 0;
+  if (!payload || rest.length !== 1) return { exp: 0 };
+  const { exp, iat } = JSON.parse(atob(payload.replace(/-/g, '+').replace(/_/g, '/')));
+  return { exp: typeof exp === 'number' ? exp : 0, iat: typeof iat === 'number' ? iat : undefined };
+}
+
+/**
+ * Its times are the server's, and this device's clock may be an hour off. So what counts is how long the token was made to live, and how
+ * much of that has passed since it came. A clock that was set back since then measures nothing.
+ */
+async function secondsLeft(token: string): Promise<number> {
+  const { exp, iat } = claimsOf(token);
+  if (!exp) return 0;
+  const now = Math.floor(clock.now() / 1000);
+  const receivedAt = await receiptOf(token);
+  const age = receivedAt === undefined ? -1 : now - Math.floor(receivedAt / 1000);
+  if (age < 0) return exp - now;
+  if (age < FRESH_S) return Number.POSITIVE_INFINITY;
+  return exp - (iat === undefined ? now : iat + age);
 }
 
 export async function isTokenValid(): Promise<boolean> {
   try {
     const session = await readSession();
-    if (!session?.token) return false;
-    return expiry(session.token) - MARGIN_S > Math.floor(clock.now() / 1000);
+    return Boolean(session?.token) && (await secondsLeft(session?.token ?? '')) > MARGIN_S;
   } catch (failure) {
     log.error('[Auth] Token check failed:', failure);
     return false;
@@ -75,10 +91,19 @@ export const ensureToken = async (): Promise<TokenState> => ((await isTokenValid
 
 export const ensureValidTokenForNavigation = async () => (await ensureToken()) === 'valid';
 
-/** Comes before a call that must not go out with an expired token. */
-export async function requireValidToken() {
-  const state = await ensureToken();
-  if (state === 'valid') return;
-  log.error(`Token validation and refresh failed: ${state}`);
-  throw new Error(state === 'refused' ? 'Authentication failed. Please log in again.' : UNREACHABLE);
+const REFUSAL_PAUSE_MS = 60_000;
+let renewal: { token: string | undefined; time: number } | undefined;
+
+/**
+ * The server takes a token no more that counts as good here. One that came of such a renewal itself stays for a minute: its refusal has
+ * another reason, and every new token means new connections.
+ */
+export async function renewRefusedToken(refused?: string): Promise<TokenState> {
+  const token = (await readSession())?.token;
+  if (!token) return 'refused';
+  const isRenewed = refused !== undefined && refused !== token;
+  if (isRenewed || (renewal?.token === token && clock.now() - renewal.time < REFUSAL_PAUSE_MS)) return 'valid';
+  const state = await run(true);
+  if (state === 'valid') renewal = { token: (await readSession())?.token, time: clock.now() };
+  return state;
 }

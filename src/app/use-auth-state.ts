@@ -1,9 +1,10 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { endSession } from '@/api/end-session';
 import { useGlobalState } from '@/api/global-state';
-import { readSession, removeUserSession, retrieveUserSessionWithStatus } from '@/api/session';
+import { readSession, retrieveUserSessionWithStatus } from '@/api/session';
 import { ensureToken } from '@/api/token-refresh';
 import { useSetUser, useSetUserToken } from '@/chat/chat-store';
-import type { UserSession } from '@/chat/user-data';
+import { initialUserData, type UserSession } from '@/chat/user-data';
 import { appState } from '@/platform/app-state';
 import { events } from '@/platform/events';
 import { log } from '@/platform/log';
@@ -26,12 +27,14 @@ export function useAuthState(): AuthState {
   // Counts sign-ins and sign-outs: a restore that one of them overtook has nothing more to say.
   const turn = useRef(0);
 
-  const signOut = useCallback(async () => {
-    await removeUserSession();
+  /** Whatever ended the session, the screens and connections that live on it stop here. */
+  const leave = useCallback(() => {
+    setAuthToken(null);
+    setUserData(initialUserData);
     setUserToken('');
     setUser(null);
     setState(SIGNED_OUT);
-  }, [setUser, setUserToken]);
+  }, [setAuthToken, setUserData, setUser, setUserToken]);
 
   const enter = useCallback(
     ({ token, user }: UserSession) => {
@@ -57,17 +60,16 @@ export function useAuthState(): AuthState {
       }
       setLocked(false);
       const stored = JSON.parse(session) as Partial<UserSession>;
-      if (!stored.token || !stored.user) return void (await signOut());
+      if (!stored.token || !stored.user) return void (await endSession('data'));
       const token = await ensureToken();
       if (overtaken()) return;
-      if (token === 'refused') return void (await signOut());
+      if (token === 'refused') return void (await endSession('data'));
       // A refresh has replaced the token meanwhile.
       const current = await readSession();
       if (overtaken()) return;
       if (!current) {
         log.warn('[AppNavigator] Session disappeared after validation');
-        setState(SIGNED_OUT);
-        return;
+        return leave();
       }
       setUnconfirmed(token === 'unreachable');
       enter(current);
@@ -75,9 +77,9 @@ export function useAuthState(): AuthState {
       log.error('Error in getUserData:', failure);
       if (overtaken()) return;
       setLocked(false);
-      setState(SIGNED_OUT);
+      leave();
     }
-  }, [enter, signOut]);
+  }, [enter, leave]);
 
   useEffect(() => void restore(), [restore]);
 
@@ -86,10 +88,11 @@ export function useAuthState(): AuthState {
       events.on('token', (token) => {
         turn.current++;
         setUnconfirmed(false);
-        setState({ userToken: token, initialized: true });
+        if (token) setState({ userToken: token, initialized: true });
+        else leave();
         startOthersAnew();
       }),
-    [],
+    [leave],
   );
 
   // Before the first unlock the key store can't be read: that is no sign-out, so ask again.
@@ -119,7 +122,7 @@ export function useAuthState(): AuthState {
         return;
       }
       setUnconfirmed(false);
-      if (token === 'refused') await signOut();
+      if (token === 'refused') await endSession('data');
     };
     timer = setTimeout(ask, pause);
     const stop = network.onChange((reachable) => reachable && ask());
@@ -128,7 +131,7 @@ export function useAuthState(): AuthState {
       clearTimeout(timer);
       stop();
     };
-  }, [isUnconfirmed, signOut]);
+  }, [isUnconfirmed]);
 
   return state;
 }

@@ -1,4 +1,5 @@
 import type { Socket } from 'phoenix';
+import { renewRefusedToken } from '@/api/token-refresh';
 import type { ChatMessage } from '@/chat/chat-message';
 import { clock } from '@/platform/clock';
 import { events } from '@/platform/events';
@@ -9,7 +10,6 @@ import { showMessages } from './message-windows';
 import type { OwnDevice } from './own-device';
 import { textsOf } from './payload-shapes';
 import { showTyping } from './receipts';
-import { renewRefusedToken } from './refused-token';
 import { SyncedReactions } from './synced-reactions';
 import { conversationTopic, type Topic, topicsOf, withTopic } from './topic-registry';
 

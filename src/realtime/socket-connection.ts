@@ -1,6 +1,6 @@
 import { Socket } from 'phoenix';
 import { getDeviceId } from '@/api/device-id';
-import { ensureToken } from '@/api/token-refresh';
+import { ensureToken, renewRefusedToken } from '@/api/token-refresh';
 import type { ChatUser } from '@/chat/chat-state';
 import type { UserData } from '@/chat/user-data';
 import type { PowerSyncInstance } from '@/data/power-sync-manager';
@@ -12,7 +12,6 @@ import { network } from '@/platform/network';
 import { settings } from '@/platform/settings';
 import { Transport } from '@/platform/web-socket';
 import { ensureDeviceRow } from './device-registration';
-import { renewRefusedToken } from './refused-token';
 
 export type SocketContextValue = {
   /** the channel client's socket; its topics are lent out by `topicsOf` */

@@ -1,4 +1,4 @@
-import { ensureToken, triggerTokenRefresh } from '@/api/token-refresh';
+import { renewRefusedToken, triggerTokenRefresh } from '@/api/token-refresh';
 import { ContactRepository } from '@/data/contact-repository';
 import { ConversationRepository } from '@/data/conversation-repository';
 import { DeviceRepository } from '@/data/device-repository';
@@ -270,7 +270,7 @@ export class SyncConnection {
   private async handleDownloadError(failure: Error) {
     if (!failure.message.includes(EXPIRED)) return log.warn('[PowerSync] Download error:', failure);
     // A server that can't be reached says nothing about the session. The sync client asks again by itself.
-    if ((await triggerTokenRefresh(true)) || (await ensureToken()) !== 'refused') return;
+    if ((await renewRefusedToken()) !== 'refused') return;
     log.error('[PowerSync] Token refresh failed after JWT expiration');
     this.change({ error: 'Authentication expired. Please log in again.', connectionStatus: 'error' });
   }

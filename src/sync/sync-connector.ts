@@ -7,7 +7,6 @@ import {
 } from '@powersync/common';
 import { apiClient } from '@/api/api-client';
 import { readSession } from '@/api/session';
-import { triggerTokenRefresh } from '@/api/token-refresh';
 import type { UserSession } from '@/chat/user-data';
 import { clock, wait } from '@/platform/clock';
 import { log } from '@/platform/log';
@@ -34,16 +33,6 @@ const statusOf = (failure: unknown) => (failure as { response?: { status?: numbe
 /** Asking again would only bring the same answer. */
 const isRefusal = (status = 0) => status >= 400 && status < 500 && ![401, 408, 425, 429].includes(status);
 
-/** A session that ended meanwhile is renewed once before the request counts as failed. */
-async function withSession<Answer>(request: () => Promise<Answer>): Promise<Answer> {
-  try {
-    return await request();
-  } catch (failure) {
-    if (statusOf(failure) !== 401 || !(await triggerTokenRefresh(true))) throw failure;
-    return request();
-  }
-}
-
 /** Without a session nothing is asked or sent: what waits goes on waiting. */
 async function signedIn(): Promise<UserSession> {
   const session = await readSession().catch((failure) => log.warn('[PowerSync] Could not retrieve user token from store:', failure));
@@ -52,7 +41,7 @@ async function signedIn(): Promise<UserSession> {
 }
 
 export async function fetchPowerSyncCredentials(): Promise<{ token?: string; endpoint?: string }> {
-  const { data } = await withSession(() => apiClient.get(`${apiUrl()}/powersync/token`));
+  const { data } = await apiClient.get(`${apiUrl()}/powersync/token`);
   return { token: data?.token, endpoint: data?.endpoint };
 }
 
@@ -68,7 +57,7 @@ export async function uploadOperation(table: string, operation: string, body: Co
     DELETE: () => apiClient.delete(row),
   }[operation];
   if (!send) return log.warn(`[PowerSync] Unknown operation: ${operation}`);
-  await withSession<unknown>(send);
+  await send();
 }
 
 type Uploader = { userId: string; database: CommonPowerSyncDatabase };

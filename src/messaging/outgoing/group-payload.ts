@@ -1,4 +1,5 @@
 import { getConversation } from '@/api/conversations-api';
+import { renewRefusedToken } from '@/api/token-refresh';
 import { isUnanswered } from '@/api/unanswered';
 import type { ChatMessage } from '@/chat/chat-message';
 import { E2EError, getE2EErrorCode } from '@/crypto/e2e-error';
@@ -9,7 +10,6 @@ import type { Addressees } from '@/data/unsent-messages';
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
 import type { OwnDevice } from '@/realtime/own-device';
-import { renewRefusedToken } from '@/realtime/refused-token';
 import { SendFailure } from './send-failure';
 
 const TOKEN_CODES: unknown[] = ['UNAUTHORIZED', 'AUTH_REQUIRED'];

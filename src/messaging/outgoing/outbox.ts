@@ -1,4 +1,4 @@
-import { isTokenRefreshing } from '@/api/token-refresh';
+import { isTokenRefreshing, renewRefusedToken } from '@/api/token-refresh';
 import type { PushChannel } from '@/crypto/key-distribution';
 import { findOldestChange } from '@/data/message-changes';
 import type { Message, MessageStatus, WaitingChange } from '@/data/schema/messages';
@@ -8,7 +8,6 @@ import { log } from '@/platform/log';
 import { workQueue } from '@/platform/work-queue';
 import { showChange } from '@/realtime/message-windows';
 import type { OwnDevice } from '@/realtime/own-device';
-import { renewRefusedToken } from '@/realtime/refused-token';
 import { conversationTopic, type Reply, topicsOf } from '@/realtime/topic-registry';
 import { acknowledgedFields, getChannelErrorCode, getChannelErrorMessage } from './acknowledgement';
 import { Changes } from './changes';
@@ -222,7 +221,7 @@ export class Outbox {
     const code = getChannelErrorCode(response) ?? '';
     if (!TOKEN_CODES.includes(code.toUpperCase()) && !isTokenRefreshing()) return false;
     serviceNotice('Authentication expired, refreshing...');
-    void renewRefusedToken().then((isRenewed) => isRenewed || serviceNotice('Authentication failed. Please login again.'));
+    void renewRefusedToken().then((state) => state === 'refused' && serviceNotice('Authentication failed. Please login again.'));
     return true;
   }
 

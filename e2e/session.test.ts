@@ -1,0 +1,67 @@
+import type { Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openWorld } from './world';
+
+let world: Awaited<ReturnType<typeof openWorld>>;
+beforeAll(async () => {
+  world = await openWorld();
+});
+afterAll(() => world?.close());
+
+const open = (page: Page, name: string) => page.getByRole('button', { name }).click();
+const write = async (page: Page, text: string) => {
+  await page.getByPlaceholder(/^Message /).fill(text);
+  await page.getByRole('button', { name: 'Send' }).click();
+};
+const shows = (page: Page, name: string | RegExp) => page.getByRole('article', { name }).waitFor();
+const signInForm = (page: Page) => page.getByRole('button', { name: 'Sign in' });
+
+test.each([1, -1])('with a clock %s h off people chat, and tokens are renewed no more often than they have to', async (hours) => {
+  const { page, context } = await world.person();
+  await context.clock.install({ time: Date.now() + hours * 3_600_000 });
+  let refreshes = 0;
+  page.on('request', (request) => {
+    if (request.url().endsWith('/auth/refresh')) refreshes++;
+  });
+  await page.reload();
+  await world.signIn(page, 'Mara');
+  await open(page, 'Jonas');
+  await write(page, `It is ${hours}`);
+  await shows(page, new RegExp(`It is ${hours}.*sent`));
+  await page.reload();
+  await shows(page, `It is ${hours}`);
+  await page.waitForTimeout(1000);
+  expect(refreshes).toBeLessThanOrEqual(1);
+  await context.close();
+});
+
+test('an ended session is told once, and the sign-in form stays as it is', async () => {
+  const { page, context } = await world.enter('Amina');
+  await page.route(/\/api\//, (route) =>
+    route.fulfill({ status: 401, body: 'Invalid token', headers: { 'access-control-allow-origin': '*' } }),
+  );
+  await open(page, 'New message');
+  await page.getByPlaceholder(/Search/).fill('Jonas');
+  await page.getByRole('button', { name: 'Login' }).click();
+  await signInForm(page).waitFor();
+  await page.waitForTimeout(6000);
+  expect(await page.getByText('Your session has ended').count()).toBe(0);
+  await page.unrouteAll();
+  await world.signIn(page, 'Amina');
+  await context.close();
+});
+
+test('a browser that lost the mark of its installation keeps the person and their keys', async () => {
+  const { page, context } = await world.enter('Amina');
+  await open(page, 'Mara');
+  await write(page, 'Before');
+  await shows(page, /Before.*sent/);
+  await page.evaluate(async () => {
+    const root = await navigator.storage.getDirectory();
+    for await (const name of root.keys()) await root.removeEntry(name, { recursive: true });
+  });
+  await page.reload();
+  await shows(page, 'Before');
+  expect(await signInForm(page).count()).toBe(0);
+  await context.close();
+});
