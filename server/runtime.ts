@@ -39,8 +39,6 @@ import { tidy } from './tidy';
 export type RuntimeOptions = {
   accessTokenSeconds?: number;
   syncHeartbeatMs?: number;
-  /** how long a conversation must be joined to count as open */
-  openAfterMs?: number;
   /** how long a call rings */
   ringMs?: number;
   /** a LiveKit server; without one, calls take place here */
@@ -68,7 +66,7 @@ export async function run(
   const membership = new Membership(store);
   const log = new ConversationLog(store);
   const mailbox = new Mailbox(store, connections);
-  const reading = new Reading(store, log, connections, options.openAfterMs ?? 300);
+  const reading = new Reading(store, log, connections);
   const delivery = new Delivery(store, log, membership, connections, reading);
   const news = new MembershipNews(store, membership, connections, mailbox, delivery);
   membership.onChange = (change) => news.tell(change);

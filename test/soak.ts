@@ -39,7 +39,7 @@ const PATIENCE_MS = 60_000;
  */
 export async function soak({ messages = 200, seed = 1, onProgress = (_arrived: number) => {} } = {}): Promise<SoakFigures> {
   const { chance, below, one } = dice(seed);
-  const server = await startServer({ openAfterMs: 30, syncHeartbeatMs: 500 });
+  const server = await startServer({ syncHeartbeatMs: 500 });
   settings.serverUrl = server.url;
   const pushes = countPushes();
   const people = await signInAll(server);

@@ -2,14 +2,13 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { type RunningServer, startServer } from '../start';
 import { goOnline, signIn, soon, type TestPerson } from '../test-person';
 
-const OPEN_AFTER_MS = 150;
 let server: RunningServer;
 let mara: TestPerson;
 let jonas: TestPerson;
 let chat: string;
 
 beforeEach(async () => {
-  server = await startServer({ openAfterMs: OPEN_AFTER_MS });
+  server = await startServer();
   mara = await signIn(server, 'mara@mivra.example', 'mara-phone');
   jonas = await signIn(server, 'jonas@mivra.example', 'jonas-phone');
   chat = (await mara.ask('POST', '/api/conversations', { type: 'direct', participants: [jonas.id] })).body.id;
@@ -37,7 +36,7 @@ it('brings a message to the open conversation, to devices that have it closed, a
   const [phone, tablet, other] = [await goOnline(server, mara), await goOnline(server, maraTablet), await goOnline(server, jonas)];
   const [open, opposite] = [phone.open(chat), other.open(chat)];
   await Promise.all([open.joined, opposite.joined]);
-  await new Promise((done) => setTimeout(done, 2 * OPEN_AFTER_MS));
+  await opposite.push('viewing', { viewing: true });
 
   const reply = await open.push('new:local_message', encrypted('m1'));
   expect(reply).toMatchObject({ local_id: 'm1', message: { id: 'm1', status: 'sent', encryptionVersion: 1, senderId: mara.id } });
@@ -51,7 +50,7 @@ it('brings a message to the open conversation, to devices that have it closed, a
         type: 'text',
         encryptionVersion: 1,
         recipients: encrypted('m1').message.recipients,
-        createdAt: '2026-05-01T10:00:00.000Z',
+        createdAt: reply.message.createdAt,
         senderId: mara.id,
         senderDeviceId: 'mara-phone',
         status: 'delivered',
@@ -60,9 +59,6 @@ it('brings a message to the open conversation, to devices that have it closed, a
   ]);
   expect(other.sync.received).toEqual([]);
   expect(other.inbox.got('notification:msg').at(-1)).toMatchObject({ id: 'm1', conversationId: chat, senderId: mara.id, isRead: true });
-  await soon(() =>
-    expect(phone.presence.got('read_receipt').at(-1)).toMatchObject({ messageId: 'm1', userId: jonas.id, userName: 'Jonas' }),
-  );
   expect(phone.presence.got('delivery_receipt').at(-1)).toMatchObject({ messageId: 'm1', conversationId: chat });
 
   await other.leave();
@@ -70,7 +66,11 @@ it('brings a message to the open conversation, to devices that have it closed, a
   const back = await goOnline(server, jonas);
   await soon(() => expect(ids(back.sync.got('device_sync_realtime'))).toContain('m2'));
   const again = back.open(chat);
-  await soon(() => expect(again.got('new:unread_messages')).toMatchObject([{ isFirstBatch: true, messages: [{ id: 'm2' }] }]));
+  await again.joined;
+  await again.push('viewing', { viewing: true });
+  await soon(() =>
+    expect(again.got('new:unread_messages')).toMatchObject([{ isFirstBatch: true, messages: [{ id: 'm1' }, { id: 'm2' }] }]),
+  );
 });
 
 it('sends again what a device may not have stored when its connection broke', async () => {
@@ -97,18 +97,49 @@ it('keeps one conversation for two people, which comes back with the next messag
   await soon(() => expect(ids(sync.got('device_sync_realtime'))).toEqual(['m']));
 });
 
-it('reads nothing where a device only exchanges keys', async () => {
+it('counts as read what somebody has seen, not what came while they joined for something else or had just left', async () => {
   const [phone, other] = [await goOnline(server, mara), await goOnline(server, jonas)];
-  const open = phone.open(chat);
-  await open.joined;
+  const [open, opposite] = [phone.open(chat), other.open(chat)];
+  await Promise.all([open.joined, opposite.joined]);
+  const receipts = () => phone.presence.got('read_receipt').map(({ messageId }) => messageId);
+  const readUntil = async () =>
+    (await jonas.ask('GET', `/api/conversations/${chat}`)).body.participants.find((one: { user_id: string }) => one.user_id === jonas.id)
+      .last_read_at;
+
   await open.push('new:local_message', message('unseen'));
-  const exchange = other.open(chat);
-  await exchange.joined;
-  await exchange.push('request_sender_key', { target_user_id: mara.id, target_device_id: mara.deviceId });
-  exchange.channel.leave();
-  await soon(() => expect(phone.presence.got('request_sender_key')).toHaveLength(1));
-  await new Promise((done) => setTimeout(done, 2 * OPEN_AFTER_MS));
-  expect(phone.presence.got('read_receipt')).toEqual([]);
+  await opposite.push('request_sender_key', { target_user_id: mara.id, target_device_id: mara.deviceId });
+  expect([receipts(), await readUntil()]).toEqual([[], null]);
+
+  await opposite.push('viewing', { viewing: true });
+  const seen = await open.push('new:local_message', message('seen'));
+  await open.push('new:local_message', message('under way'));
+  await opposite.push('read', { message_id: 'seen' });
+  await opposite.push('viewing', { viewing: false });
+  await soon(() => expect(receipts()).toEqual(['unseen', 'seen']));
+  expect(await readUntil()).toBe(seen.message.createdAt);
+});
+
+it('dates messages in the order in which they arrive, and keeps a date that fits', async () => {
+  const [phone, other] = [await goOnline(server, mara), await goOnline(server, jonas)];
+  const [open, opposite] = [phone.open(chat), other.open(chat)];
+  await Promise.all([open.joined, opposite.joined]);
+  const send = async (by: typeof open, id: string, createdAt: unknown) => {
+    const { messageWithMedia } = message(id);
+    return (await by.push('new:local_message', { messageWithMedia: { ...messageWithMedia, createdAt } })).message.createdAt as string;
+  };
+  const ago = (ms: number) => new Date(Date.now() - ms).toISOString();
+  await new Promise((done) => setTimeout(done, 50));
+  const fitting = ago(10);
+  const dates = [
+    await send(open, 'fits', fitting),
+    await send(open, 'a clock ahead', '9999-12-31T23:59:59.999Z'),
+    await send(opposite, 'a clock behind', ago(600_000)),
+    await send(open, 'no date', 'Zebra'),
+  ];
+  expect(dates[0]).toBe(fitting);
+  expect([...dates].sort()).toEqual(dates);
+  expect(new Set(dates).size).toBe(4);
+  expect((dates[3] ?? '') <= ago(-1000)).toBe(true);
 });
 
 it('refuses what is not allowed, with the code that clients act on', async () => {

@@ -42,7 +42,6 @@ export class Delivery {
         if (!entry.message_id || userId === entry.sender_id) continue;
         connection.channels.get(`inbox:${userId}`)?.push('notification:msg', notification(entry, isOpen));
         if (own || conversation) this.delivered(entry);
-        if (isOpen) this.reading.read(userId, [entry]);
       }
     }
   }

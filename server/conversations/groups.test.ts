@@ -10,7 +10,7 @@ type Group = { id: string; participants: { id: string; user_id: string; conversa
 let group: Group;
 
 beforeEach(async () => {
-  server = await startServer({ openAfterMs: 0 });
+  server = await startServer();
   mara = await signIn(server, 'mara@mivra.example', 'mara-phone');
   jonas = await signIn(server, 'jonas@mivra.example', 'jonas-phone');
   amina = await signIn(server, 'amina@mivra.example', 'amina-phone');

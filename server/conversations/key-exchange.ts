@@ -1,13 +1,16 @@
 import { type Channel, Refused } from '../realtime/channel';
 import { camelKeys } from '../rest/camel';
 import { type Input, isRecord } from '../rest/input';
+import type { Entry } from './log';
 import type { ConversationServices } from './topic';
+
+const dateOf = ({ payload }: Entry) => JSON.parse(payload).createdAt;
 
 /**
  * What devices need of each other to read a conversation: sender keys, a new session, a message once more.
  * Only members are served, and only members are asked.
  */
-export function keyExchange({ log, membership, mailbox, delivery, reading }: ConversationServices, channel: Channel) {
+export function keyExchange({ log, membership, mailbox, delivery }: ConversationServices, channel: Channel) {
   const { userId, deviceId } = channel.caller;
 
   function target(payload: Input) {
@@ -15,7 +18,6 @@ export function keyExchange({ log, membership, mailbox, delivery, reading }: Con
     if (typeof targetUser !== 'string' || !targetUser) throw new Refused('TARGET_USER_ID_REQUIRED', 'The person is missing.');
     if (typeof targetDevice !== 'string' || !targetDevice) throw new Refused('TARGET_DEVICE_ID_REQUIRED', 'The device is missing.');
     if (!membership.isIn(channel.id, targetUser)) throw new Refused('NOT_PARTICIPANT', 'This person is not in the conversation.');
-    reading.expect(channel);
     return { userId: targetUser, deviceId: targetDevice };
   }
 
@@ -29,7 +31,6 @@ export function keyExchange({ log, membership, mailbox, delivery, reading }: Con
   return {
     sender_key_distribution: ({ distribution_messages: keys }: Input) => {
       if (!Array.isArray(keys)) throw new Refused('INVALID_PAYLOAD', 'There are no keys.');
-      reading.expect(channel);
       // Somebody may have left while the keys were made: the others get theirs all the same.
       const members = new Set(membership.memberIds(channel.id));
       mailbox.send(
@@ -66,7 +67,8 @@ export function keyExchange({ log, membership, mailbox, delivery, reading }: Con
         conversationId: channel.id,
         senderId: userId,
         senderDeviceId: deviceId,
-        payload: { ...message, conversationId: channel.id, senderId: userId, senderDeviceId: deviceId },
+        // It keeps its place, whatever date it comes with.
+        payload: { ...message, conversationId: channel.id, senderId: userId, senderDeviceId: deviceId, createdAt: dateOf(original) },
         onlyUserId: to.userId,
         onlyDeviceId: to.deviceId,
       });

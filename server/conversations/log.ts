@@ -63,10 +63,32 @@ export class ConversationLog {
     ) as Entry;
   }
 
-  /** Nothing of a message that was deleted for everyone stays here. */
+  /**
+   * Messages are dated in the order in which they arrive here, since clocks differ and some messages are long under way. The writer's own
+   * date stands while nothing has happened after it: no other message, and nobody who looked and would take this one for read.
+   */
+  dateFor(conversationId: string, senderId: string, claim: unknown): string {
+    const { latest } = this.store.get<{ latest: string | null }>(
+      `SELECT max(at) AS latest FROM (
+         SELECT * FROM (SELECT payload ->> 'createdAt' AS at FROM conversation_log
+           WHERE conversation_id = ?1 AND message_id IS NOT NULL ORDER BY number DESC LIMIT 1)
+         UNION ALL SELECT coalesce(last_read_at, joined_at) FROM conversation_participants WHERE conversation_id = ?1 AND user_id <> ?2)`,
+      conversationId,
+      senderId,
+    ) as { latest: string | null };
+    const [after, claimed] = [Date.parse(latest ?? '') || 0, typeof claim === 'string' ? Date.parse(claim) : Number.NaN];
+    const stands = claimed > after && claimed <= Date.now();
+    return new Date(stands ? claimed : Math.max(Date.now(), after + 1)).toISOString();
+  }
+
+  /** Nothing of a message that was deleted for everyone stays here but its place. */
   forget(messageIds: string[]) {
     for (const id of messageIds)
-      this.store.run("UPDATE conversation_log SET deleted_at = ?, payload = '{}' WHERE message_id = ?", now(), id);
+      this.store.run(
+        "UPDATE conversation_log SET deleted_at = ?, payload = json_object('createdAt', payload ->> 'createdAt') WHERE message_id = ?",
+        now(),
+        id,
+      );
   }
 
   setPinned(messageId: string, pinnedAt: string | null) {
@@ -92,25 +114,37 @@ export class ConversationLog {
     );
   }
 
-  /** The messages of others that a person hasn't read yet. */
-  unread(userId: string, conversationId: string) {
+  /** The messages of others that a person hasn't read yet, up to the given number. */
+  unread(userId: string, conversationId: string, upTo = Number.MAX_SAFE_INTEGER) {
     return this.store.all<Entry>(
       `SELECT entry.* FROM conversation_log AS entry WHERE entry.conversation_id = ?2 AND entry.message_id IS NOT NULL
        AND entry.number > coalesce((SELECT number FROM read_positions WHERE user_id = ?1 AND conversation_id = ?2), 0)
-       AND entry.sender_id <> ?1 AND entry.deleted_at IS NULL AND ${IN_THEIR_TIME} ORDER BY entry.number`,
+       AND entry.number <= ?3 AND entry.sender_id <> ?1 AND entry.deleted_at IS NULL AND ${IN_THEIR_TIME} ORDER BY entry.number`,
       userId,
       conversationId,
+      upTo,
     );
   }
 
-  setRead(userId: string, conversationId: string) {
+  setRead(userId: string, conversationId: string, number: number) {
     this.store.run(
       `INSERT INTO read_positions (user_id, conversation_id, number) VALUES (?, ?, ?)
        ON CONFLICT (user_id, conversation_id) DO UPDATE SET number = excluded.number`,
       userId,
       conversationId,
-      this.newest(),
+      number,
     );
+  }
+
+  /** The date of the last message that a person has read. */
+  readUntil(userId: string, conversationId: string): string | null {
+    const row = this.store.get<{ at: string }>(
+      `SELECT payload ->> 'createdAt' AS at FROM conversation_log WHERE conversation_id = ?2 AND message_id IS NOT NULL
+       AND number <= (SELECT number FROM read_positions WHERE user_id = ?1 AND conversation_id = ?2) ORDER BY number DESC LIMIT 1`,
+      userId,
+      conversationId,
+    );
+    return row?.at ?? null;
   }
 
   /** Older messages, newest first. `before` is the cursor of the page before. */

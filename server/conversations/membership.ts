@@ -8,6 +8,7 @@ export type Participant = {
   conversation_id: string;
   user_id: string;
   role_id: string | null;
+  last_read_at: string | null;
   status: 'active' | 'pending' | 'left' | 'deleted';
 };
 export type Conversation = Row & { id: string; type: string; is_encrypted: number; direct_participants_key: string | null };

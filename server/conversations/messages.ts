@@ -44,7 +44,7 @@ export function receiveMessage({ store, log, membership, delivery }: Conversatio
     conversationId: channel.id,
     senderId: userId,
     senderDeviceId: deviceId,
-    createdAt: message.createdAt ?? now(),
+    createdAt: log.dateFor(channel.id, userId, message.createdAt),
   };
   const entry = store.atomically(() => {
     // Somebody who deleted a direct conversation has it again with the next message.

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { now } from '../accounts/sessions';
-import type { Channel } from '../realtime/channel';
+import { type Channel, Refused } from '../realtime/channel';
 import type { Connections } from '../realtime/connections';
 import { Payload } from '../realtime/frames';
 import { presenceTopic } from '../realtime/mailbox';
@@ -11,36 +11,23 @@ import { messageText } from './log';
 const BATCH = 50;
 
 /**
- * Who is reading what. Clients also join a conversation for a single exchange of keys and leave it at once;
- * somebody who only does that reads nothing, so a conversation counts as open after a moment.
+ * Who is reading what. Clients also join a conversation to send, to hand out keys and to repair sessions, so joining says nothing:
+ * whoever has it on the screen says so, and says which messages they have seen.
  */
 export class Reading {
-  private readonly waiting = new Map<Channel, NodeJS.Timeout>();
   private readonly opened = new WeakSet<Channel>();
 
   constructor(
     private readonly store: Store,
     private readonly log: ConversationLog,
     private readonly connections: Connections,
-    private readonly openAfterMs: number,
   ) {}
 
   isOpen(channel: Channel) {
     return this.opened.has(channel);
   }
 
-  /** An exchange of keys puts the moment off. */
-  expect(channel: Channel) {
-    if (this.isOpen(channel)) return;
-    clearTimeout(this.waiting.get(channel));
-    this.waiting.set(
-      channel,
-      setTimeout(() => this.open(channel), this.openAfterMs),
-    );
-  }
-
-  private open(channel: Channel) {
-    this.waiting.delete(channel);
+  open(channel: Channel) {
     this.opened.add(channel);
     const { userId } = channel.caller;
     const unread = this.log.unread(userId, channel.id);
@@ -48,12 +35,21 @@ export class Reading {
       const texts = unread.slice(from, from + BATCH).map((entry) => messageText(entry, userId));
       channel.push('new:unread_messages', Payload.written(`{"messages":[${texts.join(',')}],"isFirstBatch":${from === 0}}`));
     }
-    this.read(userId, unread);
+  }
+
+  /** The person has seen the message, and all before it. */
+  read(channel: Channel, messageId: unknown) {
+    const { userId } = channel.caller;
+    const last = this.log.message(String(messageId));
+    if (last?.conversation_id !== channel.id) throw new Refused('NOT_FOUND', 'There is no such message here.');
+    const read = this.log.unread(userId, channel.id, last.number);
+    if (!read.length) return;
+    this.log.setRead(userId, channel.id, last.number);
+    this.tell(userId, read);
   }
 
   /** Tells the senders, and everybody over the sync stream. */
-  read(userId: string, entries: Entry[]) {
-    if (!entries.length) return;
+  private tell(userId: string, entries: Entry[]) {
     const userName = this.store.get<{ alias: string }>('SELECT alias FROM users WHERE id = ?', userId)?.alias ?? '';
     const readAt = now();
     const fresh = this.store.atomically(() =>
@@ -76,21 +72,19 @@ export class Reading {
         channel.push('read_receipt', { conversationId, messageId, userId, userName, readAt });
   }
 
-  /** What came up to now counts as read from the next visit on. */
+  /** All devices of the person learn how far they have read. */
   close(channel: Channel) {
-    clearTimeout(this.waiting.get(channel));
-    this.waiting.delete(channel);
     if (!this.opened.delete(channel)) return;
     const { userId } = channel.caller;
-    this.store.atomically(() => {
-      this.log.setRead(userId, channel.id);
-      this.store.run(
-        'UPDATE conversation_participants SET last_read_at = ?, updated_at = ? WHERE conversation_id = ? AND user_id = ?',
-        now(),
-        now(),
-        channel.id,
-        userId,
-      );
-    });
+    // What was on its way when they left is still unread.
+    const readUntil = this.log.unread(userId, channel.id).length ? this.log.readUntil(userId, channel.id) : now();
+    this.store.run(
+      `UPDATE conversation_participants SET last_read_at = ?1, updated_at = ?2
+       WHERE conversation_id = ?3 AND user_id = ?4 AND coalesce(last_read_at, '') < ?1`,
+      readUntil,
+      now(),
+      channel.id,
+      userId,
+    );
   }
 }

@@ -23,7 +23,7 @@ export type ConversationServices = {
   reading: Reading;
 };
 
-/** An open conversation. Sender and device are those of the socket, whatever a payload says. */
+/** A conversation, whatever it was joined for. Sender and device are those of the socket, whatever a payload says. */
 export function conversationTopic(services: ConversationServices): Topic {
   const { store, membership, connections, reading } = services;
 
@@ -47,13 +47,14 @@ export function conversationTopic(services: ConversationServices): Topic {
       tellTyping(channel, typing);
     };
     return {
-      joined: () => reading.expect(channel),
       left: () => {
         setTyping(false);
         reading.close(channel);
       },
       events: {
         typing: ({ typing }) => setTyping(typing === true),
+        viewing: ({ viewing }) => (viewing === true ? reading.open(channel) : reading.close(channel)),
+        read: ({ message_id: messageId }) => reading.read(channel, messageId),
         'new:local_message': (payload: Input) => receiveMessage(services, channel, payload),
         'message:update': (payload: Input) => receiveUpdate(services, channel, payload),
         ...reactions(services, channel),

@@ -38,6 +38,9 @@ export function participantRoutes(store: Store, membership: Membership): Route[]
     // A mute without an end holds until it is ended by hand, also after one that had an end.
     if (changes.is_muted === 0 || (changes.is_muted && changes.muted_until === undefined)) changes.muted_until = null;
     if (status === 'active' && participant.status === 'pending') changes.status = status;
+    // A device that was away may know of less that was read, and nobody has read what is still to come.
+    const { last_read_at: until } = changes;
+    if (typeof until === 'string' && (until > now() || until < (participant.last_read_at ?? ''))) delete changes.last_read_at;
     store.update('conversation_participants', participant.id, { ...changes, updated_at: now() });
   }
 

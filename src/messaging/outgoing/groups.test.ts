@@ -22,7 +22,7 @@ beforeEach(() => {
   for (const level of ['warn', 'error', 'info', 'log'] as const) vi.spyOn(console, level).mockImplementation(() => {});
 });
 beforeAll(async () => {
-  server = await startServer({ openAfterMs: 30, syncHeartbeatMs: 100 });
+  server = await startServer({ syncHeartbeatMs: 100 });
   settings.serverUrl = server.url;
   const device = (name: string) => chattingDevice(server, `${name}@mivra.example`, `${name}-phone`);
   [mara, jonas, amina] = [await device('mara'), await device('jonas'), await device('amina')];
