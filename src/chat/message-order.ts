@@ -1,3 +1,5 @@
+import { clock } from '@/platform/clock';
+
 type Dated = { id: string; createdAt: string };
 
 /** A stored time as milliseconds. One that can't be read, like a missing one, counts as the oldest. */
@@ -14,4 +16,10 @@ export function newestFirst(a: Dated, b: Dated): number {
     if (difference) return difference;
   }
   return a.id === b.id ? 0 : a.id < b.id ? 1 : -1;
+}
+
+/** The date of a message that is written now. An answer never stands above its question, whosever clock is wrong. */
+export function dateAfter(newestSeen: Dated | undefined): string {
+  const after = timeOf(newestSeen?.createdAt) + 1;
+  return after > clock.now() ? new Date(after).toISOString() : clock.iso();
 }

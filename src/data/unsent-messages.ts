@@ -57,3 +57,29 @@ export async function countUnsent(powerSync: CommonPowerSyncDatabase, { userId, 
   );
   return count;
 }
+
+/**
+ * Puts what is still to be sent in a conversation below the message that has just been, whose date the server may have changed. Gives
+ * the new dates by message.
+ */
+export async function keepUnsentBelow(
+  powerSync: CommonPowerSyncDatabase,
+  { userId, deviceId }: Author,
+  { id, conversationId, createdAt }: Pick<Message, 'id' | 'conversationId' | 'createdAt'>,
+): Promise<Map<string, string>> {
+  const dates = new Map<string, string>();
+  await powerSync.writeTransaction(async (tx) => {
+    const waiting = await tx.getAll<Pick<Message, 'id' | 'createdAt'>>(
+      `SELECT id, created_at AS createdAt FROM messages WHERE ${UNSENT} AND +conversation_id = ? AND id <> ? ORDER BY created_at, id`,
+      [userId, deviceId, conversationId, id],
+    );
+    let last = createdAt;
+    for (const message of waiting) {
+      if (message.createdAt <= last) dates.set(message.id, new Date(Date.parse(last) + 1).toISOString());
+      last = dates.get(message.id) ?? message.createdAt;
+    }
+    const changes = [...dates].map(([id, date]) => [date, id]);
+    if (changes.length) await tx.executeBatch('UPDATE messages SET created_at = ? WHERE id = ?', changes);
+  });
+  return dates;
+}

@@ -9,6 +9,7 @@ import type { Incoming } from './incoming';
 import { showMessages } from './message-windows';
 import type { OwnDevice } from './own-device';
 import { textsOf } from './payload-shapes';
+import { Reading } from './reading';
 import { showTyping } from './receipts';
 import { SyncedReactions } from './synced-reactions';
 import { conversationTopic, type Topic, topicsOf, withTopic } from './topic-registry';
@@ -33,12 +34,14 @@ const PREFIX = conversationTopic('');
 export class ConversationEvents {
   private readonly views = new Map<string, ConversationView>();
   private readonly reactions: SyncedReactions;
+  private readonly reading: Reading;
 
   constructor(
     private readonly device: OwnDevice,
     private readonly incoming: Incoming,
   ) {
     this.reactions = new SyncedReactions(device);
+    this.reading = new Reading(device);
   }
 
   /** Gives back the function that ends it. */
@@ -54,6 +57,7 @@ export class ConversationEvents {
           log.warn('[Messages] Nobody was told of a reaction:', failure),
         );
       }),
+      this.reading.follow(socket),
     ];
     return () => {
       for (const end of ends) end();
@@ -63,9 +67,9 @@ export class ConversationEvents {
   /** The conversation is on the screen until the returned function is called. */
   open(conversationId: string, view: ConversationView): () => void {
     this.views.set(conversationId, view);
-    const end = this.reactions.follow(conversationId);
+    const ends = [this.reactions.follow(conversationId), this.reading.open(conversationId, view.onFirstUnread)];
     return () => {
-      end();
+      for (const end of ends) end();
       if (this.views.get(conversationId) === view) this.views.delete(conversationId);
     };
   }
@@ -76,11 +80,13 @@ export class ConversationEvents {
     );
     topic.on('new:unread_messages', async (payload) => {
       if (!isRecord(payload) || !Array.isArray(payload.messages)) return;
-      const [first] = await this.incoming.receive(payload.messages, conversationId, (messages) => {
+      const messages = await this.incoming.receive(payload.messages, conversationId, (messages) => {
         this.defer(conversationId, () => showMessages(this.device, conversationId, messages, this.views.has(conversationId)));
       });
-      if (!first) log.warn('[Messages] No unread messages processed successfully');
-      else if (payload.isFirstBatch === true) this.views.get(conversationId)?.onFirstUnread(first.id);
+      const last = messages.at(-1);
+      if (!last) return log.warn('[Messages] No unread messages processed successfully');
+      this.reading.seen(conversationId, last.id);
+      if (payload.isFirstBatch === true) await this.reading.look(conversationId);
     });
     topic.on('message:update', (payload) => this.incoming.update(payload, conversationId));
     topic.on('user_typing', (payload) => {
@@ -90,7 +96,8 @@ export class ConversationEvents {
     // The rows come over the sync stream; here they are only shown earlier.
     topic.on('reaction:added', (payload) => this.reaction(payload, conversationId, true));
     topic.on('reaction:removed', (payload) => this.reaction(payload, conversationId, false));
-    topic.onJoin(({ response }) => {
+    topic.onJoin(({ status, response }) => {
+      if (status === 'ok') this.reading.joined(conversationId, topic);
       if (isRecord(response) && response.reason === 'unauthorized') void renewRefusedToken();
     });
   }
@@ -108,6 +115,8 @@ export class ConversationEvents {
     const { store, userId } = this.device;
     const { messages, hasLoadedHistory, ...actions } = store.getState();
     const view = this.views.get(conversationId);
+    const seen = arrivals.findLast(({ senderId }) => senderId !== userId);
+    if (seen) this.reading.seen(conversationId, seen.id);
     const show = () => showMessages(this.device, conversationId, arrivals, view !== undefined);
     const shown = new Set(messages[conversationId]?.map(({ id }) => id));
     const news = arrivals.filter(({ id }) => !shown.has(id));

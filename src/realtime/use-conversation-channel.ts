@@ -1,11 +1,8 @@
 import type { Channel } from 'phoenix';
-import { type RefObject, useCallback, useEffect, useMemo, useState, useTransition } from 'react';
-import { useChatStore, useChatStoreApi, useUser } from '@/chat/chat-store';
-import { timeOf } from '@/chat/message-order';
-import { clock } from '@/platform/clock';
+import { type RefObject, useCallback, useEffect, useState, useTransition } from 'react';
+import { useChatStoreApi, useUser } from '@/chat/chat-store';
 import { log } from '@/platform/log';
 import { useDeviceListener } from './channels-provider';
-import type { DeviceListener } from './device-listener';
 import { conversationTopic, type Topic } from './topic-registry';
 import { useTopic } from './use-topic';
 
@@ -21,15 +18,6 @@ export type ConversationChannelState = {
   /** A change of the window that may wait is still to come. */
   isPending: boolean;
 };
-
-/** The oldest message in the window that came while the person was away, unless it is their own. */
-async function findFirstUnread({ device }: DeviceListener, conversationId: string, until: number): Promise<string | undefined> {
-  const { store, conversations, userId } = device;
-  const lastRead = timeOf((await conversations.getParticipant(conversationId, userId))?.lastReadAt);
-  const isMissed = (time: number) => lastRead > 0 && time >= lastRead && time < until;
-  const first = store.getState().messages[conversationId]?.findLast(({ createdAt }) => isMissed(timeOf(createdAt)));
-  return first?.senderId === userId ? undefined : first?.id;
-}
 
 /** Keeps the topic of the conversation on the screen joined, and the screen's window in step with it. */
 export function useConversationChannel(conversationId: string, scrollOffsetRef: RefObject<number | null>): ConversationChannelState {
@@ -60,21 +48,6 @@ export function useConversationChannel(conversationId: string, scrollOffsetRef: 
     [store],
   );
   const { topic, isJoined } = useTopic(userId && conversationId ? conversationTopic(conversationId) : undefined, install);
-
-  // As soon as there are messages in the window, also without a connection.
-  const hasMessages = useChatStore((state) => Boolean(state.messages[conversationId]?.length));
-  const openedAt = useMemo(() => (conversationId ? clock.now() : 0), [conversationId]);
-  useEffect(() => {
-    if (!listener || !hasMessages) return;
-    let isCurrent = true;
-    findFirstUnread(listener, conversationId, openedAt).then(
-      (id) => isCurrent && id && setFirstUnread({ conversationId, id }),
-      (failure) => log.warn('[Messages] The first unread message is unknown:', failure),
-    );
-    return () => {
-      isCurrent = false;
-    };
-  }, [listener, conversationId, hasMessages, openedAt]);
 
   const sendMessage = useCallback(
     (event: string, payload: object) => {

@@ -66,9 +66,11 @@ test('a group from its first message to somebody’s return', async () => {
     [mara, jonas],
   ];
   group = (await mara.on(() => createConversation({ type: 'group', name: 'Choir', participants: [jonas.userId] }))).id;
+  const read: Record<string, ChattingDevice[]> = { welcome: two };
   await mara.say(group, 'welcome');
+  await haveRead(read);
   await jonas.say(group, 'hello');
-  const read: Record<string, ChattingDevice[]> = { welcome: two, hello: two };
+  read.hello = two;
   await haveRead(read);
 
   await add(amina);

@@ -80,10 +80,11 @@ export class MessageService extends ExistingMessages {
    */
   sendMessage = async (input: SendMessageInput): Promise<void> => {
     const { store, userId } = this.device;
-    const { user, getComposerForwardContext } = store.getState();
+    const { user, messages, getComposerForwardContext } = store.getState();
     if (user?.id !== userId) return serviceNotice('User not authenticated');
     const { isForward, composerKey = '' } = input.metadata ?? {};
-    const message = newMessage(input, this.device, isForward ? getComposerForwardContext(composerKey) : null);
+    const forwarded = isForward ? getComposerForwardContext(composerKey) : null;
+    const message = newMessage(input, this.device, forwarded, messages[input.conversationId]?.[0]);
     // Storing takes longer than a frame, and the writer wants to see the text in the next one.
     unstored.keep(message);
     this.show([message]);

@@ -1,8 +1,8 @@
-import type { ChatMedia } from '@/chat/chat-message';
+import type { ChatMedia, ChatMessage } from '@/chat/chat-message';
 import type { ComposerForwardContext, ComposerReplyContext } from '@/chat/chat-state';
+import { dateAfter } from '@/chat/message-order';
 import { messageRows } from '@/data/message-upserts';
 import type { Message, MessageMedia, MessageType } from '@/data/schema/messages';
-import { clock } from '@/platform/clock';
 import { newId } from '@/platform/ids';
 
 export type MessageSendMetadata = {
@@ -55,8 +55,10 @@ export function newMessage(
   { conversationId, content, type, replyInfo, media, locationData, locationType, metadata }: SendMessageInput,
   { userId, deviceId }: { userId: string; deviceId: string },
   forwarded?: ComposerForwardContext | null,
+  /** the newest message that the writer has seen */
+  newestSeen?: ChatMessage,
 ): OutgoingMessage {
-  const now = clock.iso();
+  const now = dateAfter(newestSeen);
   const row = messageRows.complete({
     id: newId(),
     type,

@@ -1,8 +1,9 @@
 import { isTokenRefreshing, renewRefusedToken } from '@/api/token-refresh';
+import { newestFirst } from '@/chat/message-order';
 import type { PushChannel } from '@/crypto/key-distribution';
 import { findOldestChange } from '@/data/message-changes';
 import type { Message, MessageStatus, WaitingChange } from '@/data/schema/messages';
-import { type Addressees, findConversationsWithUnsent, findOldestUnsent } from '@/data/unsent-messages';
+import { type Addressees, findConversationsWithUnsent, findOldestUnsent, keepUnsentBelow } from '@/data/unsent-messages';
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
 import { workQueue } from '@/platform/work-queue';
@@ -92,7 +93,8 @@ export class Outbox {
       findOldestUnsent(powerSync, this.device, conversationId),
       findOldestChange(powerSync, conversationId),
     ]);
-    if (change && !(unsent && unsent.message.createdAt <= change.createdAt))
+    // Ids grow in the order in which things were done here; the dates of messages follow other clocks.
+    if (change && !(unsent && unsent.message.id < change.id))
       return { id: change.id, isSettled: () => this.isChangeSettled(change) };
     return unsent && { id: unsent.message.id, isSettled: () => this.isSettled(unsent.message, unsent.conversation) };
   }
@@ -194,13 +196,28 @@ export class Outbox {
     this.device.instance.powerSync.onChange({ onChange }, options);
   }
 
-  private async accepted({ id, conversationId }: Message, response: unknown): Promise<boolean> {
+  private async accepted(sent: Message, response: unknown): Promise<boolean> {
+    const { id, conversationId } = sent;
     const { message } = (response ?? {}) as { message?: unknown };
     const { id: _, ...fields } = acknowledgedFields(message);
     const changes = { ...fields, status: 'sent' as const, statusUpdatedAt: clock.iso() };
+    if (changes.createdAt && changes.createdAt !== sent.createdAt) await this.place({ id, conversationId, createdAt: changes.createdAt });
     showChange(this.device, { conversationId, id }, changes);
     this.payloads.forget(id);
     return Boolean(await this.device.messages.updateMessage(id, changes));
+  }
+
+  /** Everybody has the message where the server put it. */
+  private async place(sent: Pick<Message, 'id' | 'conversationId' | 'createdAt'>) {
+    const dates = await keepUnsentBelow(this.device.instance.powerSync, this.device, sent);
+    dates.set(sent.id, sent.createdAt);
+    const { messages, setMessages } = this.device.store.getState();
+    if (!messages[sent.conversationId]?.some(({ id }) => dates.has(id))) return;
+    setMessages(sent.conversationId, (window) =>
+      window
+        .map((message) => (dates.has(message.id) ? { ...message, createdAt: dates.get(message.id) as string } : message))
+        .sort(newestFirst),
+    );
   }
 
   private async rejected(message: Message, response: unknown): Promise<boolean> {

@@ -150,6 +150,30 @@ test('what is written in a tunnel leaves at its end, all of it', async () => {
   await arrived(...texts);
 });
 
+test('everybody has one order, whatever their clocks say and however long a message was under way', async () => {
+  const at = async (minutes: number, device: ChattingDevice, text: string) => {
+    const now = vi.spyOn(clock, 'now').mockImplementation(() => Date.now() + minutes * 60_000);
+    await device.say(chat, text);
+    now.mockRestore();
+    const readers = all().filter((reader) => reader.connection.getState().isConnected);
+    if (readers.includes(device)) for (const reader of readers) await soon(() => expect(find(reader, text)).toBeDefined());
+  };
+  await at(10, mara, 'a question');
+  await at(-10, jonas, 'an answer');
+  await at(10, mara, 'thanks');
+  jonas.goOffline();
+  await at(0, jonas, 'from the tunnel');
+  await at(0, jonas, 'still there');
+  await at(0, mara, 'meanwhile');
+  jonas.goOnline();
+  const order = ['a question', 'an answer', 'thanks', 'meanwhile', 'from the tunnel', 'still there'];
+  await arrived(...order);
+  for (const device of all()) {
+    const texts = shown(device).map(({ content }) => content);
+    expect(texts.slice(0, order.length).reverse()).toEqual(order);
+  }
+});
+
 test('an app that ends between storing and sending sends after its next start, and only what it wrote itself', async () => {
   const isStored = vi.spyOn(mara.device.encryption, 'encryptMessage').mockReturnValue(new Promise(() => {}));
   void mara.say(chat, 'left behind');
