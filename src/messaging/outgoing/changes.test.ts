@@ -21,7 +21,7 @@ beforeEach(() => {
   for (const level of ['warn', 'error', 'info', 'log'] as const) vi.spyOn(console, level).mockImplementation(() => {});
 });
 beforeAll(async () => {
-  server = await startServer({ openAfterMs: 30, syncHeartbeatMs: 100 });
+  server = await startServer({ syncHeartbeatMs: 100 });
   settings.serverUrl = server.url;
   mara = await chattingDevice(server, 'mara@mivra.example', 'mara-phone');
   jonas = await chattingDevice(server, 'jonas@mivra.example', 'jonas-phone');

@@ -94,8 +94,7 @@ export class Outbox {
       findOldestChange(powerSync, conversationId),
     ]);
     // Ids grow in the order in which things were done here; the dates of messages follow other clocks.
-    if (change && !(unsent && unsent.message.id < change.id))
-      return { id: change.id, isSettled: () => this.isChangeSettled(change) };
+    if (change && !(unsent && unsent.message.id < change.id)) return { id: change.id, isSettled: () => this.isChangeSettled(change) };
     return unsent && { id: unsent.message.id, isSettled: () => this.isSettled(unsent.message, unsent.conversation) };
   }
 
