@@ -53,7 +53,7 @@ test('a new group is set up by keyboard alone, by somebody whose screen keeps st
   await page.getByRole('button', { name: 'Try the demo' }).click();
   await page.getByRole('button', { name: 'New message' }).click();
   await page.getByRole('button', { name: 'New Group' }).click();
-  await page.getByRole('checkbox').first().focus();
+  await page.getByRole('checkbox', { name: 'Jonas' }).focus();
   await page.keyboard.press('Space');
   await page.getByRole('button', { name: 'Next' }).click();
   await page.getByRole('button', { name: 'Group Settings' }).press('Enter');
@@ -62,9 +62,9 @@ test('a new group is set up by keyboard alone, by somebody whose screen keeps st
   await tabTo('Private');
   await page.keyboard.press('Space');
   await page.getByRole('radio', { name: 'Private', checked: true }).waitFor();
-  expect(await tabTo('Add Members')).toEqual(['Edit Group Settings', 'Send Messages', 'Add Members']);
+  expect(await tabTo('Send Messages')).toEqual(['Edit Group Settings', 'Send Messages']);
   await page.keyboard.press('Space');
-  await page.getByRole('switch', { name: 'Add Members', checked: false }).waitFor();
+  await page.getByRole('switch', { name: 'Send Messages', checked: false }).waitFor();
 
   await tabTo('Auto Delete Messages');
   await page.keyboard.press('Enter');
@@ -72,5 +72,13 @@ test('a new group is set up by keyboard alone, by somebody whose screen keeps st
   await page.getByRole('radio', { name: '5 Minutes' }).waitFor({ state: 'detached' });
   expect(await focused()).toContain('Auto Delete Messages');
   await page.getByRole('button', { name: 'Auto Delete Messages' }).getByText('5 Minutes').waitFor();
+
+  await page.getByRole('button', { name: 'Back' }).last().press('Enter');
+  await page.getByLabel('Group name').fill('Notices');
+  await page.getByRole('button', { name: 'Create' }).press('Enter');
+  await page.getByPlaceholder('Message Notices').waitFor();
+  const jonas = await world.enter('Jonas');
+  await jonas.page.getByRole('button', { name: 'Notices' }).click();
+  await jonas.page.getByText('Only admins can write in this group.').waitFor();
   expect(problems).toEqual([]);
 });

@@ -13,7 +13,7 @@ const LONGEST_NAME = 100;
 /** A name as lists, titles and sentences take it. Nobody's needs more room, whatever others call themselves or their groups. */
 export function shortName(name: string): string {
   if (name.length <= LONGEST_NAME) return name;
-  const signs = [...fewMarks(name.slice(0, 1000 * LONGEST_NAME))];
+  const signs = [...fewMarks(name.slice(0, 10 * LONGEST_NAME))];
   return signs.length > LONGEST_NAME ? `${signs.slice(0, LONGEST_NAME).join('')}…` : signs.join('');
 }
 

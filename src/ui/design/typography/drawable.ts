@@ -8,8 +8,7 @@ const LONGEST_LINE = 600;
 export function drawable(children: ReactNode, numberOfLines?: number): ReactNode {
   if (Array.isArray(children)) return children.some(isLong) ? children.map((child) => drawable(child, numberOfLines)) : children;
   if (typeof children !== 'string' || !isLong(children)) return children;
-  const text = fewMarks(children);
-  return numberOfLines ? text.slice(0, numberOfLines * LONGEST_LINE) : text;
+  return fewMarks(numberOfLines ? children.slice(0, numberOfLines * LONGEST_LINE) : children);
 }
 
 /** Short texts, which most are, can't hold anybody up. */
