@@ -22,13 +22,14 @@ async function enter(email: string, deviceId: string) {
 const call = (who: TestPerson, path: string, body = {}) => who.ask('POST', `/api/calls/${path}`, body);
 const ring = async (who = mara): Promise<Answer['body']> => (await call(who, 'initiate', { conversation_id: conversation })).body;
 
-beforeEach(async () => {
-  server = await startServer({ ringMs: 400 });
+async function begin(options = {}) {
+  server = await startServer(options);
   mara = await enter('mara@mivra.example', 'mara');
   jonas = await enter('jonas@mivra.example', 'jonas');
   phone = await enter('jonas@mivra.example', 'phone');
   conversation = (await mara.ask('POST', '/api/conversations', { type: 'direct', participants: [jonas.id] })).body.id;
-});
+}
+beforeEach(() => begin());
 afterEach(() => server.close());
 
 it('rings on every device of the other, and is answered on one', async () => {
@@ -61,11 +62,17 @@ it('rings on every device of the other, and is answered on one', async () => {
 it.each<[string, (id: string) => unknown, string]>([
   ['the caller gives up', (id) => call(mara, `${id}/end`), 'cancelled'],
   ['the other declines', (id) => call(jonas, `${id}/decline`, { reason: 'busy' }), 'declined'],
-  ['nobody answers', () => {}, 'timeout'],
 ])('says why a ringing call ends: %s', async (_, act, event) => {
   const { call_id } = await ring();
   await act(call_id);
   await soon(() => expect([mara, phone].map((one) => one.got(event)[0]?.callId)).toEqual([call_id, call_id]));
+});
+
+it('rings for a while only', async () => {
+  await server.close();
+  await begin({ ringMs: 100 });
+  const { call_id } = await ring();
+  await soon(() => expect([mara, phone].map((one) => one.got('timeout')[0]?.callId)).toEqual([call_id, call_id]));
 });
 
 it('makes one call of two that begin at the same moment', async () => {
