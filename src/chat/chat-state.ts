@@ -30,7 +30,13 @@ export type ComposerReplyContext = {
   /** which of its attachments is meant */
   replyMediaIndex?: number | null;
 };
-export type ComposerEditContext = { messageId: string; originalContent: string; editStartTime: number };
+export type ComposerEditContext = {
+  messageId: string;
+  originalContent: string;
+  editStartTime: number;
+  /** what was being written when the edit began */
+  setAside?: string;
+};
 export type ComposerForwardContext = { content?: string | null; media?: ChatMedia[]; forwardCount?: number };
 export type ComposerLinkPreview = { url: string; [further: string]: unknown };
 

@@ -1,5 +1,6 @@
 import { clock } from '@/platform/clock';
 import type { ChatMessage } from './chat-message';
+import type { ChatStoreApi } from './chat-store';
 import { timeOf } from './message-order';
 
 /** so long a text can be edited after it was written */
@@ -10,3 +11,25 @@ export const ageOf = ({ createdAt }: Pick<ChatMessage, 'createdAt'>) => clock.no
 /** Whether the person may still correct the message. */
 export const isEditable = (message: Pick<ChatMessage, 'createdAt' | 'deletedAt' | 'senderId'>, userId: string) =>
   message.senderId === userId && !message.deletedAt && ageOf(message) < EDIT_TIME_LIMIT_MS;
+
+/** Puts the message's text, or what has become of it meanwhile, into the composer. */
+export function startEdit(
+  store: ChatStoreApi,
+  composerKey: string,
+  { id, content }: Pick<ChatMessage, 'id' | 'content'>,
+  text = content ?? '',
+) {
+  const { getComposerText, getComposerEditContext, setComposerEditContext, setComposerText } = store.getState();
+  const setAside = getComposerEditContext(composerKey)?.setAside ?? getComposerText(composerKey);
+  setComposerEditContext(composerKey, { messageId: id, originalContent: content ?? '', editStartTime: clock.now(), setAside });
+  setComposerText(composerKey, text);
+}
+
+/** What was being written before comes back. */
+export function endEdit(store: ChatStoreApi, composerKey: string) {
+  const { getComposerEditContext, clearComposerEditContext, clearComposerText, setComposerText } = store.getState();
+  const { setAside } = getComposerEditContext(composerKey) ?? {};
+  clearComposerEditContext(composerKey);
+  if (setAside) setComposerText(composerKey, setAside);
+  else clearComposerText(composerKey);
+}

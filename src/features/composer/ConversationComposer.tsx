@@ -29,7 +29,7 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
   const edge = useLowerEdge();
   const textInputRef = useRef<ComposerTextInputHandle>(null);
   const name = getConversationName(conversation, useUser()?.id);
-  const { canSend, sendMessage, retryMessage, retryPendingMessages } = composer;
+  const { canSend, editContext, handleEditMessage, sendMessage, retryMessage, retryPendingMessages } = composer;
 
   useImperativeHandle(
     ref,
@@ -44,12 +44,15 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
   const send = () => {
     if (!canSend) return;
     typing.stop();
+    if (editContext) return void handleEditMessage().catch((failure) => log.error('Failed to edit message:', failure));
     sendMessage().catch((failure) => log.error('Failed to send message:', failure));
     onSend?.();
   };
 
   return (
     <MessageComposer composer={composer} textInputRef={textInputRef} onLayout={onLayout}>
+      <MessageComposer.EditPreview />
+      <MessageComposer.ReplyPreview />
       <Animated.View style={[styles.row, edge]}>
         <View style={styles.field}>
           <MessageComposer.TextInput
@@ -59,7 +62,11 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
             onEnter={send}
           />
         </View>
-        <MessageComposer.SendButton onSend={send} style={styles.send} />
+        {editContext ? (
+          <MessageComposer.EditButton onEdit={send} style={styles.send} />
+        ) : (
+          <MessageComposer.SendButton onSend={send} style={styles.send} />
+        )}
       </Animated.View>
     </MessageComposer>
   );

@@ -2,7 +2,8 @@ import { type ReactNode, type RefObject, useMemo } from 'react';
 import { type LayoutChangeEvent, StyleSheet } from 'react-native';
 import { KeepsFocus } from '@/platform/keeps-focus';
 import { SPACING_8, useTheme } from '@/ui/design';
-import { MessageComposerSendButton } from './MessageComposerSendButton';
+import { MessageComposerEditPreview, MessageComposerReplyPreview } from './ComposerBanner';
+import { MessageComposerEditButton, MessageComposerSendButton } from './MessageComposerSendButton';
 import { type ComposerTextInputHandle, MessageComposerTextInput } from './MessageComposerTextInput';
 import { MessageComposerContext } from './message-composer-context';
 import type { MessageComposerApi } from './use-message-composer';
@@ -41,7 +42,10 @@ export default Object.assign(MessageComposer, {
   Provider: MessageComposerProvider,
   Container: MessageComposerContainer,
   TextInput: MessageComposerTextInput,
+  ReplyPreview: MessageComposerReplyPreview,
+  EditPreview: MessageComposerEditPreview,
   SendButton: MessageComposerSendButton,
+  EditButton: MessageComposerEditButton,
 });
 
 const styles = StyleSheet.create({

@@ -1,8 +1,15 @@
+import type { ComposerReplyContext } from '@/chat/chat-state';
 import type { SendMessageInput } from '@/messaging/outgoing/new-message';
 import { log } from '@/platform/log';
 
 /** What somebody has sent, as it was at that moment, and to whom. */
-export type SendSnapshot = { composerKey: string; conversations: { id: string }[]; text: string };
+export type SendSnapshot = {
+  composerKey: string;
+  conversations: { id: string }[];
+  text: string;
+  /** the message that is answered; only one conversation has it */
+  replyInfo?: ComposerReplyContext | null;
+};
 
 type Send = (input: SendMessageInput) => Promise<void>;
 
@@ -11,12 +18,12 @@ class PartialSendError extends Error {
   override readonly name = 'PartialSendError';
 }
 
-async function sendToEach({ composerKey, conversations, text }: SendSnapshot, send: Send, onHandedOver: () => void) {
+async function sendToEach({ composerKey, conversations, text, replyInfo = null }: SendSnapshot, send: Send, onHandedOver: () => void) {
   const count = conversations.length;
   const metadata = count > 1 ? { isMultiSend: true, originalComposerKey: composerKey } : { composerKey };
   let failures = 0;
   for (const [index, { id }] of conversations.entries()) {
-    const sending = send({ conversationId: id, content: text, type: 'text', replyInfo: null, media: [], metadata });
+    const sending = send({ conversationId: id, content: text, type: 'text', replyInfo: count > 1 ? null : replyInfo, media: [], metadata });
     if (index === count - 1) onHandedOver();
     await sending.catch((failure) => {
       failures++;

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
+import type { ComposerEditContext, ComposerReplyContext } from '@/chat/chat-state';
 import { useChatStore, useChatStoreApi } from '@/chat/chat-store';
 import {
   createComposerKey,
@@ -8,6 +9,7 @@ import {
   NEW_SHARE_KEY,
   normalizeConversationInput,
 } from '@/chat/composer-keys';
+import { endEdit, startEdit } from '@/chat/editing';
 import { useMessageService } from '@/messaging/use-message-service';
 import { useDeviceListener } from '@/realtime/channels-provider';
 import { createSendQueue } from './send-queue';
@@ -32,6 +34,14 @@ export type MessageComposerApi = {
   displayName: string;
   isMultiConversation: boolean;
   canSend: boolean;
+  replyContext: ComposerReplyContext | null;
+  setReplyContext(context: ComposerReplyContext | null): void;
+  /** the message that is being corrected */
+  editContext: ComposerEditContext | null;
+  setEditMode(message: Pick<ChatMessage, 'id' | 'content'>): void;
+  cancelEdit(): void;
+  /** Closes the edit at once. A text that is refused comes back. */
+  handleEditMessage(): Promise<void>;
   /** Empties the composer at once. Ends when the message has left or has to wait, and fails when it can't be sent. */
   sendMessage(): Promise<void>;
   clearAll(): void;
@@ -45,7 +55,9 @@ export function useMessageComposer({ conversation, conversations, mode = 'single
   const served = useMemo(() => normalizeConversationInput(conversation, conversations), [conversation, conversations]);
   const composerKey = served.length ? createComposerKey(served) : mode === 'single' ? '' : NEW_SHARE_KEY;
   const text = useChatStore((state) => state.composerTexts[composerKey] ?? '');
-  const { sendMessage, retryMessage, retryPendingMessages } = useMessageService(composerKey);
+  const replyContext = useChatStore((state) => state.composerReplyContext[composerKey] ?? null);
+  const editContext = useChatStore((state) => state.composerEditContext[composerKey] ?? null);
+  const { sendMessage, editMessage, retryMessage, retryPendingMessages } = useMessageService(composerKey);
   // Until then a message would have nowhere to go.
   const isReady = useDeviceListener() !== null;
   const [enqueue] = useState(createSendQueue);
@@ -77,13 +89,31 @@ export function useMessageComposer({ conversation, conversations, mode = 'single
     displayName: getComposerDisplayName(composerKey, served),
     isMultiConversation: isMultiConversationKey(composerKey),
     canSend: isReady && served.length > 0 && text.trim() !== '',
+    replyContext,
+    setReplyContext: (context) => store.getState().setComposerReplyContext(composerKey, context),
+    editContext,
+    setEditMode: (message) => startEdit(store, composerKey, message),
+    cancelEdit: () => endEdit(store, composerKey),
+    async handleEditMessage() {
+      const { getComposerText, getComposerEditContext } = store.getState();
+      const context = getComposerEditContext(composerKey);
+      if (!context) throw new Error('Cannot edit: no edit context');
+      const { messageId, originalContent } = context;
+      const words = getComposerText(composerKey).trim();
+      if (!words) throw new Error('Cannot edit: message content cannot be empty');
+      endEdit(store, composerKey);
+      if (words === originalContent || (await editMessage(messageId, words)) === 'done') return;
+      if (!getComposerEditContext(composerKey)) startEdit(store, composerKey, { id: messageId, content: originalContent }, words);
+    },
     async sendMessage() {
       if (!composerKey) throw new Error('Cannot send: invalid composer key');
-      const { getComposerText, clearComposerText } = store.getState();
+      const { getComposerText, clearComposerText, getComposerReplyContext, setComposerReplyContext } = store.getState();
       const words = getComposerText(composerKey).trim();
       if (!words || !served.length) throw new Error('Cannot send: no content or invalid composer key');
+      const replyInfo = getComposerReplyContext(composerKey);
       clearComposerText(composerKey);
-      await enqueue({ composerKey, conversations: served, text: words }, sendMessage);
+      if (replyInfo) setComposerReplyContext(composerKey, null);
+      await enqueue({ composerKey, conversations: served, text: words, replyInfo }, sendMessage);
     },
     clearAll() {
       if (composerKey) store.getState().clearComposerState(composerKey);

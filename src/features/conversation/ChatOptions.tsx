@@ -1,7 +1,9 @@
 import { type NavigationProp, useNavigation } from '@react-navigation/native';
 import { useUpdateParticipantStatus } from '@/api/conversation-queries';
+import { useNotificationsStore } from '@/api/notifications-store';
 import type { ChatConversation } from '@/chat/chat-message';
-import { useUser } from '@/chat/chat-store';
+import { useChatStoreApi, useUser } from '@/chat/chat-store';
+import { useMessageService } from '@/messaging/use-message-service';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
 import { alerts } from '@/platform/alerts';
@@ -14,12 +16,14 @@ import { GLYPHS, QueltText, useTheme } from '@/ui/design';
 export function ChatOptions({ conversation }: { conversation: ChatConversation }) {
   const { colors } = useTheme();
   const showDetails = useShowDetails(conversation.id);
+  const clear = useClearChat(conversation.id);
   const leave = useLeaveChat(conversation);
   return (
     <DropdownTrigger
       placement="bottom-right"
       items={[
         { label: 'Settings', onPress: showDetails },
+        { label: 'Clear Chat', onPress: clear },
         { label: 'Leave Chat', destructive: true, onPress: leave },
       ]}
     >
@@ -37,6 +41,33 @@ export function ChatOptions({ conversation }: { conversation: ChatConversation }
 export function useShowDetails(conversationId?: string) {
   const navigation = useNavigation<NavigationProp<RouteParams>>();
   return () => navigation.navigate(ROUTES.CONVERSATION_INFO_SCREEN, { conversationId });
+}
+
+/** Asks first. The person's other devices follow; everybody else keeps what they have. */
+function useClearChat(conversationId: string) {
+  const store = useChatStoreApi();
+  const goBack = useGoBack();
+  const { deleteConversationMessages } = useMessageService(conversationId);
+  const clear = async () => {
+    if ((await deleteConversationMessages(conversationId)) === 'refused') return;
+    const { notifications, setNotifications } = useNotificationsStore.getState();
+    setNotifications(notifications.filter((notice) => notice.conversationID !== conversationId));
+    const { user, setLinkPreviews, setMedia, removeTypingUser, clearComposerState } = store.getState();
+    setLinkPreviews(conversationId, []);
+    setMedia(conversationId, []);
+    if (user) removeTypingUser(conversationId, user.id);
+    clearComposerState(conversationId);
+    goBack();
+  };
+  return () =>
+    alerts.show(
+      'Clear Chat',
+      'Remove all messages from this chat on your devices only. Other participants will still see their copies. This action cannot be undone.',
+      [
+        { text: 'Cancel', style: 'cancel' },
+        { text: 'Clear', style: 'destructive', onPress: () => void clear() },
+      ],
+    );
 }
 
 /** Asks first. The device writes it down at once and tells the server as soon as there is a connection. */

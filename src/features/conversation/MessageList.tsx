@@ -79,6 +79,7 @@ function List<Item extends Row>({ rows, renderRow, isLoadingOlder, ref, ...reade
     <FlashList
       ref={list}
       role="feed"
+      tabIndex={0}
       {...order}
       data={data}
       keyExtractor={keyOf}

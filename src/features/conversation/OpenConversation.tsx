@@ -5,6 +5,8 @@ import type { ChatConversation } from '@/chat/chat-message';
 import { useChatStore, useTypingUsers, useUser } from '@/chat/chat-store';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { ConversationComposer } from '@/features/composer/ConversationComposer';
+import { MessagePortalRenderer } from '@/features/message/MessagePortal';
+import { useFeedKeys } from '@/platform/feed-keys';
 import { useConversationChannel } from '@/realtime/use-conversation-channel';
 import { useTheme } from '@/ui/design';
 import { ChatHeader } from './ChatHeader';
@@ -33,6 +35,7 @@ export function OpenConversation({ conversation, messageId, source }: Props) {
   const composerRef = useRef<MessageInputHandle>(null);
   const scrollOffsetRef = useRef(0);
   useConversationVisit(conversation);
+  useFeedKeys();
 
   const channel = useConversationChannel(id, scrollOffsetRef);
   const history = useHistoryLoader(id);
@@ -88,6 +91,7 @@ export function OpenConversation({ conversation, messageId, source }: Props) {
           <ConversationComposer ref={composerRef} conversation={conversation} onSend={channel.clearFirstUnreadId} />
         </MembersOnly>
       </KeyboardAvoidingView>
+      <MessagePortalRenderer />
     </View>
   );
 }

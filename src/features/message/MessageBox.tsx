@@ -10,6 +10,8 @@ import { MessageBoxContainer } from './MessageBoxContainer';
 import { MessageBoxContent } from './MessageBoxContent';
 import { MessageBoxErrorIndicator } from './MessageBoxErrorIndicator';
 import { MessageBoxHeader } from './MessageBoxHeader';
+import { MessageBoxReactions } from './MessageBoxReactions';
+import { MessageBoxReplyPreview } from './MessageBoxReplyPreview';
 import { MessageBoxTimestamp } from './MessageBoxTimestamp';
 import { MessageBoxContext, SequenceContext, useMessageBoxContext } from './message-box-context';
 import { messageSentence } from './message-sentence';
@@ -19,6 +21,7 @@ type Props = {
   activeDM?: ChatConversation;
   isFirstInSequence?: boolean;
   isLastInSequence?: boolean;
+  isInPortal?: boolean;
   /** the composer that retries a failed message */
   ref?: RefObject<MessageInputHandle | null>;
 };
@@ -28,6 +31,7 @@ function MessageBoxProvider({
   activeDM,
   isFirstInSequence = false,
   isLastInSequence = true,
+  isInPortal = false,
   ref: composerRef,
   children,
 }: Props & { children: ReactNode }) {
@@ -52,9 +56,10 @@ function MessageBoxProvider({
       emojiCount: isDeleted || hasMedia || message.forwardCount ? 0 : countBigEmojis(message.content),
       status,
       sentence: messageSentence({ message, isOwn: isCurrentUserMessage, senderName, status }),
+      isInPortal,
       composerRef,
     };
-  }, [message, activeDM, currentUserId, delivery, composerRef]);
+  }, [message, activeDM, currentUserId, delivery, isInPortal, composerRef]);
   const sequence = useMemo(() => ({ isFirstInSequence, isLastInSequence }), [isFirstInSequence, isLastInSequence]);
   return (
     <MessageBoxContext value={value}>
@@ -71,8 +76,9 @@ const MessageBoxAutoComposed = memo(function MessageBoxAutoComposed() {
       {message.status === 'failed' && <MessageBoxErrorIndicator />}
       <MessageBoxBubble>
         <MessageBoxHeader />
-        <MessageBoxContent />
+        <MessageBoxContent>{message.replyToMessageId && <MessageBoxReplyPreview />}</MessageBoxContent>
         <MessageBoxTimestamp />
+        {Boolean(message.reactions?.length) && <MessageBoxReactions />}
       </MessageBoxBubble>
     </MessageBoxContainer>
   );

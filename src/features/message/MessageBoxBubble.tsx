@@ -17,6 +17,7 @@ export function MessageBoxBubble({ children, customStyle }: { children: ReactNod
       {showsSender && <View style={styles.gutter}>{isLastInSequence && <NameAvatar name={senderName} size={32} />}</View>}
       <View
         accessible
+        tabIndex={-1}
         role="article"
         aria-label={sentence}
         style={[styles.bubble, { backgroundColor: emojiCount ? 'transparent' : color }, customStyle]}

@@ -1,23 +1,56 @@
 import type { ReactNode } from 'react';
-import { StyleSheet, View } from 'react-native';
-import { useChatStore } from '@/chat/chat-store';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
+import { useChatStore, useChatStoreApi } from '@/chat/chat-store';
+import { replyContextOf } from '@/chat/reply-context';
+import { HoldAndPull, type Opening } from '@/platform/hold-and-pull';
+import { marks } from '@/ui/components/drawings';
+import { useTheme } from '@/ui/design';
+import { Drawing } from '@/ui/design/icons/Drawing';
+import { liftMessage, useIsLifted } from './lifted-message';
 import { useMessageBoxContext, useSequence } from './message-box-context';
+import { spaceAbove, spaceBelow } from './message-spacing';
 
-/** Lays a message out on its side and keeps the runs of one sender together. */
+/** From here on a menu opens where the pointer is; in a narrower window it would cover what it is about. */
+const WIDE = 700;
+
+/** Lays a message out on its side and keeps the runs of one sender together. It can be held, and pulled aside to answer it. */
 export function MessageBoxContainer({ children }: { children: ReactNode }) {
-  const { message, isCurrentUserMessage } = useMessageBoxContext();
-  const { isFirstInSequence, isLastInSequence } = useSequence();
-  const isTarget = useChatStore((state) => state.scrollToMessage === message.id);
-  const marginBottom = message.reactions?.length ? 18 : isLastInSequence ? 12 : 2;
+  const { message, activeDM, isCurrentUserMessage, isInPortal, isDeleted, composerRef } = useMessageBoxContext();
+  const sequence = useSequence();
+  const store = useChatStoreApi();
+  const isTarget = useChatStore((state) => !isInPortal && state.scrollToMessage === message.id);
+  const isLifted = useIsLifted(message.id) && !isInPortal;
+  const isWide = useWindowDimensions().width >= WIDE;
+  const style = [
+    styles.strip,
+    {
+      marginTop: spaceAbove(sequence),
+      marginBottom: spaceBelow(message, sequence),
+      flexDirection: isCurrentUserMessage ? ('row-reverse' as const) : ('row' as const),
+    },
+    isTarget && styles.target,
+    isLifted && styles.lifted,
+  ];
+  if (isInPortal || !activeDM) return <View style={style}>{children}</View>;
+
+  const open = ({ box, pointer }: Opening) =>
+    liftMessage({ ...sequence, messageId: message.id, conversation: activeDM, composerRef, box, pointer: isWide ? pointer : undefined });
+  const answer = () => {
+    store.getState().setComposerReplyContext(activeDM.id, replyContextOf(message, activeDM));
+    composerRef?.current?.keyboardOpen();
+  };
   return (
-    <View
-      style={[
-        styles.strip,
-        { marginTop: isFirstInSequence ? 12 : 2, marginBottom, flexDirection: isCurrentUserMessage ? 'row-reverse' : 'row' },
-        isTarget && styles.target,
-      ]}
-    >
+    <HoldAndPull onOpen={isDeleted ? undefined : open} onPull={answer} mark={<MessageBoxReplyIcon />} style={style}>
       {children}
+    </HoldAndPull>
+  );
+}
+
+function MessageBoxReplyIcon() {
+  const { colors } = useTheme();
+  return (
+    <View style={[styles.icon, { backgroundColor: colors.fill_tertiary }]}>
+      <Drawing path={marks.reply} width={24} height={24} color={colors.figure_gray} />
     </View>
   );
 }
@@ -25,4 +58,7 @@ export function MessageBoxContainer({ children }: { children: ReactNode }) {
 const styles = StyleSheet.create({
   strip: { alignItems: 'flex-start', gap: 12 },
   target: { backgroundColor: 'rgba(0, 122, 255, 0.05)' },
+  // Its copy stands in the same place.
+  lifted: { opacity: 0 },
+  icon: { width: 40, height: 40, borderRadius: 20, marginLeft: 16, alignItems: 'center', justifyContent: 'center' },
 });

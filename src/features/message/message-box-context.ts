@@ -22,6 +22,8 @@ export type MessageBoxContextValue = {
   status: DeliveryStatus | null;
   /** the whole message as a screen reader says it */
   sentence: string;
+  /** It is the copy that stands above the conversation. */
+  isInPortal: boolean;
   composerRef?: RefObject<MessageInputHandle | null>;
 };
 

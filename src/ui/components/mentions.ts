@@ -1,25 +1,39 @@
 export type TextSegment = { type: 'text'; content: string };
 export type MentionSegment = { type: 'mention'; name: string; id: string };
+export type Markup = { sign: string; name: string; id: string; start: number; end: number };
 
 /**
- * Cuts a text at its mentions, written `@[name](id)` on one line. Each line is searched forwards only, so that no text, however it
- * is made, takes longer than its length.
+ * Finds what is written `@[name](id)` on one line. Each line is searched forwards only, so that no text, however it is made, takes longer
+ * than its length.
  */
-export function parseText(text: string): (TextSegment | MentionSegment)[] {
-  const segments: (TextSegment | MentionSegment)[] = [];
-  let written = 0;
-  for (const { 0: line, index: start } of text.matchAll(/[^\n\r\u2028\u2029]+/g)) {
-    let at = line.indexOf('@[');
-    while (at >= 0) {
-      const nameEnd = line.indexOf('](', at + 2);
+export function* findMarkup(text: string, signs = '@'): Generator<Markup> {
+  for (const { 0: line, index: lineStart } of text.matchAll(/[^\n\r\u2028\u2029]+/g)) {
+    let at = line.indexOf('[', 1);
+    while (at > 0) {
+      const sign = line[at - 1] as string;
+      if (!signs.includes(sign)) {
+        at = line.indexOf('[', at + 1);
+        continue;
+      }
+      const nameEnd = line.indexOf('](', at + 1);
       const idEnd = nameEnd < 0 ? -1 : line.indexOf(')', nameEnd + 2);
       // What this one lacks, every later one on the line lacks too.
       if (idEnd < 0) break;
-      if (start + at > written) segments.push({ type: 'text', content: text.slice(written, start + at) });
-      segments.push({ type: 'mention', name: line.slice(at + 2, nameEnd), id: line.slice(nameEnd + 2, idEnd) });
-      written = start + idEnd + 1;
-      at = line.indexOf('@[', idEnd + 1);
+      const [name, id] = [line.slice(at + 1, nameEnd), line.slice(nameEnd + 2, idEnd)];
+      yield { sign, name, id, start: lineStart + at - 1, end: lineStart + idEnd + 1 };
+      at = line.indexOf('[', idEnd + 2);
     }
+  }
+}
+
+/** Cuts a text at its mentions. */
+export function parseText(text: string): (TextSegment | MentionSegment)[] {
+  const segments: (TextSegment | MentionSegment)[] = [];
+  let written = 0;
+  for (const { name, id, start, end } of findMarkup(text)) {
+    if (start > written) segments.push({ type: 'text', content: text.slice(written, start) });
+    segments.push({ type: 'mention', name, id });
+    written = end;
   }
   if (written < text.length) segments.push({ type: 'text', content: text.slice(written) });
   return segments;

@@ -1,0 +1,56 @@
+import type { ReactNode } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { useUser } from '@/chat/chat-store';
+import { marks } from '@/ui/components/drawings';
+import { IconButton } from '@/ui/components/IconButton';
+import { MessageQuote } from '@/ui/components/MessageQuote';
+import { useTheme } from '@/ui/design';
+import { Drawing } from '@/ui/design/icons/Drawing';
+import { useMessageComposerContext } from './message-composer-context';
+
+/** Says above the field what the next words are for. */
+function Banner({ label, onClose, children }: { label: string; onClose: () => void; children: ReactNode }) {
+  const { textInputRef } = useMessageComposerContext();
+  const { colors } = useTheme();
+  const close = () => {
+    onClose();
+    textInputRef?.current?.blur();
+  };
+  return (
+    <View role="group" aria-label={label} style={[styles.banner, { backgroundColor: colors.fill_tertiary }]}>
+      <View style={styles.content}>{children}</View>
+      <IconButton aria-label={`${label}: cancel`} hitSlop={8} onPress={close} style={styles.close}>
+        <Drawing path={marks.close} width={20} height={20} color={colors.figure_gray} />
+      </IconButton>
+    </View>
+  );
+}
+
+export function MessageComposerReplyPreview() {
+  const { composer } = useMessageComposerContext();
+  const ownName = useUser()?.alias;
+  const { replyContext, setReplyContext } = composer;
+  if (!replyContext) return null;
+  return (
+    <Banner label="Answer" onClose={() => setReplyContext(null)}>
+      <MessageQuote quote={replyContext} ownName={ownName} />
+    </Banner>
+  );
+}
+
+export function MessageComposerEditPreview() {
+  const { composer } = useMessageComposerContext();
+  const { editContext, cancelEdit } = composer;
+  if (!editContext) return null;
+  return (
+    <Banner label="Editing message" onClose={cancelEdit}>
+      <MessageQuote quote={{ replySenderName: 'Editing message', replyPreview: editContext.originalContent }} />
+    </Banner>
+  );
+}
+
+const styles = StyleSheet.create({
+  banner: { flexDirection: 'row', alignItems: 'center', borderRadius: 10, overflow: 'hidden', marginHorizontal: 12, marginTop: 8 },
+  content: { flex: 1, minWidth: 0 },
+  close: { width: 36, height: 36, marginRight: 4 },
+});

@@ -1,0 +1,126 @@
+import { useEffect, useLayoutEffect } from 'react';
+import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
+import Animated, { useAnimatedStyle, useSharedValue, withSpring } from 'react-native-reanimated';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import type { ChatMessage } from '@/chat/chat-message';
+import { useChatStore, useChatStoreApi, useUser } from '@/chat/chat-store';
+import { useDatabase } from '@/data/use-database';
+import { useMessageService } from '@/messaging/use-message-service';
+import { AboveKeyboard } from '@/platform/above-keyboard';
+import { keyboard } from '@/platform/keyboard';
+import { useDialog } from '@/ui/components/use-dialog';
+import { FloatingEmojiPicker, PICKER_HEIGHT, PICKER_WIDTH } from './FloatingEmojiPicker';
+import { closePortalAnimation, type Lifted, useLiftedMessage } from './lifted-message';
+import { GAP, type LiftedPlace, placeLifted } from './lifted-place';
+import MessageBox from './MessageBox';
+import { MessageOptions, optionsHeight } from './MessageOptions';
+import { spaceAbove, spaceBelow } from './message-spacing';
+
+const EDGE = 12;
+const SPRING = { damping: 20, stiffness: 300, mass: 0.8 };
+/** the initials beside the messages of a group */
+const GUTTER = 36;
+
+/** The last child of a conversation's screen: shows the message that was lifted out of it, with what can be done. */
+export function MessagePortalRenderer() {
+  const { lifted } = useLiftedMessage();
+  const message = useChatStore(({ messages }) =>
+    lifted ? messages[lifted.conversation.id]?.find(({ id }) => id === lifted.messageId) : undefined,
+  );
+  const isGone = lifted !== null && !message;
+  useEffect(() => {
+    if (isGone) closePortalAnimation();
+  }, [isGone]);
+  useEffect(() => closePortalAnimation, []);
+  if (!lifted || !message) return null;
+  return (
+    <AboveKeyboard>
+      <MessagePortal key={lifted.messageId} lifted={lifted} message={message} />
+    </AboveKeyboard>
+  );
+}
+
+function MessagePortal({ lifted, message }: { lifted: Lifted; message: ChatMessage }) {
+  const { box, pointer, conversation, composerRef } = lifted;
+  const userId = useUser()?.id ?? '';
+  const store = useChatStoreApi();
+  const service = useMessageService(conversation.id);
+  const { messagesRepo } = useDatabase();
+  const { width, height } = useWindowDimensions();
+  const { top, bottom } = useSafeAreaInsets();
+  const menu = useDialog(true, closePortalAnimation, 'menu');
+  useEffect(() => keyboard.dismiss(), []);
+
+  const context = { message, conversation, userId, store, service, messagesRepo, composer: composerRef?.current };
+  const isOwn = message.senderId === userId;
+  const bar = message.deletedAt ? 0 : PICKER_HEIGHT;
+  const options = optionsHeight(context);
+  const room = { top: top + EDGE, bottom: height - bottom - 32 };
+  const above = spaceAbove(lifted);
+  const shown = box.height - above - (message.reactions?.length ? 0 : spaceBelow(message, lifted));
+  const place: LiftedPlace = pointer
+    ? placeLifted(pointer.y - GAP, { bar, message: 0, menu: options }, room)
+    : placeLifted(box.y + above, { bar, message: shown, menu: options }, room);
+
+  const side = (own: number) => {
+    if (pointer) return { left: Math.max(EDGE, Math.min(pointer.x, width - own - EDGE)) };
+    if (isOwn) return { right: width - box.x - box.width };
+    return { left: box.x + (conversation.type === 'direct' ? 0 : GUTTER) };
+  };
+  const react = (emoji: string) => {
+    void store.getState().toggleReaction(message.id, emoji, conversation.id);
+    closePortalAnimation();
+  };
+  const given = (emoji: string) => Boolean(message.reactions?.some((one) => one.emoji === emoji && one.userId === userId));
+
+  return (
+    <View style={StyleSheet.absoluteFill}>
+      <Pressable
+        accessible={false}
+        tabIndex={-1}
+        onPress={closePortalAnimation}
+        style={[StyleSheet.absoluteFill, !pointer && styles.backdrop]}
+      />
+      <Moving shift={pointer ? 0 : place.shift}>
+        {!pointer && (
+          <View aria-hidden style={[styles.copy, { left: box.x, top: box.y, width: box.width }]}>
+            <MessageBox
+              message={message}
+              activeDM={conversation}
+              isFirstInSequence={lifted.isFirstInSequence}
+              isLastInSequence={lifted.isLastInSequence}
+              isInPortal
+            />
+          </View>
+        )}
+        <View ref={menu} role="menu" aria-label="Message options" style={styles.pieces}>
+          <View style={[styles.piece, { top: place.menuTop - (pointer ? 0 : place.shift) }, side(220)]}>
+            <MessageOptions context={context} onChosen={closePortalAnimation} />
+          </View>
+          {bar > 0 && (
+            <View style={[styles.piece, { top: place.barTop - (pointer ? 0 : place.shift) }, side(PICKER_WIDTH)]}>
+              <FloatingEmojiPicker onSelectEmoji={react} given={given} />
+            </View>
+          )}
+        </View>
+      </Moving>
+    </View>
+  );
+}
+
+/** Message, bar and menu move as one. */
+function Moving({ shift, children }: { shift: number; children: React.ReactNode }) {
+  const offset = useSharedValue(0);
+  useLayoutEffect(() => offset.set(shift && withSpring(shift, SPRING)), [offset, shift]);
+  const moved = useAnimatedStyle(() => ({ transform: [{ translateY: offset.get() }] }), [offset]);
+  return <Animated.View style={[StyleSheet.absoluteFill, styles.moving, moved]}>{children}</Animated.View>;
+}
+
+const styles = StyleSheet.create({
+  backdrop: { backgroundColor: 'rgba(0, 0, 0, 0.4)' },
+  // What lies beside the pieces closes the menu.
+  moving: { pointerEvents: 'box-none' },
+  pieces: { position: 'absolute', inset: 0, pointerEvents: 'box-none' },
+  copy: { position: 'absolute', pointerEvents: 'none' },
+  piece: { position: 'absolute' },
+});

@@ -1,0 +1,24 @@
+import type { RefObject } from 'react';
+import { create } from 'zustand';
+import type { ChatConversation } from '@/chat/chat-message';
+import type { MessageInputHandle } from '@/chat/message-input-handle';
+import type { Opening } from '@/platform/hold-and-pull';
+
+/** The message whose actions are shown, and how it looked in the list. */
+export type Lifted = Opening & {
+  messageId: string;
+  conversation: ChatConversation;
+  isFirstInSequence: boolean;
+  isLastInSequence: boolean;
+  composerRef?: RefObject<MessageInputHandle | null>;
+};
+
+/** There is one at a time. Only it and what is shown of it are drawn when it changes. */
+export const useLiftedMessage = create<{ lifted: Lifted | null }>(() => ({ lifted: null }));
+
+export const liftMessage = (lifted: Lifted) => useLiftedMessage.setState({ lifted });
+export const closePortalAnimation = () => useLiftedMessage.setState({ lifted: null });
+
+/** Whether the message's place is empty, since its copy stands above the conversation. */
+export const useIsLifted = (messageId: string) =>
+  useLiftedMessage(({ lifted }) => lifted !== null && !lifted.pointer && lifted.messageId === messageId);

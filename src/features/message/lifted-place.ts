@@ -1,0 +1,32 @@
+/** the bar of emojis, the message and the menu, from top to bottom, as heights */
+type Pieces = { bar: number; message: number; menu: number };
+/** the edges that the pieces keep away from */
+type Room = { top: number; bottom: number };
+
+export const GAP = 8;
+
+export type LiftedPlace = {
+  /** how far the message moves, positive downwards */
+  shift: number;
+  /** the upper edges of the bar and of the menu once it has moved */
+  barTop: number;
+  menuTop: number;
+};
+
+/**
+ * Where the pieces stand around a message that was lifted at `top`. It moves as little as it must. One that leaves no room for both the
+ * bar and the menu stays where it is, and they lie over it.
+ */
+export function placeLifted(top: number, { bar, message, menu }: Pieces, room: Room): LiftedPlace {
+  const above = bar ? bar + GAP : 0;
+  const below = menu + GAP;
+  const bottom = top + message;
+  if (above + message + below > room.bottom - room.top)
+    return {
+      shift: 0,
+      barTop: Math.max(room.top, top - above),
+      menuTop: Math.min(room.bottom - menu, bottom + GAP),
+    };
+  const shift = Math.max(0, room.top - (top - above)) || Math.min(0, room.bottom - (bottom + below));
+  return { shift, barTop: top + shift - above, menuTop: bottom + shift + GAP };
+}
