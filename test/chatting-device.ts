@@ -26,6 +26,9 @@ export async function chattingDevice(server: RunningServer, email: string | unde
   return startApp(signedIn);
 }
 
+/** The same person's app once more in the same browser: another screen over the same database. */
+export const secondTab = (device: ChattingDevice) => startApp(device.signedIn);
+
 /** The app is ended without a warning, and started again over what the device has kept. */
 export async function restart(device: ChattingDevice): Promise<ChattingDevice> {
   await device.stop();
@@ -80,7 +83,7 @@ async function startApp(signedIn: SignedInDevice) {
     for (const id of open.keys()) openTopic(id);
     void service.retryPendingMessages();
   };
-  const stops = [on(() => connection.subscribe(followConnection)), on(connection.start)];
+  const stops = [on(() => connection.subscribe(followConnection)), on(connection.start), on(listener.followTabs)];
   const stop = async () => {
     for (const stop of stops) stop();
     for (const end of ends) end();

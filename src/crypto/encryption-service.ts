@@ -8,6 +8,7 @@ import type { Device } from './device-address';
 import { E2EError } from './e2e-error';
 import { SignalIdentityKeyStore } from './identity-key-store';
 import { fetchUserDevices } from './key-server';
+import type { Keep } from './open-together';
 import { type SafetyNumber, SafetyNumberService } from './safety-number';
 import { SessionBuilderService } from './session-builder';
 import {
@@ -146,43 +147,44 @@ export class EncryptionService {
     { ciphertext, messageType }: Pick<RecipientCiphertext, 'ciphertext'> & { messageType: string },
     senderUserId: string,
     senderDeviceId: string,
-    { recover = true } = {},
+    { recover = true, keep }: { recover?: boolean; keep?: Keep<P> } = {},
   ): Promise<DecryptedMessage<P>> {
     const sender = { userId: senderUserId, deviceId: senderDeviceId };
-    const opened = await this.open(ciphertext, messageType, sender).catch((failure) => ({ failure }));
+    const keepText = keep && keepPayload(keep);
+    const opened = await this.open(ciphertext, messageType, sender, keepText).catch((failure) => ({ failure }));
     const plaintext =
-      opened instanceof Uint8Array ? opened : await this.openAfter(opened.failure, ciphertext, messageType, sender, recover);
+      opened instanceof Uint8Array ? opened : await this.openAfter(opened.failure, ciphertext, messageType, sender, recover, keepText);
     const payload = parsePayload<P>(plaintext);
     return { plaintext: payload.content, senderUserId, senderDeviceId, timestamp: clock.now(), type: payload.type, payload };
   }
 
-  private async open(ciphertext: string, messageType: string, { userId, deviceId }: Device) {
+  private async open(ciphertext: string, messageType: string, { userId, deviceId }: Device, keep?: Keep) {
     const cipher = this.sessions.getSessionCipher(userId, deviceId);
-    if (messageType === 'prekey') return cipher.decryptPreKeyWhisperMessage(ciphertext);
+    if (messageType === 'prekey') return cipher.decryptPreKeyWhisperMessage(ciphertext, keep);
     try {
-      return await cipher.decryptWhisperMessage(ciphertext);
+      return await cipher.decryptWhisperMessage(ciphertext, keep);
     } catch (failure) {
       // Only what is no whisper message at all can be a first message under the wrong name.
       if (messageType !== 'whisper' || !this.shouldTryPreKeyFallback() || !isProtocolFailure(failure, 'malformed')) throw failure;
-      return cipher.decryptPreKeyWhisperMessage(ciphertext).catch(() => {
+      return cipher.decryptPreKeyWhisperMessage(ciphertext, keep).catch(() => {
         throw failure;
       });
     }
   }
 
   /** What can still be done about a message that didn't open. What storage or a locked key store refused may open the next time it comes. */
-  private async openAfter(first: unknown, ciphertext: string, messageType: string, sender: Device, recover: boolean) {
+  private async openAfter(first: unknown, ciphertext: string, messageType: string, sender: Device, recover: boolean, keep?: Keep) {
     const who = `${sender.userId}:${sender.deviceId}`;
     const hadExistingSession = await this.sessions.hasSession(sender.userId, sender.deviceId).catch(() => false);
     let failure = first;
     try {
       if (recover && messageType === 'prekey' && this.isIdentityTrustError(first)) {
         log.warn(`[E2E] Identity trust failure on prekey from ${who}. Sender likely reinstalled. Rebuilding session and retrying.`);
-        return await decryptFromNewIdentity(this.db, sender, ciphertext);
+        return await decryptFromNewIdentity(this.db, sender, ciphertext, keep);
       }
       if (recover && this.shouldAttemptSessionRecovery(messageType) && isProtocolFailure(first, 'no-session')) {
         log.warn(`[E2E] Attempting session rebuild after decrypt failure for ${who}`);
-        const plaintext = await decryptOrStartAfresh(this.db, sender, ciphertext);
+        const plaintext = await decryptOrStartAfresh(this.db, sender, ciphertext, keep);
         if (plaintext) return plaintext;
       }
     } catch (later) {
@@ -290,6 +292,18 @@ function parsePayload<P>(plaintext: Uint8Array): P {
     throw new SyntaxError('The decrypted payload is not JSON');
   }
 }
+
+/** Keeps what was written as JSON. Nothing is kept of anything else, but the key that opened it is used up all the same. */
+export const keepPayload =
+  <P>(keep: Keep<P>): Keep =>
+  (plaintext) => {
+    try {
+      return keep(parsePayload<P>(plaintext));
+    } catch (failure) {
+      log.warn('[E2E] What was decrypted is no message for here:', failure);
+      return undefined;
+    }
+  };
 
 /**
  * Whether only a new message on a new session can bring the text. First messages count too: after a reinstall, the prekey that one

@@ -18,6 +18,10 @@ function member(userId: string, deviceId = 'phone') {
   const store = {
     loadSenderKey: async (address: SenderKeyAddress) => JSON.parse(records.get(nameOf(address)) ?? 'null') ?? undefined,
     storeSenderKey: async (address: SenderKeyAddress, record: SenderKeyRecord) => void records.set(nameOf(address), JSON.stringify(record)),
+    async updateSenderKey(address: SenderKeyAddress, task: (record?: SenderKeyRecord) => Promise<SenderKeyRecord | undefined>) {
+      const next = await task(await store.loadSenderKey(address));
+      if (next) await store.storeSenderKey(address, next);
+    },
   };
   const service = () => new GroupCipherService(store as never, { getEpoch: async () => 0 } as never, userId, deviceId);
   const cipher = service();

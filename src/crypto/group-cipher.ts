@@ -4,6 +4,7 @@ import { asyncPrimitives, primitives } from '@/platform/crypto';
 import type { Bytes } from '@/platform/crypto.types';
 import { E2EError } from './e2e-error';
 import type { GroupEpochStore } from './group-epoch-store';
+import { type Keep, type Open, openTogether } from './open-together';
 import {
   deserializeSenderKeyState,
   joinSenderKeys,
@@ -13,7 +14,7 @@ import {
   serializeSenderKeyState,
   takeMessageKey,
 } from './sender-key-chain';
-import { findSenderKey, type StoredSenderKey, withSenderKey } from './sender-key-record';
+import { findSenderKey, type SenderKeyRecord, type StoredSenderKey, withSenderKey } from './sender-key-record';
 import type { SenderKeyAddress, SignalSenderKeyStore } from './sender-key-store';
 import { inSenderKeyTurn } from './sender-key-turns';
 import { concat, wipe } from './signal/bytes';
@@ -39,7 +40,12 @@ export type SenderKeyDistribution = Pick<StoredSenderKey, 'senderKeyId' | 'itera
 
 type KeyStore = Pick<
   SignalSenderKeyStore,
-  'loadSenderKey' | 'storeSenderKey' | 'containsSenderKey' | 'deleteSenderKeysForUser' | 'deleteSenderKeysForConversation'
+  | 'loadSenderKey'
+  | 'storeSenderKey'
+  | 'updateSenderKey'
+  | 'containsSenderKey'
+  | 'deleteSenderKeysForUser'
+  | 'deleteSenderKeysForConversation'
 >;
 
 const IV = 12;
@@ -67,6 +73,29 @@ export async function receiveSenderKey(store: KeyStore, address: SenderKeyAddres
   if (joined !== state) await store.storeSenderKey(address, withSenderKey(record, serializeSenderKeyState(joined)));
 }
 
+/** Gives the text, and the record past whose key the message is. */
+async function openWith(record: SenderKeyRecord | undefined, address: SenderKeyAddress, message: GroupCiphertext) {
+  const { senderKeyId, iteration, groupEpoch } = message;
+  if (!record) throw new E2EError(`No sender key for ${address.senderUserId}:${address.senderDeviceId}`, 'GROUP_SENDER_KEY_MISSING');
+  const stored = findSenderKey(record, senderKeyId);
+  // Keys come in order: once there is one of a later epoch, this one won't come any more.
+  if (!stored && groupEpoch < (record.groupEpoch ?? 0)) throw new E2EError('Sender key replaced long ago', 'GROUP_MESSAGE_KEY_EXPIRED');
+  if (!stored) throw new E2EError('Sender key ID mismatch', 'GROUP_SENDER_KEY_MISMATCH');
+  const state = deserializeSenderKeyState(stored);
+
+  const header = headerBytes({ ...address, senderKeyId, iteration, groupEpoch });
+  const blob = fromBase64(message.ciphertext);
+  if (!verify(concat(header, blob), fromBase64(message.signature), state.publicSigningKey))
+    throw new E2EError('Invalid signature on group message', 'GROUP_INVALID_SIGNATURE');
+
+  const messageKey = takeMessageKey(state, iteration);
+  const sealed = concat(blob.subarray(IV + TAG), blob.subarray(IV, IV + TAG));
+  const plaintext = await asyncPrimitives.aesGcm.open(messageKey, blob.subarray(0, IV), sealed, header).catch((failure) => {
+    throw new E2EError('Failed to authenticate group ciphertext', 'GROUP_DECRYPT_AUTH_FAILED', failure);
+  });
+  return { plaintext, record: withSenderKey(record, serializeSenderKeyState(state)) };
+}
+
 /**
  * The cipher of groups. Each sending device has a key of its own in each conversation, whose chain moves on with every message; the
  * others follow it from where it was handed to them. Nothing is kept in memory between calls.
@@ -78,6 +107,7 @@ export class GroupCipherService {
   readonly generateSigningKeyPair = generateSigningKeyPair;
   readonly sign = sign;
   readonly verify = verify;
+  private readonly openers = new Map<string, Open<GroupCiphertext>>();
 
   constructor(
     private readonly senderKeys: KeyStore,
@@ -183,32 +213,37 @@ export class GroupCipherService {
     return { senderKeyId, iteration, groupEpoch, ciphertext: toBase64(blob), signature: toBase64(signature) };
   }
 
-  /** Opens a message with the key that it names. When it fails, nothing has changed. */
-  decryptGroupMessage(conversationId: string, senderUserId: string, senderDeviceId: string, message: GroupCiphertext): Promise<Bytes> {
-    const address = { conversationId, senderUserId, senderDeviceId };
-    const { senderKeyId, iteration, groupEpoch } = message;
-    return inSenderKeyTurn(address, async () => {
-      const record = await this.senderKeys.loadSenderKey(address);
-      if (!record) throw new E2EError(`No sender key for ${senderUserId}:${senderDeviceId}`, 'GROUP_SENDER_KEY_MISSING');
-      const stored = findSenderKey(record, senderKeyId);
-      // Keys come in order: once there is one of a later epoch, this one won't come any more.
-      if (!stored && groupEpoch < (record.groupEpoch ?? 0)) throw new E2EError('Sender key replaced long ago', 'GROUP_MESSAGE_KEY_EXPIRED');
-      if (!stored) throw new E2EError('Sender key ID mismatch', 'GROUP_SENDER_KEY_MISMATCH');
-      const state = deserializeSenderKeyState(stored);
+  /** Opens a message with the key that it names, and others of the same sender that wait along with it. When it fails, nothing has changed. */
+  decryptGroupMessage(
+    conversationId: string,
+    senderUserId: string,
+    senderDeviceId: string,
+    message: GroupCiphertext,
+    keep?: Keep,
+  ): Promise<Bytes> {
+    return this.openerOf({ conversationId, senderUserId, senderDeviceId })(message, keep);
+  }
 
-      const header = headerBytes({ ...address, senderKeyId, iteration, groupEpoch });
-      const blob = fromBase64(message.ciphertext);
-      if (!verify(concat(header, blob), fromBase64(message.signature), state.publicSigningKey))
-        throw new E2EError('Invalid signature on group message', 'GROUP_INVALID_SIGNATURE');
-
-      const messageKey = takeMessageKey(state, iteration);
-      const sealed = concat(blob.subarray(IV + TAG), blob.subarray(IV, IV + TAG));
-      const plaintext = await asyncPrimitives.aesGcm.open(messageKey, blob.subarray(0, IV), sealed, header).catch((failure) => {
-        throw new E2EError('Failed to authenticate group ciphertext', 'GROUP_DECRYPT_AUTH_FAILED', failure);
-      });
-      await this.senderKeys.storeSenderKey(address, withSenderKey(record, serializeSenderKeyState(state)));
-      return plaintext;
-    });
+  private openerOf(address: SenderKeyAddress): Open<GroupCiphertext> {
+    const name = JSON.stringify([address.conversationId, address.senderUserId, address.senderDeviceId]);
+    const known = this.openers.get(name);
+    if (known) return known;
+    const opener = openTogether<GroupCiphertext>((task) =>
+      inSenderKeyTurn(address, () =>
+        this.senderKeys.updateSenderKey(address, async (record, tx) => {
+          let current = record;
+          const open = async (message: GroupCiphertext) => {
+            const opened = await openWith(current, address, message);
+            current = opened.record;
+            return opened.plaintext;
+          };
+          await task(open, tx);
+          return current === record ? undefined : current;
+        }),
+      ),
+    );
+    this.openers.set(name, opener);
+    return opener;
   }
 
   clearSenderKeysForUser = (conversationId: string, userId: string) => this.senderKeys.deleteSenderKeysForUser(conversationId, userId);

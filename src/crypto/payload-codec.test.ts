@@ -41,14 +41,14 @@ const service = {
 test('the payload has its members in order and leaves out what has no value', () => {
   const text = (changes: Parameters<typeof message>[0]) => JSON.stringify(messageToPlaintext(message(changes)));
   expect(text({ content: null, mentions: null, replyToMessageId: '', replyMediaIndex: null })).toBe(
-    '{"content":"","type":"text","mentions":null,"metadata":{}}',
+    '{"content":"","type":"text","mentions":null,"metadata":{},"conversationId":"c1","id":"m1"}',
   );
   const media = [{ id: 'a', name: 'a.jpg', type: 'image/jpeg', size: 3, metadata: { width: 1 }, url: null, status: 'pending' }];
   const reply = { replyToMessageId: 'r', replyPreview: 'p', replySenderName: 's', replyMedia: [], replyMediaIndex: 0 };
   expect(text({ type: 'media', media, ...reply, locationData: { latitude: 1, longitude: 2, address: '', accuracy: 5 } })).toBe(
     '{"content":"hello","type":"media","mentions":[],"replyTo":"r","replyPreview":"p","replySenderName":"s","replyMedia":[],"replyMediaIndex":0,' +
       '"media":[{"id":"a","name":"a.jpg","url":"","type":"image/jpeg","size":3,"metadata":{"width":1}}],' +
-      '"locationData":{"latitude":1,"longitude":2},"metadata":{}}',
+      '"locationData":{"latitude":1,"longitude":2},"metadata":{},"conversationId":"c1","id":"m1"}',
   );
 });
 
@@ -127,6 +127,21 @@ test('what holds nothing for this device says so', async () => {
   expect(await edit('b1')).toEqual({ success: true, content: 'hello' });
   expect(await edit(' b1')).toEqual({ success: false, error: 'No ciphertext for our device (b1)' });
   expect(warn).toHaveBeenLastCalledWith('[E2E] Missing edit ciphertext for device b1. sender=ann:phone available=[ b1]');
+});
+
+test('a text is read only where it was written for', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const sealed = (place: object) => [entry('bob', 'b1', JSON.stringify({ content: 'hello', type: 'text', ...place }))];
+  for (const [place, success] of [
+    [{}, true],
+    [{ id: 'm1', conversationId: 'c1' }, true],
+    [{ id: 'm1', conversationId: 'c2' }, false],
+    [{ id: 'm2' }, false],
+  ] as const) {
+    const envelope = { ...meta, recipients: sealed(place) };
+    expect(await decryptIncomingMessage(service, envelope, 'b1'), JSON.stringify(place)).toMatchObject({ success });
+    expect(await decryptIncomingEdit(service, envelope, 'b1'), JSON.stringify(place)).toMatchObject({ success });
+  }
 });
 
 test('direct messages, and those of the user’s other devices, are known by either form of their names', () => {

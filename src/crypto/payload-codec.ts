@@ -1,8 +1,9 @@
 import type { Message, MessageMedia, MessageType } from '@/data/schema/messages';
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
-import { type E2EErrorCode, getE2EErrorCode } from './e2e-error';
+import { E2EError, type E2EErrorCode, getE2EErrorCode } from './e2e-error';
 import type { EncryptionService, RecipientCiphertext } from './encryption-service';
+import type { Keep } from './open-together';
 
 type Attachment = Pick<MessageMedia, 'id' | 'name' | 'type' | 'size' | 'metadata'> & { url: string };
 type Location = { latitude: number; longitude: number; address?: string };
@@ -20,6 +21,9 @@ export type PlaintextPayload = {
   media?: Attachment[];
   locationData?: Location;
   metadata?: Message['metadata'];
+  /** Where the writer put it. Older clients don't say. */
+  conversationId?: string;
+  id?: string;
 };
 
 /** A direct message as it is pushed: the outer names in snake case, those of the entries in camel case. */
@@ -45,8 +49,9 @@ export type MessageMeta = Pick<Message, 'id' | 'conversationId' | 'senderId' | '
 /** An entry as it arrives. Its kind is whatever the sender wrote there. */
 type ReceivedEntry = Omit<RecipientCiphertext, 'messageType'> & { messageType: string };
 export type ReceivedEnvelope = MessageMeta & { recipients?: ReceivedEntry[] | null };
+export type ReceivedMessage = ReturnType<typeof buildMessageFromPlaintextPayload>;
 export type DecryptedEnvelope =
-  | { success: true; message: ReturnType<typeof buildMessageFromPlaintextPayload>; receivedMessageType: string }
+  | { success: true; message: ReceivedMessage; receivedMessageType: string }
   | { success: false; error: string; errorCode?: E2EErrorCode; receivedMessageType?: string };
 
 export function messageToPlaintext(message: Outgoing): PlaintextPayload {
@@ -69,11 +74,20 @@ export function messageToPlaintext(message: Outgoing): PlaintextPayload {
         }
       : undefined,
     metadata: message.metadata,
+    conversationId: message.conversationId,
+    id: message.id,
   };
 }
 
-/** The local message with all its lists, as it is when it has just arrived. */
+type Place = { id?: string; conversationId?: string };
+
+/** What is said around a text is anybody's claim: it can't put the text into another conversation, or in another message's place. */
+export const isMeantFor = (written: Place, { id, conversationId }: Place) =>
+  (written.id ?? id) === id && (written.conversationId ?? conversationId) === conversationId;
+
+/** The local message with all its lists, as it is when it has just arrived. Fails for one that was written for another place. */
 export function buildMessageFromPlaintextPayload(payload: PlaintextPayload, meta: MessageMeta) {
+  if (!isMeantFor(payload, meta)) throw new E2EError(`Message ${meta.id} was written for another place`, 'DECRYPTION_FAILED');
   const { id, conversationId, senderId, senderDeviceId, createdAt } = meta;
   const { locationData } = payload;
   return {
@@ -186,17 +200,19 @@ export async function decryptIncomingMessage(
   envelope: ReceivedEnvelope,
   deviceId: string,
   userId?: string,
+  keep?: Keep<ReceivedMessage>,
 ): Promise<DecryptedEnvelope> {
   const { id, senderId } = envelope;
   const senderDeviceId = envelope.senderDeviceId ?? '';
   const ourDeviceId = trimmed(deviceId);
   const recipients = envelope.recipients ?? [];
   const { entries, recover } = candidates(recipients, ourDeviceId, trimmed(userId));
+  const keepMessage = keep && ((payload: PlaintextPayload) => keep(buildMessageFromPlaintextPayload(payload, envelope)));
   let last: { failure: unknown; messageType: string } | undefined;
   for (const entry of entries) {
     const { messageType } = entry;
     try {
-      const { payload } = await service.decryptMessage<PlaintextPayload>(entry, senderId, senderDeviceId, { recover });
+      const { payload } = await service.decryptMessage<PlaintextPayload>(entry, senderId, senderDeviceId, { recover, keep: keepMessage });
       return { success: true, message: buildMessageFromPlaintextPayload(payload, envelope), receivedMessageType: messageType };
     } catch (failure) {
       last = { failure, messageType };
@@ -217,8 +233,14 @@ export async function decryptIncomingMessage(
 
 export async function decryptIncomingEdit(
   service: Pick<EncryptionService, 'decryptMessage'>,
-  { senderId, senderDeviceId, recipients }: { senderId: string; senderDeviceId: string; recipients?: ReceivedEntry[] | null },
+  {
+    senderId,
+    senderDeviceId,
+    recipients,
+    ...place
+  }: Place & Pick<ReceivedEnvelope, 'senderId' | 'recipients'> & { senderDeviceId: string },
   deviceId: string,
+  keep?: Keep<string>,
 ): Promise<{ success: true; content: string } | { success: false; error: string }> {
   const entry = recipients?.find((candidate) => String(candidate.deviceId) === String(deviceId));
   if (!entry) {
@@ -229,9 +251,14 @@ export async function decryptIncomingEdit(
     );
     return { success: false, error: `No ciphertext for our device (${deviceId})` };
   }
+  const textOf = (payload: PlaintextPayload) => {
+    if (!isMeantFor(payload, { ...payload, ...place })) throw new E2EError('The edit was written for another message', 'DECRYPTION_FAILED');
+    return payload.content;
+  };
   try {
-    const { payload } = await service.decryptMessage<PlaintextPayload>(entry, senderId, senderDeviceId);
-    return { success: true, content: payload.content };
+    const options = keep && { keep: (payload: PlaintextPayload) => keep(textOf(payload)) };
+    const { payload } = await service.decryptMessage<PlaintextPayload>(entry, senderId, senderDeviceId, options);
+    return { success: true, content: textOf(payload) };
   } catch (failure) {
     return { success: false, error: reason(failure) };
   }

@@ -1,5 +1,5 @@
 import { and, eq, sql } from 'drizzle-orm';
-import type { Database } from '@/data/power-sync-manager';
+import type { Database, Queries } from '@/data/power-sync-manager';
 import { signalSenderKeys as senderKeys } from '@/data/schema/keys';
 import { updateOrInsert } from '@/data/update-or-insert';
 import { clock } from '@/platform/clock';
@@ -58,6 +58,22 @@ export class SignalSenderKeyStore {
       (db) => db.update(senderKeys).set({ senderKeyState, updatedAt: now }).where(at(address)).returning({ id: senderKeys.id }),
       (db) => db.insert(senderKeys).values(row).returning({ id: senderKeys.id }),
     );
+  }
+
+  /** Replaces a stored key by what the task makes of it, if it gives one, in one transaction with all that the task writes. */
+  async updateSenderKey(
+    address: SenderKeyAddress,
+    task: (record: SenderKeyRecord | undefined, tx: Queries) => Promise<SenderKeyRecord | undefined>,
+  ) {
+    await this.db.transaction(async (tx) => {
+      const [row] = await tx.select({ state: senderKeys.senderKeyState }).from(senderKeys).where(at(address)).limit(1);
+      const next = await task(row && JSON.parse(row.state), tx);
+      if (!next) return;
+      await tx
+        .update(senderKeys)
+        .set({ senderKeyState: JSON.stringify(next), updatedAt: clock.iso() })
+        .where(at(address));
+    });
   }
 
   async containsSenderKey(address: SenderKeyAddress): Promise<boolean> {

@@ -1,12 +1,12 @@
 import { isUnanswered } from '@/api/unanswered';
-import type { Database } from '@/data/power-sync-manager';
+import type { Database, Queries } from '@/data/power-sync-manager';
 import { fromBase64 } from '@/platform/base64';
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
 import { type Device, normalizeDeviceId, parseSignalAddress } from './device-address';
 import { E2EError } from './e2e-error';
 import { fetchUserDevices, type UserDevice } from './key-server';
-import { openTogether } from './open-together';
+import { keepWithin, type Open, openTogether } from './open-together';
 import { createProtocolStore } from './protocol-store';
 import { changeSessions, encryptForDevices, encryptOnNewSession, rebuildSession, requireBundle, startSession } from './session-changes';
 import { SignalSessionStore } from './session-store';
@@ -15,7 +15,7 @@ import type { SessionCipher } from './signal/session-cipher';
 
 export type SessionWithDevice = Device & { hasSession: true };
 /** What goes between us and one remote device. Each call waits for its turn. */
-export type PairwiseCipher = Pick<SessionCipher, 'encrypt' | 'decryptWhisperMessage' | 'decryptPreKeyWhisperMessage'>;
+export type PairwiseCipher = Pick<SessionCipher, 'encrypt'> & Record<'decryptWhisperMessage' | 'decryptPreKeyWhisperMessage', Open<string>>;
 
 const DEVICES_KEPT_MS = 120_000;
 
@@ -56,12 +56,13 @@ export class SessionBuilderService {
     const known = this.ciphers.get(key);
     if (known) return known;
     const device = { userId, deviceId };
-    const run = <Result>(use: (cipher: SessionCipher) => Promise<Result>) =>
-      changeSessions(this.db, [device], (pairwise) => use(pairwise(device).cipher));
+    const run = <Result>(use: (cipher: SessionCipher, tx: Queries) => Promise<Result>) =>
+      changeSessions(this.db, [device], (pairwise, tx) => use(pairwise(device).cipher, tx));
     const cipher: PairwiseCipher = {
       encrypt: (plaintext, options) => run((session) => session.encrypt(plaintext, options)),
-      decryptWhisperMessage: openTogether((open) => run((session) => open((body) => session.decryptWhisperMessage(body)))),
-      decryptPreKeyWhisperMessage: (body) => run((session) => session.decryptPreKeyWhisperMessage(body)),
+      decryptWhisperMessage: openTogether((task) => run((session, tx) => task((body) => session.decryptWhisperMessage(body), tx))),
+      decryptPreKeyWhisperMessage: (body, keep) =>
+        run(async (session, tx) => keepWithin(tx, await session.decryptPreKeyWhisperMessage(body), keep)),
     };
     this.ciphers.set(key, cipher);
     return cipher;

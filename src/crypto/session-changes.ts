@@ -8,6 +8,7 @@ import { SIGNAL_MESSAGE_TYPE } from './constants';
 import { type Device, protocolAddress } from './device-address';
 import { E2EError } from './e2e-error';
 import { fetchPreKeyBundle, type PreKeyBundle } from './key-server';
+import { type Keep, keepWithin } from './open-together';
 import { SignalPreKeyStore } from './prekey-store';
 import { protocolPrimitives as p } from './protocol';
 import { type PairwiseStore, SessionBatch } from './session-batch';
@@ -209,12 +210,12 @@ async function tryOnNewSessions(
  * the local copy of the directory may lag behind, and bring a former identity back. The new one takes the former one's place only along
  * with a message that has proved genuine.
  */
-export async function decryptFromNewIdentity(db: Database, device: Device, body: string): Promise<Bytes> {
+export async function decryptFromNewIdentity(db: Database, device: Device, body: string, keep?: Keep): Promise<Bytes> {
   const { identityKey } = await requireBundle(device);
-  return changeSessions(db, [device], async (pairwise) => {
+  return changeSessions(db, [device], async (pairwise, tx) => {
     const { store, address, cipher } = pairwise(device);
     await store.saveIdentity(address.toString(), fromBase64(identityKey));
-    return cipher.decryptPreKeyWhisperMessage(body);
+    return keepWithin(tx, await cipher.decryptPreKeyWhisperMessage(body), keep);
   });
 }
 
@@ -229,12 +230,12 @@ async function isStartingAfresh({ store, address }: Pairwise): Promise<boolean> 
  * A first message that has come meanwhile may open it after all. Otherwise our next message will set up a new session: one is enough,
  * however many messages can't be read.
  */
-export async function decryptOrStartAfresh(db: Database, device: Device, body: string): Promise<Bytes | undefined> {
+export async function decryptOrStartAfresh(db: Database, device: Device, body: string, keep?: Keep): Promise<Bytes | undefined> {
   if (await changeSessions(db, [device], (pairwise) => isStartingAfresh(pairwise(device)))) return undefined;
   const bundle = await requireBundle(device);
-  return changeSessions(db, [device], async (pairwise) => {
+  return changeSessions(db, [device], async (pairwise, tx) => {
     try {
-      return await pairwise(device).cipher.decryptWhisperMessage(body);
+      return await keepWithin(tx, await pairwise(device).cipher.decryptWhisperMessage(body), keep);
     } catch (failure) {
       if (!isProtocolFailure(failure, 'no-session')) throw failure;
       if (!(await isStartingAfresh(pairwise(device)))) await startSession(pairwise(device), device, bundle);

@@ -1,6 +1,9 @@
 import { workQueue } from '@/platform/work-queue';
 
-/** One for the process, whoever builds the services: two changes of one session at once would use a message key twice. */
+/**
+ * One for the process, whoever builds the services: two changes of one session at once would use a message key twice. Against other tabs
+ * the transaction does the same, since only one of them has the database at a time.
+ */
 const queue = workQueue();
 
 /**

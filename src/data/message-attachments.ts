@@ -30,19 +30,7 @@ export class MessageAttachments {
   addMediaToMessage(messageId: string, conversationId: string, items: MediaItem[] | null | undefined): Promise<MessageMedia[]> {
     return logged('Failed to add media to message:', async () => {
       if (!items?.length) return [];
-      return this.db.transaction(async (tx) => {
-        if (!(await mayAttach(tx, messageId, conversationId))) return [];
-        const rows: MessageMedia[] = [];
-        for (const item of items) {
-          const id = item.id || newId();
-          const [stored] = await tx.select().from(messageMedia).where(eq(messageMedia.id, id));
-          const record = { ...item, id, messageId, conversationId, createdAt: item.createdAt ? timeText(item.createdAt) : clock.iso() };
-          const [row] = stored ? [stored] : await tx.insert(messageMedia).values(record).returning();
-          if (row?.messageId === messageId) rows.push(row);
-          else log.warn(`An attachment reuses the id of another message's and is skipped: ${id}`);
-        }
-        return rows;
-      });
+      return this.db.transaction((tx) => attachMedia(tx, messageId, conversationId, items));
     });
   }
 
@@ -138,6 +126,21 @@ export class MessageAttachments {
       }),
     );
   }
+}
+
+/** As a part of a transaction. */
+export async function attachMedia(tx: Queries, messageId: string, conversationId: string, items: MediaItem[]): Promise<MessageMedia[]> {
+  if (!(await mayAttach(tx, messageId, conversationId))) return [];
+  const rows: MessageMedia[] = [];
+  for (const item of items) {
+    const id = item.id || newId();
+    const [stored] = await tx.select().from(messageMedia).where(eq(messageMedia.id, id));
+    const record = { ...item, id, messageId, conversationId, createdAt: item.createdAt ? timeText(item.createdAt) : clock.iso() };
+    const [row] = stored ? [stored] : await tx.insert(messageMedia).values(record).returning();
+    if (row?.messageId === messageId) rows.push(row);
+    else log.warn(`An attachment reuses the id of another message's and is skipped: ${id}`);
+  }
+  return rows;
 }
 
 /** Media and previews travel apart from their message: it may be deleted by now, or its id may belong to another one. */

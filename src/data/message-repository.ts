@@ -2,11 +2,13 @@ import { eq, type SQL, sql } from 'drizzle-orm';
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
 import { logged, readOr } from './failures';
+import { attachMedia, type MediaItem } from './message-attachments';
 import { editedMessage, type MessagePatch, type MessageRecord, normalizeDateFields } from './message-copies';
 import { MessageQueries } from './message-queries';
 import { addEntrySql, findMessages, type MessageHit, messageIndex, removeEntrySql } from './message-search';
-import { messageRows, storeMessages } from './message-upserts';
+import { messageRows, storeMessages, storeMessagesWithin } from './message-upserts';
 import { oneOf } from './one-of';
+import type { Queries } from './power-sync-manager';
 import { deletedMessages, type Message, type MessageStatus, messageLinks, messageMedia, messages } from './schema/messages';
 import { prepareSearch } from './search-index';
 import { type Moment, timeText } from './time-text';
@@ -58,6 +60,12 @@ export class MessageRepository extends MessageQueries {
     return storeMessages(this.powerSync, records, { createdAt: now, updatedAt: now });
   }
 
+  /** As a part of a transaction: the messages with their media. */
+  async storeWithin(tx: Queries, records: (MessageRecord & { media?: MediaItem[] })[]) {
+    if (records.length) await storeMessagesWithin(tx, records);
+    for (const { id, conversationId, media } of records) if (media?.length) await attachMedia(tx, id, conversationId, media);
+  }
+
   updateMessage(id: string, patch: MessagePatch): Promise<Message | undefined> {
     return readOr(undefined, 'Failed to update message:', async () => {
       const [row] = await this.db.update(messages).set(normalizeDateFields(patch)).where(eq(messages.id, id)).returning();
@@ -89,12 +97,14 @@ export class MessageRepository extends MessageQueries {
   }
 
   /** A channel reports an edit. A message that was deleted meanwhile stays without text. */
-  updateMessageAfterEdit(id: string, { content, isEdited, editedAt, updatedAt }: Edit) {
-    return this.change(id, (stored) => {
-      if (stored.deletedAt) return {};
-      const at = editedAt ? new Date(editedAt).getTime() : clock.now();
-      return { ...editedMessage(stored, content, at), isEdited, updatedAt: updatedAt ? timeText(updatedAt) : clock.iso() };
-    });
+  updateMessageAfterEdit(id: string, edit: Edit) {
+    return this.change(id, (stored) => reportedEdit(stored, edit));
+  }
+
+  /** The same as a part of a transaction. The previews of the former text go with it. */
+  async updateAfterEditWithin(tx: Queries, id: string, edit: Edit): Promise<Message | undefined> {
+    await tx.delete(messageLinks).where(eq(messageLinks.messageId, id));
+    return changeWithin(tx, id, (stored) => reportedEdit(stored, edit));
   }
 
   async pinMessage(id: string, pinnedBy: string) {
@@ -207,14 +217,20 @@ export class MessageRepository extends MessageQueries {
 
   /** Reads and writes in one transaction, so that of two quick edits none is lost. */
   private change(id: string, patch: (stored: Message) => Partial<Message>): Promise<Message | undefined> {
-    return readOr(undefined, 'Failed to update message:', () =>
-      this.db.transaction(async (tx) => {
-        const [stored] = await tx.select().from(messages).where(eq(messages.id, id));
-        const changes = stored && patch(stored);
-        if (!changes || !Object.keys(changes).length) return stored;
-        const [row] = await tx.update(messages).set(changes).where(eq(messages.id, id)).returning();
-        return row;
-      }),
-    );
+    return readOr(undefined, 'Failed to update message:', () => this.db.transaction((tx) => changeWithin(tx, id, patch)));
   }
+}
+
+async function changeWithin(tx: Queries, id: string, patch: (stored: Message) => Partial<Message>): Promise<Message | undefined> {
+  const [stored] = await tx.select().from(messages).where(eq(messages.id, id));
+  const changes = stored && patch(stored);
+  if (!changes || !Object.keys(changes).length) return stored;
+  const [row] = await tx.update(messages).set(changes).where(eq(messages.id, id)).returning();
+  return row;
+}
+
+function reportedEdit(stored: Message, { content, isEdited, editedAt, updatedAt }: Edit): Partial<Message> {
+  if (stored.deletedAt) return {};
+  const at = editedAt ? new Date(editedAt).getTime() : clock.now();
+  return { ...editedMessage(stored, content, at), isEdited, updatedAt: updatedAt ? timeText(updatedAt) : clock.iso() };
 }

@@ -1,5 +1,6 @@
-import type { CommonPowerSyncDatabase, Transaction } from '@powersync/common';
+import type { CommonPowerSyncDatabase, LockContext, Transaction } from '@powersync/common';
 import { isSameMessage, logForeignId, type MessageRecord, mergeCopy, normalizeDateFields, withoutDeletedText } from './message-copies';
+import type { Queries } from './power-sync-manager';
 import { rowCodec } from './row-codec';
 import { type Message, messages } from './schema/messages';
 
@@ -51,12 +52,21 @@ async function storeSlice(tx: Transaction, records: MessageRecord[], times: Part
  * lacks. Gives the stored rows in the order of the records, without those that were removed
  * from this device and those that reuse the id of somebody else's message.
  */
-export function storeMessages(powerSync: CommonPowerSyncDatabase, records: MessageRecord[], times: Partial<Message> = {}) {
-  return powerSync.writeTransaction(async (tx) => {
-    const result: Message[] = [];
-    for (let start = 0; start < records.length; start += SLICE) {
-      result.push(...(await storeSlice(tx, records.slice(start, start + SLICE), times)));
-    }
-    return result;
-  });
+export const storeMessages = (powerSync: CommonPowerSyncDatabase, records: MessageRecord[], times?: Partial<Message>) =>
+  powerSync.writeTransaction((tx) => storeAll(tx, records, times));
+
+/** The same as a part of the transaction that the queries belong to. */
+export const storeMessagesWithin = (queries: Queries, records: MessageRecord[]) =>
+  contextOf(queries).useWriteContext((tx) => storeAll(tx as Transaction, records));
+
+async function storeAll(tx: Transaction, records: MessageRecord[], times: Partial<Message> = {}) {
+  const result: Message[] = [];
+  for (let start = 0; start < records.length; start += SLICE)
+    result.push(...(await storeSlice(tx, records.slice(start, start + SLICE), times)));
+  return result;
 }
+
+type Context = { useWriteContext<Result>(use: (context: LockContext) => Promise<Result>): Promise<Result> };
+
+/** The typed layer keeps to itself what its statements run on. Ours are texts already: making them anew costs more than running them. */
+const contextOf = (queries: Queries) => (queries as unknown as { session: { contextProvider: Context } }).session.contextProvider;

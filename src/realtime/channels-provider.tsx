@@ -34,6 +34,7 @@ function useOwnListener(userId: string): DeviceListener | null {
     return new DeviceListener(new OwnDevice({ db, powerSync }, userId, deviceId, store, () => connected.current));
   }, [db, powerSync, userId, deviceId, store]);
 
+  useEffect(() => listener?.followTabs(), [listener]);
   // Before the first topic is joined, and after the last one is left.
   useEffect(() => (socket && isConnected ? listener?.conversations.follow(socket) : undefined), [socket, isConnected, listener]);
   return listener;

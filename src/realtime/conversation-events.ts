@@ -74,6 +74,8 @@ export class ConversationEvents {
     };
   }
 
+  isOpen = (conversationId: string) => this.views.has(conversationId);
+
   private receive(topic: Topic, conversationId: string) {
     topic.on('new:local_message', (payload) =>
       this.incoming.gather(isRecord(payload) ? (payload.message ?? payload) : undefined, conversationId, this.arrived),

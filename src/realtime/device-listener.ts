@@ -5,6 +5,7 @@ import { Incoming } from './incoming';
 import type { OwnDevice } from './own-device';
 import { followReceipts } from './receipts';
 import { RecoveryEvents } from './recovery-events';
+import { followTabs } from './tab-news';
 import type { Topic } from './topic-registry';
 
 /** All that the signed-in device does with what it hears. */
@@ -23,6 +24,9 @@ export class DeviceListener {
 
   /** Sends what others' devices have asked for, now that the person has agreed to the identity that somebody has. */
   releaseFor = (userId: string) => this.recovery.release(userId);
+
+  /** Keeps the screen in step with the person's other tabs, until the returned function is called. */
+  followTabs = () => followTabs(this.device, this.conversations);
 
   /** on the topic of the person's presence */
   followPerson(topic: Topic): () => void {

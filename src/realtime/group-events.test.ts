@@ -2,6 +2,7 @@ import { Socket } from 'phoenix';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createChatStore } from '@/chat/chat-store';
 import { E2EError } from '@/crypto/e2e-error';
+import type { Keep } from '@/crypto/open-together';
 import { openDatabase } from '../../test/open-database';
 import { DeviceListener } from './device-listener';
 import { OwnDevice } from './own-device';
@@ -22,11 +23,15 @@ const groups = {
     fetchGroupEpoch: vi.fn(async () => 3),
     setGroupEpoch: vi.fn(async () => {}),
     hasSenderKey: async (_group: string, userId: string, deviceId: string) => keys.has(`${userId}:${deviceId}`),
-    decryptGroupMessage: vi.fn(async (_group: string, userId: string, deviceId: string, { ciphertext }: { ciphertext: string }) => {
+    decryptGroupMessage: vi.fn(async (_group: string, userId: string, deviceId: string, message: { ciphertext: string }, keep: Keep) => {
+      const { ciphertext } = message;
       if (!keys.has(`${userId}:${deviceId}`)) throw new E2EError('no key', 'GROUP_SENDER_KEY_MISSING');
       if (ciphertext === 'spent') throw new E2EError('too late', 'GROUP_MESSAGE_KEY_EXPIRED');
       if (ciphertext === 'broken') throw new Error('the database is busy');
-      return encode(JSON.parse(ciphertext));
+      const plaintext = encode(JSON.parse(ciphertext));
+      const write = keep(plaintext);
+      if (write) await opened.db.transaction(write);
+      return plaintext;
     }),
   },
   receiver: { processReceivedDistribution: async () => ({ conversationId: GROUP, senderUserId: ANN, senderDeviceId: LAPTOP }) },

@@ -96,18 +96,13 @@ export class GroupEvents {
     if (leaving) await leaving.catch(() => {});
     try {
       const sender = await this.device.groups.receiver.processReceivedDistribution(payload);
-      if (sender) await this.replay(sender.conversationId, sender.senderUserId, sender.senderDeviceId);
+      if (!sender) return;
+      const { conversationId, senderUserId, senderDeviceId } = sender;
+      await this.incoming.replay(conversationId, senderUserId, senderDeviceId, this.conversations.arrived);
     } catch (failure) {
       log.error('[E2E] Failed to process sender_key_received:', failure);
       if (getE2EErrorCode(failure) === 'SENDER_KEY_DISTRIBUTION_DECRYPT_FAILED') await this.askAgain(payload, failure);
     }
-  }
-
-  private async replay(conversationId: string, senderUserId: string, senderDeviceId: string) {
-    const { pendingGroupMessages } = this.device;
-    const pending = await pendingGroupMessages.listForSender(conversationId, senderUserId, senderDeviceId);
-    if (pending.length)
-      await pendingGroupMessages.deleteByIds(await this.incoming.replay(pending, conversationId, this.conversations.arrived));
   }
 
   private async askAgain(payload: Record<string, unknown>, failure: unknown) {

@@ -1,10 +1,11 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { useNotificationsStore } from '@/api/notifications-store';
+import { createEncryptedEditPayload, createEncryptedPayload } from '@/crypto/payload-codec';
 import { SessionBuilderService } from '@/crypto/session-builder';
 import { settings } from '@/platform/settings';
 import { type RunningServer, startServer } from '../../server/start';
 import { request } from '../../server/test-person';
-import { type ChattingDevice, chattingDevice } from '../../test/chatting-device';
+import { type ChattingDevice, chattingDevice, secondTab } from '../../test/chatting-device';
 
 let server: RunningServer;
 let mara: ChattingDevice;
@@ -119,19 +120,15 @@ test('a message that comes again is not opened again, also when its text is gone
   for (const close of closes) close();
 });
 
-test('what finds no room in the database leaves the screen again, and holds up nothing', async () => {
-  const closes = [mara.openConversation(chat), jonas.openConversation(chat)];
-  vi.spyOn(jonas.device.messages, 'upsertMany').mockRejectedValueOnce(new Error('disk full'));
-  // The server may hand it over twice. Its sender isn't asked for it before the end of this test, nor in place of the next one's.
-  const asking = vi.spyOn(jonas.listener.incoming.requests, 'repairSession').mockResolvedValue();
-  await say('no room');
-  await say('room');
-  await vi.waitFor(async () => expect((await texts(jonas)).at(-1)).toBe('room'));
+test('what finds no room in the database is not shown, holds up nothing, and is read when it comes again', async () => {
+  const { payload } = await mara.write(chat, jonas.userId, 'no room');
+  const receive = () => jonas.on(() => jonas.listener.incoming.receive([(payload as { message: object }).message], chat));
+  vi.spyOn(jonas.device.messages, 'storeWithin').mockRejectedValueOnce(new Error('disk full'));
+  expect(await receive()).toEqual([]);
   expect(await texts(jonas)).not.toContain('no room');
-  expect(shown(jonas).at(-1)).toBe('room');
   expect(shown(jonas)).not.toContain('no room');
-  asking.mockRestore();
-  for (const close of closes) close();
+  expect(await receive()).toMatchObject([{ content: 'no room' }]);
+  expect((await texts(jonas)).at(-1)).toBe('no room');
 });
 
 test('what a device can no longer open, its sender sends again', async () => {
@@ -146,7 +143,7 @@ test('what a device can no longer open, its sender sends again', async () => {
   close();
 });
 
-test('messages are changed by their authors only', async () => {
+test('messages are changed by their authors only, whose edits come encrypted', async () => {
   const close = mara.openConversation(chat);
   const id = await say('mine');
   await vi.waitFor(async () => expect(await texts(jonas)).toContain('mine'));
@@ -157,21 +154,26 @@ test('messages are changed by their authors only', async () => {
   };
   const [author, other] = [mara.userId, jonas.userId];
   const before = await message();
-  const edit = { action: 'edit', editedAt: '2030-01-01T10:00:00.000Z' };
+  const edit = { action: 'edit', editedAt: '2030-01-01T10:00:00.000Z', senderId: author, senderDeviceId: mara.deviceId };
+  const encrypted = async (content: string, place = {}) => {
+    const row = { ...(await mara.device.messages.getMessage(id)), ...place } as never;
+    return { ...edit, ...(await mara.on(() => createEncryptedEditPayload(mara.device.encryption, row, other, content))) };
+  };
   for (const refused of [
-    { ...edit, content: 'theirs', senderId: 'stranger' },
-    { ...edit, content: 'nobody' },
-    { ...edit, content: 'clear text', senderId: author, senderDeviceId: mara.deviceId, encryptionVersion: 1, recipients: [] },
+    { ...(await encrypted('theirs')), senderId: 'stranger' },
+    await encrypted('written for another message', { id: 'another' }),
+    await encrypted('written elsewhere', { conversationId: 'elsewhere' }),
+    { ...edit, content: 'nobody', senderId: undefined },
+    { ...edit, content: 'clear text' },
+    { ...edit, content: 'clear text', encryptionVersion: 1, recipients: [] },
     { action: 'delete', isDeletedForAll: true, senderId: other },
     { action: 'delete', isDeletedForAll: false, senderId: author },
   ])
     expect(await arrives(refused)).toEqual(before);
 
-  expect(await arrives({ ...edit, content: 'edited', senderId: author })).toMatchObject({ content: 'edited', isEdited: true });
-  expect((await arrives({ ...edit, content: 'edited', senderId: author }))?.editHistory).toHaveLength(1);
-  expect(await arrives({ ...edit, content: 'older', editedAt: '2029-01-01T10:00:00.000Z', senderId: author })).toMatchObject({
-    content: 'edited',
-  });
+  expect(await arrives(await encrypted('edited'))).toMatchObject({ content: 'edited', isEdited: true });
+  expect((await arrives(await encrypted('edited')))?.editHistory).toHaveLength(1);
+  expect(await arrives({ ...(await encrypted('older')), editedAt: '2029-01-01T10:00:00.000Z' })).toMatchObject({ content: 'edited' });
   expect(await arrives({ action: 'pin', pinnedBy: other, pinnedAt: edit.editedAt })).toMatchObject({ isPinned: true, pinnedBy: other });
   expect(await arrives({ action: 'unpin' })).toMatchObject({ isPinned: false, pinnedBy: null, pinnedAt: null });
   expect(await arrives({ action: 'delete', isDeletedForAll: true, senderId: author })).toMatchObject({
@@ -183,33 +185,51 @@ test('messages are changed by their authors only', async () => {
 });
 
 test('what a stranger to the rules sends points at no file of the reader and takes no place of another message', async () => {
-  const [closeMine, close] = [mara.openConversation(chat), jonas.openConversation(chat)];
   const media = [
     { id: 'picture', name: '../../mivra.db', url: 'file:///secret', type: 'image/png', size: 1, metadata: { path: '/secret' } },
   ];
-  const forged = {
-    id: 'forged',
-    conversationId: chat,
-    type: 'media',
-    content: null,
-    media,
-    senderId: jonas.userId,
-    createdAt: '2030-01-02T00:00:00Z',
-  };
-  await mara.on(() => mara.topic(chat)?.push('new:local_message', { messageWithMedia: forged }));
-  await vi.waitFor(async () =>
-    expect(await jonas.device.messages.getMessage('forged')).toMatchObject({
-      senderId: mara.userId,
-      status: 'delivered',
-      media: [{ name: 'mivra.db', url: '', metadata: {} }],
-    }),
-  );
-  const own = await jonas.write(chat, mara.userId, 'my own');
+  const times = { createdAt: '2030-01-02T00:00:00Z' };
+  const forged = { id: 'forged', conversationId: chat, type: 'media', content: null, media, senderId: mara.userId, ...times };
   const receive = (payload: object) => jonas.on(() => jonas.listener.incoming.receive([payload], chat));
-  expect(await receive({ ...forged, id: 'forged', senderId: 'stranger', content: 'taken over' })).toEqual([]);
-  expect(await receive({ ...forged, id: 'elsewhere', conversationId: 'another' })).toEqual([]);
-  expect(own.reply).toMatchObject({ status: 'ok' });
-  expect(await jonas.device.messages.getMessage('elsewhere')).toBeUndefined();
-  closeMine();
-  close();
+  const written = async (place = {}) => {
+    const payload = await mara.on(() => createEncryptedPayload(mara.device.encryption, { ...forged, ...place } as never, jonas.userId));
+    return payload.message;
+  };
+  expect(await receive(await written())).toMatchObject([{ id: 'forged', senderId: mara.userId }]);
+  expect(await jonas.device.messages.getMessage('forged')).toMatchObject({
+    status: 'delivered',
+    media: [{ name: 'mivra.db', url: '', metadata: {} }],
+  });
+
+  // In a friend's name, under another message's id, moved from another conversation, in clear text.
+  for (const refused of [
+    { ...(await written()), sender_id: 'stranger' },
+    { ...(await written()), id: 'moved' },
+    { ...(await written({ conversationId: 'elsewhere' })), id: 'moved', conversation_id: chat },
+    { ...(await written({ id: 'moved' })), conversation_id: 'elsewhere' },
+    { ...forged, id: 'moved', content: 'never written' },
+  ])
+    expect(await receive(refused)).toEqual([]);
+  expect(await jonas.device.messages.getMessage('moved')).toBeUndefined();
 });
+
+test('two tabs open each message once, and both show it; so they do with what is written in one of them', async () => {
+  const tab = await secondTab(jonas);
+  tab.goOnline();
+  await isConnected(tab);
+  const closes = [mara, jonas, tab].map((device) => device.openConversation(chat));
+  const requests = [jonas, tab].flatMap(({ listener }) => [
+    vi.spyOn(listener.incoming.requests, 'repairSession'),
+    vi.spyOn(listener.incoming.requests, 'redelivery'),
+  ]);
+  const numbers = Array.from({ length: 20 }, (_, n) => `tab ${n}`);
+  for (const text of numbers) await say(text);
+  const latest = (device: ChattingDevice) => shown(device).slice(-20);
+  for (const device of [jonas, tab]) await vi.waitFor(() => expect(latest(device)).toEqual(numbers), 5000);
+  for (const request of requests) expect(request).not.toHaveBeenCalled();
+
+  await tab.say(chat, 'from one tab');
+  await vi.waitFor(() => expect(jonas.store.getState().messages[chat]?.[0]).toMatchObject({ content: 'from one tab', status: 'sent' }));
+  for (const close of closes) close();
+  await tab.stop();
+}, 20_000);

@@ -1,10 +1,9 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import type { PendingGroupMessage } from '@/crypto/pending-group-messages';
-import { rowCodec } from '@/data/row-codec';
-import { messages } from '@/data/schema/messages';
+import { exclusively } from '@/platform/exclusively';
 import { log } from '@/platform/log';
-import { workQueue } from '@/platform/work-queue';
-import { cleanIncoming, type IncomingMessage, isRecord } from './clean-incoming';
+import { isRecord } from './clean-incoming';
+import { Intake } from './intake';
 import { applyUpdate } from './message-updates';
 import { IncomingOpener } from './open-incoming';
 import type { OwnDevice } from './own-device';
@@ -13,17 +12,16 @@ import { RecoveryRequests } from './recovery-requests';
 
 type Show = (messages: ChatMessage[]) => void;
 
-/** so many messages are opened before they are stored: what an app that dies in between has to ask for again */
+/** so many messages are shown at a time */
 const SLICE = 50;
 
 /**
- * The one way in for what others write, wherever it arrives: opened, cleaned, stored, and only then shown. Within a conversation one
+ * The one way in for what others write, wherever it arrives: opened, cleaned, stored with the key that opened it, and only then shown. Within a conversation one
  * thing follows the other, so that an edit finds its message and a message that comes twice is opened once.
  */
 export class Incoming {
   readonly requests: RecoveryRequests;
   readonly opener: IncomingOpener;
-  private readonly inTurn = workQueue();
   private readonly waiting = new Map<string, unknown[]>();
 
   constructor(private readonly device: OwnDevice) {
@@ -31,7 +29,11 @@ export class Incoming {
     this.opener = new IncomingOpener(device, this.requests);
   }
 
-  /** Gives what could be read and is stored now, the known messages included. New ones are shown at once, before they are stored. */
+  /** The tabs of a browser take turns as well: whoever comes second finds the messages of the first. */
+  private inTurn = <Result>(conversationId: string, task: () => Promise<Result>) =>
+    exclusively(`incoming:${this.device.deviceId}:${conversationId}`, task);
+
+  /** Gives what could be read and is stored now, the known messages included. */
   receive = (payloads: unknown[], conversationId: string, show: Show = () => {}): Promise<ChatMessage[]> =>
     this.inTurn(conversationId, async () => (await this.settle(payloads, conversationId, show)).messages);
 
@@ -47,10 +49,12 @@ export class Incoming {
     });
   }
 
-  /** Tries again what waited for the key of its sender. Gives the ids of what need not wait any longer. */
-  replay(pending: PendingGroupMessage[], conversationId: string, show: Show): Promise<string[]> {
+  /** Tries again what waited for the key of its sender. */
+  replay(conversationId: string, senderUserId: string, senderDeviceId: string, show: Show): Promise<void> {
+    const { pendingGroupMessages } = this.device;
     const isEdit = ({ payload }: PendingGroupMessage) => payload?.action === 'edit';
     return this.inTurn(conversationId, async () => {
+      const pending = await pendingGroupMessages.listForSender(conversationId, senderUserId, senderDeviceId);
       const texts = pending.filter((entry) => !isEdit(entry));
       const { waiting } = await this.settle(
         texts.map(({ payload }) => payload),
@@ -60,7 +64,7 @@ export class Incoming {
       const done = texts.filter(({ id }) => !waiting.has(id));
       for (const edit of pending.filter(isEdit))
         if ((await applyUpdate({ ...edit.payload, conversationId }, this.device, this.opener)) === 'done') done.push(edit);
-      return done.map(({ id }) => id);
+      await pendingGroupMessages.deleteByIds(done.map(({ id }) => id));
     });
   }
 
@@ -74,23 +78,15 @@ export class Incoming {
       if (envelope) envelopes.set(envelope.id, envelope);
     }
     const known = await this.known([...envelopes.values()]);
-    const fresh: IncomingMessage[] = [];
-    const waiting = new Set<string>();
     const unknown = [...envelopes.values()].filter(({ id }) => !known.has(id));
-    for (const [at, opened] of (await this.opener.messages(unknown)).entries()) {
-      const envelope = unknown[at] as Envelope;
-      const message = opened.outcome === 'read' ? this.clean(opened.content, envelope) : undefined;
-      if (message) fresh.push(message);
-      if (opened.outcome === 'waiting') waiting.add(envelope.id);
-    }
-    const messages = new Map(fresh.map((message) => [message.id, asShown(message)]));
-    const all = () => [...envelopes.keys()].flatMap((id) => messages.get(id) ?? known.get(id) ?? []);
-    show(all());
-    if (!(await this.store(fresh))) {
-      for (const { id } of fresh) waiting.add(id);
-      messages.clear();
-    }
-    return { messages: all(), waiting };
+    const intake = new Intake(this.device);
+    const outcomes = await this.opener.messages(unknown, intake.take);
+    const waiting = new Set(unknown.flatMap(({ id }, at) => (outcomes[at] === 'waiting' ? [id] : [])));
+    const fresh = new Map(unknown.flatMap(({ id }, at) => (outcomes[at] === 'read' ? intake.shown(id) : [])).map((row) => [row.id, row]));
+    const messages = [...envelopes.keys()].flatMap((id) => fresh.get(id) ?? known.get(id) ?? []);
+    show(messages);
+    if (fresh.size) this.device.otherTabs.tell({ conversationId, arrived: [...fresh.keys()] });
+    return { messages, waiting };
   }
 
   /** The messages that are stored already; null stands for one that the person removed, and for somebody else's with the same id. */
@@ -111,30 +107,6 @@ export class Incoming {
     return known;
   }
 
-  private clean(content: unknown, { id, conversationId, senderId, senderDeviceId }: Envelope): IncomingMessage | undefined {
-    // The text says nothing about who wrote it, and where.
-    const message = isRecord(content) ? cleanIncoming({ ...content, id, conversationId, senderId, senderDeviceId }) : undefined;
-    if (!message) log.warn(`[Messages] What arrived under ${id} is no message`);
-    return message && { ...message, status: senderId === this.device.userId ? 'sent' : 'delivered' };
-  }
-
-  /** What can't be stored disappears from the screen again: after the next start nobody would find it. */
-  private async store(fresh: IncomingMessage[]): Promise<boolean> {
-    if (!fresh.length) return true;
-    const { messages, store } = this.device;
-    try {
-      await messages.upsertMany(fresh);
-      for (const { id, conversationId, media } of fresh) if (media?.length) await messages.addMediaToMessage(id, conversationId, media);
-      return true;
-    } catch (failure) {
-      log.error(`[Messages] Failed to persist ${fresh.length} messages, rolling back from store:`, failure);
-      const ids = new Set(fresh.map(({ id }) => id));
-      for (const conversationId of new Set(fresh.map((message) => message.conversationId)))
-        store.getState().setMessages(conversationId, (window) => window.filter(({ id }) => !ids.has(id)));
-      return false;
-    }
-  }
-
   /** An edit, a deletion or a pin. Devices hand them on without saying where they belong, so the message tells. */
   async update(payload: unknown, topicConversationId?: string) {
     const update = normalizeIncomingMessage(payload);
@@ -148,17 +120,6 @@ export class Incoming {
     if (conversationId) await this.inTurn(conversationId, () => applyUpdate({ ...update, conversationId }, this.device, this.opener));
   }
 }
-
-const codec = rowCodec(messages);
-
-/** The message as it will be read from the database. */
-const asShown = ({ media = [], ...message }: IncomingMessage): ChatMessage => ({
-  ...codec.complete({ updatedAt: message.createdAt, ...message }),
-  media: media.map((item) => ({ createdAt: message.createdAt, ...item, messageId: message.id, conversationId: message.conversationId })),
-  readReceipts: [],
-  reactions: [],
-  links: [],
-});
 
 /** Nothing for what names no message and no sender, or belongs to another conversation than the one it came through. */
 function asEnvelope(payload: unknown, conversationId: string): Envelope | undefined {

@@ -1,7 +1,8 @@
 import type { ChatMessage } from '@/chat/chat-message';
+import type { Queries } from '@/data/power-sync-manager';
 import type { Message } from '@/data/schema/messages';
 import { log } from '@/platform/log';
-import { showChange } from './message-windows';
+import { hideMessages, showChange } from './message-windows';
 import type { IncomingOpener } from './open-incoming';
 import type { OwnDevice } from './own-device';
 import { textOf } from './payload-shapes';
@@ -36,14 +37,14 @@ async function edit(update: Update, device: OwnDevice, opener: IncomingOpener): 
   if (message && !isAuthor) return refuse(`Somebody else's edit of ${id} is refused`);
   const time = Date.parse(editedAt ?? '');
   if (message && time <= lastEdit(message)) return 'done';
-  const opened = await opener.edit({ ...update, id, senderId, senderDeviceId: textOf(update, 'senderDeviceId') }, editedAt);
-  if (opened.outcome !== 'read')
-    return opened.outcome === 'waiting' ? 'waiting' : refuse(`No content for edit message ${id}, skipping update`);
-  if (!message) return 'done';
-  const { content } = opened;
   const at = Number.isNaN(time) ? undefined : editedAt;
-  const row = await messages.updateMessageAfterEdit(id, { content, isEdited: update.isEdited !== false, editedAt: at, updatedAt: at });
-  await messages.deleteMessageLinks(id);
+  let row: Message | undefined;
+  const keep = (content: string) => async (tx: Queries) => {
+    row = await messages.updateAfterEditWithin(tx, id, { content, isEdited: update.isEdited !== false, editedAt: at, updatedAt: at });
+  };
+  const outcome = await opener.edit({ ...update, id, senderId, senderDeviceId: textOf(update, 'senderDeviceId') }, editedAt, keep);
+  if (outcome === 'waiting') return 'waiting';
+  if (outcome === 'unreadable') return refuse(`No content for edit message ${id}, skipping update`);
   if (row) show(device, { ...row, links: [] });
   return 'done';
 }
@@ -55,14 +56,12 @@ function refuse(text: string): 'done' {
 
 /** For everyone by the author, for oneself on another device of one's own. Nobody else's deletion changes anything here. */
 async function remove({ messageIds, isDeletedForAll, senderId, conversationId }: Update, device: OwnDevice) {
-  const { messages, store, userId } = device;
+  const { messages, userId } = device;
   const ids = Array.isArray(messageIds) ? messageIds.filter((id) => typeof id === 'string') : [];
   if (isDeletedForAll !== true) {
     if (senderId !== userId) return;
     await messages.hardDeleteMessages(ids);
-    if (store.getState().messages[conversationId])
-      store.getState().setMessages(conversationId, (window) => window.filter(({ id }) => !ids.includes(id)));
-    return;
+    return hideMessages(device, conversationId, ids);
   }
   const stored = await messages.getMessagesByIds(ids, conversationId);
   const own = stored.filter((message) => message.senderId === senderId && !message.deletedAt).map(({ id }) => id);

@@ -3,14 +3,24 @@ import { mergeMessages } from '@/chat/merge-messages';
 import { WINDOW } from '@/chat/message-actions';
 import type { OwnDevice } from './own-device';
 
-/** Lays what was stored over a message on the screen, when it is there. */
+/** Lays what was stored over a message on the screen, when it is there, and tells the other tabs to do the same. */
 export function showChange(
-  { store }: Pick<OwnDevice, 'store'>,
+  { store, otherTabs }: Pick<OwnDevice, 'store'> & Partial<Pick<OwnDevice, 'otherTabs'>>,
   { id, conversationId }: Pick<ChatMessage, 'id' | 'conversationId'>,
   changes: Partial<ChatMessage>,
 ) {
+  otherTabs?.tell({ conversationId, changed: [id] });
   const { messages, setMessage } = store.getState();
   if (messages[conversationId]?.some((message) => message.id === id)) setMessage(conversationId, id, changes);
+}
+
+/** Takes messages that are no longer stored off the screen, in all tabs. */
+export function hideMessages({ store, otherTabs }: OwnDevice, conversationId: string, ids: string[]) {
+  otherTabs.tell({ conversationId, changed: ids });
+  const gone = new Set(ids);
+  const { messages, setMessages } = store.getState();
+  if (messages[conversationId]?.some(({ id }) => gone.has(id)))
+    setMessages(conversationId, (window) => window.filter(({ id }) => !gone.has(id)));
 }
 
 /**

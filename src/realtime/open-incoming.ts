@@ -1,128 +1,139 @@
 import { getE2EErrorCode, isRecoverableGroupDecryptError } from '@/crypto/e2e-error';
+import { keepPayload } from '@/crypto/encryption-service';
 import type { GroupCiphertext } from '@/crypto/group-cipher';
+import type { Keep } from '@/crypto/open-together';
 import {
   buildMessageFromPlaintextPayload,
   decryptIncomingEdit,
   decryptIncomingMessage,
   isEncryptedPayload,
+  isMeantFor,
   type MessageMeta,
   type PlaintextPayload,
   type ReceivedEnvelope,
 } from '@/crypto/payload-codec';
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
-import { isRecord } from './clean-incoming';
 import type { OwnDevice } from './own-device';
-import { type Envelope, either, isGroupEncryptedPayload, normalizeGroupCiphertext } from './payload-shapes';
+import { type Envelope, either, isGroupEncryptedPayload, normalizeGroupCiphertext, textOf } from './payload-shapes';
 import type { RecoveryRequests } from './recovery-requests';
 
-/** What is 'waiting' may open later, what is 'unreadable' never will. */
-export type Opened<Content> = { outcome: 'read'; content: Content } | { outcome: 'waiting' | 'unreadable' };
+/** What was 'read' is stored by now, what is 'waiting' may open later, what is 'unreadable' never will. */
+export type Outcome = 'read' | 'waiting' | 'unreadable';
+const isClear = (envelope: Envelope) => !isGroupEncryptedPayload(envelope) && !isEncryptedPayload(envelope);
+type KeepMessage = (content: unknown, envelope: Envelope) => ReturnType<Keep>;
 
-const read = <Content>(content: Content): Opened<Content> => ({ outcome: 'read', content });
-const WAITING = { outcome: 'waiting' } as const;
-const UNREADABLE = { outcome: 'unreadable' } as const;
-
-/** Turns what arrives encrypted into records and texts, and sees to it that what can't be read yet can be read later. */
+/**
+ * Opens what arrives encrypted, stores it with the key that it used up, and sees to it that what can't be read yet can be read later.
+ * What is to be stored is for the caller to say.
+ */
 export class IncomingOpener {
   constructor(
     private readonly device: OwnDevice,
     private readonly requests: RecoveryRequests,
   ) {}
 
-  /** Direct ones are opened together, which takes one transaction for all that a device wrote. */
-  messages(envelopes: Envelope[]): Promise<Opened<unknown>[]> {
-    let last: Promise<unknown> = Promise.resolve();
-    return Promise.all(
-      envelopes.map((envelope) => {
-        if (!isGroupEncryptedPayload(envelope)) return this.message(envelope);
-        const opened = last.then(() => this.message(envelope));
-        last = opened;
-        return opened;
-      }),
+  /** Those of one sender are opened together, which takes one transaction for many. */
+  async messages(envelopes: Envelope[], keep: KeepMessage): Promise<Outcome[]> {
+    const outcomes = new Map<Envelope, Outcome>();
+    // Never fails: one message must not hold up the others.
+    const open = (envelope: Envelope) =>
+      this.message(envelope, (content) => keep(content, envelope))
+        .catch((failure): Outcome => {
+          log.error(`[Messages] Failed to open message ${envelope.id}:`, failure);
+          return 'waiting';
+        })
+        .then((outcome) => outcomes.set(envelope, outcome));
+    // Somebody's last clear text comes before the first encrypted one, which ends the time of clear texts.
+    await Promise.all(envelopes.filter(isClear).map(open));
+    await Promise.all(envelopes.filter((envelope) => !isClear(envelope)).map(open));
+    return envelopes.map((envelope) => outcomes.get(envelope) ?? 'waiting');
+  }
+
+  private message(envelope: Envelope, keep: Keep<unknown>): Promise<Outcome> {
+    if (isClear(envelope)) return this.clearText(envelope, envelope, textOf(envelope, 'createdAt'), keep);
+    // What this device wrote was encrypted for all others.
+    if (this.device.isItself(envelope.senderId, envelope.senderDeviceId)) return Promise.resolve('unreadable');
+    if (!isGroupEncryptedPayload(envelope)) return this.directMessage(envelope, keep);
+    return this.groupPayload(envelope, envelope.id, (payload) =>
+      keep(buildMessageFromPlaintextPayload(payload as PlaintextPayload, envelope as unknown as MessageMeta)),
     );
   }
 
-  /** Never fails: one message must not hold up the others. */
-  private async message(envelope: Envelope): Promise<Opened<unknown>> {
-    try {
-      return await this.openMessage(envelope);
-    } catch (failure) {
-      log.error(`[Messages] Failed to open message ${envelope.id}:`, failure);
-      return WAITING;
+  /** Only from before people had keys. Whoever is known to encrypt doesn't stop: the text would be somebody else's. */
+  private async clearText<Text>({ id, conversationId, senderId }: Envelope, text: Text, writtenAt: string | undefined, keep: Keep<Text>) {
+    const { conversations, encryption, instance } = this.device;
+    const { isEncrypted, encryptionEnabledAt } = (await conversations.getConversation(conversationId)) ?? {};
+    const isOlder = Date.parse(writtenAt ?? '') < Date.parse(encryptionEnabledAt ?? '');
+    if ((isEncrypted && !isOlder) || (await encryption.hasMet(senderId))) {
+      log.warn(`[Messages] Clear text in the name of ${senderId} is refused: ${id}`);
+      return 'unreadable';
     }
+    const write = keep(text);
+    if (write) await instance.db.transaction(write);
+    return 'read';
   }
 
-  private async openMessage(envelope: Envelope): Promise<Opened<unknown>> {
-    const isGroup = isGroupEncryptedPayload(envelope);
-    if (!isGroup && !isEncryptedPayload(envelope)) return read(envelope);
-    // What this device wrote was encrypted for all others.
-    if (this.device.isItself(envelope.senderId, envelope.senderDeviceId)) return UNREADABLE;
-    if (!isGroup) return this.directMessage(envelope);
-    const opened = await this.groupPayload(envelope, envelope.id);
-    if (opened.outcome !== 'read') return opened;
-    return read(buildMessageFromPlaintextPayload(opened.content as PlaintextPayload, envelope as unknown as MessageMeta));
-  }
-
-  private async directMessage(envelope: Envelope): Promise<Opened<unknown>> {
-    const result = await decryptIncomingMessage(this.device.encryption, envelope as ReceivedEnvelope & Envelope, this.device.deviceId);
-    if (result.success) return read(result.message);
+  private async directMessage(envelope: Envelope, keep: Keep<unknown>): Promise<Outcome> {
+    const { encryption, deviceId } = this.device;
+    const result = await decryptIncomingMessage(encryption, envelope as ReceivedEnvelope & Envelope, deviceId, undefined, keep);
+    if (result.success) return 'read';
     log.error(`[Messages] Failed to decrypt message ${envelope.id}:`, result.error);
-    if (result.errorCode !== 'DIRECT_SESSION_RESET_REQUIRED') return UNREADABLE;
+    if (result.errorCode !== 'DIRECT_SESSION_RESET_REQUIRED') return 'unreadable';
     void this.requests.repairSession(envelope);
-    return WAITING;
+    return 'waiting';
   }
 
   /** The new text of an edit. When an encrypted one can't be read, no clear text ever takes its place. */
-  async edit(update: Envelope, editedAt: string | undefined): Promise<Opened<string>> {
-    const { id, content } = update;
+  async edit(update: Envelope, editedAt: string | undefined, keep: Keep<string>): Promise<Outcome> {
+    const { id, conversationId, content } = update;
     const version = Number(either(update, 'encryptionVersion') ?? 0);
-    if (version === 0 && typeof content === 'string') return read(content);
-    if (version === 1) return this.directEdit(update);
-    if (version !== 2) return UNREADABLE;
-    const opened = await this.groupPayload(update, `${id}:edit:${editedAt ?? clock.now()}`);
-    if (opened.outcome !== 'read') return opened;
-    const edit = opened.content;
-    if (edit.type === 'edit' && typeof edit.content === 'string' && (edit.messageId ?? id) === id) return read(edit.content);
-    log.warn(`[Messages] Invalid group edit payload for ${id}`);
-    return UNREADABLE;
+    if (version === 0 && typeof content === 'string') return this.clearText(update, content, editedAt, keep);
+    if (version === 1) return this.directEdit(update, keep);
+    if (version !== 2) return 'unreadable';
+    return this.groupPayload(update, `${id}:edit:${editedAt ?? clock.now()}`, (edit) => {
+      const isMeant = isMeantFor({ id: edit.messageId as string, conversationId: edit.conversationId as string }, { id, conversationId });
+      if (edit.type === 'edit' && typeof edit.content === 'string' && isMeant) return keep(edit.content);
+      log.warn(`[Messages] Invalid group edit payload for ${id}`);
+      return undefined;
+    });
   }
 
-  private async directEdit({ id, senderId, senderDeviceId, recipients }: Envelope): Promise<Opened<string>> {
-    const edit = { senderId, senderDeviceId: senderDeviceId ?? '', recipients: recipients as ReceivedEnvelope['recipients'] };
-    const result = await decryptIncomingEdit(this.device.encryption, edit, this.device.deviceId);
-    if (result.success && typeof result.content === 'string') return read(result.content);
+  private async directEdit(update: Envelope, keep: Keep<string>): Promise<Outcome> {
+    const { id, conversationId, senderId, senderDeviceId = '', recipients } = update;
+    const edit = { id, conversationId, senderId, senderDeviceId, recipients: recipients as ReceivedEnvelope['recipients'] };
+    const result = await decryptIncomingEdit(this.device.encryption, edit, this.device.deviceId, keep);
+    if (result.success && typeof result.content === 'string') return 'read';
     log.warn(`[Messages] Failed to decrypt edit for ${id}:`, result.success ? 'no text' : result.error);
-    return UNREADABLE;
+    return 'unreadable';
   }
 
   /** What the sender wrote to the group. Without the sender's key it waits under the id until the key is here. */
-  private async groupPayload(envelope: Envelope, pendingId: string): Promise<Opened<Record<string, unknown>>> {
+  private async groupPayload(envelope: Envelope, pendingId: string, keep: Keep<Record<string, unknown>>): Promise<Outcome> {
     const { conversationId, senderId, senderDeviceId } = envelope;
     const { cipher } = this.device.groups;
     const message = normalizeGroupCiphertext(envelope);
-    if (!message || !senderDeviceId) return UNREADABLE;
+    if (!message || !senderDeviceId) return 'unreadable';
     try {
-      const plaintext = await cipher.decryptGroupMessage(conversationId, senderId, senderDeviceId, message);
-      const payload: unknown = JSON.parse(new TextDecoder().decode(plaintext));
-      return isRecord(payload) ? read(payload) : UNREADABLE;
+      await cipher.decryptGroupMessage(conversationId, senderId, senderDeviceId, message, keepPayload(keep));
+      return 'read';
     } catch (failure) {
       if (getE2EErrorCode(failure) === 'GROUP_MESSAGE_KEY_EXPIRED') {
         // What was read is stored and doesn't come here again: the app ended before that, or the key came too late.
         log.warn(`[E2E] The key of group ciphertext ${pendingId} is gone`);
         if (pendingId === envelope.id) void this.requests.redelivery(envelope);
-        return UNREADABLE;
+        return 'unreadable';
       }
       log.error('[E2E] Failed to decrypt group message', failure);
-      return isRecoverableGroupDecryptError(failure) ? this.keepForLater(envelope, senderDeviceId, pendingId, message) : WAITING;
+      return isRecoverableGroupDecryptError(failure) ? this.keepForLater(envelope, senderDeviceId, pendingId, message) : 'waiting';
     }
   }
 
-  private async keepForLater(payload: Envelope, senderDeviceId: string, id: string, message: GroupCiphertext) {
+  private async keepForLater(payload: Envelope, senderDeviceId: string, id: string, message: GroupCiphertext): Promise<Outcome> {
     const { conversationId, senderId: senderUserId } = payload;
     const sender = { conversationId, senderUserId, senderDeviceId };
     await this.device.pendingGroupMessages.enqueue({ id, ...sender, ...message, payload, receivedAt: clock.iso() });
     void this.requests.senderKey(conversationId, senderUserId, senderDeviceId);
-    return WAITING;
+    return 'waiting';
   }
 }

@@ -6,6 +6,7 @@ import { PendingGroupMessageStore } from '@/crypto/pending-group-messages';
 import { ConversationRepository } from '@/data/conversation-repository';
 import { MessageRepository } from '@/data/message-repository';
 import type { PowerSyncInstance } from '@/data/power-sync-manager';
+import { OtherTabs } from './other-tabs';
 
 /** The signed-in person's device: what it stores, what it shows, and what opens messages that were encrypted for it. */
 export class OwnDevice {
@@ -13,6 +14,7 @@ export class OwnDevice {
   readonly conversations: ConversationRepository;
   readonly encryption: EncryptionService;
   readonly pendingGroupMessages: PendingGroupMessageStore;
+  readonly otherTabs: OtherTabs;
 
   constructor(
     readonly instance: PowerSyncInstance,
@@ -28,6 +30,7 @@ export class OwnDevice {
     this.conversations = new ConversationRepository(db, powerSync);
     this.encryption = new EncryptionService(db, userId, deviceId);
     this.pendingGroupMessages = new PendingGroupMessageStore(db);
+    this.otherTabs = new OtherTabs(`${userId}:${deviceId}`);
   }
 
   isItself = (userId: string, deviceId: string | undefined | null) => userId === this.userId && deviceId === this.deviceId;

@@ -4,25 +4,20 @@ type Fields = Record<string, unknown>;
 
 const fieldsOf = (value: unknown): Fields => (typeof value === 'object' && value !== null ? (value as Fields) : {});
 
-/** Of an encrypted message the server has only the envelope: what was written is known here alone. */
-const WRITTEN = [
-  'content',
-  'mentions',
-  'locationData',
-  'metadata',
-  'replyToMessageId',
-  'replyPreview',
-  'replySenderName',
-  'replyMedia',
-  'replyMediaIndex',
-];
+const TIMES = ['createdAt', 'updatedAt', 'statusUpdatedAt', 'deliveredAt', 'readAt'] as const;
+const STATUSES = ['sent', 'delivered', 'read'] as const;
 
-/** What the server's record of a message that it took has to say to the sender's own. */
+const isTime = (value: unknown): value is string => typeof value === 'string' && !Number.isNaN(Date.parse(value));
+
+/**
+ * What the server's record of a message that it took has to say to the sender's own: how far the message has come, and when. What was
+ * written is the writer's alone, whatever the record holds.
+ */
 export function acknowledgedFields(record: unknown): Partial<Message> {
-  const fields = { ...fieldsOf(record) };
-  const isEncrypted = [1, 2].includes(Number(fields.encryptionVersion ?? fields.encryption_version));
-  if (isEncrypted) for (const field of WRITTEN) delete fields[field];
-  return fields;
+  const fields = fieldsOf(record);
+  const status = STATUSES.find((known) => known === fields.status);
+  const times = TIMES.flatMap((name) => (isTime(fields[name]) ? [[name, fields[name]]] : []));
+  return { ...(status && { status }), ...Object.fromEntries(times) };
 }
 
 export const mergeLocalMessageWithAck = <Local extends Partial<Message>>(local: Local, record: unknown): Local => ({

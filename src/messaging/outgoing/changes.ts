@@ -2,7 +2,7 @@ import type { PushChannel } from '@/crypto/key-distribution';
 import { MessageChanges } from '@/data/message-changes';
 import type { EditedFields, Message, MessageChange, WaitingChange } from '@/data/schema/messages';
 import { clock } from '@/platform/clock';
-import { showChange } from '@/realtime/message-windows';
+import { hideMessages, showChange } from '@/realtime/message-windows';
 import type { OwnDevice } from '@/realtime/own-device';
 import { getUpdateErrorMessage, isDoneBefore } from './change-notices';
 import type { Payloads } from './payloads';
@@ -45,11 +45,8 @@ export class Changes extends MessageChanges {
   async accepted(waiting: WaitingChange) {
     const { change, conversationId } = waiting;
     if (change.action === 'delete' && !change.isDeletedForAll) {
-      const gone = new Set(change.messageIds);
       await this.device.messages.hardDeleteMessages(change.messageIds);
-      const { messages, setMessages } = this.device.store.getState();
-      if (messages[conversationId]?.some(({ id }) => gone.has(id)))
-        setMessages(conversationId, (window) => window.filter(({ id }) => !gone.has(id)));
+      hideMessages(this.device, conversationId, change.messageIds);
     }
     await this.drop(waiting);
   }

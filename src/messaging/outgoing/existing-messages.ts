@@ -2,7 +2,7 @@ import { ageOf, EDIT_TIME_LIMIT_MS } from '@/chat/editing';
 import type { Message, MessageChange } from '@/data/schema/messages';
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
-import { showChange } from '@/realtime/message-windows';
+import { hideMessages, showChange } from '@/realtime/message-windows';
 import type { OwnDevice } from '@/realtime/own-device';
 import { type Changes, editedFields } from './changes';
 import type { Outbox } from './outbox';
@@ -56,14 +56,14 @@ export class ExistingMessages {
 
   deleteMessage = (messageId: string, isDeletedForAll: boolean): Promise<ChangeOutcome> =>
     this.attempt(messageId, 'Failed to delete message', async (message) => {
-      const { messages, userId, store } = this.device;
+      const { messages, userId } = this.device;
       if (!message) return refuse('Message not found');
       if (isDeletedForAll && message.senderId !== userId) return refuse('You can only delete your own messages for everyone');
       for (const waiting of await this.changes.all(message.conversationId))
         if ('messageId' in waiting.change && waiting.change.messageId === messageId) await this.changes.drop(waiting);
       if (message.status === 'failed') {
         await messages.hardDeleteMessage(messageId);
-        store.getState().setMessages(message.conversationId, (window) => window.filter(({ id }) => id !== messageId));
+        hideMessages(this.device, message.conversationId, [messageId]);
         return 'done';
       }
       for (const row of await messages.softDeleteMessages([messageId], isDeletedForAll))

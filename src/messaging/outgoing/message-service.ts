@@ -72,6 +72,7 @@ export class MessageService extends ExistingMessages {
     // The attachments first, since the message may be on its way as soon as it is stored.
     await this.device.messages.addMediaToMessage(message.id, message.conversationId, message.media);
     await this.device.messages.createMessage(message);
+    this.device.otherTabs.tell({ conversationId: message.conversationId, arrived: [message.id] });
   }
 
   /**

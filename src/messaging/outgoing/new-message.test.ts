@@ -60,12 +60,27 @@ test('messages of one moment keep their order', () => {
   expect([...ids].sort()).toEqual(ids);
 });
 
-test("the server's record replaces what it knows better, never the text that it could not read", () => {
-  const local = { id: 'm', content: 'secret', metadata: { a: 1 }, createdAt: 'here' };
-  const record = { content: null, metadata: {}, createdAt: 'there' };
-  for (const version of [{ encryptionVersion: 1 }, { encryption_version: '2' }])
-    expect(mergeLocalMessageWithAck(local, { ...record, ...version })).toMatchObject({ ...local, createdAt: 'there' });
-  expect(mergeLocalMessageWithAck(local, record)).toMatchObject(record);
+test("the server's record of a message says how far it has come and when, never what was written", () => {
+  const local = {
+    id: 'm',
+    conversationId: 'c',
+    content: 'mine',
+    mentions: [],
+    createdAt: '2030-01-01T10:00:00Z',
+    status: 'sending' as const,
+  };
+  const record = {
+    id: 'x',
+    conversationId: 'x',
+    content: 'theirs',
+    type: 'media',
+    senderId: 'x',
+    editHistory: [],
+    deletedAt: '2030-01-02',
+  };
+  const known = { status: 'delivered', createdAt: '2030-01-01T10:00:01Z', deliveredAt: '2030-01-01T10:00:02Z' };
+  expect(mergeLocalMessageWithAck(local, { ...record, ...known })).toEqual({ ...local, ...known });
+  expect(acknowledgedFields({ status: 'failed', createdAt: 'soon', readAt: 7 })).toEqual({});
   expect(acknowledgedFields(undefined)).toEqual({});
 });
 

@@ -70,8 +70,19 @@ export class Outbox {
   /** Marks a message, stored and on the screen. Gives whether it is stored. */
   async mark({ id, conversationId }: Message, status: MessageStatus, shown = status): Promise<boolean> {
     const statusUpdatedAt = clock.iso();
-    showChange(this.device, { conversationId, id }, { status: shown, statusUpdatedAt });
-    return Boolean(await this.device.messages.updateMessage(id, { status, statusUpdatedAt }));
+    this.show(conversationId, id, { status: shown, statusUpdatedAt });
+    return this.update(conversationId, id, { status, statusUpdatedAt });
+  }
+
+  /** In this tab: the others are told once it is stored. */
+  private show(conversationId: string, id: string, changes: Partial<Message>) {
+    showChange({ store: this.device.store }, { conversationId, id }, changes);
+  }
+
+  private async update(conversationId: string, id: string, changes: Partial<Message>): Promise<boolean> {
+    const row = await this.device.messages.updateMessage(id, changes);
+    this.device.otherTabs.tell({ conversationId, changed: [id] });
+    return Boolean(row);
   }
 
   /** Somebody else may have signed in by now, with a socket of their own. */
@@ -198,18 +209,18 @@ export class Outbox {
   private async accepted(sent: Message, response: unknown): Promise<boolean> {
     const { id, conversationId } = sent;
     const { message } = (response ?? {}) as { message?: unknown };
-    const { id: _, ...fields } = acknowledgedFields(message);
-    const changes = { ...fields, status: 'sent' as const, statusUpdatedAt: clock.iso() };
+    const changes = { ...acknowledgedFields(message), status: 'sent' as const, statusUpdatedAt: clock.iso() };
     if (changes.createdAt && changes.createdAt !== sent.createdAt) await this.place({ id, conversationId, createdAt: changes.createdAt });
-    showChange(this.device, { conversationId, id }, changes);
+    this.show(conversationId, id, changes);
     this.payloads.forget(id);
-    return Boolean(await this.device.messages.updateMessage(id, changes));
+    return this.update(conversationId, id, changes);
   }
 
   /** Everybody has the message where the server put it. */
   private async place(sent: Pick<Message, 'id' | 'conversationId' | 'createdAt'>) {
     const dates = await keepUnsentBelow(this.device.instance.powerSync, this.device, sent);
     dates.set(sent.id, sent.createdAt);
+    this.device.otherTabs.tell({ conversationId: sent.conversationId, changed: [...dates.keys()] });
     const { messages, setMessages } = this.device.store.getState();
     if (!messages[sent.conversationId]?.some(({ id }) => dates.has(id))) return;
     setMessages(sent.conversationId, (window) =>

@@ -7,7 +7,7 @@ import { createChatStore } from '@/chat/chat-store';
 import { getE2EErrorCode } from '@/crypto/e2e-error';
 import { GroupCipherService } from '@/crypto/group-cipher';
 import type { SenderKeyRecord } from '@/crypto/sender-key-record';
-import { SignalSenderKeyStore } from '@/crypto/sender-key-store';
+import { type SenderKeyAddress, SignalSenderKeyStore } from '@/crypto/sender-key-store';
 import { conversationParticipants, conversations } from '@/data/schema/conversations';
 import { clock } from '@/platform/clock';
 import { thisDevice } from '@/platform/on-device.node';
@@ -63,11 +63,21 @@ async function startDevice(signedIn: SignedInDevice, relay: GroupRelay, groupId:
 function watchCiphers() {
   const keys = new Map<string, SenderKeyRecord[]>();
   const opened = new Map<string, number>();
-  const { storeSenderKey } = SignalSenderKeyStore.prototype;
-  vi.spyOn(SignalSenderKeyStore.prototype, 'storeSenderKey').mockImplementation(function (this: SignalSenderKeyStore, address, record) {
-    const key = `${thisDevice()} ${address.senderDeviceId}`;
+  const { storeSenderKey, updateSenderKey } = SignalSenderKeyStore.prototype;
+  const note = ({ senderDeviceId }: SenderKeyAddress, record: SenderKeyRecord) => {
+    const key = `${thisDevice()} ${senderDeviceId}`;
     keys.set(key, [...(keys.get(key) ?? []), structuredClone(record)]);
+  };
+  vi.spyOn(SignalSenderKeyStore.prototype, 'storeSenderKey').mockImplementation(function (this: SignalSenderKeyStore, address, record) {
+    note(address, record);
     return storeSenderKey.call(this, address, record);
+  });
+  vi.spyOn(SignalSenderKeyStore.prototype, 'updateSenderKey').mockImplementation(function (this: SignalSenderKeyStore, address, task) {
+    return updateSenderKey.call(this, address, async (...known) => {
+      const next = await task(...known);
+      if (next) note(address, next);
+      return next;
+    });
   });
   const { decryptGroupMessage } = GroupCipherService.prototype;
   const watch = vi.spyOn(GroupCipherService.prototype, 'decryptGroupMessage').mockImplementation(async function (
@@ -168,7 +178,7 @@ test('whoever is in a group reads all of their time once, and nothing of any oth
       expect(read.has(id)).toBe(false);
       for (const record of watched.keys.get(`${deviceId} ${senderDeviceId}`) ?? []) {
         counts.forbidden += 1;
-        const store = { loadSenderKey: async () => record, storeSenderKey: async () => {} };
+        const store = { updateSenderKey: (_address: unknown, task: (known: SenderKeyRecord) => Promise<unknown>) => task(record) };
         const thief = new GroupCipherService(store as never, {} as never, userId, deviceId);
         const opening = thief.decryptGroupMessage(groupId, senderId, senderDeviceId, groupCiphertext);
         expect(await opening.then(() => 'opened', getE2EErrorCode)).toMatch(/^GROUP_/);

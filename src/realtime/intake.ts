@@ -1,0 +1,55 @@
+import type { ChatMessage } from '@/chat/chat-message';
+import type { Write } from '@/crypto/open-together';
+import { rowCodec } from '@/data/row-codec';
+import { messages } from '@/data/schema/messages';
+import { log } from '@/platform/log';
+import { cleanIncoming, type IncomingMessage, isRecord } from './clean-incoming';
+import type { OwnDevice } from './own-device';
+import type { Envelope } from './payload-shapes';
+
+/** Messages on their way from the cipher into the database. */
+export class Intake {
+  private readonly taken = new Map<string, IncomingMessage>();
+  private readonly unwritten = new Map<string, IncomingMessage>();
+
+  constructor(private readonly device: OwnDevice) {}
+
+  /** The text says nothing about who wrote it, and where. What is no message leaves nothing to write. */
+  take = (content: unknown, { id, conversationId, senderId, senderDeviceId }: Envelope): Write | undefined => {
+    const message = isRecord(content) ? cleanIncoming({ ...content, id, conversationId, senderId, senderDeviceId }) : undefined;
+    if (!message) {
+      log.warn(`[Messages] What arrived under ${id} is no message`);
+      return undefined;
+    }
+    message.status = senderId === this.device.userId ? 'sent' : 'delivered';
+    this.taken.set(id, message);
+    this.unwritten.set(id, message);
+    return this.write;
+  };
+
+  /** One write for all that a transaction has opened. */
+  private write: Write = async (tx) => {
+    const records = [...this.unwritten.values()];
+    this.unwritten.clear();
+    await this.device.messages.storeWithin(tx, records);
+  };
+
+  /** The message as it will be read from the database. */
+  shown(id: string): ChatMessage[] {
+    const taken = this.taken.get(id);
+    if (!taken) return [];
+    const { media = [], ...message } = taken;
+    const { conversationId, createdAt } = message;
+    return [
+      {
+        ...codec.complete({ updatedAt: createdAt, ...message }),
+        media: media.map((item) => ({ createdAt, ...item, messageId: id, conversationId })),
+        readReceipts: [],
+        reactions: [],
+        links: [],
+      },
+    ];
+  }
+}
+
+const codec = rowCodec(messages);
