@@ -77,7 +77,7 @@ export class Incoming {
       const envelope = asEnvelope(payload, conversationId);
       if (envelope) envelopes.set(envelope.id, envelope);
     }
-    const known = await this.known([...envelopes.values()]);
+    const known = await this.known([...envelopes.values()], conversationId);
     const unknown = [...envelopes.values()].filter(({ id }) => !known.has(id));
     const intake = new Intake(this.device);
     const outcomes = await this.opener.messages(unknown, intake.take);
@@ -90,17 +90,26 @@ export class Incoming {
   }
 
   /** The messages that are stored already; null stands for one that the person removed, and for somebody else's with the same id. */
-  private async known(envelopes: Envelope[]): Promise<Map<string, ChatMessage | null>> {
-    const { instance, messages } = this.device;
-    const ids = JSON.stringify(envelopes.map(({ id }) => id));
+  private async known(envelopes: Envelope[], conversationId: string): Promise<Map<string, ChatMessage | null>> {
+    const { instance, messages, store } = this.device;
+    const known = new Map<string, ChatMessage | null>();
+    // What another tab has opened is mostly on the screen by now.
+    const shown = new Map(store.getState().messages[conversationId]?.map((message) => [message.id, message]));
+    const unseen = envelopes.filter(({ id, senderId }) => {
+      const message = shown.get(id);
+      if (message?.senderId === senderId) known.set(id, message);
+      return !known.has(id);
+    });
+    if (!unseen.length) return known;
+    const ids = JSON.stringify(unseen.map(({ id }) => id));
     const found = await instance.powerSync.getAll<{ id: string; isRemoved: number }>(
       `SELECT id, 0 AS isRemoved FROM messages WHERE id IN (SELECT value FROM json_each(?))
        UNION ALL SELECT id, 1 FROM deleted_messages WHERE id IN (SELECT value FROM json_each(?))`,
       [ids, ids],
     );
-    const known = new Map<string, ChatMessage | null>(found.map(({ id }) => [id, null]));
+    for (const { id } of found) known.set(id, null);
     for (const message of await messages.getMessagesByIds(found.flatMap(({ id, isRemoved }) => (isRemoved ? [] : [id])))) {
-      const isSame = envelopes.some(({ id, senderId }) => id === message.id && senderId === message.senderId);
+      const isSame = unseen.some(({ id, senderId }) => id === message.id && senderId === message.senderId);
       if (!isSame) log.warn(`A record reuses the id of another message and is skipped: ${message.id}`);
       known.set(message.id, isSame ? message : null);
     }
