@@ -23,7 +23,14 @@ export default defineConfig({
     projects: [
       {
         resolve: inNode,
-        test: { name: 'logic', environment: 'node', testTimeout: 60_000, hookTimeout: 60_000, include: ['{src,server}/**/*.test.ts'] },
+        test: {
+          name: 'logic',
+          environment: 'node',
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          setupFiles: ['./test/patience.ts'],
+          include: ['{src,server}/**/*.test.ts'],
+        },
       },
       {
         // Whole flows: the exported web build, the development server and as many browsers as there are people.
