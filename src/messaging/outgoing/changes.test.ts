@@ -158,7 +158,13 @@ test('reactions are seen at once, whichever conversation their giver has open, a
   const id = await written('beautiful');
   const seen = (...reactions: string[]) =>
     soon(() => {
-      for (const device of all()) expect(find(device, id)?.reactions?.map(({ emoji }) => emoji)).toEqual(reactions);
+      // Rows have no order of their own, and screens sort them by how often each was given.
+      for (const device of all())
+        expect(
+          find(device, id)
+            ?.reactions?.map(({ emoji }) => emoji)
+            .sort(),
+        ).toEqual(reactions.sort());
     });
   jonas.store.getState().setChannel(jonas.topic(chats.group)?.channel ?? null);
   const toggle = (emoji: string) => jonas.on(() => jonas.store.getState().toggleReaction(id, emoji, chats.direct));

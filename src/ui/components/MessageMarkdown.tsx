@@ -1,5 +1,6 @@
 import { memo, useMemo, useState } from 'react';
 import { type ColorValue, Linking, StyleSheet, Text, type TextStyle, View } from 'react-native';
+import { fewMarks } from '@/platform/few-marks';
 import { useTheme } from '@/ui/design';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { cutText, parseMarkdown, type Run, shownLength } from './markdown';
@@ -35,7 +36,7 @@ export const MessageMarkdown = memo(function MessageMarkdown(props: Props) {
     return unfolded === content ? content : fold(content, numberOfLines);
   }, [content, numberOfLines, maxCharacterCount, unfolded]);
   const isCut = shown.length < content.length;
-  const { runs, marker, isCode } = useMemo(() => parseMarkdown(shown), [shown]);
+  const { runs, marker, isCode } = useMemo(() => parseMarkdown(fewMarks(shown)), [shown]);
   const color = textColor ?? colors.figure_gray;
   const text = (
     <Text style={[styles.text, { color }, isCode && styles.code]}>
