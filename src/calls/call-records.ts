@@ -1,0 +1,39 @@
+export type CallType = 'voice' | 'video';
+
+/** A ringing call, as the app shows it. */
+export type IncomingCall = {
+  callId: string;
+  conversationId: string;
+  /** the caller's name */
+  initiatedBy: string;
+  roomName: string;
+  callActionToken?: string;
+};
+
+/** The caller, as the phone's own call interface is told. */
+export type IncomingCallInfo = {
+  callId: string;
+  callerId: string;
+  callerName: string;
+  conversationId: string;
+  roomName: string;
+  hasVideo: boolean;
+  callActionToken?: string;
+};
+
+/** What the server answers to who starts, answers or joins a call. */
+export type CallCredentials = {
+  call_id: string;
+  room_name: string;
+  token: string;
+  url: string;
+  e2ee_key?: string;
+  call_action_token?: string;
+};
+
+/** What the server tells of calls, and what the room and the phone add to it. Each event names the call that it speaks of. */
+export type CallEvent = { callId: string } & (
+  | { type: 'answered' | 'active' }
+  | { type: 'declined' | 'cancelled' | 'timeout' | 'ended' | 'failed'; reason?: string; error?: string; endedBy?: string }
+  | { type: 'participant_joined' | 'participant_left'; userId: string }
+);

@@ -1,0 +1,216 @@
+import * as livekit from 'livekit-client';
+import { callMedia } from '@/platform/call-media';
+import { wait } from '@/platform/clock';
+import { log } from '@/platform/log';
+
+const { ConnectionState, createLocalAudioTrack, Room, RoomEvent, Track, VideoPresets } = livekit;
+
+export type CallRoomState = {
+  connection: 'connecting' | 'connected' | 'reconnecting' | 'left';
+  hasPeer: boolean;
+  peerVideos: livekit.VideoTrack[];
+  ownVideo: livekit.VideoTrack | null;
+  isCameraOn: boolean;
+  isEncrypted: boolean;
+  /** The browser plays no sound before somebody has pressed something. */
+  isSilenced: boolean;
+};
+
+type Options = {
+  url: string;
+  token: string;
+  /** shared by all who take part; with it every frame is encrypted */
+  key?: string | null;
+  isMuted: boolean;
+  withCamera: boolean;
+  /** on some phones the system hands over the microphone later */
+  microphoneReady?: Promise<unknown>;
+  /** Nobody else is here any more, or the room can't be reached. */
+  onOver: (reason: 'alone' | 'connection_lost') => void;
+};
+
+/** The other side may not have this side's key yet: until then it hears noise, so silence goes out first. */
+const SILENT_MS = 1500;
+/** Who loses the connection for a moment is reported as gone. */
+const BACK_WITHIN_MS = 5000;
+
+const INITIAL: CallRoomState = {
+  connection: 'connecting',
+  hasPeer: false,
+  peerVideos: [],
+  ownVideo: null,
+  isCameraOn: false,
+  isEncrypted: false,
+  isSilenced: false,
+};
+
+/** One call's sound and pictures. Import this file only when a call begins: it brings the whole client of the room with it. */
+export class CallRoom {
+  private state = INITIAL;
+  private readonly listeners = new Set<() => void>();
+  private readonly voices = new Map<livekit.RemoteTrack, () => void>();
+  private room?: livekit.Room;
+  private microphone?: livekit.LocalAudioTrack;
+  private isHeld = true;
+  private isMuted: boolean;
+  private facing: 'user' | 'environment' = 'user';
+  private alone?: ReturnType<typeof setTimeout>;
+
+  constructor(private readonly options: Options) {
+    this.isMuted = options.isMuted;
+  }
+
+  getState = () => this.state;
+  subscribe = (listener: () => void) => {
+    this.listeners.add(listener);
+    return () => void this.listeners.delete(listener);
+  };
+
+  private change(change: Partial<CallRoomState>) {
+    this.state = { ...this.state, ...change };
+    for (const listener of [...this.listeners]) listener();
+  }
+
+  private get hasLeft() {
+    return this.state.connection === 'left';
+  }
+
+  async connect() {
+    const { url, token, key, withCamera, microphoneReady } = this.options;
+    callMedia.prepare();
+    const encryption = key ? (await callMedia.encryption(livekit, key)).encryption : undefined;
+    if (this.hasLeft) return;
+    const room = new Room({
+      adaptiveStream: { pixelDensity: 'screen' },
+      videoCaptureDefaults: { resolution: VideoPresets.h720.resolution },
+      publishDefaults: { videoEncoding: { maxBitrate: 1_500_000, maxFramerate: 30 }, simulcast: true },
+      encryption,
+    });
+    this.room = room;
+    this.follow(room);
+    // Before the first connection, or the first frames would go out in the clear.
+    if (encryption) await room.setE2EEEnabled(true);
+    await callMedia.audio.start().catch((failure) => log.warn('[Audio] Failed to start audio session:', failure));
+    await room.connect(url, token);
+    if (this.hasLeft) return void room.disconnect();
+    if (withCamera) void this.setCamera(true);
+    await microphoneReady;
+    await this.publishMicrophone(room).catch((failure) => log.error('[Audio] Error enabling microphone:', failure));
+  }
+
+  private async publishMicrophone(room: livekit.Room) {
+    if (this.hasLeft) return;
+    const track = await createLocalAudioTrack(callMedia.microphone);
+    if (this.hasLeft) return track.stop();
+    this.microphone = track;
+    if (this.isMuted) await track.mute();
+    this.isHeld = room.isE2EEEnabled;
+    track.mediaStreamTrack.enabled = !this.isHeld && !this.isMuted;
+    await room.localParticipant.publishTrack(track, { source: Track.Source.Microphone });
+    if (this.isHeld) await wait(SILENT_MS);
+    this.isHeld = false;
+    await this.applyMute();
+  }
+
+  /** While the first silence lasts, a change of mind is only remembered. */
+  private async applyMute() {
+    const track = this.microphone;
+    if (!track || this.isHeld || this.hasLeft) return;
+    if (this.isMuted) await track.mute();
+    else {
+      await track.unmute();
+      track.mediaStreamTrack.enabled = true;
+    }
+  }
+
+  async setMuted(isMuted: boolean) {
+    this.isMuted = isMuted;
+    // Silence is at once, whatever else takes its time.
+    if (isMuted && this.microphone) this.microphone.mediaStreamTrack.enabled = false;
+    await this.applyMute();
+  }
+
+  async setCamera(isOn: boolean) {
+    try {
+      await this.room?.localParticipant.setCameraEnabled(isOn, { facingMode: this.facing });
+    } catch (failure) {
+      log.error('Error toggling camera:', failure);
+    }
+    this.look();
+  }
+
+  async flipCamera() {
+    const track = this.state.ownVideo as livekit.LocalVideoTrack | null;
+    if (!track) return;
+    this.facing = this.facing === 'user' ? 'environment' : 'user';
+    await track.restartTrack({ facingMode: this.facing }).catch((failure) => log.error('Error flipping camera:', failure));
+  }
+
+  get isMirrored() {
+    return this.facing === 'user';
+  }
+
+  /** Called from a press, after which browsers let the call be heard. */
+  unsilence = () => void this.room?.startAudio().catch((failure) => log.warn('[Audio] Nothing can be heard yet:', failure));
+
+  leave() {
+    if (this.hasLeft) return;
+    clearTimeout(this.alone);
+    this.change({ connection: 'left', peerVideos: [], ownVideo: null, isCameraOn: false });
+    for (const stop of this.voices.values()) stop();
+    this.microphone?.stop();
+    this.room?.disconnect().catch((failure) => log.warn('[ActiveCallScreen] Disconnect failed:', failure));
+    callMedia.audio.stop().catch((failure) => log.warn('[Audio] Failed to stop audio session:', failure));
+  }
+
+  private follow(room: livekit.Room) {
+    room
+      .on(RoomEvent.TrackSubscribed, (track) => {
+        if (track.kind === Track.Kind.Audio) this.voices.set(track, callMedia.play(track));
+        this.look();
+      })
+      .on(RoomEvent.TrackUnsubscribed, (track) => {
+        this.voices.get(track)?.();
+        this.voices.delete(track);
+        this.look();
+      })
+      .on(RoomEvent.Disconnected, () => {
+        if (!this.hasLeft) this.options.onOver('connection_lost');
+      });
+    for (const event of [
+      RoomEvent.ConnectionStateChanged,
+      RoomEvent.ParticipantConnected,
+      RoomEvent.ParticipantDisconnected,
+      RoomEvent.TrackMuted,
+      RoomEvent.TrackUnmuted,
+      RoomEvent.LocalTrackPublished,
+      RoomEvent.LocalTrackUnpublished,
+      RoomEvent.AudioPlaybackStatusChanged,
+      RoomEvent.ParticipantEncryptionStatusChanged,
+    ])
+      room.on(event, this.look);
+  }
+
+  /** Takes the state from the room as it is now, whatever happened to it. */
+  private look = () => {
+    const { room } = this;
+    if (!room || this.hasLeft) return;
+    const peers = [...room.remoteParticipants.values()];
+    const isConnected = room.state === ConnectionState.Connected;
+    const shown = (publication: livekit.TrackPublication | undefined) => (publication?.isMuted ? undefined : publication?.videoTrack);
+    const own = shown(room.localParticipant.getTrackPublication(Track.Source.Camera));
+    const wasConnected = this.state.connection === 'connected' || this.state.connection === 'reconnecting';
+    const hadPeer = this.state.hasPeer;
+    this.change({
+      connection: isConnected ? 'connected' : wasConnected ? 'reconnecting' : 'connecting',
+      hasPeer: peers.length > 0,
+      peerVideos: peers.flatMap((peer) => shown(peer.getTrackPublication(Track.Source.Camera)) ?? []),
+      ownVideo: own ?? null,
+      isCameraOn: Boolean(own),
+      isEncrypted: room.isE2EEEnabled,
+      isSilenced: !room.canPlaybackAudio,
+    });
+    if (peers.length) clearTimeout(this.alone);
+    else if (hadPeer) this.alone = setTimeout(() => this.options.onOver('alone'), BACK_WITHIN_MS);
+  };
+}

@@ -1,0 +1,107 @@
+import { create } from 'zustand';
+import { clock } from '@/platform/clock';
+import { onClearPersonalData } from '@/platform/personal-data';
+import type { CallCredentials, CallEvent, CallType, IncomingCall } from './call-records';
+
+export type CallStatus = 'idle' | 'ringing' | 'active' | 'ended' | 'failed';
+
+/** Starts afresh with each call. */
+const NO_CALL = {
+  activeCallId: null as string | null,
+  activeRoomName: null as string | null,
+  conversationId: null as string | null,
+  callStatus: 'idle' as CallStatus,
+  callStartTime: null as Date | null,
+  callType: 'voice' as CallType,
+  isInitiator: false,
+  ringStartTime: null as number | null,
+  livekitToken: null as string | null,
+  livekitUrl: null as string | null,
+  e2eeKey: null as string | null,
+  callActionToken: null as string | null,
+  disconnectReason: null as string | null,
+  errorMessage: null as string | null,
+  isMuted: false,
+  isSpeakerOn: false,
+  participants: new Set<string>() as ReadonlySet<string>,
+  peerName: null as string | null,
+  otherParticipantEnded: false,
+  nativeAnswerInProgress: false,
+  launchedFromLockScreen: false,
+  isOutgoingRingtonePlaying: false,
+};
+
+export type CallState = typeof NO_CALL & { incomingCall: IncomingCall | null };
+
+const OVER = ['declined', 'cancelled', 'timeout', 'ended', 'failed'];
+
+/**
+ * What a call is in after an event. A call goes from ringing over active to its end and never back; what is told of another call than
+ * the active one changes at most what rings.
+ */
+export function afterEvent(state: CallState, event: CallEvent, ownId?: string): Partial<CallState> {
+  const { type, callId } = event;
+  const rings = state.incomingCall?.callId === callId && OVER.includes(type) ? { incomingCall: null } : {};
+  if (state.activeCallId !== callId || state.callStatus === 'ended' || state.callStatus === 'failed') return rings;
+  switch (type) {
+    case 'answered':
+    case 'active':
+      return state.callStatus === 'active' ? {} : { callStatus: 'active', callStartTime: new Date(clock.now()) };
+    case 'participant_joined':
+      return { participants: new Set([...state.participants, event.userId]) };
+    case 'participant_left':
+      return event.userId === ownId ? {} : { participants: new Set([...state.participants].filter((id) => id !== event.userId)) };
+    default:
+      return {
+        ...rings,
+        callStatus: type === 'failed' ? 'failed' : 'ended',
+        disconnectReason: event.reason ?? type,
+        errorMessage: event.error ?? null,
+        otherParticipantEnded: type === 'ended' && event.endedBy !== ownId,
+      };
+  }
+}
+
+type ActiveCall = {
+  callId: string;
+  roomName: string;
+  conversationId: string;
+  callType?: CallType;
+  isInitiator?: boolean;
+  peerName?: string;
+};
+
+/** At most one call in progress, and at most one that rings. */
+export const useCallStore = create<CallState>()(() => ({ ...NO_CALL, incomingCall: null }));
+
+const { getState, setState } = useCallStore;
+
+export const callActions = {
+  /** The call with all that is needed to connect, at once: the screen that follows starts from it. */
+  setActiveCall({ callId, roomName, ...call }: ActiveCall, credentials?: CallCredentials, callActionToken?: string) {
+    const { incomingCall, activeCallId } = getState();
+    // The same call, told again, goes on as it is.
+    const state = activeCallId === callId ? {} : { ...NO_CALL, callStatus: 'ringing' as const, ringStartTime: clock.now() };
+    setState({
+      ...state,
+      ...call,
+      activeCallId: callId,
+      activeRoomName: roomName,
+      incomingCall: incomingCall?.callId === callId ? null : incomingCall,
+      ...(credentials && { livekitToken: credentials.token, livekitUrl: credentials.url, e2eeKey: credentials.e2ee_key || null }),
+      ...(callActionToken && { callActionToken }),
+    });
+  },
+  /** A ringing call stays. */
+  clearActiveCall: () => setState(NO_CALL),
+  setIncomingCall: (incomingCall: IncomingCall) => setState({ incomingCall }),
+  clearIncomingCall(callId: string) {
+    if (getState().incomingCall?.callId === callId) setState({ incomingCall: null });
+  },
+  receive: (event: CallEvent, ownId?: string) => setState((state) => afterEvent(state, event, ownId)),
+  setMuted: (isMuted: boolean) => setState({ isMuted }),
+  setSpeaker: (isSpeakerOn: boolean) => setState({ isSpeakerOn }),
+  setError: (callId: string, error: string) => callActions.receive({ type: 'failed', callId, error }),
+};
+
+onClearPersonalData('calls', () => setState({ ...NO_CALL, incomingCall: null }));

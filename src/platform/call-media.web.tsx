@@ -1,0 +1,42 @@
+import { useEffect, useRef } from 'react';
+import { View } from 'react-native';
+import type { CallMedia } from './call-media.types';
+
+const nothing = async () => {};
+
+export const callMedia: CallMedia = {
+  prepare() {},
+  async encryption({ ExternalE2EEKeyProvider }, key) {
+    const keys = new ExternalE2EEKeyProvider();
+    await keys.setKey(key);
+    const worker = new Worker(new URL('livekit-client/e2ee-worker', import.meta.url));
+    return { keys, encryption: { keyProvider: keys, worker } };
+  },
+  play(track) {
+    const element = track.attach();
+    return () => void track.detach(element);
+  },
+  // Where the sound goes is the computer's own business.
+  audio: { canChoose: false, start: nothing, stop: nothing, choose: nothing },
+  microphone: { noiseSuppression: true, echoCancellation: true, autoGainControl: true },
+  canFlipCamera: (globalThis.navigator?.maxTouchPoints ?? 0) > 0,
+  VideoView({ track, isMirrored, style }) {
+    const video = useRef<HTMLVideoElement>(null);
+    useEffect(() => {
+      const element = video.current;
+      if (!element) return;
+      track.attach(element);
+      return () => void track.detach(element);
+    }, [track]);
+    return (
+      <View style={[{ overflow: 'hidden' }, style]}>
+        <video
+          ref={video}
+          muted
+          playsInline
+          style={{ width: '100%', height: '100%', objectFit: 'cover', transform: isMirrored ? 'scaleX(-1)' : undefined }}
+        />
+      </View>
+    );
+  },
+};
