@@ -44,6 +44,9 @@ export function messageActions(set: Change<ChatState>) {
     trimToRecentMessages(conversationId: string) {
       set((state) => ({
         messages: put(state.messages, conversationId, (state.messages[conversationId] ?? []).slice(0, WINDOW)),
+        ...((state.messages[conversationId]?.length ?? 0) > WINDOW && {
+          hasMoreMessages: put(state.hasMoreMessages, conversationId, true),
+        }),
         hasLoadedHistory: put(state.hasLoadedHistory, conversationId, false),
         isUserScrolledUp: put(state.isUserScrolledUp, conversationId, false),
         unreadCountWhileScrolledUp: put(state.unreadCountWhileScrolledUp, conversationId, 0),

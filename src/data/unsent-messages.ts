@@ -59,15 +59,15 @@ export async function countUnsent(powerSync: CommonPowerSyncDatabase, { userId, 
 }
 
 /**
- * Puts what is still to be sent in a conversation below the message that has just been, whose date the server may have changed. Gives
- * the new dates by message.
+ * Gives a message the date under which the server has it, and puts what is still to be sent in the conversation below it. Gives the new
+ * dates by message.
  */
-export async function keepUnsentBelow(
+export async function placeSent(
   powerSync: CommonPowerSyncDatabase,
   { userId, deviceId }: Author,
   { id, conversationId, createdAt }: Pick<Message, 'id' | 'conversationId' | 'createdAt'>,
 ): Promise<Map<string, string>> {
-  const dates = new Map<string, string>();
+  const dates = new Map([[id, createdAt]]);
   await powerSync.writeTransaction(async (tx) => {
     const waiting = await tx.getAll<Pick<Message, 'id' | 'createdAt'>>(
       `SELECT id, created_at AS createdAt FROM messages WHERE ${UNSENT} AND +conversation_id = ? AND id <> ? ORDER BY created_at, id`,
@@ -79,7 +79,7 @@ export async function keepUnsentBelow(
       last = dates.get(message.id) ?? message.createdAt;
     }
     const changes = [...dates].map(([id, date]) => [date, id]);
-    if (changes.length) await tx.executeBatch('UPDATE messages SET created_at = ? WHERE id = ?', changes);
+    await tx.executeBatch('UPDATE messages SET created_at = ? WHERE id = ?', changes);
   });
   return dates;
 }

@@ -1,6 +1,6 @@
 import type { ChatMessage } from '@/chat/chat-message';
-import { mergeMessages } from '@/chat/merge-messages';
 import { WINDOW } from '@/chat/message-actions';
+import { addArrivals, hasOlderMessages } from '@/chat/message-window';
 import type { OwnDevice } from './own-device';
 
 /** Lays what was stored over a message on the screen, when it is there, and tells the other tabs to do the same. */
@@ -28,10 +28,11 @@ export function hideMessages({ store, otherTabs }: OwnDevice, conversationId: st
  * when somebody does. One that is closed again is kept in step, but doesn't grow.
  */
 export function showMessages({ store }: OwnDevice, conversationId: string, messages: ChatMessage[], isOpen: boolean) {
-  const { messages: windows, setMessages } = store.getState();
-  if (!messages.length || (!isOpen && !windows[conversationId]?.length)) return;
-  setMessages(conversationId, (window) => {
-    const merged = mergeMessages(window, messages);
+  const state = store.getState();
+  if (!messages.length || (!isOpen && !state.messages[conversationId]?.length)) return;
+  const hasOlder = hasOlderMessages(state, conversationId);
+  state.setMessages(conversationId, (window) => {
+    const merged = addArrivals(window, messages, hasOlder);
     return isOpen ? merged : merged.slice(0, Math.max(WINDOW, window.length));
   });
 }

@@ -11,6 +11,7 @@ import { render } from 'vitest-browser-react';
 import { queryClient } from '@/api/query-client';
 import type { ChatMessage } from '@/chat/chat-message';
 import { type ChatStoreApi, ChatStoreProvider, useChatStoreApi } from '@/chat/chat-store';
+import { MOST_HELD } from '@/chat/message-window';
 import { MessageRepository } from '@/data/message-repository';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
 import { wait } from '@/platform/clock';
@@ -19,7 +20,6 @@ import { PowerSyncProvider } from '@/sync/sync-provider';
 import { OverlayProvider } from '@/ui/components/overlay/overlay';
 import { Kit } from '../../../test/kit';
 import { ConversationScreen } from './ConversationScreen';
-import { MOST_HELD } from './message-window';
 
 const { db, powerSync } = getPowerSyncInstance();
 const messagesRepo = new MessageRepository(db, powerSync);

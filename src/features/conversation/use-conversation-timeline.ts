@@ -3,7 +3,7 @@ import { useShallow } from 'zustand/react/shallow';
 import { useNotificationsStore } from '@/api/notifications-store';
 import { EMPTY_ARRAY } from '@/chat/chat-state';
 import { useChatStore, useMessages } from '@/chat/chat-store';
-import { shownMessages } from './message-window';
+import { shownMessages } from '@/chat/message-window';
 import { shouldDisplayNotification } from './system-notices';
 import { buildTimeline, type TimelineEntry } from './timeline';
 

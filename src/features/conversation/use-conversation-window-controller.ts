@@ -1,7 +1,6 @@
 import { useCallback, useLayoutEffect, useRef } from 'react';
 import { useChatStoreApi } from '@/chat/chat-store';
 import { WINDOW } from '@/chat/message-actions';
-import { useDatabase } from '@/data/use-database';
 import {
   addNewer,
   addNewest,
@@ -12,7 +11,8 @@ import {
   shorten,
   shownMessages,
   writeWindow,
-} from './message-window';
+} from '@/chat/message-window';
+import { useDatabase } from '@/data/use-database';
 import { PAGE, type useHistoryLoader } from './use-history-loader';
 
 /** Decides which messages of the open conversation are held. */
@@ -29,7 +29,7 @@ export function useConversationWindowController(conversationId: string, history:
     // Somebody who opens the conversation at a certain message may have been brought there meanwhile.
     if (held.end !== placed) return;
     writeWindow(store, conversationId, addNewest(held, newest));
-    if (newest.length < WINDOW) setFetchNextPage(false);
+    setFetchNextPage(newest.length >= WINDOW);
   }, [store, messagesRepo, conversationId, setFetchNextPage]);
 
   // Somebody else may have filled the window before, and rows may have come since that it has never seen. Everything else on the screen

@@ -1,10 +1,9 @@
 import { useCallback, useRef, useState } from 'react';
-import { useChatStoreApi } from '@/chat/chat-store';
+import { useChatStore, useChatStoreApi } from '@/chat/chat-store';
 import { mergeMessages } from '@/chat/merge-messages';
-import { WINDOW } from '@/chat/message-actions';
+import { hasOlderMessages, MOST_HELD, readWindow, shorten, writeWindow } from '@/chat/message-window';
 import { useDatabase } from '@/data/use-database';
 import { log } from '@/platform/log';
-import { MOST_HELD, readWindow, shorten, writeWindow } from './message-window';
 
 export const PAGE = 40;
 
@@ -13,18 +12,18 @@ export function useHistoryLoader(conversationId: string) {
   const { messagesRepo } = useDatabase();
   const store = useChatStoreApi();
   const [isLoading, setIsLoading] = useState(false);
-  const [fetchNextPage, setFetchNextPage] = useState(() => {
-    // A window that was closed with fewer messages than it may keep held all of them.
-    const held = readWindow(store, conversationId).messages.length;
-    return !held || held >= WINDOW;
-  });
+  const fetchNextPage = useChatStore((state) => hasOlderMessages(state, conversationId));
+  const setFetchNextPage = useCallback(
+    (isWanted: boolean) => store.getState().setHasMoreMessages(conversationId, isWanted),
+    [store, conversationId],
+  );
   // Seen by a second call that comes before the first one has drawn anything.
   const isInFlight = useRef(false);
 
   const loadHistory = useCallback(async () => {
     const held = readWindow(store, conversationId);
     const oldest = held.messages.at(-1);
-    if (!messagesRepo || !oldest || !fetchNextPage || isInFlight.current) return;
+    if (!messagesRepo || !oldest || !hasOlderMessages(store.getState(), conversationId) || isInFlight.current) return;
     isInFlight.current = true;
     setIsLoading(true);
     // At once, not together with the new page: the list loses its place when as many rows go as come.
@@ -47,7 +46,7 @@ export function useHistoryLoader(conversationId: string) {
       isInFlight.current = false;
       setIsLoading(false);
     }
-  }, [conversationId, messagesRepo, store, fetchNextPage]);
+  }, [conversationId, messagesRepo, store, setFetchNextPage]);
 
   return { loadHistory, isLoading, fetchNextPage, setFetchNextPage };
 }

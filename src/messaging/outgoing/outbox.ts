@@ -1,9 +1,12 @@
 import { isTokenRefreshing, renewRefusedToken } from '@/api/token-refresh';
+import type { ChatMessage } from '@/chat/chat-message';
+import { WINDOW } from '@/chat/message-actions';
 import { newestFirst } from '@/chat/message-order';
+import { addNewest, readWindow, writeWindow } from '@/chat/message-window';
 import type { PushChannel } from '@/crypto/key-distribution';
 import { findOldestChange } from '@/data/message-changes';
 import type { Message, MessageStatus, WaitingChange } from '@/data/schema/messages';
-import { type Addressees, findConversationsWithUnsent, findOldestUnsent, keepUnsentBelow } from '@/data/unsent-messages';
+import { type Addressees, findConversationsWithUnsent, findOldestUnsent, placeSent } from '@/data/unsent-messages';
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
 import { workQueue } from '@/platform/work-queue';
@@ -216,18 +219,20 @@ export class Outbox {
     return this.update(conversationId, id, changes);
   }
 
-  /** Everybody has the message where the server put it. */
+  /** Everybody has the message where the server put it. What waits was written after it. */
   private async place(sent: Pick<Message, 'id' | 'conversationId' | 'createdAt'>) {
-    const dates = await keepUnsentBelow(this.device.instance.powerSync, this.device, sent);
-    dates.set(sent.id, sent.createdAt);
+    const { instance, store, messages } = this.device;
+    const dates = await placeSent(instance.powerSync, this.device, sent);
     this.device.otherTabs.tell({ conversationId: sent.conversationId, changed: [...dates.keys()] });
-    const { messages, setMessages } = this.device.store.getState();
-    if (!messages[sent.conversationId]?.some(({ id }) => dates.has(id))) return;
-    setMessages(sent.conversationId, (window) =>
-      window
-        .map((message) => (dates.has(message.id) ? { ...message, createdAt: dates.get(message.id) as string } : message))
-        .sort(newestFirst),
-    );
+    const { end, messages: held } = readWindow(store, sent.conversationId);
+    if (!held.length) return;
+    const inPlace = (message: ChatMessage) => ({ ...message, createdAt: dates.get(message.id) as string });
+    const placed = held.map((message) => (dates.has(message.id) ? inPlace(message) : message)).sort(newestFirst);
+    const ids = new Set(held.map(({ id }) => id));
+    const isWhole = end || [...dates.keys()].every((id) => ids.has(id));
+    // Some have moved in among the newest ones that the window didn't hold.
+    const newest = isWhole ? [] : await messages.getMessagesByConversation(sent.conversationId, WINDOW);
+    writeWindow(store, sent.conversationId, addNewest({ messages: placed, end }, newest));
   }
 
   private async rejected(message: Message, response: unknown): Promise<boolean> {

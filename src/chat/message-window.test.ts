@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import type { ChatMessage } from '@/chat/chat-message';
-import { addNewer, addNewest, type MessageWindow, MOST_HELD, placeAround, shorten, shownMessages } from './message-window';
+import type { ChatMessage } from './chat-message';
+import { addArrivals, addNewer, addNewest, type MessageWindow, MOST_HELD, placeAround, shorten, shownMessages } from './message-window';
 
 // Three at a time are written at the same moment.
 const all = Array.from(
@@ -44,11 +44,12 @@ it('a reader goes far back, to a message and forth again without a gap, and what
   expect(numbers(window)[0]).toBe(999);
 });
 
-it('the newest messages join what is held, or replace it when some are missing between', () => {
+it('the newest messages take the place of older ones, between which some may be missing', () => {
   const newest = between(999, 980);
   const open = (messages: ChatMessage[], end: MessageWindow['end'] = null) => addNewest({ messages, end }, newest);
   expect(open([]).messages).toEqual(newest);
-  expect(open(between(985, 960)).messages).toEqual(between(999, 960));
+  expect(open(between(999, 970)).messages).toEqual(newest);
+  expect(open([...between(999, 990), ...between(500, 490)]).messages).toEqual(newest);
   expect(open(between(978, 960)).messages).toEqual(newest);
   expect(open(between(999, 960), all[at(990)])).toEqual({ messages: newest, end: null });
   expect(addNewest({ messages: between(5, 0), end: null }, []).messages).toEqual(between(5, 0));
@@ -57,4 +58,13 @@ it('the newest messages join what is held, or replace it when some are missing b
 it('a message among the newest is reached without leaving them', () => {
   const window = placeAround({ messages: between(999, 999), end: null }, between(998, 970), 'm0990', 40);
   expect([window.end, numbers(window)[0], isUnbroken(window)]).toEqual([null, 999, true]);
+});
+
+it('what comes late stands in its place, and never below a gap', () => {
+  const held = between(999, 980).filter((message) => message !== all[at(990)]);
+  const late = [all[at(990)], all[at(500)]] as ChatMessage[];
+  expect(addArrivals(held, late, true)).toEqual(between(999, 980));
+  const whole = between(10, 5);
+  expect(addArrivals(whole, between(4, 0), false)).toEqual(between(10, 0));
+  expect(addArrivals([], late, true)).toEqual(late);
 });

@@ -1,7 +1,9 @@
-import type { ChatMessage } from '@/chat/chat-message';
-import type { ChatStoreApi } from '@/chat/chat-store';
-import { mergeMessages } from '@/chat/merge-messages';
-import { newestFirst } from '@/chat/message-order';
+import type { ChatMessage } from './chat-message';
+import type { ChatState } from './chat-state';
+import type { ChatStoreApi } from './chat-store';
+import { mergeMessages } from './merge-messages';
+import { WINDOW } from './message-actions';
+import { newestFirst } from './message-order';
 
 /** So many messages are held while somebody reads far back: enough to turn round without waiting, and no more to work through. */
 export const MOST_HELD = 200;
@@ -35,13 +37,28 @@ export function addNewer({ messages, end }: MessageWindow, page: ChatMessage[], 
   return { messages: mergeMessages(messages, page), end: isLast ? null : (endOf(page) ?? end) };
 }
 
-/** Puts the window at the newest messages, `page`. What it holds stays if nothing is missing between the two. */
+/** Puts the window at the newest messages, `page`. Older ones that it holds are read again when somebody goes there. */
 export function addNewest({ messages, end }: MessageWindow, page: ChatMessage[]): MessageWindow {
-  const [newest, oldest] = [messages[0], page.at(-1)];
+  const oldest = page.at(-1);
   if (!oldest) return { messages, end };
-  const isJoined = !end && (!newest || newestFirst(newest, oldest) <= 0);
-  const held = isJoined ? messages : messages.filter((message) => newestFirst(message, oldest) <= 0);
-  return { messages: mergeMessages(held, page), end: null };
+  return { messages: mergeMessages(notOlder(messages, oldest), page), end: null };
+}
+
+const notOlder = (messages: ChatMessage[], oldest: ChatMessage) => messages.filter((message) => newestFirst(message, oldest) <= 0);
+
+/**
+ * Adds messages that have just come. One that is older than all that are held stays out unless these reach the first message: some may
+ * be missing in between, and whoever scrolls there gets them all from the rows.
+ */
+export function addArrivals(messages: ChatMessage[], arrivals: ChatMessage[], hasOlder: boolean): ChatMessage[] {
+  const oldest = messages.at(-1);
+  return mergeMessages(messages, hasOlder && oldest ? notOlder(arrivals, oldest) : arrivals);
+}
+
+/** Whether there may be older messages than those that are held. A window that isn't full holds all of them. */
+export function hasOlderMessages({ messages, hasMoreMessages }: ChatState, conversationId: string): boolean {
+  const held = messages[conversationId]?.length ?? 0;
+  return hasMoreMessages[conversationId] ?? (!held || held >= WINDOW);
 }
 
 /** Puts the window around a message: `page` holds up to `size` messages, half of them newer. */
