@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { clock } from '@/platform/clock';
 import { cleanIncoming } from './clean-incoming';
 
 const base = { id: 'm1', conversationId: 'c1', senderId: 'u1', createdAt: '2024-05-01T10:00:00.000Z' };
@@ -63,6 +64,15 @@ test.each([
   ['no readable time', { ...base, createdAt: 'yesterday' }],
   ['an unknown type', { ...base, type: 'script' }],
 ])('%s is no message', (_, value) => expect(cleanIncoming(value)).toBeUndefined());
+
+test.each([
+  ['2024-05-01T12:00+02:00', '2024-05-01T10:00:00.000Z'],
+  ['+275760-09-13T00:00:00.000Z', '2026-01-01T00:00:00.000Z'],
+])('a message dated %s stands at %s', (createdAt, stored) => {
+  const now = vi.spyOn(clock, 'now').mockReturnValue(Date.UTC(2026, 0, 1));
+  expect(cleanIncoming({ ...base, createdAt })?.createdAt).toBe(stored);
+  now.mockRestore();
+});
 
 test('fields of a wrong kind, empty ones and the marks of another device are left out', () => {
   const odd = {

@@ -1,4 +1,5 @@
 import type { Message, MessageMedia } from '@/data/schema/messages';
+import { clock } from '@/platform/clock';
 import { fileNameOf } from '@/platform/file-name';
 
 type Fields = Record<string, unknown>;
@@ -51,6 +52,13 @@ const moment: Reader<string> = (value) => {
   const time = isTime ? new Date(value) : undefined;
   if (!time || Number.isNaN(time.getTime())) return undefined;
   return typeof value === 'string' ? value : time.toISOString();
+};
+
+const DAY = 86_400_000;
+/** Rows are ordered by it as text. What claims to be of another day to come would stand below all that is written until then. */
+const dateOfWriting: Reader<string> = (value) => {
+  const time = Date.parse(moment(value) ?? '');
+  return Number.isNaN(time) ? undefined : new Date(time > clock.now() + DAY ? clock.now() : time).toISOString();
 };
 
 const place: Reader<Fields> = (value) => {
@@ -119,7 +127,7 @@ const readers: { [Field in keyof IncomingMessage]?: Reader<NonNullable<IncomingM
 export function cleanIncoming(value: unknown): IncomingMessage | undefined {
   if (!isRecord(value)) return undefined;
   const [id, conversationId, senderId] = [text(value.id), text(value.conversationId), text(value.senderId)];
-  const createdAt = moment(value.createdAt);
+  const createdAt = dateOfWriting(value.createdAt);
   const type = oneOf('text', 'media', 'location')(value.type ?? 'text');
   if (!id || !conversationId || !senderId || !createdAt || !type) return undefined;
   const message: Fields = { id, conversationId, senderId, createdAt, type };
