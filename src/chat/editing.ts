@@ -1,4 +1,5 @@
 import { clock } from '@/platform/clock';
+import { madeAt } from '@/platform/ids';
 import type { ChatMessage } from './chat-message';
 import type { ChatStoreApi } from './chat-store';
 import { timeOf } from './message-order';
@@ -6,10 +7,11 @@ import { timeOf } from './message-order';
 /** so long a text can be edited after it was written */
 export const EDIT_TIME_LIMIT_MS = 900_000;
 
-export const ageOf = ({ createdAt }: Pick<ChatMessage, 'createdAt'>) => clock.now() - timeOf(createdAt);
+/** By the clock under which it was written, which its id remembers: its date follows the server's, and this device's may be wrong. */
+export const ageOf = ({ id, createdAt }: Pick<ChatMessage, 'id' | 'createdAt'>) => clock.now() - (madeAt(id) ?? timeOf(createdAt));
 
 /** Whether the person may still correct the message. */
-export const isEditable = (message: Pick<ChatMessage, 'createdAt' | 'deletedAt' | 'senderId'>, userId: string) =>
+export const isEditable = (message: Pick<ChatMessage, 'id' | 'createdAt' | 'deletedAt' | 'senderId'>, userId: string) =>
   message.senderId === userId && !message.deletedAt && ageOf(message) < EDIT_TIME_LIMIT_MS;
 
 /** Puts the message's text, or what has become of it meanwhile, into the composer. */

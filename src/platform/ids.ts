@@ -10,5 +10,11 @@ export function newId() {
   return v7(last);
 }
 
+/** When a time-ordered id was made, by the clock of the device that made it. */
+export function madeAt(id: string): number | undefined {
+  const [, high, low] = /^([\da-f]{8})-([\da-f]{4})-7/i.exec(id) ?? [];
+  return high && low ? Number.parseInt(high + low, 16) : undefined;
+}
+
 /** A random id (UUID version 4) for rows whose order must tell nothing. */
 export const randomId = () => v4();

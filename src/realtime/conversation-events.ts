@@ -1,6 +1,7 @@
 import type { Socket } from 'phoenix';
 import { renewRefusedToken } from '@/api/token-refresh';
 import type { ChatMessage } from '@/chat/chat-message';
+import { newestFirst } from '@/chat/message-order';
 import { clock } from '@/platform/clock';
 import { events } from '@/platform/events';
 import { log } from '@/platform/log';
@@ -117,7 +118,7 @@ export class ConversationEvents {
     const { store, userId } = this.device;
     const { messages, hasLoadedHistory, ...actions } = store.getState();
     const view = this.views.get(conversationId);
-    const seen = arrivals.findLast(({ senderId }) => senderId !== userId);
+    const [seen] = arrivals.filter(({ senderId }) => senderId !== userId).sort(newestFirst);
     if (seen) this.reading.seen(conversationId, seen.id);
     const show = () => showMessages(this.device, conversationId, arrivals, view !== undefined);
     const shown = new Set(messages[conversationId]?.map(({ id }) => id));
