@@ -21,7 +21,9 @@ const TYPES: Record<string, string> = {
 export async function hostWebBuild(serverUrl: string) {
   const page = (await readFile(join(DIST, 'index.html'), 'utf8')).replace(
     '<head>',
-    `<head><meta name="mivra-server" content="${serverUrl}">`,
+    `<head>${Object.entries({ server: '', graphql: '/graphql', media: '/media' })
+      .map(([name, path]) => `<meta name="mivra-${name}" content="${serverUrl}${path}">`)
+      .join('')}`,
   );
   const host = createServer(async (request, response) => {
     const path = normalize(decodeURIComponent(new URL(request.url ?? '/', 'http://host').pathname));

@@ -80,6 +80,9 @@ export function copyWorker() {
   for (const file of readdirSync(folder)) if (file.endsWith('.map')) rmSync(join(folder, file));
 }
 
+/** The optional features that the development server has what it takes for. */
+export const features = { EXPO_PUBLIC_FEATURE_MEDIA: '1' };
+
 /** Runs a command of the project's packages; gives its exit code. */
 export function run(command, args, env = {}) {
   return new Promise((done) => {

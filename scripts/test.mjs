@@ -2,7 +2,7 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { copyWorker, findBrowser, installPackages, run } from './prepare.mjs';
+import { copyWorker, features, findBrowser, installPackages, run } from './prepare.mjs';
 
 installPackages();
 copyWorker();
@@ -44,7 +44,7 @@ await check('packages fit together', 'expo', ['install', '--check']);
 // One after the other: side by side they would only take the processors from each other.
 await tests('logic');
 await tests('ui');
-if (await check('web build', 'expo', ['export', '--platform', 'web'])) await tests('flows');
+if (await check('web build', 'expo', ['export', '--platform', 'web'], features)) await tests('flows');
 
 rmSync(reports, { recursive: true, force: true });
 console.log(`\n${passed} passed, ${failed} failed`);

@@ -11,7 +11,10 @@ const codec = rowCodec(messageChanges);
 /** The change whose turn it is in a conversation. */
 export async function findOldestChange(powerSync: CommonPowerSyncDatabase, conversationId: string): Promise<WaitingChange | undefined> {
   const row = await powerSync.getOptional<Record<string, unknown>>(
-    'SELECT * FROM message_changes WHERE conversation_id = ? ORDER BY id LIMIT 1',
+    // What is still to be sent takes its own changes along later: its attachments may take longer than the messages after it.
+    `SELECT * FROM message_changes WHERE conversation_id = ? AND NOT EXISTS (
+       SELECT 1 FROM messages WHERE messages.id = json_extract(change, '$.messageId') AND status = 'sending'
+     ) ORDER BY id LIMIT 1`,
     [conversationId],
   );
   return row ? codec.decode(row) : undefined;

@@ -11,9 +11,12 @@ export type Addressees = Pick<Conversation, 'id' | 'type' | 'isEncrypted'> & { p
 
 // The signs keep SQLite from searching along the conversation, which may hold a hundred thousand messages, instead of the few unsent ones.
 const UNSENT = "status = 'sending' AND +sender_id = ? AND +sender_device_id = ? AND deleted_at IS NULL";
+// A message leaves when its attachments are on the server. Until then it holds up no other.
+const HAS_UPLOADS =
+  "type = 'media' AND EXISTS (SELECT 1 FROM message_media m WHERE m.message_id = messages.id AND m.status IN ('pending', 'uploading'))";
 
 const OLDEST = `WITH oldest AS MATERIALIZED (
-    SELECT * FROM messages WHERE ${UNSENT} AND +conversation_id = ? ORDER BY created_at, id LIMIT 1
+    SELECT * FROM messages WHERE ${UNSENT} AND NOT (${HAS_UPLOADS}) AND +conversation_id = ? ORDER BY created_at, id LIMIT 1
   )
   SELECT oldest.*, c.id AS known, c.type AS conversation_type, c.is_encrypted,
     (SELECT json_group_array(json_object('userId', p.user_id)) FROM conversation_participants p WHERE p.conversation_id = c.id) AS participants
@@ -42,7 +45,7 @@ export async function findOldestUnsent(
 export async function findConversationsWithUnsent(powerSync: CommonPowerSyncDatabase, { userId, deviceId }: Author): Promise<string[]> {
   const rows = await powerSync.getAll<{ id: string }>(
     `SELECT id FROM (
-       SELECT conversation_id AS id, created_at FROM messages WHERE ${UNSENT} UNION ALL SELECT conversation_id, created_at FROM message_changes
+       SELECT conversation_id AS id, created_at FROM messages WHERE ${UNSENT} AND NOT (${HAS_UPLOADS}) UNION ALL SELECT conversation_id, created_at FROM message_changes
      ) GROUP BY id ORDER BY min(created_at)`,
     [userId, deviceId],
   );
@@ -82,4 +85,13 @@ export async function placeSent(
     await tx.executeBatch('UPDATE messages SET created_at = ? WHERE id = ?', changes);
   });
   return dates;
+}
+
+/** The messages whose attachments are still to be uploaded, in one conversation or in all. */
+export async function findUploading(powerSync: CommonPowerSyncDatabase, { userId, deviceId }: Author, conversationId?: string) {
+  const rows = await powerSync.getAll<Record<string, unknown>>(
+    `SELECT * FROM messages WHERE ${UNSENT} AND ${HAS_UPLOADS} AND +conversation_id = coalesce(?, conversation_id) ORDER BY created_at, id`,
+    [userId, deviceId, conversationId ?? null],
+  );
+  return rows.map((row) => messageRows.decode(row));
 }

@@ -10,7 +10,7 @@ const SLICE = 1 << 20;
  * Fetches an address into a file and gives the answer's status; the file is there only when that is 200. Fails when nothing has come
  * for half a minute.
  */
-export async function downloadFile(address: string, path: string): Promise<number> {
+export async function downloadFile(address: string, path: string, onProgress?: (bytes: number) => void): Promise<number> {
   const abort = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
   const hear = () => {
@@ -18,6 +18,7 @@ export async function downloadFile(address: string, path: string): Promise<numbe
     timer = setTimeout(() => abort.abort(), IDLE_MS);
   };
   hear();
+  let received = 0;
   try {
     const response = await streamingFetch(address, { signal: abort.signal });
     if (response.status !== 200) {
@@ -30,6 +31,8 @@ export async function downloadFile(address: string, path: string): Promise<numbe
       const reader = response.body?.getReader();
       for (let piece = await reader?.read(); piece && !piece.done; piece = await reader?.read()) {
         hear();
+        received += piece.value.length;
+        onProgress?.(received);
         await gathered.add(piece.value as Bytes);
       }
       await gathered.end();

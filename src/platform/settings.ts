@@ -10,8 +10,9 @@ export const settings = {
   serverUrl: (process.env.EXPO_PUBLIC_SERVER_URL || readSetting('mivra-server') || 'http://localhost:4600').replace(/\/+$/, ''),
   /** the sync service, when the server names none; empty: the server's host on port 8443 */
   syncUrl: process.env.EXPO_PUBLIC_SYNC_URL ?? '',
-  graphqlUrl: process.env.EXPO_PUBLIC_GRAPHQL_URL ?? '',
-  mediaUrl: process.env.EXPO_PUBLIC_MEDIA_URL ?? '',
+  graphqlUrl: process.env.EXPO_PUBLIC_GRAPHQL_URL || readSetting('mivra-graphql') || '',
+  /** where the server's files are, without a slash at its end */
+  mediaUrl: (process.env.EXPO_PUBLIC_MEDIA_URL || readSetting('mivra-media') || '').replace(/\/+$/, ''),
 };
 
 export const apiUrl = () => `${settings.serverUrl}/api`;

@@ -89,7 +89,7 @@ export class MessageService extends ExistingMessages {
     // Storing takes longer than a frame, and the writer wants to see the text in the next one.
     unstored.keep(message);
     this.show([message]);
-    if (await this.keep(message)) await this.outbox.send(message);
+    if (await this.keep(message)) await this.outbox.sendWithMedia(message);
   };
 
   /** Stores a new message, or lets it wait behind those that couldn't be stored either. */
@@ -127,7 +127,7 @@ export class MessageService extends ExistingMessages {
       await this.outbox.mark(message, 'failed');
       return;
     }
-    await this.outbox.send(message).catch((failure) => log.error('Failed to send message via channel:', failure));
+    await this.outbox.sendWithMedia(message).catch((failure) => log.error('Failed to send message via channel:', failure));
   };
 
   /** Sends what hasn't left yet, in one conversation or in all: to be called with each new connection. Never fails. */

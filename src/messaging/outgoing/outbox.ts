@@ -13,6 +13,7 @@ import { workQueue } from '@/platform/work-queue';
 import { showChange } from '@/realtime/message-windows';
 import type { OwnDevice } from '@/realtime/own-device';
 import { conversationTopic, type Reply, topicsOf } from '@/realtime/topic-registry';
+import { AttachmentOutbox } from '../media/attachment-outbox';
 import { acknowledgedFields, getChannelErrorCode, getChannelErrorMessage } from './acknowledgement';
 import { Changes } from './changes';
 import { Payloads } from './payloads';
@@ -40,6 +41,7 @@ export class Outbox {
   private readonly inTurn = workQueue();
   private readonly payloads: Payloads;
   readonly changes: Changes;
+  private readonly attachments: AttachmentOutbox;
   /** told when a message that somebody waits for is refused */
   private readonly refused = new Map<string, (failure: Error) => void>();
   private readonly pauses = new Map<string, { timer: ReturnType<typeof setTimeout>; tries: number }>();
@@ -48,6 +50,20 @@ export class Outbox {
   constructor(private readonly device: OwnDevice) {
     this.payloads = new Payloads(device);
     this.changes = new Changes(device, this.payloads);
+    this.attachments = new AttachmentOutbox(device, {
+      encrypts: this.payloads.encrypts,
+      onReady: ({ conversationId }) => void this.sendRest(conversationId),
+      onFailure: (message, failure) => this.fail(message, failure),
+    });
+  }
+
+  /** Like `send`, for a message whose attachments may have to be uploaded first. */
+  async sendWithMedia(message: Message) {
+    if (message.type !== 'media') return this.send(message);
+    if (!(await this.attachments.bring(message))) return;
+    await this.send(message);
+    // What was changed in it meanwhile has waited for it.
+    void this.sendRest(message.conversationId);
   }
 
   /** Ends when the message has left, or can't leave for now. Fails when it is refused. */
@@ -63,6 +79,7 @@ export class Outbox {
   /** Sends what is left in the conversation, or in all of them. Never fails. */
   async sendRest(conversationId?: string) {
     try {
+      await this.attachments.bringRest(conversationId);
       const ids = conversationId ? [conversationId] : await findConversationsWithUnsent(this.device.instance.powerSync, this.device);
       await Promise.all(ids.map((id) => this.inTurn(id, () => this.empty(id))));
     } catch (failure) {
@@ -170,7 +187,7 @@ export class Outbox {
       return NOTHING_HEARD;
     }
     return this.exchange(message.conversationId, 'new:local_message', async (channel) => {
-      const media = message.type === 'media' ? await this.uploadedMedia(message.id) : [];
+      const media = message.type === 'media' ? await this.device.messages.getMediaByMessage(message.id) : [];
       return this.payloads.of({ ...message, media }, conversation, channel);
     });
   }
@@ -185,13 +202,6 @@ export class Outbox {
     } finally {
       topic.giveBack();
     }
-  }
-
-  private async uploadedMedia(messageId: string) {
-    const media = await this.device.messages.getMediaByMessage(messageId);
-    const missing = media.filter(({ status, metadata }) => status !== 'uploaded' && !metadata?.isGif);
-    if (missing.length) throw new SendFailure(`Failed to upload ${missing.length} media file(s).`);
-    return media;
   }
 
   /** The first message in a new conversation is often written before the conversation has come over the sync stream. */

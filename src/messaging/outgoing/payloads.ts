@@ -1,5 +1,6 @@
 import { isUnanswered } from '@/api/unanswered';
-import type { ChatMessage } from '@/chat/chat-message';
+import type { ChatMedia, ChatMessage } from '@/chat/chat-message';
+import { attachmentKeys, withoutAttachmentKeys } from '@/chat/encrypted-attachment';
 import { isGroupConversation } from '@/chat/group-conversation';
 import type { PushChannel } from '@/crypto/key-distribution';
 import { fetchUserDevices } from '@/crypto/key-server';
@@ -51,6 +52,10 @@ export class Payloads {
     return payload;
   }
 
+  /** Whether what is written to them is encrypted. Their attachments leave before their message does. */
+  encrypts = async (conversation: Addressees): Promise<boolean> =>
+    isGroupConversation(conversation) || Boolean(await this.recipientOf(conversation, 'Failed to send message'));
+
   /** The new text of a message, as it travels beside the message's id. Whoever can read the message can read it, and nobody else. */
   async ofEdit(message: ChatMessage, edit: { content: string; editedAt: string }, conversation: Addressees, channel: PushChannel) {
     if (isGroupConversation(conversation)) {
@@ -72,7 +77,12 @@ export class Payloads {
   private async direct(message: ChatMessage, conversation: Addressees): Promise<object> {
     const { encryption, conversations } = this.device;
     const recipientId = await this.recipientOf(conversation, 'Failed to send message');
-    if (!recipientId) return { messageWithMedia: message };
+    if (!recipientId) {
+      // Its files were encrypted, and their keys must not be read on the way.
+      if (message.media?.some(attachmentKeys)) throw new SendFailure('Failed to send message');
+      const replyMedia = (message.replyMedia as ChatMedia[] | null)?.map(withoutAttachmentKeys);
+      return { messageWithMedia: { ...message, replyMedia } };
+    }
 
     const payload = await this.sealed('Failed to send message', () => createEncryptedPayload(encryption, message as never, recipientId));
     if (!conversation.isEncrypted)

@@ -1,0 +1,117 @@
+import type { ChatMessage } from '@/chat/chat-message';
+import type { Message, MessageMedia } from '@/data/schema/messages';
+import { type Addressees, findUploading } from '@/data/unsent-messages';
+import { exclusively } from '@/platform/exclusively';
+import { log } from '@/platform/log';
+import { showChange } from '@/realtime/message-windows';
+import type { OwnDevice } from '@/realtime/own-device';
+import { SendFailure } from '../outgoing/send-failure';
+import { uploadAttachment } from './attachment-upload';
+
+const PAUSES_MS = [1000, 2000, 5000, 10_000];
+
+const isWaiting = ({ status, metadata }: MessageMedia) => status !== 'uploaded' && !metadata?.isGif;
+
+type Owner = {
+  /** Whether what is written to them is encrypted. */
+  encrypts(conversation: Addressees): Promise<boolean>;
+  /** All attachments of a message are on the server. */
+  onReady(message: Message): void;
+  onFailure(message: Message, failure: SendFailure): Promise<unknown>;
+};
+
+/** Brings the attachments of messages to the server, those of several messages at once, and tries again until it has all of them. */
+export class AttachmentOutbox {
+  private readonly running = new Map<string, Promise<boolean>>();
+  private readonly pauses = new Map<string, { timer: ReturnType<typeof setTimeout>; tries: number }>();
+
+  constructor(
+    private readonly device: OwnDevice,
+    private readonly owner: Owner,
+  ) {}
+
+  /** Gives whether the message can leave; it may also have to wait. Fails with a `SendFailure` when its writer has to decide. */
+  bring(message: Message): Promise<boolean> {
+    const known = this.running.get(message.id);
+    if (known) return known;
+    const run = this.attempt(message).finally(() => this.running.delete(message.id));
+    this.running.set(message.id, run);
+    return run;
+  }
+
+  /** To be called with each new connection. */
+  async bringRest(conversationId?: string) {
+    // Somebody else may have signed in by now.
+    if (this.device.store.getState().user?.id !== this.device.userId) return;
+    for (const message of await findUploading(this.device.instance.powerSync, this.device, conversationId)) {
+      this.bring(message).then(
+        (isReady) => isReady && this.owner.onReady(message),
+        () => {},
+      );
+    }
+  }
+
+  private async attempt(message: Message): Promise<boolean> {
+    this.endPause(message.id);
+    try {
+      // Another tab may be at it.
+      await exclusively(`upload ${message.id}`, () => this.uploadAll(message));
+      this.pauses.delete(message.id);
+      return true;
+    } catch (failure) {
+      if (failure instanceof SendFailure) {
+        this.pauses.delete(message.id);
+        await this.owner.onFailure(message, failure);
+        throw failure;
+      }
+      log.warn('Attachments have to wait:', failure);
+      this.pause(message);
+      return false;
+    }
+  }
+
+  private async uploadAll({ id, conversationId }: Message) {
+    const { messages, conversations } = this.device;
+    const waiting = (await messages.getMediaByMessage(id)).filter(isWaiting);
+    if (!waiting.length) return;
+    const conversation = await conversations.getConversation(conversationId);
+    if (!conversation) throw new Error(`Nobody knows who is in ${conversationId}`);
+    const isEncrypted = await this.owner.encrypts(conversation);
+    const ends = await Promise.allSettled(waiting.map((item) => this.upload(item, isEncrypted)));
+    const failures = ends.flatMap((end) => (end.status === 'rejected' ? [end.reason] : []));
+    const refused = failures.filter((failure) => failure instanceof SendFailure);
+    if (refused.length) throw new SendFailure(`Failed to upload ${refused.length} media file(s).`);
+    if (failures.length) throw failures[0];
+  }
+
+  private async upload(item: MessageMedia, isEncrypted: boolean) {
+    const { messages, store } = this.device;
+    const tell = (percent: number | undefined) => {
+      const { [item.id]: before, ...others } = store.getState().mediaUploadProgress;
+      const rounded = percent === undefined ? undefined : Math.round(percent);
+      if (rounded !== before) store.getState().setMediaUploadProgress(rounded === undefined ? others : { ...others, [item.id]: rounded });
+    };
+    const keep = async (changes: Partial<MessageMedia>) => {
+      await messages.updateMediaItem(item.id, changes);
+      const shown = store.getState().messages[item.conversationId]?.find(({ id }) => id === item.messageId);
+      const media = shown?.media?.map((other) => (other.id === item.id ? { ...other, ...changes } : other));
+      if (media) showChange(this.device, { id: item.messageId, conversationId: item.conversationId }, { media });
+    };
+    try {
+      await uploadAttachment(item, isEncrypted, { keep, onProgress: tell });
+    } finally {
+      tell(undefined);
+    }
+  }
+
+  /** Looks again in a while. Whoever knows of a new connection needn't wait for that. */
+  private pause(message: Message) {
+    const tries = this.pauses.get(message.id)?.tries ?? 0;
+    const ms = PAUSES_MS[tries] ?? PAUSES_MS.at(-1);
+    this.pauses.set(message.id, { tries: tries + 1, timer: setTimeout(() => this.bringRest(message.conversationId), ms) });
+  }
+
+  private endPause(messageId: string) {
+    clearTimeout(this.pauses.get(messageId)?.timer);
+  }
+}

@@ -1,0 +1,107 @@
+import { uploadMedia } from '@/api/media-upload';
+import { isUnanswered } from '@/api/unanswered';
+import { AttachmentEncryptionService, type EncryptedAttachmentResult } from '@/crypto/attachment-encryption';
+import type { MessageMedia } from '@/data/schema/messages';
+import { pathOfFile } from '@/platform/file-address';
+import { fileSystem } from '@/platform/file-system';
+import { log } from '@/platform/log';
+import { SendFailure } from '../outgoing/send-failure';
+import { MediaProcessingService } from './media-processing';
+
+const LARGEST = 524_288_000;
+const ANY_TYPE = 'application/octet-stream';
+
+export type UploadSteps = {
+  /** Keeps what is done, so that another try needn't do it again. */
+  keep(changes: Partial<MessageMedia>): Promise<unknown>;
+  onProgress(percent: number): void;
+};
+
+const descriptorOf = ({ key, iv, digest, plaintextHash, fileSize, encryptedSize, mimeType, fileName }: EncryptedAttachmentResult) => ({
+  version: 1,
+  algorithm: 'aes-256-gcm',
+  key,
+  iv,
+  digest,
+  plaintextHash,
+  originalSize: fileSize,
+  encryptedSize,
+  mimeType,
+  fileName,
+});
+
+async function refuseUnsendable(path: string) {
+  const size = await fileSystem.sizeOf(path);
+  if (size === undefined) throw new SendFailure(`File not found at path: ${path}`);
+  if (size > LARGEST) throw new SendFailure(`File too large: ${Math.round(size / 1_048_576)}MB`);
+}
+
+/** Encrypts a file under a key of its own and brings it to the server. Gives how it is found and opened there. */
+async function uploadEncrypted(path: string, mimeType: string, fileName: string, onProgress?: (share: number) => void) {
+  const encrypted = await AttachmentEncryptionService.encryptAttachment(path, mimeType, fileName);
+  try {
+    const { name } = await uploadMedia({ media: encrypted.encryptedFilePath, type: ANY_TYPE, onProgress });
+    return { serverFileName: name, descriptor: descriptorOf(encrypted) };
+  } finally {
+    await AttachmentEncryptionService.cleanupFile(encrypted.encryptedFilePath);
+  }
+}
+
+/** The message does without a preview rather than wait for one. */
+async function uploadThumbnail(path: unknown, fileName: string) {
+  if (typeof path !== 'string' || !path) return undefined;
+  try {
+    const { serverFileName, descriptor } = await uploadEncrypted(pathOfFile(path), 'image/jpeg', fileName);
+    return { ...descriptor, serverFileName };
+  } catch (failure) {
+    log.warn('[E2E] Thumbnail ciphertext upload failed, continuing without encrypted preview:', failure);
+    return undefined;
+  }
+}
+
+/** Makes what was picked quick to send. */
+async function processed(item: MessageMedia, { keep, onProgress }: UploadSteps): Promise<MessageMedia> {
+  const { originalUri, isProcessed } = item.metadata ?? {};
+  if (isProcessed || typeof originalUri !== 'string') return item;
+  onProgress(0);
+  const made = await MediaProcessingService.processShareIntentDirect(originalUri, item.name, item.type, (percent) =>
+    onProgress(percent / 2),
+  );
+  const { width = item.metadata?.width, height = item.metadata?.height, thumbnailPath, stableFileName } = made;
+  const changes = {
+    url: made.filePath,
+    type: made.mimeType,
+    // A picture of another kind is a JPEG now, and says so.
+    name: made.mimeType === item.type ? item.name : item.name.replace(/(\.[^.]*)?$/, '.jpg'),
+    size: made.compressedSize,
+    metadata: { ...item.metadata, isProcessed: true, originalUri: made.filePath, width, height, thumbnailPath, stableFileName },
+  };
+  // The picked copy stays: a message to several people has it too.
+  await keep(changes);
+  return { ...item, ...changes };
+}
+
+/** Brings one attachment to the server. Fails with a `SendFailure` when no other try will help. */
+export async function uploadAttachment(picked: MessageMedia, isEncrypted: boolean, steps: UploadSteps): Promise<void> {
+  try {
+    const item = await processed(picked, steps);
+    const path = pathOfFile(item.url ?? '');
+    await refuseUnsendable(path);
+    const onProgress = (share: number) => steps.onProgress(50 + share * 50);
+    const { forwardTempSourcePath, e2eeAttachment: _, ...metadata } = item.metadata ?? {};
+    if (isEncrypted) {
+      const { serverFileName, descriptor } = await uploadEncrypted(path, item.type || ANY_TYPE, item.name, onProgress);
+      const thumbnail = await uploadThumbnail(metadata.thumbnailPath, `thumb-${item.name}.jpg`);
+      const e2eeAttachment = { ...descriptor, ...(thumbnail && { thumbnail }) };
+      await steps.keep({ status: 'uploaded', metadata: { ...metadata, serverFileName, e2eeAttachment } });
+    } else {
+      const { name: serverFileName } = await uploadMedia({ media: path, type: item.type || ANY_TYPE, onProgress });
+      await steps.keep({ status: 'uploaded', metadata: { ...metadata, serverFileName } });
+    }
+    if (typeof forwardTempSourcePath === 'string') await AttachmentEncryptionService.cleanupFile(forwardTempSourcePath);
+  } catch (failure) {
+    if (failure instanceof SendFailure || isUnanswered(failure)) throw failure;
+    log.error('Error in handleUpload:', failure);
+    throw new SendFailure('Failed to upload a media file.');
+  }
+}
