@@ -21,9 +21,11 @@ import { DELETE_MESSAGE_TIMER, PRIVACY_CHOICES } from '@/features/settings/priva
 import { SettingScreen } from '@/features/settings/SettingScreen';
 import { StatusScreen } from '@/features/settings/StatusScreen';
 import { ROUTES } from '@/navigation/routes';
+import { later } from '@/ui/components/later';
 import { BottomTabNavigator } from './BottomTabNavigator';
 
 const Stack = createNativeStackNavigator();
+const MediaPreviewScreen = later(() => import('@/features/media/MediaPreviewScreen').then((loaded) => loaded.MediaPreviewScreen));
 
 /** Every signed-in screen, with the tabs at its base. */
 export function AppRouter() {
@@ -51,6 +53,7 @@ export function AppRouter() {
         <Stack.Screen name={ROUTES.PROFILE_BANNER_SCREEN} component={ProfileBannerScreen} />
         <Stack.Screen name={ROUTES.ACCOUNT_SCREEN} component={AccountScreen} />
         <Stack.Screen name={ROUTES.STATUS_SCREEN} component={StatusScreen} />
+        <Stack.Screen name={ROUTES.MEDIA_PREVIEW_SCREEN} component={MediaPreviewScreen} />
       </Stack.Navigator>
       <DeviceKeys />
     </>

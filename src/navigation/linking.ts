@@ -10,12 +10,13 @@ type State = NavigationState | PartialState<NavigationState>;
 
 /** The only parameters that a browser's address shows: ids. Tokens, keys and messages never enter it. */
 const ADDRESS_IDS = ['conversationId', 'threadId'];
+const idsOf = (route: string) => (route === ROUTES.MEDIA_PREVIEW_SCREEN ? [...ADDRESS_IDS, 'messageId', 'mediaId'] : ADDRESS_IDS);
 
 function keepIds<Whole extends State>(state: Whole): Whole {
   const routes = state.routes.map((route) => ({
     ...route,
     path: undefined,
-    params: route.params && Object.fromEntries(Object.entries(route.params).filter(([name]) => ADDRESS_IDS.includes(name))),
+    params: route.params && Object.fromEntries(Object.entries(route.params).filter(([name]) => idsOf(route.name).includes(name))),
     state: route.state && keepIds(route.state as State),
   }));
   return { ...state, routes } as Whole;
@@ -29,6 +30,7 @@ export const linking: LinkingOptions<RouteParams> = {
         initialRouteName: ROUTES.HOME,
         screens: {
           [ROUTES.HOME]: { path: 'home', screens: { [tabsName.chats]: '', [tabsName.profile]: 'you' } },
+          [ROUTES.MEDIA_PREVIEW_SCREEN]: 'media-preview',
           [ROUTES.CONVERSATION]: 'conversations/:conversationId',
           [ROUTES.CONVERSATION_INFO_SCREEN]: 'conversation-info',
           [ROUTES.ADD_CONVERSATION_SCREEN]: 'add-conversation',

@@ -53,7 +53,9 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
     <MessageComposer composer={composer} textInputRef={textInputRef} onLayout={onLayout}>
       <MessageComposer.EditPreview />
       <MessageComposer.ReplyPreview />
+      <MessageComposer.MediaAttachments />
       <Animated.View style={[styles.row, edge]}>
+        {!editContext && <MessageComposer.AddMediaButton onMediaSelected={composer.addMedia} style={styles.send} />}
         <View style={styles.field}>
           <MessageComposer.TextInput
             placeholder={name ? `Message ${name}` : ''}

@@ -3,6 +3,8 @@ import { type LayoutChangeEvent, StyleSheet } from 'react-native';
 import { KeepsFocus } from '@/platform/keeps-focus';
 import { SPACING_8, useTheme } from '@/ui/design';
 import { MessageComposerEditPreview, MessageComposerReplyPreview } from './ComposerBanner';
+import { MessageComposerAddMediaButton } from './MessageComposerAddMediaButton';
+import { MessageComposerMediaAttachments } from './MessageComposerMediaAttachments';
 import { MessageComposerEditButton, MessageComposerSendButton } from './MessageComposerSendButton';
 import { type ComposerTextInputHandle, MessageComposerTextInput } from './MessageComposerTextInput';
 import { MessageComposerContext } from './message-composer-context';
@@ -46,6 +48,8 @@ export default Object.assign(MessageComposer, {
   EditPreview: MessageComposerEditPreview,
   SendButton: MessageComposerSendButton,
   EditButton: MessageComposerEditButton,
+  MediaAttachments: MessageComposerMediaAttachments,
+  AddMediaButton: MessageComposerAddMediaButton,
 });
 
 const styles = StyleSheet.create({

@@ -1,3 +1,4 @@
+import type { ChatMedia } from '@/chat/chat-message';
 import type { ComposerReplyContext } from '@/chat/chat-state';
 import type { SendMessageInput } from '@/messaging/outgoing/new-message';
 import { log } from '@/platform/log';
@@ -7,6 +8,7 @@ export type SendSnapshot = {
   composerKey: string;
   conversations: { id: string }[];
   text: string;
+  media?: ChatMedia[];
   /** the message that is answered; only one conversation has it */
   replyInfo?: ComposerReplyContext | null;
 };
@@ -18,12 +20,17 @@ class PartialSendError extends Error {
   override readonly name = 'PartialSendError';
 }
 
-async function sendToEach({ composerKey, conversations, text, replyInfo = null }: SendSnapshot, send: Send, onHandedOver: () => void) {
+async function sendToEach(
+  { composerKey, conversations, text, media = [], replyInfo = null }: SendSnapshot,
+  send: Send,
+  onHandedOver: () => void,
+) {
   const count = conversations.length;
   const metadata = count > 1 ? { isMultiSend: true, originalComposerKey: composerKey } : { composerKey };
   let failures = 0;
   for (const [index, { id }] of conversations.entries()) {
-    const sending = send({ conversationId: id, content: text, type: 'text', replyInfo: count > 1 ? null : replyInfo, media: [], metadata });
+    const type = media.length ? 'media' : 'text';
+    const sending = send({ conversationId: id, content: text, type, replyInfo: count > 1 ? null : replyInfo, media, metadata });
     if (index === count - 1) onHandedOver();
     await sending.catch((failure) => {
       failures++;

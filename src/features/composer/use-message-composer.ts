@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
-import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
-import type { ComposerEditContext, ComposerReplyContext } from '@/chat/chat-state';
+import type { ChatConversation, ChatMedia, ChatMessage } from '@/chat/chat-message';
+import { type ComposerEditContext, type ComposerReplyContext, EMPTY_ARRAY } from '@/chat/chat-state';
 import { useChatStore, useChatStoreApi } from '@/chat/chat-store';
 import {
   createComposerKey,
@@ -29,6 +29,10 @@ type Options = {
 export type MessageComposerApi = {
   text: string;
   setText(text: string): void;
+  /** attachments in the order in which they were added */
+  media: ChatMedia[];
+  addMedia(items: ChatMedia[]): void;
+  removeMedia(id: string): void;
   composerKey: string;
   conversationCount: number;
   displayName: string;
@@ -55,6 +59,7 @@ export function useMessageComposer({ conversation, conversations, mode = 'single
   const served = useMemo(() => normalizeConversationInput(conversation, conversations), [conversation, conversations]);
   const composerKey = served.length ? createComposerKey(served) : mode === 'single' ? '' : NEW_SHARE_KEY;
   const text = useChatStore((state) => state.composerTexts[composerKey] ?? '');
+  const media: ChatMedia[] = useChatStore((state) => state.composerMedia[composerKey] ?? EMPTY_ARRAY);
   const replyContext = useChatStore((state) => state.composerReplyContext[composerKey] ?? null);
   const editContext = useChatStore((state) => state.composerEditContext[composerKey] ?? null);
   const { sendMessage, editMessage, retryMessage, retryPendingMessages } = useMessageService(composerKey);
@@ -84,11 +89,14 @@ export function useMessageComposer({ conversation, conversations, mode = 'single
   return {
     text,
     setText: (next) => store.getState().setComposerText(composerKey, next),
+    media,
+    addMedia: (items) => store.getState().addComposerMedia(composerKey, items),
+    removeMedia: (id) => store.getState().removeComposerMediaItem(composerKey, id),
     composerKey,
     conversationCount: served.length,
     displayName: getComposerDisplayName(composerKey, served),
     isMultiConversation: isMultiConversationKey(composerKey),
-    canSend: isReady && served.length > 0 && text.trim() !== '',
+    canSend: isReady && served.length > 0 && (text.trim() !== '' || (media.length > 0 && !editContext)),
     replyContext,
     setReplyContext: (context) => store.getState().setComposerReplyContext(composerKey, context),
     editContext,
@@ -107,13 +115,16 @@ export function useMessageComposer({ conversation, conversations, mode = 'single
     },
     async sendMessage() {
       if (!composerKey) throw new Error('Cannot send: invalid composer key');
-      const { getComposerText, clearComposerText, getComposerReplyContext, setComposerReplyContext } = store.getState();
+      const { getComposerText, clearComposerText, getComposerMedia, setComposerMedia } = store.getState();
+      const { getComposerReplyContext, setComposerReplyContext } = store.getState();
       const words = getComposerText(composerKey).trim();
-      if (!words || !served.length) throw new Error('Cannot send: no content or invalid composer key');
+      const attached = getComposerMedia(composerKey);
+      if ((!words && !attached.length) || !served.length) throw new Error('Cannot send: no content or invalid composer key');
       const replyInfo = getComposerReplyContext(composerKey);
       clearComposerText(composerKey);
+      if (attached.length) setComposerMedia(composerKey, []);
       if (replyInfo) setComposerReplyContext(composerKey, null);
-      await enqueue({ composerKey, conversations: served, text: words, replyInfo }, sendMessage);
+      await enqueue({ composerKey, conversations: served, text: words, media: attached, replyInfo }, sendMessage);
     },
     clearAll() {
       if (composerKey) store.getState().clearComposerState(composerKey);

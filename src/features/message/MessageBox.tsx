@@ -10,6 +10,7 @@ import { MessageBoxContainer } from './MessageBoxContainer';
 import { MessageBoxContent } from './MessageBoxContent';
 import { MessageBoxErrorIndicator } from './MessageBoxErrorIndicator';
 import { MessageBoxHeader } from './MessageBoxHeader';
+import { MessageBoxMedia } from './MessageBoxMedia';
 import { MessageBoxReactions } from './MessageBoxReactions';
 import { MessageBoxReplyPreview } from './MessageBoxReplyPreview';
 import { MessageBoxTimestamp } from './MessageBoxTimestamp';
@@ -76,6 +77,7 @@ const MessageBoxAutoComposed = memo(function MessageBoxAutoComposed() {
       {message.status === 'failed' && <MessageBoxErrorIndicator />}
       <MessageBoxBubble>
         <MessageBoxHeader />
+        <MessageBoxMedia />
         <MessageBoxContent>{message.replyToMessageId && <MessageBoxReplyPreview />}</MessageBoxContent>
         <MessageBoxTimestamp />
         {Boolean(message.reactions?.length) && <MessageBoxReactions />}

@@ -1,11 +1,9 @@
 import { useEffect, useState } from 'react';
+import { MEDIA_AUTO_DOWNLOAD_ENABLED_KEY } from '@/messaging/media/auto-download';
 import { keyValue } from '@/platform/key-value';
 import { log } from '@/platform/log';
 import { ListCard, useTheme } from '@/ui/design';
 import { SettingsFrame, SettingsSection } from './SettingsFrame';
-
-/** Read by every view of encrypted media; only "true" means on. */
-export const MEDIA_AUTO_DOWNLOAD_ENABLED_KEY = '@settings/media_auto_download_enabled';
 
 export function DataSettingsScreen() {
   const { colors } = useTheme();

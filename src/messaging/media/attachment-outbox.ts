@@ -1,4 +1,3 @@
-import type { ChatMessage } from '@/chat/chat-message';
 import type { Message, MessageMedia } from '@/data/schema/messages';
 import { type Addressees, findUploading } from '@/data/unsent-messages';
 import { exclusively } from '@/platform/exclusively';

@@ -19,10 +19,10 @@ let chat: string;
 
 beforeEach(() => {
   vi.restoreAllMocks();
-  for (const level of ['warn', 'error', 'info', 'log'] as const) vi.spyOn(console, level).mockImplementation((...a) => void process.stderr.write(`${a.join(' ')}\n`));
+  for (const level of ['warn', 'error', 'info', 'log'] as const) vi.spyOn(console, level).mockImplementation(() => {});
 });
 beforeAll(async () => {
-  server = await startServer({ openAfterMs: 30, syncHeartbeatMs: 100 });
+  server = await startServer({ syncHeartbeatMs: 100 });
   Object.assign(settings, { serverUrl: server.url, graphqlUrl: `${server.url}/graphql`, mediaUrl: `${server.url}/media` });
   mara = await chattingDevice(server, 'mara@mivra.example', 'mara-phone');
   jonas = await chattingDevice(server, 'jonas@mivra.example', 'jonas-phone');

@@ -48,6 +48,7 @@ export class Attachments {
   private readonly looking = new Map<string, Promise<void>>();
   private readonly downloading = new Map<string, Promise<string | undefined>>();
   private readonly inTurn = workQueue();
+  private readonly tried = new Set<string>();
   private previews = 0;
   private readonly unanswered = new Set<() => void>();
 
@@ -185,6 +186,14 @@ export class Attachments {
     if (media) showChange(this.device, { id, conversationId }, { media });
     this.learn(item.id, { availability: 'available', address: changes.url ?? undefined, preview: undefined });
     await AttachmentEncryptionService.cleanupFile(previewPath(item.id));
+  }
+
+  /** For downloads that nobody asked for: what failed waits for a person. */
+  async downloadOnce(message: ChatMessage, media: MessageMedia[]) {
+    const key = `${message.id}:${media.map(({ id }) => id)}`;
+    if (this.tried.has(key)) return;
+    this.tried.add(key);
+    await this.downloadAll(message, media);
   }
 
   /** Downloads what of a message is only on the server, one after the other. */

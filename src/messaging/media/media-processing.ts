@@ -1,5 +1,6 @@
 import { addressOfFile, pathOfFile } from '@/platform/file-address';
 import { fileSystem } from '@/platform/file-system';
+import { freeName } from '@/platform/free-name';
 import { newId } from '@/platform/ids';
 import { log } from '@/platform/log';
 import { mediaStorage } from '@/platform/media-storage';
@@ -42,12 +43,10 @@ const inTurn = workQueue();
 async function moveToStorage(path: string, name: string, kind: StorageKind, mediaId: string, mimeType: string) {
   const folder = (await mediaStorage.getStoragePaths()).senderPaths[kind];
   const generated = FilenameGenerationService.generateSenderFilename(mediaId, name, mimeType);
-  const dot = generated.lastIndexOf('.');
   // Finding the name and taking it is one step: several files of a message are stored at once.
   return inTurn(folder, async () => {
-    let stableFileName = generated;
-    for (let n = 1; (await fileSystem.sizeOf(`${folder}/${stableFileName}`)) !== undefined; n++)
-      stableFileName = `${generated.slice(0, dot)}(${n})${generated.slice(dot)}`;
+    const isTaken = async (candidate: string) => (await fileSystem.sizeOf(`${folder}/${candidate}`)) !== undefined;
+    const stableFileName = await freeName(generated, isTaken);
     const target = `${folder}/${stableFileName}`;
     await fileSystem.copy(path, target);
     await mediaStorage.scanMediaFile(target, mimeType);

@@ -2,6 +2,7 @@ import { Image, type ImageErrorEventData, type ImageProps } from 'expo-image';
 import type { StyleProp, ViewProps, ViewStyle } from 'react-native';
 import Animated, { useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated';
 import { log } from '@/platform/log';
+import { useShownAddress } from '@/platform/shown-address';
 import { formatImageAddress } from './image-address';
 
 type Props = {
@@ -42,6 +43,7 @@ const forLog = (address: string) => (address.startsWith('data:') ? 'data:' : add
 export function ProgressiveImage({ source, resizeMode, style, setLoading, onError, onTouchEnd }: Props) {
   const given = source.uri ?? '';
   const address = formatImageAddress(given);
+  const shown = useShownAddress(address);
   const opacity = useSharedValue(seen.has(address) ? 1 : 0);
   const fade = useAnimatedStyle(() => ({ opacity: opacity.get() }), [opacity]);
 
@@ -62,7 +64,7 @@ export function ProgressiveImage({ source, resizeMode, style, setLoading, onErro
   return (
     <Animated.View onTouchEnd={onTouchEnd} style={[{ width: '100%', height: '100%', overflow: 'hidden' }, style, fade]}>
       <Image
-        source={{ uri: address }}
+        source={shown ? { uri: shown } : undefined}
         recyclingKey={address}
         contentFit={resizeMode && fits[resizeMode]}
         onLoad={loaded}

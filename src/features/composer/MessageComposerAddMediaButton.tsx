@@ -1,0 +1,98 @@
+import { useState } from 'react';
+import { Keyboard, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import type { ChatMedia } from '@/chat/chat-message';
+import { features } from '@/platform/features';
+import { AppIconComponent } from '@/ui/components/AppIconComponent';
+import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
+import { IconButton } from '@/ui/components/IconButton';
+import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
+import { GLYPHS, QueltText, SPACING_6, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { type AttachmentSource, pickAttachments } from './pick-attachments';
+
+type Props = {
+  onMediaSelected?: (items: ChatMedia[]) => void;
+  allowMultiSelection?: boolean;
+  size?: number;
+  style?: StyleProp<ViewStyle>;
+};
+type Option = { id: AttachmentSource; icon: string; label: string };
+
+const options: Option[] = features.media
+  ? [
+      { id: 'capture', icon: 'camera', label: 'Capture Photo' },
+      { id: 'video', icon: 'video', label: 'Record Video' },
+      { id: 'media', icon: 'image', label: 'Select Photos & Videos' },
+      { id: 'files', icon: 'file', label: 'Select Files' },
+    ]
+  : [];
+
+const ROW = 56;
+
+/** Opens the sheet with all that can be sent along. */
+export function MessageComposerAddMediaButton({
+  onMediaSelected,
+  allowMultiSelection = true,
+  size = SPACING_24 + SPACING_6,
+  style,
+}: Props) {
+  const { colors } = useTheme();
+  const { bottom } = useSafeAreaInsets();
+  const [isOpen, setOpen] = useState(false);
+
+  const choose = (source: AttachmentSource) => {
+    setOpen(false);
+    void pickAttachments(source, allowMultiSelection).then((items) => items.length && onMediaSelected?.(items));
+  };
+
+  if (!options.length) return null;
+  return (
+    <>
+      <IconButton
+        aria-label="Add attachment"
+        hitSlop={8}
+        onPress={() => {
+          Keyboard.dismiss();
+          setOpen(true);
+        }}
+        style={[{ width: size, height: size, backgroundColor: colors.fills_primary }, style]}
+      >
+        <QueltText SubheadEmphasized color={colors.labels_primary} style={{ pointerEvents: 'none' }}>
+          {GLYPHS['plus.1'].char}
+        </QueltText>
+      </IconButton>
+      <BottomSheetModal
+        visible={isOpen}
+        onClose={() => setOpen(false)}
+        isRenderBackdrop
+        enableContentPanningGesture={false}
+        enableDynamicSizing={false}
+        animationDuration={100}
+        initialHeight={ROW + ROW * options.length + options.length - 1 + bottom}
+        backgroundStyle={{ backgroundColor: colors.background_grouped_primary }}
+      >
+        <View style={styles.list}>
+          {options.map(({ id, icon, label }, at) => (
+            <ConversationBaseButton
+              key={id}
+              aria-label={label}
+              index={options.length === 1 ? undefined : at === options.length - 1 ? -1 : at}
+              leftContent={<AppIconComponent name={icon} size={24} />}
+              onPress={() => choose(id)}
+              style={[styles.row, { backgroundColor: colors.fill_secondary }]}
+            >
+              <QueltText BodyRegular color={colors.labels_primary}>
+                {label}
+              </QueltText>
+            </ConversationBaseButton>
+          ))}
+        </View>
+      </BottomSheetModal>
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  list: { gap: 1, paddingHorizontal: SPACING_16 },
+  row: { height: ROW, paddingHorizontal: SPACING_16, paddingVertical: 0, gap: SPACING_12 },
+});

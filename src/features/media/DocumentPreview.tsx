@@ -1,0 +1,50 @@
+import { StyleSheet, View } from 'react-native';
+import type { ChatMessage } from '@/chat/chat-message';
+import { type FileType, getFileExtension } from '@/chat/file-types';
+import { formatFileSize } from '@/chat/formats';
+import type { MessageMedia } from '@/data/schema/messages';
+import type { Attachments } from '@/messaging/media/attachments';
+import { Touchable } from '@/platform/touchable';
+import { SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { MivraText } from '@/ui/design/typography/MivraText';
+import { FileIcon } from './FileIcon';
+import { openFile, saveFile } from './open-file';
+
+type Props = { attachments: Attachments; message: ChatMessage; item: MessageMedia; kind: FileType };
+
+/** A document's page: what it is, and the ways to it. */
+export function DocumentPreview({ attachments, message, item, kind }: Props) {
+  const { colors } = useTheme();
+  const about = [item.size ? formatFileSize(item.size) : '', getFileExtension(item.name).toUpperCase()].filter(Boolean).join(' • ');
+  const button = (label: string, color: string, act: typeof openFile) => (
+    <Touchable onPress={() => void act(attachments, message, item)} style={[styles.button, { backgroundColor: color }]}>
+      <MivraText Callout_strong color={colors.figure_gray}>
+        {label}
+      </MivraText>
+    </Touchable>
+  );
+  return (
+    <View style={[styles.page, { backgroundColor: colors.fill_secondary }]}>
+      <FileIcon type={kind} size={80} />
+      <MivraText Headline_medium numberOfLines={2} color={colors.figure_gray} style={styles.name}>
+        {item.name || 'Unknown file'}
+      </MivraText>
+      {about !== '' && (
+        <MivraText Subhead color={colors.figure_gray} style={{ marginTop: SPACING_8 }}>
+          {about}
+        </MivraText>
+      )}
+      <View style={styles.buttons}>
+        {button('Open', colors.fill_primary, openFile)}
+        {button('Save', colors.fill_quaternary_alt, saveFile)}
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: { width: '100%', height: '100%', alignItems: 'center', justifyContent: 'center', padding: SPACING_24 },
+  name: { marginTop: SPACING_16, textAlign: 'center' },
+  buttons: { flexDirection: 'row', gap: SPACING_16, marginTop: SPACING_24 },
+  button: { paddingHorizontal: SPACING_24, paddingVertical: SPACING_12, borderRadius: SPACING_8 },
+});

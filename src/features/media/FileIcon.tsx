@@ -1,0 +1,17 @@
+import type { ColorValue } from 'react-native';
+import type { FileType } from '@/chat/file-types';
+import { mediaPaths } from '@/ui/components/media-drawings';
+import { useTheme } from '@/ui/design';
+import { Drawing } from '@/ui/design/icons/Drawing';
+
+const drawn: Partial<Record<FileType, keyof typeof mediaPaths>> = {
+  spreadsheet: 'spreadsheet',
+  presentation: 'presentation',
+  archive: 'archive',
+  audio: 'audio',
+};
+
+export function FileIcon({ type, size, color }: { type: FileType; size: number; color?: ColorValue }) {
+  const { colors } = useTheme();
+  return <Drawing path={mediaPaths[drawn[type] ?? 'document']} width={size} height={size} color={color ?? colors.figure_gray} />;
+}

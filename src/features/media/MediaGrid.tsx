@@ -1,0 +1,122 @@
+import type { NavigationProp } from '@react-navigation/native';
+import { useNavigation } from '@react-navigation/native';
+import { useEffect } from 'react';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
+import { useStore } from 'zustand';
+import type { ChatMessage } from '@/chat/chat-message';
+import { fileTypeOf } from '@/chat/file-types';
+import type { MessageMedia } from '@/data/schema/messages';
+import { isGif } from '@/messaging/media/attachment-address';
+import type { Attachments } from '@/messaging/media/attachments';
+import { isAutoDownloadEnabled } from '@/messaging/media/auto-download';
+import { useAttachments } from '@/messaging/media/use-attachments';
+import type { RouteParams } from '@/navigation/navigation-ref';
+import { ROUTES } from '@/navigation/routes';
+import { Touchable } from '@/platform/touchable';
+import { MivraText } from '@/ui/design/typography/MivraText';
+import { CARD_HEIGHT } from './FileCard';
+import { MediaTile } from './MediaTile';
+import { CURVE, gridRatio, MOST_CELLS, placeCells } from './media-layout';
+import { openFile } from './open-file';
+
+type Props = { message: ChatMessage; media: MessageMedia[] };
+
+const WIDEST = 320;
+/** what stands beside a message's contents */
+const MARGINS = 64;
+const isViewed = (item: MessageMedia) => ['image', 'video'].includes(fileTypeOf(item)) || isGif(item);
+
+/** The attachments of a message but for its voice notes. */
+export function MediaGrid({ message, media }: Props) {
+  const attachments = useAttachments();
+  return attachments && media.length > 0 ? <Grid attachments={attachments} message={message} media={media} /> : null;
+}
+
+function Grid({ attachments, message, media }: Props & { attachments: Attachments }) {
+  const navigation = useNavigation<NavigationProp<RouteParams>>();
+  const window = useWindowDimensions();
+  const width = Math.min(WIDEST, Math.round(window.width * 0.75) - MARGINS);
+  const isDocument = media.length === 1 && media[0] && !isViewed(media[0]);
+  const height = isDocument ? CARD_HEIGHT : Math.round(width / gridRatio(media));
+  const places = placeCells(media.length, width, height);
+  const isOwn = attachments.isOwn(message);
+
+  const open = (item: MessageMedia) => {
+    const { availability } = attachments.known.getState().files[item.id] ?? {};
+    if (availability === 'missing') return;
+    if (!isViewed(item)) return void openFile(attachments, message, item);
+    navigation.navigate(ROUTES.MEDIA_PREVIEW_SCREEN, { conversationId: message.conversationId, messageId: message.id, mediaId: item.id });
+  };
+
+  return (
+    <View style={{ width, height }}>
+      {media.slice(0, MOST_CELLS).map((item, at) => (
+        <Touchable key={item.id} aria-label={item.name} activeOpacity={0.8} onPress={() => open(item)} style={[styles.cell, places[at]]}>
+          <MediaTile attachments={attachments} message={message} item={item} onOpen={() => open(item)} />
+          {at === MOST_CELLS - 1 && media.length > MOST_CELLS && (
+            <View style={styles.more}>
+              <MivraText Title1_medium color="#fff">{`+${media.length - MOST_CELLS}`}</MivraText>
+            </View>
+          )}
+        </Touchable>
+      ))}
+      {!isOwn && <Download attachments={attachments} message={message} media={media} />}
+    </View>
+  );
+}
+
+/** Lies over the whole grid while something of it is only on the server. */
+function Download({ attachments, message, media }: Props & { attachments: Attachments }) {
+  const percent = useStore(attachments.known, ({ downloads }) => downloads[message.id]);
+  const isOffered = useStore(attachments.known, ({ files }) =>
+    media.some((item) => files[item.id]?.availability === 'server' && !isGif(item)),
+  );
+  const canDownload = isOffered && percent === undefined;
+
+  useEffect(() => {
+    if (!isOffered) return;
+    let isWanted = true;
+    void isAutoDownloadEnabled().then((isEnabled) => {
+      if (isEnabled && isWanted) void attachments.downloadOnce(message, media);
+    });
+    return () => {
+      isWanted = false;
+    };
+  }, [attachments, message, media, isOffered]);
+
+  if (!isOffered && percent === undefined) return null;
+  return (
+    <Touchable
+      aria-label={canDownload ? 'Download' : 'Downloading'}
+      disabled={!canDownload}
+      onPress={() => void attachments.downloadAll(message, media)}
+      style={styles.offer}
+    >
+      <View style={styles.offerBox}>
+        <MivraText Callout_strong color="#fff">
+          {canDownload ? 'Download' : `Downloading... ${percent}%`}
+        </MivraText>
+      </View>
+    </Touchable>
+  );
+}
+
+const styles = StyleSheet.create({
+  cell: { position: 'absolute', overflow: 'hidden' },
+  more: { ...StyleSheet.absoluteFill, alignItems: 'center', justifyContent: 'center', backgroundColor: 'rgba(0, 0, 0, 0.65)' },
+  offer: {
+    ...StyleSheet.absoluteFill,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: CURVE,
+    backgroundColor: 'rgba(0, 0, 0, 0.6)',
+  },
+  offerBox: {
+    paddingHorizontal: 24,
+    paddingVertical: 12,
+    borderRadius: 14,
+    borderWidth: 1,
+    borderColor: 'rgba(255, 255, 255, 0.3)',
+    backgroundColor: 'rgba(0, 0, 0, 0.8)',
+  },
+});

@@ -1,0 +1,164 @@
+import { useRoute } from '@react-navigation/native';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import {
+  FlatList,
+  type NativeScrollEvent,
+  type NativeSyntheticEvent,
+  Pressable,
+  StyleSheet,
+  useWindowDimensions,
+  View,
+} from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import type { ChatMessage } from '@/chat/chat-message';
+import { useActiveConversation, useUser } from '@/chat/chat-store';
+import { getParticipantName } from '@/chat/people-names';
+import type { Attachments } from '@/messaging/media/attachments';
+import { useAttachments } from '@/messaging/media/use-attachments';
+import { onArrowKeys } from '@/platform/arrow-keys';
+import { Touchable } from '@/platform/touchable';
+import { useGoBack } from '@/ui/components/use-go-back';
+import { GLYPHS, QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
+import { PreviewActions } from './PreviewActions';
+import { PreviewPage } from './PreviewPage';
+import { PreviewStrip } from './PreviewStrip';
+import { type PreviewEntry, type PreviewParams, usePreviewEntries } from './use-preview-entries';
+
+const timeFormat = new Intl.DateTimeFormat('en-US', {
+  weekday: 'short',
+  day: 'numeric',
+  month: 'short',
+  hour: 'numeric',
+  minute: 'numeric',
+  hour12: true,
+});
+
+/** Attachments as large as the screen, to swipe through. */
+export function MediaPreviewScreen() {
+  const params = useRoute().params as PreviewParams | undefined;
+  const attachments = useAttachments();
+  const entries = usePreviewEntries(params ?? { conversationId: '' });
+  const { colors } = useTheme();
+  return (
+    <View style={[styles.screen, { backgroundColor: colors.fill_primary }]}>
+      {attachments && entries?.length ? (
+        <Gallery
+          attachments={attachments}
+          entries={entries}
+          first={Math.max(
+            0,
+            entries.findIndex(({ item }) => item.id === params?.mediaId),
+          )}
+        />
+      ) : (
+        <Bar title="Media Preview" />
+      )}
+    </View>
+  );
+}
+
+function Gallery({ attachments, entries, first }: { attachments: Attachments; entries: PreviewEntry[]; first: number }) {
+  const { width, height } = useWindowDimensions();
+  const pages = useRef<FlatList<PreviewEntry>>(null);
+  const [index, setIndex] = useState(first);
+  const [hasBars, setBars] = useState(true);
+  const at = Math.min(index, entries.length - 1);
+  const current = entries[at];
+
+  const turnTo = (next: number) => {
+    if (next < 0 || next >= entries.length) return;
+    setIndex(next);
+    pages.current?.scrollToIndex({ index: next, animated: Math.abs(next - at) === 1 });
+  };
+  const latest = useRef(turnTo);
+  latest.current = turnTo;
+  const place = useRef(at);
+  place.current = at;
+  useEffect(() => onArrowKeys((step) => latest.current(place.current + step)), []);
+
+  // The window has another width: the page stays the one that was looked at.
+  useEffect(() => pages.current?.scrollToIndex({ index: place.current, animated: false }), [width]);
+
+  const scrolled = ({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>) => {
+    const next = Math.round(nativeEvent.contentOffset.x / width);
+    if (next !== place.current && Math.abs(nativeEvent.contentOffset.x - next * width) < 2) setIndex(Math.min(next, entries.length - 1));
+  };
+
+  return (
+    <>
+      <FlatList
+        ref={pages}
+        horizontal
+        pagingEnabled
+        data={entries}
+        extraData={at}
+        keyExtractor={({ item }) => item.id}
+        initialScrollIndex={first}
+        getItemLayout={(_, page) => ({ length: width, offset: width * page, index: page })}
+        initialNumToRender={1}
+        windowSize={3}
+        scrollEventThrottle={32}
+        onScroll={scrolled}
+        showsHorizontalScrollIndicator={false}
+        style={StyleSheet.absoluteFill}
+        renderItem={({ item: entry, index: page }) => (
+          <Pressable accessible={false} tabIndex={-1} onPress={() => setBars(!hasBars)} style={{ width, height }}>
+            <PreviewPage attachments={attachments} entry={entry} isCurrent={page === at} />
+          </Pressable>
+        )}
+      />
+      {hasBars && current && (
+        <>
+          <Title message={current.message} />
+          <View style={styles.bottom}>
+            {entries.length > 1 && <PreviewStrip attachments={attachments} entries={entries} index={at} onChoose={turnTo} />}
+            <PreviewActions attachments={attachments} entry={current} />
+          </View>
+        </>
+      )}
+    </>
+  );
+}
+
+/** Whose attachment it is, and from when. */
+function Title({ message }: { message: ChatMessage }) {
+  const conversation = useActiveConversation();
+  const isOwn = useUser()?.id === message.senderId;
+  const { colors } = useTheme();
+  const name = isOwn ? 'You' : conversation ? getParticipantName(conversation, message.senderId) : 'Media Preview';
+  return (
+    <Bar title={name}>
+      <QueltText FootnoteRegular numberOfLines={1} color={colors.figure_secondary}>
+        {timeFormat.format(new Date(message.createdAt))}
+      </QueltText>
+    </Bar>
+  );
+}
+
+function Bar({ title, children }: { title: string; children?: ReactNode }) {
+  const { colors } = useTheme();
+  const { top } = useSafeAreaInsets();
+  const goBack = useGoBack();
+  return (
+    <View style={[styles.bar, { paddingTop: top + SPACING_8, backgroundColor: colors.fill_primary }]}>
+      <Touchable aria-label="Back" hitSlop={20} onPress={goBack}>
+        <QueltText Title2_Regular color={colors.blue}>
+          {GLYPHS['chevron-left-strong'].char}
+        </QueltText>
+      </Touchable>
+      <View style={styles.names}>
+        <QueltText HeadlineRegular role="heading" numberOfLines={1} color={colors.figure_gray}>
+          {title}
+        </QueltText>
+        {children}
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  screen: { flex: 1 },
+  bar: { flexDirection: 'row', alignItems: 'center', gap: SPACING_12, paddingHorizontal: SPACING_16, paddingBottom: SPACING_12 },
+  names: { flex: 1, minWidth: 0 },
+  bottom: { position: 'absolute', left: 0, right: 0, bottom: 0 },
+});

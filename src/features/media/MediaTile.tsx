@@ -1,0 +1,119 @@
+import { StyleSheet, View } from 'react-native';
+import type { ChatMessage } from '@/chat/chat-message';
+import { useChatStore } from '@/chat/chat-store';
+import { attachmentKeys } from '@/chat/encrypted-attachment';
+import { fileTypeOf } from '@/chat/file-types';
+import type { MessageMedia } from '@/data/schema/messages';
+import { isGif } from '@/messaging/media/attachment-address';
+import type { AttachmentState, Attachments } from '@/messaging/media/attachments';
+import { useAttachment } from '@/messaging/media/use-attachments';
+import { mediaPaths } from '@/ui/components/media-drawings';
+import { ProgressiveImage } from '@/ui/components/ProgressiveImage';
+import { QueltText, SPACING_4, SPACING_12, useTheme } from '@/ui/design';
+import { Drawing } from '@/ui/design/icons/Drawing';
+import { MivraText } from '@/ui/design/typography/MivraText';
+import { AnimatedGif } from './AnimatedGif';
+import { FileCard } from './FileCard';
+import { fullAddress, smallAddress } from './shown-media';
+import { VideoStill } from './VideoStill';
+
+type Props = { attachments: Attachments; message: ChatMessage; item: MessageMedia; onOpen: () => void };
+
+/** One attachment in the grid of its message, with what there is to say of its file. */
+export function MediaTile(props: Props) {
+  const { attachments, message, item } = props;
+  const state = useAttachment(attachments, message, item);
+  return (
+    <>
+      <Content {...props} state={state} isOwn={attachments.isOwn(message)} />
+      {state.availability === 'missing' && <Missing />}
+      <Sending id={item.id} />
+    </>
+  );
+}
+
+function Content({ item, state, isOwn, onOpen }: Props & { state: AttachmentState; isOwn: boolean }) {
+  const kind = fileTypeOf(item);
+  if (isGif(item)) return <AnimatedGif item={item} onOpen={onOpen} />;
+  if (kind !== 'image' && kind !== 'video') return <FileCard item={item} kind={kind} address={fullAddress(item, state, isOwn)} />;
+  const small = smallAddress(item, state, isOwn);
+  const isPicture = kind === 'image' || small !== fullAddress(item, state, isOwn);
+  if (!small) return attachmentKeys(item) && state.availability === 'server' ? <Locked /> : <Waiting />;
+  return (
+    <>
+      {isPicture ? <ProgressiveImage source={{ uri: small }} resizeMode="cover" /> : <VideoStill address={small} />}
+      {kind === 'video' && (
+        <View style={[styles.layer, styles.video]}>
+          <Drawing path={mediaPaths.play} width={36} height={36} color="#fff" />
+        </View>
+      )}
+    </>
+  );
+}
+
+function Locked() {
+  const { colors } = useTheme();
+  return (
+    <View style={[styles.layer, styles.words, { backgroundColor: colors.fill_quaternary }]}>
+      <MivraText Callout_strong color={colors.labels_primary} style={styles.centred}>
+        Encrypted Attachment
+      </MivraText>
+      <MivraText Footnote color={colors.labels_secondary} style={styles.centred}>
+        Download to decrypt and view
+      </MivraText>
+    </View>
+  );
+}
+
+/** Nothing moves while the file is looked for: most are here in a moment. */
+function Waiting() {
+  const { colors } = useTheme();
+  return <View style={[styles.layer, { backgroundColor: colors.fill_quaternary }]} />;
+}
+
+function Missing() {
+  const { colors } = useTheme();
+  return (
+    <View style={[styles.layer, styles.words, { backgroundColor: 'rgba(0, 0, 0, 0.7)' }]}>
+      <View style={[styles.notice, { backgroundColor: colors.soft_red }]}>
+        <MivraText Subhead_strong color="#fff" style={styles.centred}>
+          Media Missing
+        </MivraText>
+        <MivraText Caption2 color="rgba(255, 255, 255, 0.8)" style={[styles.centred, { marginTop: SPACING_4 }]}>
+          Request the user to send it again
+        </MivraText>
+      </View>
+    </View>
+  );
+}
+
+/** How far an attachment is on its way out. */
+function Sending({ id }: { id: string }) {
+  const percent = useChatStore((state) => state.mediaUploadProgress[id]);
+  if (percent === undefined) return null;
+  return (
+    <View style={styles.sending} role="progressbar" aria-label="Sending" aria-valuenow={percent}>
+      <QueltText Caption1Regular color="#fff">
+        {`${percent}%`}
+      </QueltText>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  layer: { ...StyleSheet.absoluteFill, alignItems: 'center', justifyContent: 'center' },
+  video: { backgroundColor: 'rgba(0, 0, 0, 0.2)', pointerEvents: 'none' },
+  words: { paddingHorizontal: SPACING_12, gap: SPACING_4, minHeight: 72 },
+  centred: { textAlign: 'center' },
+  notice: { paddingHorizontal: 16, paddingVertical: 12, borderRadius: 8 },
+  sending: {
+    position: 'absolute',
+    right: 8,
+    bottom: 8,
+    paddingHorizontal: 8,
+    paddingVertical: 2,
+    borderRadius: 10,
+    backgroundColor: 'rgba(0, 0, 0, 0.55)',
+    pointerEvents: 'none',
+  },
+});

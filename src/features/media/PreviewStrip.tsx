@@ -1,0 +1,79 @@
+import { useEffect, useRef } from 'react';
+import { FlatList, StyleSheet, View } from 'react-native';
+import Animated, { useAnimatedStyle, withTiming } from 'react-native-reanimated';
+import { fileTypeOf, getFileExtension } from '@/chat/file-types';
+import type { Attachments } from '@/messaging/media/attachments';
+import { useAttachment } from '@/messaging/media/use-attachments';
+import { Touchable } from '@/platform/touchable';
+import { ProgressiveImage } from '@/ui/components/ProgressiveImage';
+import { SPACING_4, SPACING_8, useTheme } from '@/ui/design';
+import { MivraText } from '@/ui/design/typography/MivraText';
+import { FileIcon } from './FileIcon';
+import { smallAddress } from './shown-media';
+import type { PreviewEntry } from './use-preview-entries';
+
+export const STRIP_HEIGHT = 60;
+
+type Props = { attachments: Attachments; entries: PreviewEntry[]; index: number; onChoose: (index: number) => void };
+
+/** Small pictures of all that can be looked at, to jump between them. */
+export function PreviewStrip({ attachments, entries, index, onChoose }: Props) {
+  const list = useRef<FlatList>(null);
+  useEffect(() => list.current?.scrollToIndex({ index, viewPosition: 0.5 }), [index]);
+  return (
+    <FlatList
+      ref={list}
+      horizontal
+      data={entries}
+      extraData={index}
+      keyExtractor={({ item }) => item.id}
+      showsHorizontalScrollIndicator={false}
+      getItemLayout={(_, at) => ({ length: STRIP_HEIGHT * 0.7, offset: (STRIP_HEIGHT * 0.7 + SPACING_8) * at, index: at })}
+      contentContainerStyle={styles.row}
+      style={styles.strip}
+      renderItem={({ item: entry, index: at }) => (
+        <Thumbnail
+          attachments={attachments}
+          entry={entry}
+          isCurrent={at === index}
+          label={`${at + 1} of ${entries.length}`}
+          onPress={() => onChoose(at)}
+        />
+      )}
+    />
+  );
+}
+
+type ThumbnailProps = { attachments: Attachments; entry: PreviewEntry; isCurrent: boolean; label: string; onPress: () => void };
+
+function Thumbnail({ attachments, entry: { message, item }, isCurrent, label, onPress }: ThumbnailProps) {
+  const { colors } = useTheme();
+  const state = useAttachment(attachments, message, item);
+  const kind = fileTypeOf(item);
+  const small = smallAddress(item, state, attachments.isOwn(message));
+  const width = useAnimatedStyle(() => ({ width: withTiming(STRIP_HEIGHT * (isCurrent ? 1 : 2 / 3), { duration: 200 }) }), [isCurrent]);
+  return (
+    <Animated.View style={[styles.thumbnail, { backgroundColor: colors.fill_tertiary }, width]}>
+      <Touchable aria-label={label} aria-current={isCurrent} onPress={onPress} style={styles.press}>
+        {kind === 'image' && small ? (
+          <ProgressiveImage source={{ uri: small }} resizeMode="cover" />
+        ) : (
+          <View style={styles.file}>
+            <FileIcon type={kind} size={24} />
+            <MivraText Caption2 numberOfLines={1} color={colors.figure_gray}>
+              {getFileExtension(item.name).toUpperCase()}
+            </MivraText>
+          </View>
+        )}
+      </Touchable>
+    </Animated.View>
+  );
+}
+
+const styles = StyleSheet.create({
+  strip: { flexGrow: 0, height: STRIP_HEIGHT, marginVertical: SPACING_8 },
+  row: { flexGrow: 1, justifyContent: 'center', gap: SPACING_8, paddingHorizontal: SPACING_8 },
+  thumbnail: { height: STRIP_HEIGHT, borderRadius: SPACING_8, overflow: 'hidden' },
+  press: { width: '100%', height: '100%' },
+  file: { flex: 1, alignItems: 'center', justifyContent: 'center', gap: 2, padding: SPACING_4 },
+});

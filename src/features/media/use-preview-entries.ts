@@ -1,0 +1,51 @@
+import { useEffect, useMemo, useState } from 'react';
+import type { ChatMessage } from '@/chat/chat-message';
+import { useMessages } from '@/chat/chat-store';
+import type { MessageMedia } from '@/data/schema/messages';
+import { useDatabase } from '@/data/use-database';
+import { log } from '@/platform/log';
+
+/** An attachment with the message that it came in. */
+export type PreviewEntry = { message: ChatMessage; item: MessageMedia };
+/** Without a message, all pictures and videos of the conversation are meant. */
+export type PreviewParams = { conversationId: string; messageId?: string; mediaId?: string };
+
+const MOST = 500;
+
+/** What there is to look at; nothing until it has been read. */
+export function usePreviewEntries({ conversationId, messageId }: PreviewParams): PreviewEntry[] | undefined {
+  const { messagesRepo } = useDatabase();
+  const shown = useMessages(conversationId);
+  const [stored, setStored] = useState<PreviewEntry[]>();
+
+  useEffect(() => {
+    if (!messagesRepo) return;
+    const read = async (): Promise<PreviewEntry[]> => {
+      if (messageId) {
+        const message = await messagesRepo.getMessage(messageId);
+        return message ? entriesOf(message) : [];
+      }
+      const rows = await messagesRepo.getMediaByConversation(conversationId, MOST, undefined, ['image', 'video']);
+      return rows.flatMap(({ message, ...item }) => (message && !message.deletedAt ? { message, item } : []));
+    };
+    read().then(setStored, (failure) => {
+      log.error('The attachments could not be read:', failure);
+      setStored([]);
+    });
+  }, [messagesRepo, conversationId, messageId]);
+
+  // The message on the screen is ahead of the stored one.
+  return useMemo(() => {
+    if (messageId) {
+      const message = shown.find(({ id }) => id === messageId);
+      return message ? entriesOf(message) : stored;
+    }
+    return stored?.map(({ message, item }) => {
+      const current = shown.find(({ id }) => id === message.id);
+      return { message: current ?? message, item: current?.media?.find(({ id }) => id === item.id) ?? item };
+    });
+  }, [messageId, shown, stored]);
+}
+
+const entriesOf = (message: ChatMessage): PreviewEntry[] =>
+  (message.deletedAt ? [] : (message.media ?? [])).filter(({ type }) => !type.startsWith('audio/')).map((item) => ({ message, item }));

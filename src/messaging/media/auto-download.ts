@@ -1,0 +1,14 @@
+import { keyValue } from '@/platform/key-value';
+import { log } from '@/platform/log';
+
+/** Only "true" means on. */
+export const MEDIA_AUTO_DOWNLOAD_ENABLED_KEY = '@settings/media_auto_download_enabled';
+
+export const isAutoDownloadEnabled = async (): Promise<boolean> => {
+  try {
+    return (await keyValue.read(MEDIA_AUTO_DOWNLOAD_ENABLED_KEY)) === 'true';
+  } catch (failure) {
+    log.warn('[MediaGrid] Failed to read media auto-download preference:', failure);
+    return false;
+  }
+};

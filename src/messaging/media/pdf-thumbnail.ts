@@ -1,0 +1,45 @@
+import { useEffect, useState } from 'react';
+import { addressOfFile, isLocalAddress, pathOfFile } from '@/platform/file-address';
+import { fileSystem } from '@/platform/file-system';
+import { log } from '@/platform/log';
+import { drawPdfPage } from '@/platform/pdf-page';
+
+const SIZE = 1200;
+const drawn = new Map<string, Promise<string | undefined>>();
+
+async function draw(pdf: string): Promise<string | undefined> {
+  const name = pdf.slice(pdf.lastIndexOf('/') + 1).replace(/\.[^./]+$/, '');
+  const target = `${fileSystem.folders.library}/media/thumbnails/${name}_thumb.jpg`;
+  // Stored files have names of their own, so a page that was drawn in an earlier run is this one's.
+  if ((await fileSystem.sizeOf(target)) !== undefined) return addressOfFile(target);
+  if ((await fileSystem.sizeOf(pdf)) === undefined) return undefined;
+  const path = await drawPdfPage(pdf, target, SIZE);
+  return path && addressOfFile(path);
+}
+
+/** A picture of a PDF's first page; nothing while there is none. Never fails. */
+export function getPdfThumbnail(address: string): Promise<string | undefined> {
+  const pdf = pathOfFile(address);
+  const known = drawn.get(pdf);
+  if (known) return known;
+  const drawing = draw(pdf).catch((failure) => {
+    log.warn('PdfThumbnailUtil: Failed to generate thumbnail:', failure);
+    return undefined;
+  });
+  drawn.set(pdf, drawing);
+  return drawing;
+}
+
+export function usePdfThumbnail(address: string | undefined): string | undefined {
+  const [page, setPage] = useState<string>();
+  useEffect(() => {
+    setPage(undefined);
+    if (!isLocalAddress(address)) return;
+    let isWanted = true;
+    void getPdfThumbnail(address).then((found) => isWanted && setPage(found));
+    return () => {
+      isWanted = false;
+    };
+  }, [address]);
+  return page;
+}
