@@ -9,6 +9,7 @@ import { Calls } from './calls/calls';
 import { CallRooms } from './calls/rooms';
 import type { CallPlace } from './calls/seats';
 import type { Controls } from './controls';
+import { AutoDelete } from './conversations/auto-delete';
 import { Delivery } from './conversations/delivery';
 import { ConversationLog } from './conversations/log';
 import { Membership } from './conversations/membership';
@@ -26,11 +27,11 @@ import { accountRoutes } from './rest/account-routes';
 import { contactRoutes } from './rest/contact-routes';
 import { conversationRoutes } from './rest/conversation-routes';
 import { deviceRoutes } from './rest/device-routes';
-import { allowBrowsers, answerJson, type Caller, type FindRoute, publicRoute, readBody, route, router } from './rest/http';
+import { addressOf, allowBrowsers, answerJson, type Caller, type FindRoute, publicRoute, readBody, route, router } from './rest/http';
 import { keyRoutes } from './rest/key-routes';
 import { participantRoutes } from './rest/participant-routes';
 import { peopleRoutes } from './rest/people-routes';
-import { Refusal } from './rest/refusal';
+import { badRequest, Refusal } from './rest/refusal';
 import { responseRoutes } from './rest/response-routes';
 import type { Store } from './store/store';
 import { SyncStreams } from './sync/streams';
@@ -68,6 +69,7 @@ export async function run(
   const mailbox = new Mailbox(store, connections);
   const reading = new Reading(store, log, connections);
   const delivery = new Delivery(store, log, membership, connections, reading);
+  const autoDelete = new AutoDelete(store, log, delivery);
   const news = new MembershipNews(store, membership, connections, mailbox, delivery);
   membership.onChange = (change) => news.tell(change);
 
@@ -91,7 +93,7 @@ export async function run(
     },
     user_presence: presence.topic,
     device_sync: new DeviceSync(connections, delivery, news).topic,
-    conversation: conversationTopic({ store, log, membership, connections, mailbox, delivery, reading }),
+    conversation: conversationTopic({ store, log, membership, connections, mailbox, delivery, reading, autoDelete }),
   });
 
   const findRoute = router([
@@ -115,9 +117,8 @@ export async function run(
   const answerGraphQL = graphqlEndpoint(files);
 
   const http = createServer((request, response) => {
-    allowBrowsers(request, response);
     answer(request, response, { findRoute, sessions, sync, controls, rooms, files, answerGraphQL }).catch((failure) => {
-      if (response.headersSent) response.destroy();
+      if (response.headersSent || response.destroyed) response.destroy();
       else if (failure instanceof Refusal) answerJson(response, failure.status, { error: failure.message });
       // A change that no row can take stays impossible: the client must not try it for ever.
       else if (isImpossible(failure)) answerJson(response, 422, { error: 'This change is not possible.' });
@@ -129,9 +130,11 @@ export async function run(
   });
   // A large file over a slow line takes as long as it takes.
   http.requestTimeout = 0;
-  http.on('upgrade', (request, stream, head) =>
-    (request.url?.startsWith(`${CallRooms.PATH}?`) ? rooms : sockets).upgrade(request, stream, head),
-  );
+  http.on('upgrade', (request, stream, head) => {
+    // Whoever is being refused may be gone before the answer is.
+    stream.on('error', () => stream.destroy());
+    (request.url?.startsWith(`${CallRooms.PATH}?`) ? rooms : sockets).upgrade(request, stream, head);
+  });
   await listen(http, port, host).catch((failure) => {
     sockets.close();
     throw failure;
@@ -139,6 +142,7 @@ export async function run(
 
   store.onWrite = () => sync.wake();
   tidy(store);
+  autoDelete.schedule();
   const tidying = setInterval(() => tidy(store), TIDY_MS);
 
   return {
@@ -153,6 +157,7 @@ export async function run(
       calls.close();
       rooms.close();
       presence.close();
+      autoDelete.close();
       news.close();
       store.onWrite = () => {};
       sync.close();
@@ -185,9 +190,11 @@ type Desk = {
 
 async function answer(request: IncomingMessage, response: ServerResponse, desk: Desk) {
   const { findRoute, sessions, sync, controls, rooms, files, answerGraphQL } = desk;
+  allowBrowsers(request, response);
   const method = request.method ?? 'GET';
   if (method === 'OPTIONS') return response.writeHead(204).end();
-  const url = new URL(request.url ?? '/', 'http://server');
+  const url = addressOf(request);
+  if (!url) throw badRequest('This is no address.');
   if (url.pathname === '/sync/stream' || url.pathname === '/write-checkpoint2.json') return sync.handle(request, response, url.pathname);
 
   if (url.pathname === `${CallRooms.PATH}/validate`) return response.writeHead(rooms.seat(request) ? 200 : 401).end();

@@ -118,7 +118,7 @@ function countPushes() {
 const signInAll = (server: RunningServer): Promise<Person[]> =>
   Promise.all(
     [...server.people, { email: undefined, alias: 'a guest' }].map(async ({ email, alias: name }) => {
-      return { name, device: await chattingDevice(server, email, `${name}'s phone`), start: Promise.resolve() };
+      return { name, device: await chattingDevice(server, email, `${name.replace(' ', '-')}-phone`), start: Promise.resolve() };
     }),
   );
 

@@ -24,7 +24,7 @@ export async function settleDemoPeople(store: Store, membership: Membership, pas
       const [mara, jonas, amina] = ids as [string, string, string];
       openDirect(store, membership, mara, jonas);
       openDirect(store, membership, mara, amina);
-      createGroup(store, membership, mara, [jonas, amina], { type: 'group', name: 'Sunday hike', settings: {} });
+      createGroup(store, membership, mara, [jonas, amina], { type: 'group', settings: { name: 'Sunday hike' } });
     }
     return DEMO_PEOPLE.flatMap((person) => {
       const user = store.get<{ id: string }>('SELECT id FROM users WHERE email = ?', person.email);

@@ -52,3 +52,14 @@ it('knows whether a device is registered, with which identity, and how many prek
   expect(await status(mara, 'other')).toEqual({ registered: true, identityKeyMatches: false, availablePrekeys: 2 });
   expect(await status(jonas, 'id+/=')).toEqual({ registered: false, identityKeyMatches: false, availablePrekeys: 0 });
 });
+
+it('gives one person a few prekeys of a device only, so that others find some too', async () => {
+  const prekeys = Array.from({ length: 15 }, (_, n) => `k${n}`);
+  await mara.ask('POST', '/api/keys/register', { ...keys('identity', ...prekeys), deviceId: 'phone' });
+  const amina = await signIn(server, 'amina@mivra.example', 'laptop');
+  const take = async () => (await amina.ask('GET', `/api/keys/bundle/${mara.id}/phone`)).body;
+  for (let i = 0; i < 10; i++) expect((await take()).oneTimePrekey).toBeDefined();
+  expect(await take()).toMatchObject({ identityKey: 'identity', signedPrekey: { id: 1 } });
+  expect((await take()).oneTimePrekey).toBeUndefined();
+  expect(await takePrekey()).toBeDefined();
+});

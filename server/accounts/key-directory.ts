@@ -9,6 +9,9 @@ export type Bundle = { registrationId: number; identityKey: string; signedPrekey
 
 type Identity = { id: string; registration_id: number; identity_key_public: string };
 
+/** What somebody else gets of one device. Everybody needs one for each device of theirs, and again when a session is lost. */
+const PREKEYS_PER_HOUR = 10;
+
 /** The public keys of every device, from which others start a session with it. */
 export class KeyDirectory {
   constructor(private readonly store: Store) {}
@@ -27,7 +30,7 @@ export class KeyDirectory {
       this.setSignedPrekey(userId, deviceId, keys.signedPrekey);
       // The list is complete: what it no longer names is lost to the device.
       this.store.run(
-        `DELETE FROM one_time_prekeys WHERE user_id = ? AND device_id = ? AND NOT is_handed_out
+        `DELETE FROM one_time_prekeys WHERE user_id = ? AND device_id = ? AND given_to IS NULL
          AND public_key NOT IN (SELECT value FROM json_each(?))`,
         userId,
         deviceId,
@@ -53,7 +56,7 @@ export class KeyDirectory {
 
   /** How many more bundles can come with a one-time prekey. */
   availablePrekeys(userId: string, deviceId: string): number {
-    const sql = 'SELECT count(*) AS count FROM one_time_prekeys WHERE user_id = ? AND device_id = ? AND NOT is_handed_out';
+    const sql = 'SELECT count(*) AS count FROM one_time_prekeys WHERE user_id = ? AND device_id = ? AND given_to IS NULL';
     return this.store.get<{ count: number }>(sql, userId, deviceId)?.count ?? 0;
   }
 
@@ -79,8 +82,8 @@ export class KeyDirectory {
     );
   }
 
-  /** Without prekeys left, a bundle comes without one. */
-  bundle(userId: string, deviceId: string): Bundle | undefined {
+  /** Without prekeys left a bundle comes without one, and so it does for somebody who has had many lately: they belong to all. */
+  bundle(userId: string, deviceId: string, askerId: string): Bundle | undefined {
     const identity = this.identity(userId, deviceId);
     const signedPrekey = this.store.get<SignedKey>(
       'SELECT prekey_id AS id, public_key AS publicKey, signature FROM signal_signed_prekeys WHERE user_id = ? AND device_id = ?',
@@ -89,11 +92,16 @@ export class KeyDirectory {
     );
     if (!identity || !signedPrekey) return undefined;
     const oneTimePrekey = this.store.get<PublicKey>(
-      `UPDATE one_time_prekeys SET is_handed_out = 1 WHERE user_id = ?1 AND device_id = ?2 AND public_key = (
-         SELECT public_key FROM one_time_prekeys WHERE user_id = ?1 AND device_id = ?2 AND NOT is_handed_out ORDER BY prekey_id LIMIT 1)
+      `UPDATE one_time_prekeys SET given_to = ?3, given_at = ?4 WHERE user_id = ?1 AND device_id = ?2 AND public_key = (
+         SELECT public_key FROM one_time_prekeys WHERE user_id = ?1 AND device_id = ?2 AND given_to IS NULL ORDER BY prekey_id LIMIT 1)
+       AND (?3 = ?1 OR ?6 > (SELECT count(*) FROM one_time_prekeys WHERE user_id = ?1 AND device_id = ?2 AND given_to = ?3 AND given_at > ?5))
        RETURNING prekey_id AS id, public_key AS publicKey`,
       userId,
       deviceId,
+      askerId,
+      now(),
+      new Date(Date.now() - 3_600_000).toISOString(),
+      PREKEYS_PER_HOUR,
     );
     return {
       registrationId: identity.registration_id,

@@ -47,12 +47,13 @@ export function createAccount(store: Store, account: NewAccount) {
   return id;
 }
 
-/** A contact row carries a copy of the person's public fields. Somebody who is in the list already stays as they are. */
+/** A contact row carries a copy of the person's public fields, and for those with an account the e-mail address. Somebody who is in the list already stays as they are. */
 export function addContact(store: Store, ownerId: string, personId: string, id: string = randomUUID()) {
   const known = store.get<{ id: string }>('SELECT id FROM contacts WHERE owner_user_id = ? AND contact_user_id = ?', ownerId, personId);
   if (known) return known.id;
   const person = store.get<User>('SELECT * FROM users WHERE id = ?', personId);
   if (!person) return undefined;
+  const isGuest = store.get("SELECT 1 FROM users WHERE id = ? AND access_role = 'guest'", ownerId) !== undefined;
   store.insert('contacts', {
     id,
     owner_user_id: ownerId,
@@ -62,7 +63,7 @@ export function addContact(store: Store, ownerId: string, personId: string, id: 
     first_name: person.first_name,
     last_name: person.last_name,
     avatar_url: person.profile_picture,
-    email: person.email,
+    email: isGuest ? null : person.email,
     access_role: person.access_role,
     chat_status: person.chat_status,
     is_online: person.is_online,

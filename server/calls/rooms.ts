@@ -3,6 +3,7 @@ import type { Duplex } from 'node:stream';
 import { gunzipSync } from 'node:zlib';
 import { DisconnectReason, JoinRequest, LeaveRequest_Action, WrappedJoinRequest, WrappedJoinRequest_Compression } from '@livekit/protocol';
 import { type WebSocket, WebSocketServer } from 'ws';
+import { addressOf, refuseUpgrade } from '../rest/http';
 import { Participant, send } from './participant';
 import { type CallPlace, readSeat, type Seat } from './seats';
 
@@ -25,7 +26,7 @@ export class CallRooms {
   upgrade(request: IncomingMessage, stream: Duplex, head: Buffer) {
     const seat = this.seat(request);
     const join = seat && readJoinRequest(request);
-    if (!join) return stream.end('HTTP/1.1 401 Unauthorized\r\nConnection: close\r\nContent-Length: 0\r\n\r\n');
+    if (!join) return refuseUpgrade(stream, '401 Unauthorized');
     this.sockets.handleUpgrade(request, stream, head, (socket) => {
       socket.on('error', () => socket.terminate());
       this.join(seat, join, socket);
@@ -84,7 +85,7 @@ export class CallRooms {
   }
 }
 
-const parameter = ({ url = '' }: IncomingMessage, name: string) => new URL(url, 'http://server').searchParams.get(name) ?? '';
+const parameter = (request: IncomingMessage, name: string) => addressOf(request)?.searchParams.get(name) ?? '';
 
 function readJoinRequest(request: IncomingMessage): JoinRequest | undefined {
   try {

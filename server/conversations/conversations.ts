@@ -3,7 +3,7 @@ import { now } from '../accounts/sessions';
 import { asRecord } from '../rest/records';
 import { notFound } from '../rest/refusal';
 import type { Row, Store } from '../store/store';
-import { type Conversation, isMember, type Membership } from './membership';
+import { type Conversation, type Membership, placeSeenBy } from './membership';
 
 const ROLES = [
   { name: 'Owner', priority: 100 },
@@ -35,7 +35,7 @@ export function openDirect(store: Store, membership: Membership, ownId: string, 
   });
 }
 
-export type NewGroup = { id?: string; type: string; name: string | null; settings: Row };
+export type NewGroup = { id?: string; type: string; settings: Row };
 
 /** Every group is encrypted from its first message on. */
 export function createGroup(store: Store, membership: Membership, ownerId: string, memberIds: string[], group: NewGroup): string {
@@ -45,7 +45,6 @@ export function createGroup(store: Store, membership: Membership, ownerId: strin
       ...group.settings,
       id,
       type: group.type,
-      name: group.name,
       created_by: ownerId,
       is_encrypted: 1,
       encryption_enabled_at: now(),
@@ -82,7 +81,11 @@ export function conversationRecord(store: Store, conversation: Conversation, vie
         viewerId,
         participant.user_id as string,
       );
-      return { ...asRecord(participant), contact: contact ? asRecord(contact) : null, conversation_role: role ? asRecord(role) : null };
+      return {
+        ...asRecord(placeSeenBy(viewerId, participant)),
+        contact: contact ? asRecord(contact) : null,
+        conversation_role: role ? asRecord(role) : null,
+      };
     }),
     last_message: null,
   };
@@ -90,6 +93,6 @@ export function conversationRecord(store: Store, conversation: Conversation, vie
 
 export function participantRecord(store: Store, membership: Membership, id: string, userId: string) {
   const participant = store.get<Row & { conversation_id: string }>('SELECT * FROM conversation_participants WHERE id = ?', id);
-  if (!participant || !isMember(membership.participant(participant.conversation_id, userId))) throw notFound('Participant');
-  return asRecord(participant);
+  if (!participant || !membership.isIn(participant.conversation_id, userId)) throw notFound('Participant');
+  return asRecord(placeSeenBy(userId, participant));
 }

@@ -1,6 +1,6 @@
 import { type Channel, Refused } from '../realtime/channel';
 import { camelKeys } from '../rest/camel';
-import { type Input, isRecord } from '../rest/input';
+import { type Input, isId, isRecord } from '../rest/input';
 import type { Entry } from './log';
 import type { ConversationServices } from './topic';
 
@@ -24,7 +24,7 @@ export function keyExchange({ log, membership, mailbox, delivery }: Conversation
   const request = (event: string) => (payload: Input) => {
     const { userId: targetUser, deviceId: targetDeviceId } = target(payload);
     const details = { conversationId: channel.id, requesterUserId: userId, requesterDeviceId: deviceId, targetDeviceId };
-    const message = payload.message_id === undefined ? {} : { messageId: payload.message_id };
+    const message = isId(payload.message_id) ? { messageId: payload.message_id } : {};
     mailbox.send([{ userId: targetUser, deviceId: targetDeviceId, event, payload: { ...details, ...message } }]);
   };
 
@@ -60,7 +60,7 @@ export function keyExchange({ log, membership, mailbox, delivery }: Conversation
       const message = camelKeys(payload.message);
       if (!isRecord(message) || !Array.isArray(message.recipients)) throw new Refused('INVALID_PAYLOAD', 'The message is missing.');
       const original = log.message(String(message.id));
-      if (original?.conversation_id !== channel.id) throw new Refused('NOT_FOUND', 'There is no such message here.');
+      if (original?.conversation_id !== channel.id || original.deleted_at) throw new Refused('NOT_FOUND', 'There is no such message here.');
       if (original.sender_id !== userId) throw new Refused('UNAUTHORIZED', 'Only its author can send a message again.');
       const entry = log.append({
         kind: 'message',

@@ -16,6 +16,7 @@ export type Entry = {
   delivered_at: string | null;
   deleted_at: string | null;
   pinned_at: string | null;
+  expires_at: string | null;
 };
 
 export type NewEntry = {
@@ -27,6 +28,7 @@ export type NewEntry = {
   messageId?: string;
   onlyUserId?: string;
   onlyDeviceId?: string;
+  expiresAt?: string;
 };
 
 /** Whether somebody belonged to the conversation when an entry was written. */
@@ -49,8 +51,8 @@ export class ConversationLog {
   append(entry: NewEntry): Entry {
     return this.store.get<Entry>(
       `INSERT INTO conversation_log
-         (kind, message_id, conversation_id, sender_id, sender_device_id, payload, only_user_id, only_device_id, received_at)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?) RETURNING *`,
+         (kind, message_id, conversation_id, sender_id, sender_device_id, payload, only_user_id, only_device_id, received_at, expires_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?) RETURNING *`,
       entry.kind,
       entry.messageId ?? null,
       entry.conversationId,
@@ -60,7 +62,33 @@ export class ConversationLog {
       entry.onlyUserId ?? null,
       entry.onlyDeviceId ?? null,
       now(),
+      entry.expiresAt ?? null,
     ) as Entry;
+  }
+
+  nextExpiry() {
+    const sql = 'SELECT min(expires_at) AS due FROM conversation_log WHERE expires_at IS NOT NULL AND deleted_at IS NULL';
+    return this.store.get<{ due: string | null }>(sql)?.due;
+  }
+
+  expired(at: string) {
+    const sql = 'SELECT * FROM conversation_log WHERE expires_at <= ? AND deleted_at IS NULL ORDER BY number';
+    return this.store.all<Entry & { message_id: string }>(sql, at);
+  }
+
+  /** Everybody who may hold something that was sent since the given entry, also those who have left meanwhile. */
+  readersOf(conversationId: string, since: number) {
+    const sql = 'SELECT DISTINCT user_id FROM memberships WHERE conversation_id = ?1 AND coalesce(up_to_number, ?2) >= ?2';
+    return this.store.all<{ user_id: string }>(sql, conversationId, since).map((row) => row.user_id);
+  }
+
+  /** Lists show the newest message that is left. */
+  showNewest(conversationId: string) {
+    this.store.run(
+      `UPDATE conversations SET last_message_id = (SELECT message_id FROM conversation_log
+       WHERE conversation_id = ?1 AND message_id IS NOT NULL AND deleted_at IS NULL ORDER BY number DESC LIMIT 1) WHERE id = ?1`,
+      conversationId,
+    );
   }
 
   /**
@@ -100,12 +128,12 @@ export class ConversationLog {
     return this.store.run('UPDATE conversation_log SET delivered_at = ? WHERE number = ? AND delivered_at IS NULL', at, entry.number) > 0;
   }
 
-  /** What a device has missed since it was last here. */
+  /** What a device has missed since it was last here. What is for one person alone reaches them also after they left. */
   missedBy(userId: string, deviceId: string, after: number) {
     return this.store.all<Entry>(
       `SELECT entry.* FROM conversation_log AS entry
        WHERE entry.conversation_id IN (SELECT conversation_id FROM memberships WHERE user_id = ?1)
-       AND entry.number > ?3 AND entry.deleted_at IS NULL AND ${IN_THEIR_TIME}
+       AND entry.number > ?3 AND entry.deleted_at IS NULL AND (entry.only_user_id = ?1 OR ${IN_THEIR_TIME})
        AND coalesce(entry.only_user_id, ?1) = ?1 AND coalesce(entry.only_device_id, ?2) = ?2
        AND NOT (entry.sender_id = ?1 AND entry.sender_device_id = ?2) ORDER BY entry.number`,
       userId,

@@ -11,11 +11,18 @@ export type Participant = {
   last_read_at: string | null;
   status: 'active' | 'pending' | 'left' | 'deleted';
 };
-export type Conversation = Row & { id: string; type: string; is_encrypted: number; direct_participants_key: string | null };
+export type Conversation = Row & {
+  id: string;
+  type: string;
+  is_encrypted: number;
+  auto_delete_messages: number | null;
+  direct_participants_key: string | null;
+};
 export type MembershipChange = { conversation: Conversation; userId: string; action: 'added' | 'removed'; epoch: number };
 
-const MEMBER = "status IN ('active', 'pending')";
-export const isMember = (participant?: Participant) => participant?.status === 'active' || participant?.status === 'pending';
+/** Where somebody keeps a conversation in their list is nobody else's business. */
+export const placeSeenBy = <Place extends Row>(viewerId: string, place: Place): Place =>
+  place.user_id === viewerId ? place : { ...place, is_archived: 0, is_muted: 0, muted_until: null, is_pinned: 0 };
 
 /** Who takes part in which conversation, since when, and as what. */
 export class Membership {
@@ -39,7 +46,7 @@ export class Membership {
   }
 
   isIn(conversationId: string, userId: string) {
-    return isMember(this.participant(conversationId, userId));
+    return this.store.get('SELECT 1 FROM members WHERE conversation_id = ? AND user_id = ?', conversationId, userId) !== undefined;
   }
 
   /** A conversation that somebody doesn't belong to doesn't exist for them. */
@@ -50,7 +57,7 @@ export class Membership {
 
   memberIds(conversationId: string) {
     return this.store
-      .all<{ user_id: string }>(`SELECT user_id FROM conversation_participants WHERE conversation_id = ? AND ${MEMBER}`, conversationId)
+      .all<{ user_id: string }>('SELECT user_id FROM members WHERE conversation_id = ?', conversationId)
       .map((row) => row.user_id);
   }
 
@@ -60,8 +67,7 @@ export class Membership {
   }
 
   isAdmin(conversationId: string, userId: string) {
-    const participant = this.participant(conversationId, userId);
-    return isMember(participant) && ['Owner', 'Admin'].includes(this.role(participant) ?? '');
+    return this.isIn(conversationId, userId) && ['Owner', 'Admin'].includes(this.role(this.participant(conversationId, userId)) ?? '');
   }
 
   epoch(conversationId: string) {
@@ -82,8 +88,16 @@ export class Membership {
 
   /** Gives whether the person is new; somebody who left or was removed can come back. */
   add(conversation: Conversation, userId: string, role?: string): boolean {
+    if (this.isIn(conversation.id, userId)) return false;
+    this.store.atomically(() => {
+      this.writePlace(conversation, userId, 'active', role);
+      this.store.insert('memberships', { conversation_id: conversation.id, user_id: userId, after_number: this.newestMessage() });
+    });
+    return true;
+  }
+
+  private writePlace(conversation: Conversation, userId: string, status: 'active' | 'pending', role?: string) {
     const known = this.participant(conversation.id, userId);
-    if (isMember(known)) return false;
     const person = this.store.get<{ alias: string; profile_picture: string }>(
       'SELECT alias, profile_picture FROM users WHERE id = ?',
       userId,
@@ -91,39 +105,46 @@ export class Membership {
     if (!person) throw notFound('Person');
     const place = {
       role_id: role ? this.roleId(conversation.id, role) : null,
-      status: 'active',
+      status,
       joined_at: now(),
       is_archived: 0,
       user_alias: person.alias,
       user_avatar: person.profile_picture,
       updated_at: now(),
     };
-    this.store.atomically(() => {
-      if (known) this.store.update('conversation_participants', known.id, place);
-      else
-        this.store.insert('conversation_participants', {
-          id: randomUUID(),
-          conversation_id: conversation.id,
-          user_id: userId,
-          created_at: now(),
-          ...place,
-        });
-      this.store.insert('memberships', { conversation_id: conversation.id, user_id: userId, after_number: this.newestMessage() });
-    });
-    return true;
+    if (known) this.store.update('conversation_participants', known.id, place);
+    else
+      this.store.insert('conversation_participants', {
+        id: randomUUID(),
+        conversation_id: conversation.id,
+        user_id: userId,
+        created_at: now(),
+        ...place,
+      });
   }
 
-  /** Adds to a standing group: its epoch moves, and everybody hears of it. */
-  join(conversation: Conversation, userIds: string[]) {
+  /**
+   * Adds to a standing group: its epoch moves, and everybody hears of it. Where admins approve new members, those whom others add
+   * wait until an admin adds them too.
+   */
+  join(conversation: Conversation, userIds: string[], byId: string) {
+    const isProposal = conversation.require_admin_approval === 1 && !this.isAdmin(conversation.id, byId);
     for (const userId of new Set(userIds)) {
+      if (isProposal) {
+        if (!this.isIn(conversation.id, userId)) this.writePlace(conversation, userId, 'pending');
+        continue;
+      }
       const epoch = this.store.atomically(() => (this.add(conversation, userId) ? this.moveEpoch(conversation.id) : undefined));
       if (epoch) this.onChange({ conversation, userId, action: 'added', epoch });
     }
   }
 
   leave(participant: Participant, status: 'left' | 'deleted') {
-    if (!isMember(participant)) return;
     const conversation = this.conversation(participant.conversation_id);
+    if (!this.isIn(conversation.id, participant.user_id)) {
+      if (participant.status === 'pending') this.store.update('conversation_participants', participant.id, { status, updated_at: now() });
+      return;
+    }
     const epoch = this.store.atomically(() => {
       this.store.update('conversation_participants', participant.id, { status, updated_at: now() });
       this.store.run(

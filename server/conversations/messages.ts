@@ -1,7 +1,7 @@
 import { now } from '../accounts/sessions';
 import { type Channel, Refused } from '../realtime/channel';
 import { camelKeys } from '../rest/camel';
-import { type Input, isRecord } from '../rest/input';
+import { type Input, isId, isRecord } from '../rest/input';
 import type { ConversationServices } from './topic';
 
 /** Version 1 carries a ciphertext for each device, version 2 one for the group. */
@@ -19,11 +19,11 @@ function read(payload: Input): Input {
   return message;
 }
 
-export function receiveMessage({ store, log, membership, delivery }: ConversationServices, channel: Channel, payload: Input) {
+export function receiveMessage({ store, log, membership, delivery, autoDelete }: ConversationServices, channel: Channel, payload: Input) {
   const { userId, deviceId } = channel.caller;
   const { status: _, ...message } = read(payload);
   const { id, conversationId } = message;
-  if (typeof id !== 'string' || !id) throw new Refused('INVALID_PAYLOAD', 'The message has no id.');
+  if (!isId(id)) throw new Refused('INVALID_PAYLOAD', 'The message has no valid id.');
   if (conversationId !== undefined && conversationId !== channel.id) throw new Refused('INVALID_PAYLOAD', 'The message belongs elsewhere.');
 
   const known = log.message(id);
@@ -46,6 +46,7 @@ export function receiveMessage({ store, log, membership, delivery }: Conversatio
     senderDeviceId: deviceId,
     createdAt: log.dateFor(channel.id, userId, message.createdAt),
   };
+  const seconds = conversation.type === 'direct' ? null : conversation.auto_delete_messages;
   const entry = store.atomically(() => {
     // Somebody who deleted a direct conversation has it again with the next message.
     for (const person of conversation.direct_participants_key?.split(':') ?? []) membership.add(conversation, person);
@@ -56,6 +57,7 @@ export function receiveMessage({ store, log, membership, delivery }: Conversatio
       senderId: userId,
       senderDeviceId: deviceId,
       payload: sent,
+      expiresAt: seconds ? new Date(Date.now() + seconds * 1000).toISOString() : undefined,
     });
     store.run(
       'UPDATE conversations SET last_message_id = ?, total_messages = total_messages + 1, updated_at = ? WHERE id = ?',
@@ -65,6 +67,7 @@ export function receiveMessage({ store, log, membership, delivery }: Conversatio
     );
     return written;
   });
+  if (entry.expires_at) autoDelete.schedule();
   channel.afterReply(() => delivery.send(entry));
   return acknowledgement(sent, id);
 }

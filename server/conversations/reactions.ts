@@ -1,6 +1,6 @@
 import { now } from '../accounts/sessions';
 import { type Channel, Refused } from '../realtime/channel';
-import { type Input, isRecord } from '../rest/input';
+import { type Input, isEmoji, isId, isRecord } from '../rest/input';
 import type { ConversationServices } from './topic';
 
 /** Reactions reach those who have the conversation open at once, and everybody over the sync stream. */
@@ -10,8 +10,7 @@ export function reactions({ store, log, membership, connections }: ConversationS
   function read(payload: Input) {
     const reaction = isRecord(payload.reaction) ? payload.reaction : {};
     const { id, messageId, emoji, createdAt } = reaction;
-    if (typeof id !== 'string' || typeof messageId !== 'string' || typeof emoji !== 'string' || !id || !emoji)
-      throw new Refused('INVALID_PAYLOAD', 'The reaction is incomplete.');
+    if (!isId(id) || !isId(messageId) || !isEmoji(emoji)) throw new Refused('INVALID_PAYLOAD', 'The reaction is incomplete.');
     const message = log.message(messageId);
     if (message && message.conversation_id !== channel.id) throw new Refused('NOT_FOUND', 'There is no such message here.');
     return { id, messageId, emoji, createdAt: typeof createdAt === 'string' ? createdAt : now() };

@@ -4,6 +4,7 @@ import type { Mailbox } from '../realtime/mailbox';
 import { presenceTopic } from '../realtime/mailbox';
 import type { Input } from '../rest/input';
 import type { Store } from '../store/store';
+import type { AutoDelete } from './auto-delete';
 import type { Delivery } from './delivery';
 import { keyExchange } from './key-exchange';
 import type { ConversationLog } from './log';
@@ -21,6 +22,7 @@ export type ConversationServices = {
   mailbox: Mailbox;
   delivery: Delivery;
   reading: Reading;
+  autoDelete: AutoDelete;
 };
 
 /** A conversation, whatever it was joined for. Sender and device are those of the socket, whatever a payload says. */

@@ -1,7 +1,7 @@
 import { now } from '../accounts/sessions';
 import { type Channel, Refused } from '../realtime/channel';
 import { camelKeys } from '../rest/camel';
-import { type Input, textList } from '../rest/input';
+import { entryOf, type Input, isId, textList } from '../rest/input';
 import type { Entry } from './log';
 import { isEncrypted } from './messages';
 import type { ConversationServices } from './topic';
@@ -14,7 +14,7 @@ export function receiveUpdate(services: ConversationServices, channel: Channel, 
   const { log, delivery } = services;
   const { userId, deviceId } = channel.caller;
   const update = camelKeys(pushed) as Input;
-  const apply = ACTIONS[String(update.action)];
+  const apply = entryOf(ACTIONS, String(update.action));
   if (!apply) throw new Refused('INVALID_ACTION', 'There is no such update.');
   const isOwnOnly = update.action === 'delete' && update.isDeletedForAll !== true;
   const details = apply(services, channel, update);
@@ -44,11 +44,11 @@ const ACTIONS: Record<string, Action> = {
     if (!encrypted && typeof update.content !== 'string') throw new Refused('INVALID_PAYLOAD', 'The new text is missing.');
     const { messageId, content, editedAt, encryptionVersion, recipients, groupCiphertext } = update;
     const text = encrypted ? { encryptionVersion, recipients, groupCiphertext } : { content };
-    return { messageId, editedAt: editedAt ?? now(), isEdited: true, ...text };
+    return { messageId, editedAt: typeof editedAt === 'string' ? editedAt : now(), isEdited: true, ...text };
   },
 
   delete(services, channel, update) {
-    const messageIds = textList(update.messageIds);
+    const messageIds = textList(update.messageIds).filter(isId);
     const isDeletedForAll = update.isDeletedForAll === true;
     if (isDeletedForAll) {
       const messages = messageIds.map((id) => services.log.message(id));
@@ -58,7 +58,7 @@ const ACTIONS: Record<string, Action> = {
         throw new Refused('UNAUTHORIZED', 'Only its author can delete a message for everyone.');
       services.log.forget(messageIds);
     }
-    return { messageIds, isDeletedForAll, deletedAt: update.deletedAt ?? now() };
+    return { messageIds, isDeletedForAll, deletedAt: typeof update.deletedAt === 'string' ? update.deletedAt : now() };
   },
 
   pin(services, channel, update) {

@@ -1,6 +1,6 @@
 import type { WebSocket } from 'ws';
 import type { Caller } from '../rest/http';
-import { type Input, isRecord } from '../rest/input';
+import { entryOf, type Input, isRecord } from '../rest/input';
 import { Payload, writeFrame } from './frames';
 
 /** What a push or a join is refused with: a code that clients act on, and a sentence. */
@@ -44,7 +44,7 @@ export class Channel {
   }
 
   handle(event: string, payload: Input): object {
-    const handler = this.handlers.events?.[event];
+    const handler = entryOf(this.handlers.events ?? {}, event);
     if (!handler) throw new Refused('INVALID_ACTION', `There is no event "${event}" here.`);
     const response = handler(payload);
     return isRecord(response) ? response : {};

@@ -1,4 +1,5 @@
 import { now } from '../accounts/sessions';
+import { shortText } from '../rest/input';
 import type { Store } from '../store/store';
 import { Refused, type Topic } from './channel';
 import type { Connections } from './connections';
@@ -58,8 +59,9 @@ export class Presence {
         update_status: ({ status }) => {
           const meta = this.here.get(userId);
           if (typeof status !== 'string' || !status) throw new Refused('INVALID_PAYLOAD', 'A status is missing.');
-          if (meta) meta.status = status;
-          channel.afterReply(() => this.tell(userId, 'user_status_changed', { userId, status }));
+          const short = shortText(status, 40);
+          if (meta) meta.status = short;
+          channel.afterReply(() => this.tell(userId, 'user_status_changed', { userId, status: short }));
         },
       },
     };

@@ -2,7 +2,8 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { Sessions } from '../accounts/sessions';
-import type { Caller } from '../rest/http';
+import { addressOf, type Caller, refuseUpgrade } from '../rest/http';
+import { entryOf } from '../rest/input';
 import { Channel, type Connection, Refused, type Topic } from './channel';
 import type { Connections } from './connections';
 import { type Frame, Payload, readFrame, writeFrame } from './frames';
@@ -39,11 +40,11 @@ export class ChannelSocket {
   }
 
   upgrade(request: IncomingMessage, stream: Duplex, head: Buffer) {
-    const url = new URL(request.url ?? '/', 'http://server');
-    const caller = this.sessions.find('api', url.searchParams.get('token') ?? '');
-    const refusal = url.pathname !== '/socket/websocket' ? '404 Not Found' : typeof caller === 'string' ? '403 Forbidden' : undefined;
-    if (refusal || typeof caller === 'string') return stream.end(`HTTP/1.1 ${refusal}\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`);
+    const url = addressOf(request);
+    if (url?.pathname !== '/socket/websocket') return refuseUpgrade(stream, '404 Not Found');
     const token = url.searchParams.get('token') ?? '';
+    const caller = this.sessions.find('api', token);
+    if (typeof caller === 'string') return refuseUpgrade(stream, '403 Forbidden');
     this.server.handleUpgrade(request, stream, head, (socket) => this.open(socket, caller, token));
   }
 
@@ -70,12 +71,12 @@ export class ChannelSocket {
       connection.socket.send(writeFrame(joinRef, ref, topic, 'phx_reply', Payload.of({ status, response })));
     if (topic === 'phoenix') return reply('ok', {});
 
-    const channel = connection.channels.get(topic);
-    if (event === 'phx_leave') {
-      channel?.close();
-      return reply('ok', {});
-    }
     try {
+      const channel = connection.channels.get(topic);
+      if (event === 'phx_leave') {
+        channel?.close();
+        return reply('ok', {});
+      }
       // The socket of an expired token goes on receiving; what it asks for waits until the client has a new one.
       if (typeof this.sessions.find('api', token) === 'string') throw new Refused('AUTH_REQUIRED', 'The token has expired.');
       if (event === 'phx_join') {
@@ -99,7 +100,7 @@ export class ChannelSocket {
   }
 
   private join(connection: Connection, topic: string, joinRef: string | null) {
-    const find = this.topics[topic.slice(0, topic.indexOf(':'))];
+    const find = entryOf(this.topics, topic.split(':', 1)[0] ?? '');
     if (!find) throw new Refused('NOT_FOUND', 'There is no such topic.');
     const channel = new Channel(connection, topic, joinRef);
     channel.handlers = find(channel);

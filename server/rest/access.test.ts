@@ -2,6 +2,8 @@ import { afterAll, beforeAll, expect, it } from 'vitest';
 import { type RunningServer, startServer } from '../start';
 import { request, signIn } from '../test-person';
 
+type Json = Record<string, unknown>;
+
 let server: RunningServer;
 beforeAll(async () => {
   server = await startServer();
@@ -66,4 +68,25 @@ it('keeps what belongs to others out of reach', async () => {
     ]).toEqual([path, status]);
   expect((await mara.ask('PUT', `/api/participants/${chat.participants[0].id}`, { is_pinned: null })).status).toBe(422);
   expect((await guest.ask('POST', '/api/users/search', { query: '%' })).body).toEqual({ users: [] });
+});
+
+it('shows an e-mail address to nobody who does not know it', async () => {
+  const guest = await signIn(server, undefined, 'g');
+  const [person] = server.people.filter(({ firstName }) => firstName === 'Jonas');
+  const find = async (query: string) => (await guest.ask('POST', '/api/users/search', { query })).body.users;
+  expect([await find('mivra.example'), await find('jonas@')]).toEqual([[], []]);
+  expect((await find('jonas')).map((hit: Json) => hit._source)).toEqual([expect.objectContaining({ alias: 'Jonas', email: '' })]);
+  expect((await find('Jonas@mivra.example')).map((hit: Json) => hit._id)).toEqual([person?.id]);
+  const seen = ['/api/users', `/api/users/${person?.id}`, '/api/search?q=jonas', '/api/contacts'];
+  for (const path of seen) expect(JSON.stringify((await guest.ask('GET', path)).body)).not.toContain('@mivra.example');
+});
+
+it('takes only ids that every list can hold, and cuts names to what can be drawn', async () => {
+  const mara = await signIn(server, 'mara@mivra.example', 'm');
+  const create = (body: object) => mara.ask('POST', '/api/conversations', { type: 'group', participants: [], ...body });
+  for (const id of ['a\u001eb', '../x', 'a b', 'x'.repeat(129)]) expect((await create({ id })).status).toBe(400);
+  expect((await request(server, 'POST', '/api/public/auth/guest', { deviceId: 'a\u001fb' })).status).toBe(400);
+  const name = async (text: string) => (await create({ name: text })).body.name;
+  expect(await name(`Bach${'\u0301'.repeat(100_000)}`)).toBe(`Bach${'\u0301'.repeat(8)}`);
+  expect(await name('👩‍👩‍👧‍👦'.repeat(50))).toBe('👩‍👩‍👧‍👦'.repeat(9));
 });

@@ -5,7 +5,7 @@ import { addContact, createAccount, type User } from '../accounts/people';
 import type { Sessions } from '../accounts/sessions';
 import type { Store } from '../store/store';
 import { publicRoute, type Route, route } from './http';
-import { requiredText } from './input';
+import { requiredId, requiredText } from './input';
 import { badRequest, Refusal } from './refusal';
 
 const COLOURS = ['Amber', 'Silver', 'Scarlet', 'Hazel', 'Indigo', 'Olive', 'Coral', 'Ivory', 'Copper', 'Azure', 'Jade', 'Violet'];
@@ -65,14 +65,14 @@ export async function accountRoutes(store: Store, sessions: Sessions, onSignOut:
       const { email, password } = body;
       if (typeof email !== 'string' || typeof password !== 'string' || !email.trim() || !password)
         throw badRequest('Please enter your e-mail address and password.');
-      const deviceId = requiredText(body, 'deviceId');
+      const deviceId = requiredId(body, 'deviceId');
       const user = store.get<User>('SELECT * FROM users WHERE email = ?', email.trim());
       const matches = await isPassword(password, user?.password_hash ?? nobody);
       if (!user || !matches) throw new Refusal(401, 'Wrong e-mail address or password.');
       return signIn(user.id, deviceId);
     }),
     publicRoute('POST', '/api/public/auth/guest', ({ body }) => {
-      const deviceId = requiredText(body, 'deviceId');
+      const deviceId = requiredId(body, 'deviceId');
       return signIn(
         store.atomically(() => createGuest(store)),
         deviceId,

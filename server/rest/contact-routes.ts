@@ -2,7 +2,7 @@ import { addContact } from '../accounts/people';
 import { now } from '../accounts/sessions';
 import type { Store } from '../store/store';
 import { type Route, route } from './http';
-import { requiredText, wholeNumber } from './input';
+import { optionalId, requiredText, wholeNumber } from './input';
 import { asRecord, writable } from './records';
 import { badRequest, notFound, Refusal } from './refusal';
 
@@ -34,7 +34,7 @@ export function contactRoutes(store: Store): Route[] {
       if (personId === caller.userId) throw badRequest("You can't add yourself.");
       if (store.get('SELECT 1 FROM contacts WHERE owner_user_id = ? AND contact_user_id = ?', caller.userId, personId))
         throw new Refusal(409, 'This person is a contact already.');
-      const id = addContact(store, caller.userId, personId, typeof body.id === 'string' ? body.id : undefined);
+      const id = addContact(store, caller.userId, personId, optionalId(body, 'id'));
       if (!id) throw notFound('Person');
       update(id, body);
       return asRecord(find(id, caller.userId));

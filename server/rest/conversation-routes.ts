@@ -5,7 +5,7 @@ import type { Conversation, Membership } from '../conversations/membership';
 import type { Presence } from '../realtime/presence';
 import type { Store } from '../store/store';
 import { type CallerRequest, type Route, route } from './http';
-import { type Input, isRecord, optionalText, textList, wholeNumber } from './input';
+import { type Input, isRecord, optionalId, optionalText, textList, wholeNumber } from './input';
 import { writable } from './records';
 import { badRequest, forbidden, Refusal } from './refusal';
 
@@ -66,17 +66,16 @@ export function conversationRoutes(store: Store, membership: Membership, log: Co
       return begin(openDirect(store, membership, caller.userId, other), caller.userId);
     }
     if (!GROUP_TYPES.includes(type)) throw badRequest(`There are no conversations of the type "${type}".`);
-    const id = optionalText(body, 'id') ?? undefined;
-    if (id && store.get('SELECT 1 FROM conversations WHERE id = ?', id)) throw new Refusal(409, 'This conversation exists already.');
+    const id = optionalId(body, 'id');
+    const known = id && store.get<{ created_by: string }>('SELECT created_by FROM conversations WHERE id = ?', id);
+    // The answer to the first request was lost on its way.
+    if (known && known.created_by === caller.userId) return record(id, caller.userId);
+    if (known) throw new Refusal(409, 'This conversation exists already.');
     const settings = isRecord(body.settings) ? body.settings : body;
     const group = createGroup(store, membership, caller.userId, people, {
       id,
       type,
-      name: optionalText(body, 'name'),
-      settings: {
-        ...writable(settings, SETTINGS),
-        auto_delete_messages: seconds(settings.auto_delete_duration),
-      },
+      settings: writable({ ...settings, name: body.name, auto_delete_messages: seconds(settings.auto_delete_duration) }, SETTINGS),
     });
     return begin(group, caller.userId);
   }
@@ -125,14 +124,14 @@ export function conversationRoutes(store: Store, membership: Membership, log: Co
       if (!people.length) throw badRequest('Nobody was chosen.');
       if (!conversation.can_add_members && !membership.isAdmin(conversation.id, caller.userId))
         throw forbidden('Only admins can add people here.');
-      membership.join(conversation, people);
+      membership.join(conversation, people, caller.userId);
       return begin(conversation.id, caller.userId);
     }),
     route('GET', '/api/conversations/:id/participants/devices', ({ params, caller }) => {
       const { id } = membership.conversationFor(params.id as string, caller.userId);
       const devices = store.all<{ user_id: string; device_id: string }>(
-        `SELECT keys.user_id, keys.device_id FROM conversation_participants AS member JOIN signal_device_keys AS keys USING (user_id)
-         WHERE member.conversation_id = ? AND member.status IN ('active', 'pending') ORDER BY keys.rowid`,
+        `SELECT keys.user_id, keys.device_id FROM members AS member JOIN signal_device_keys AS keys USING (user_id)
+         WHERE member.conversation_id = ? ORDER BY keys.rowid`,
         id,
       );
       const people = new Map(

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { now } from '../accounts/sessions';
 import type { Row, Store } from '../store/store';
 import { type Route, route } from './http';
-import { requiredText } from './input';
+import { isId, requiredId } from './input';
 import { asRecord, writable } from './records';
 import { notFound } from './refusal';
 
@@ -30,12 +30,12 @@ export function deviceRoutes(store: Store): Route[] {
   return [
     // Registering a device again brings its record up to date.
     route('POST', '/api/devices', ({ body, caller }) => {
-      const deviceId = requiredText(body, 'device_id');
+      const deviceId = requiredId(body, 'device_id');
       const changes = { ...writable(body, OWN), updated_at: now() };
       const device = find(deviceId, caller.userId);
       if (device) store.update('devices', device.id, changes);
       else {
-        const isFree = typeof body.id === 'string' && !store.get('SELECT 1 FROM devices WHERE id = ?', body.id);
+        const isFree = isId(body.id) && !store.get('SELECT 1 FROM devices WHERE id = ?', body.id);
         const id = isFree ? (body.id as string) : randomUUID();
         store.insert('devices', { id, user_id: caller.userId, device_id: deviceId, created_at: now(), ...changes });
       }

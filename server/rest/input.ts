@@ -11,6 +11,35 @@ export function requiredText(input: Input, name: string): string {
   return value;
 }
 
+/** What clients and their lists can take for an id, whoever made it. */
+export const isId = (value: unknown): value is string => typeof value === 'string' && /^[\w:-]{1,128}$/.test(value);
+
+/** Long enough for a family of four with skin tones. */
+export const isEmoji = (value: unknown): value is string => typeof value === 'string' && value !== '' && value.length <= 50;
+
+export function requiredId(input: Input, name: string): string {
+  const value = requiredText(input, name);
+  if (!isId(value)) throw badRequest(`"${name}" is no valid id.`);
+  return value;
+}
+
+export const optionalId = (input: Input, name: string) => (optionalText(input, name) ? requiredId(input, name) : undefined);
+
+/** The entry under a name that a client chose: "constructor" and its like are none. */
+export const entryOf = <Value>(entries: Record<string, Value>, name: string): Value | undefined =>
+  Object.hasOwn(entries, name) ? entries[name] : undefined;
+
+const letters = new Intl.Segmenter();
+const PILE = /(\p{M}{8})\p{M}+/gu;
+
+/** What people call things, cut between two letters. Thousands of marks on one letter take every reader's device seconds to draw. */
+export function shortText(text: string, longest: number): string {
+  const drawable = text.slice(0, longest * 20).replace(PILE, '$1');
+  if (drawable.length <= longest) return drawable.toWellFormed();
+  const last = [...letters.segment(drawable)].findLast(({ index }) => index <= longest);
+  return drawable.slice(0, last?.index).toWellFormed();
+}
+
 export const optionalText = (input: Input, name: string): string | null => {
   const value = input[name];
   return typeof value === 'string' && value ? value : null;

@@ -51,17 +51,17 @@ export function keyRoutes(store: Store, directory: KeyDirectory): Route[] {
         availablePrekeys: directory.availablePrekeys(caller.userId, deviceId),
       };
     }),
-    route('GET', '/api/keys/bundle/:userId/:deviceId', ({ params }) => {
-      const bundle = directory.bundle(params.userId as string, params.deviceId as string);
+    route('GET', '/api/keys/bundle/:userId/:deviceId', ({ params, caller }) => {
+      const bundle = directory.bundle(params.userId as string, params.deviceId as string, caller.userId);
       if (!bundle) throw notFound('Device');
       return bundle;
     }),
-    route('POST', '/api/keys/batch', ({ body }) => {
+    route('POST', '/api/keys/batch', ({ body, caller }) => {
       const recipients = (Array.isArray(body.recipients) ? body.recipients : []).filter(isRecord);
       return {
         data: recipients.flatMap((recipient) => {
           const [userId, deviceId] = [requiredText(recipient, 'userId'), requiredText(recipient, 'deviceId')];
-          const bundle = directory.bundle(userId, deviceId);
+          const bundle = directory.bundle(userId, deviceId, caller.userId);
           return bundle ? [{ userId, deviceId, ...bundle }] : [];
         }),
       };

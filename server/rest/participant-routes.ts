@@ -1,6 +1,6 @@
 import { now } from '../accounts/sessions';
 import { participantRecord } from '../conversations/conversations';
-import { isMember, type Membership, type Participant } from '../conversations/membership';
+import type { Membership, Participant } from '../conversations/membership';
 import type { Store } from '../store/store';
 import { type Route, route } from './http';
 import { type Input, optionalText, requiredText } from './input';
@@ -33,7 +33,8 @@ export function participantRoutes(store: Store, membership: Membership): Route[]
     const status = optionalText(body, 'status');
     const { type } = membership.conversation(participant.conversation_id);
     if (status === 'left' || status === 'deleted') return membership.leave(participant, status);
-    if (!isMember(participant) && type !== 'direct') throw forbidden('You are no longer in this group.');
+    if (type !== 'direct' && !membership.isIn(participant.conversation_id, participant.user_id))
+      throw forbidden('You are no longer in this group.');
     const changes = writable(body, OWN);
     // A mute without an end holds until it is ended by hand, also after one that had an end.
     if (changes.is_muted === 0 || (changes.is_muted && changes.muted_until === undefined)) changes.muted_until = null;
@@ -50,6 +51,8 @@ export function participantRoutes(store: Store, membership: Membership): Route[]
     if (membership.role(participant) === 'Owner') throw forbidden("The group's owner can't be changed.");
     const status = optionalText(body, 'status');
     if (status === 'left' || status === 'deleted') return membership.leave(participant, 'left');
+    if (status === 'active' && participant.status === 'pending')
+      return membership.join(membership.conversation(conversationId), [participant.user_id], userId);
     const role = optionalText(body, 'role');
     if (role === 'Owner') throw forbidden('A group has one owner.');
     const changes = writable(body, GRANTS);
@@ -67,7 +70,7 @@ export function participantRoutes(store: Store, membership: Membership): Route[]
       if (membership.isIn(conversation.id, userId)) throw new Refusal(409, 'This person is a member already.');
       const mayAdd = conversation.can_add_members === 1 || membership.isAdmin(conversation.id, caller.userId);
       if (conversation.type === 'direct' || !mayAdd) throw forbidden('Only admins can add people here.');
-      membership.join(conversation, [userId]);
+      membership.join(conversation, [userId], caller.userId);
       return participantRecord(store, membership, membership.participant(conversation.id, userId)?.id ?? '', caller.userId);
     }),
     route('PUT', '/api/participants/:id', ({ params, body, caller }) => {

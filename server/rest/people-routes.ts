@@ -5,13 +5,13 @@ import { type Route, route } from './http';
 import { textList, wholeNumber } from './input';
 import { notFound } from './refusal';
 
-/** What everybody may know about a person. */
+/** What everybody may know about a person. Their e-mail address isn't part of it. */
 const card = (user: User) => ({
   id: user.id,
   alias: user.alias,
   first_name: user.first_name,
   last_name: user.last_name,
-  email: user.email ?? '',
+  email: '',
   user_avatar: user.profile_picture,
   profile_picture: user.profile_picture,
   access_role: user.access_role,
@@ -19,35 +19,36 @@ const card = (user: User) => ({
   last_seen_at: user.last_seen_at,
 });
 
-/** A text to look for anywhere, with the signs that LIKE would take as wildcards made plain. */
-const containing = (text: string) =>
-  `%${text
-    .trim()
-    .replace(/^@/, '')
-    .replace(/[\\%_]/g, '\\$&')}%`;
+/** Whoever knows an address sees whose it is. */
+const isAddressOf = ({ email }: User, query: unknown) => email?.toLowerCase() === searchText(query).toLowerCase();
 
-const MATCHES = `(alias LIKE ? ESCAPE '\\' OR first_name || ' ' || last_name LIKE ? ESCAPE '\\' OR email LIKE ? ESCAPE '\\')`;
+/** A text to look for anywhere, with the signs that LIKE would take as wildcards made plain. */
+const containing = (text: string) => `%${text.replace(/[\\%_]/g, '\\$&')}%`;
+
+const LONGEST_SEARCH = 100;
+
+const searchText = (given: unknown) => (typeof given === 'string' ? given.trim().slice(0, LONGEST_SEARCH) : '');
 
 export function peopleRoutes(store: Store, membership: Membership): Route[] {
-  const search = (text: string, excluded: string[], from: number, size: number) =>
-    text.trim()
+  /** By any part of a name, or by the whole e-mail address. */
+  function search(given: unknown, excluded: string[], from: number, size: number) {
+    const text = searchText(given);
+    return text
       ? store.all<User>(
-          `SELECT * FROM users WHERE ${MATCHES} AND id NOT IN (SELECT value FROM json_each(?)) ORDER BY alias LIMIT ? OFFSET ?`,
-          ...Array(3).fill(containing(text)),
+          `SELECT * FROM users WHERE (alias LIKE ?1 ESCAPE '\\' OR first_name || ' ' || last_name LIKE ?1 ESCAPE '\\' OR email = ?2)
+           AND id NOT IN (SELECT value FROM json_each(?3)) ORDER BY alias LIMIT ?4 OFFSET ?5`,
+          containing(text.replace(/^@/, '')),
+          text,
           JSON.stringify(excluded),
           size,
           from,
         )
       : [];
+  }
 
   return [
     route('POST', '/api/users/search', ({ body }) => {
-      const found = search(
-        String(body.query ?? ''),
-        textList(body.excludeUserIds),
-        wholeNumber(body.from, 0),
-        wholeNumber(body.size, 20, 100),
-      );
+      const found = search(body.query, textList(body.excludeUserIds), wholeNumber(body.from, 0), wholeNumber(body.size, 20, 100));
       return {
         users: found.map((user) => ({
           _id: user.id,
@@ -55,7 +56,7 @@ export function peopleRoutes(store: Store, membership: Membership): Route[] {
             alias: user.alias,
             firstName: user.first_name,
             lastName: user.last_name,
-            email: user.email ?? '',
+            email: isAddressOf(user, body.query) ? user.email : '',
             profilePicture: user.profile_picture,
           },
         })),
@@ -83,12 +84,12 @@ export function peopleRoutes(store: Store, membership: Membership): Route[] {
     }),
     route('GET', '/api/search', ({ query, caller }) => {
       const types = query.getAll('types[]');
-      const text = query.get('q') ?? '';
+      const text = searchText(query.get('q'));
       const wants = (type: string) => !types.length || types.includes(type);
       return {
         users: wants('user') ? search(text, [caller.userId], 0, 20).map(card) : [],
         conversations:
-          wants('conversation') && text.trim()
+          wants('conversation') && text
             ? store.all(
                 `SELECT id, type, name, avatar FROM conversations WHERE name LIKE ? ESCAPE '\\' AND id IN (
                    SELECT conversation_id FROM conversation_participants WHERE user_id = ? AND status = 'active') LIMIT 20`,
@@ -101,7 +102,7 @@ export function peopleRoutes(store: Store, membership: Membership): Route[] {
     route('GET', '/api/search/mentions', ({ query, caller }) => {
       const conversationId = query.get('conversation_id') ?? '';
       const members = membership.isIn(conversationId, caller.userId) ? membership.memberIds(conversationId) : [];
-      const found = search(query.get('q') ?? '', [], 0, 1000).filter((user) => members.includes(user.id));
+      const found = search(query.get('q'), [], 0, 1000).filter((user) => members.includes(user.id));
       return { data: found.slice(0, wholeNumber(query.get('limit'), 10, 100)).map(card) };
     }),
   ];

@@ -3,8 +3,8 @@ import type { ConversationLog } from '../conversations/log';
 import type { Membership } from '../conversations/membership';
 import type { Row, Store } from '../store/store';
 import { type Route, route } from './http';
-import { type Input, requiredText } from './input';
-import { forbidden, notFound, Refusal } from './refusal';
+import { type Input, isEmoji, requiredId, requiredText } from './input';
+import { badRequest, forbidden, notFound, Refusal } from './refusal';
 
 type Response = Row & { user_id: string };
 
@@ -13,14 +13,14 @@ export function responseRoutes(store: Store, membership: Membership, log: Conver
   function own(body: Input, userId: string) {
     if (body.user_id !== userId) throw forbidden('This belongs to somebody else.');
     const conversationId = requiredText(body, 'conversation_id');
-    const messageId = requiredText(body, 'message_id');
+    const messageId = requiredId(body, 'message_id');
     if (!membership.isIn(conversationId, userId)) throw forbidden('You are not in this conversation.');
     // Messages older than this server's memory can be answered too.
     const message = log.message(messageId);
     if (message && message.conversation_id !== conversationId) throw notFound('Message');
     const { alias } = store.get<{ alias: string }>('SELECT alias FROM users WHERE id = ?', userId) ?? { alias: '' };
     return {
-      id: requiredText(body, 'id'),
+      id: requiredId(body, 'id'),
       message_id: messageId,
       user_id: userId,
       user_name: alias,
@@ -43,7 +43,9 @@ export function responseRoutes(store: Store, membership: Membership, log: Conver
   return [
     route('POST', '/api/message-reactions', ({ body, caller }) => {
       if (isStored('message_reactions', body.id)) throw new Refusal(409, 'This reaction is known already.');
-      const reaction = { ...own(body, caller.userId), emoji: requiredText(body, 'emoji') };
+      const { emoji } = body;
+      if (!isEmoji(emoji)) throw badRequest('This is no emoji.');
+      const reaction = { ...own(body, caller.userId), emoji };
       store.insert('message_reactions', { ...reaction, created_at: now() });
       return reaction;
     }),

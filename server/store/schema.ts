@@ -132,6 +132,11 @@ CREATE TABLE IF NOT EXISTS conversation_participants (
 CREATE INDEX IF NOT EXISTS participants_person ON conversation_participants (user_id);
 CREATE INDEX IF NOT EXISTS participants_muted ON conversation_participants (muted_until) WHERE muted_until IS NOT NULL;
 
+-- Those who take part. Somebody asked into a direct conversation does already; in a group, whoever waits for an admin does not.
+CREATE VIEW IF NOT EXISTS members AS
+SELECT place.* FROM conversation_participants AS place JOIN conversations AS conversation ON conversation.id = place.conversation_id
+WHERE place.status = 'active' OR (place.status = 'pending' AND conversation.type = 'direct');
+
 CREATE TABLE IF NOT EXISTS devices (
   id TEXT PRIMARY KEY,
   user_id TEXT NOT NULL REFERENCES users (id),
@@ -212,10 +217,13 @@ CREATE TABLE IF NOT EXISTS one_time_prekeys (
   device_id TEXT NOT NULL,
   public_key TEXT NOT NULL,
   prekey_id INTEGER NOT NULL,
-  is_handed_out INTEGER NOT NULL DEFAULT 0,
+  -- who got it, and when
+  given_to TEXT REFERENCES users (id),
+  given_at TEXT,
   PRIMARY KEY (user_id, device_id, public_key)
 ) WITHOUT ROWID;
-CREATE INDEX IF NOT EXISTS prekeys_left ON one_time_prekeys (user_id, device_id, prekey_id) WHERE NOT is_handed_out;
+CREATE INDEX IF NOT EXISTS prekeys_left ON one_time_prekeys (user_id, device_id, prekey_id) WHERE given_to IS NULL;
+CREATE INDEX IF NOT EXISTS prekeys_given ON one_time_prekeys (user_id, device_id, given_to, given_at) WHERE given_to IS NOT NULL;
 
 -- Who belonged to a conversation between which messages. Somebody gets exactly what was sent in their time.
 CREATE TABLE IF NOT EXISTS memberships (
@@ -238,16 +246,20 @@ CREATE TABLE IF NOT EXISTS conversation_log (
   sender_id TEXT NOT NULL REFERENCES users (id),
   sender_device_id TEXT NOT NULL,
   kind TEXT NOT NULL,
-  payload TEXT NOT NULL,
+  -- The check refuses what is nested too deeply to be read here again.
+  payload TEXT NOT NULL CHECK (json_valid(payload)),
   -- set when it is for one person, or one device, alone
   only_user_id TEXT,
   only_device_id TEXT,
   received_at TEXT NOT NULL,
   delivered_at TEXT,
   deleted_at TEXT,
-  pinned_at TEXT
+  pinned_at TEXT,
+  -- when the group deletes it by itself
+  expires_at TEXT
 );
 CREATE INDEX IF NOT EXISTS log_conversation ON conversation_log (conversation_id, number);
+CREATE INDEX IF NOT EXISTS log_expiry ON conversation_log (expires_at) WHERE expires_at IS NOT NULL AND deleted_at IS NULL;
 
 -- How far each device has got in that log.
 CREATE TABLE IF NOT EXISTS device_positions (

@@ -1,3 +1,4 @@
+import { placeSeenBy } from '../conversations/membership';
 import type { Row, Store } from '../store/store';
 import { SYNCED_TABLES } from './schema';
 
@@ -15,13 +16,9 @@ type Change = { op_id: number; table_name: string; row_id: string };
 
 /** Everything that a person may see: their own rows, those of their conversations, and the keys of the people there. */
 export function bucketsOf(store: Store, userId: string): Set<string> {
-  const joined = store.all<{ conversation_id: string }>(
-    "SELECT conversation_id FROM conversation_participants WHERE user_id = ? AND status IN ('active', 'pending')",
-    userId,
-  );
+  const joined = store.all<{ conversation_id: string }>('SELECT conversation_id FROM members WHERE user_id = ?', userId);
   const people = store.all<{ user_id: string }>(
-    `SELECT DISTINCT other.user_id FROM conversation_participants own JOIN conversation_participants other USING (conversation_id)
-     WHERE own.user_id = ? AND own.status IN ('active', 'pending')`,
+    `SELECT DISTINCT other.user_id FROM members own JOIN conversation_participants other USING (conversation_id) WHERE own.user_id = ?`,
     userId,
   );
   return new Set([
@@ -63,7 +60,7 @@ export const newestIn = (store: Store, bucket: string, change = Number.MAX_SAFE_
  * The changes that a client lacks which got as far as `held`. Each one's checksum is its distance from the one before, so that a
  * bucket's sum is always the number of its newest change: replaced changes needn't be sent, and a client that missed one notices.
  */
-export function changesAfter(store: Store, bucket: string, held: number, limit: number): Operation[] {
+export function changesAfter(store: Store, bucket: string, held: number, limit: number, viewerId: string): Operation[] {
   const changes = store.all<Change>(
     'SELECT op_id, table_name, row_id FROM sync_log WHERE bucket = ? AND op_id > ? AND is_current ORDER BY op_id LIMIT ?',
     bucket,
@@ -75,7 +72,7 @@ export function changesAfter(store: Store, bucket: string, held: number, limit: 
     const checksum = (op_id - previous) >>> 0;
     previous = op_id;
     const row = table_name in SYNCED_TABLES ? store.get<Row>(`SELECT * FROM ${table_name} WHERE id = ?`, row_id) : undefined;
-    const { id: _, ...columns } = row ?? {};
+    const { id: _, ...columns } = row && table_name === 'conversation_participants' ? placeSeenBy(viewerId, row) : (row ?? {});
     return {
       op_id: String(op_id),
       op: row ? 'PUT' : 'REMOVE',

@@ -36,7 +36,13 @@ it('streams what a person may see, and nothing once they are out', async () => {
     can_send_messages: 1,
   });
 
-  const own = group.participants.find((participant: { user_id: string }) => participant.user_id === guest.id);
+  const place = (userId: string) => group.participants.find((participant: { user_id: string }) => participant.user_id === userId);
+  const last_read_at = new Date().toISOString();
+  await mara.ask('PUT', `/api/participants/${place(mara.id).id}`, { last_read_at, is_muted: true, is_pinned: true, is_archived: true });
+  const sql = 'SELECT last_read_at, is_muted, is_pinned, is_archived FROM conversation_participants WHERE user_id = ?';
+  await soon(async () => expect(await db.get(sql, [mara.id])).toEqual({ last_read_at, is_muted: 0, is_pinned: 0, is_archived: 0 }));
+
+  const own = place(guest.id);
   await mara.ask('PUT', `/api/participants/${own.id}`, { status: 'left' });
   await soon(async () => expect(await names()).toEqual([]));
   expect(await db.getAll('SELECT id FROM conversation_participants')).toEqual([]);

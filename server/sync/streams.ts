@@ -37,7 +37,8 @@ class Stream {
   }
 
   line(value: object) {
-    this.response.write(`${JSON.stringify(value)}\n`);
+    // A client that reads slowly still has its stream for a while after the end.
+    if (!this.response.writableEnded) this.response.write(`${JSON.stringify(value)}\n`);
   }
 
   private describe(buckets: string[]) {
@@ -52,7 +53,7 @@ class Stream {
   private sendChanges(bucket: string) {
     for (let isMore = true; isMore; ) {
       const after = this.held.get(bucket) ?? 0;
-      const data = changesAfter(this.store, bucket, after, CHANGES_PER_LINE);
+      const data = changesAfter(this.store, bucket, after, CHANGES_PER_LINE, this.userId);
       const last = data.at(-1);
       if (!last) return;
       isMore = data.length === CHANGES_PER_LINE;

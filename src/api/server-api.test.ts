@@ -67,7 +67,7 @@ it('mutes for a time, until then, or until it is ended by hand', async () => {
   };
   expect(await muted(participants.muteConversation(own.id, '3hours'))).toEqual([true, '2026-05-01T13:00:00.000Z']);
   expect(await muted(participants.muteConversation(own.id, 'until_manual'))).toEqual([true, null]);
-  expect(await muted(participants.muteConversation(own.id, '2026-06-01T00:00:00Z'))).toEqual([true, '2026-06-01T00:00:00Z']);
+  expect(await muted(participants.muteConversation(own.id, '2026-06-01T00:00:00Z'))).toEqual([true, '2026-06-01T00:00:00.000Z']);
   expect(await muted(participants.unmuteConversation(own.id))).toEqual([false, null]);
   now.mockRestore();
 });

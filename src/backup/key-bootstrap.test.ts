@@ -255,7 +255,7 @@ test('a new device gets the keys back from the cloud; now and then the person co
   const backedUp = await identityKey();
   expect(backedUp).not.toBe(given);
 
-  device = await signedInDevice(server, server.people[0]?.email ?? '', 'new phone');
+  device = await signedInDevice(server, server.people[0]?.email ?? '', 'new-phone');
   stops.push(device.close);
   const fresh = await start();
   expect(fresh.getState()).toMatchObject({ isInitialized: false, needsKeyRecovery: true, hasCloudBackup: true });

@@ -35,7 +35,7 @@ test('three people with two devices each read every message once, whatever happe
   settings.serverUrl = server.url;
   const devices: EncryptedDevice[] = [];
   for (const { email } of server.people.slice(0, 3))
-    for (const which of ['phone', 'browser']) devices.push(await encryptedDevice(server, email, `${email}-${which}`));
+    for (const which of ['phone', 'browser']) devices.push(await encryptedDevice(server, email, `${email.split('@')[0]}-${which}`));
 
   const texts: { text: string; from: EncryptedDevice }[] = [];
   /** what each device has read, as the rows of its database would have it */

@@ -102,7 +102,7 @@ test('whoever is in a group reads all of their time once, and nothing of any oth
   settings.serverUrl = server.url;
 
   const places = server.people.slice(0, 3).flatMap(({ email }) => ['phone', 'browser'].map((which) => ({ email, which })));
-  const signedIn = await Promise.all(places.map(({ email, which }) => signedInDevice(server, email, `${email}-${which}`)));
+  const signedIn = await Promise.all(places.map(({ email, which }) => signedInDevice(server, email, `${email.split('@')[0]}-${which}`)));
   await Promise.all(signedIn.map(({ on, db, deviceId }) => on(() => settleKeys(db, deviceId, () => {}))));
   const userIds = [...new Set(signedIn.map(({ userId }) => userId))];
   const [owner] = signedIn as [SignedInDevice];

@@ -1,0 +1,81 @@
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { type RunningServer, startServer } from '../start';
+import { goOnline, signIn, soon, type TestPerson } from '../test-person';
+
+let server: RunningServer;
+let mara: TestPerson;
+let jonas: TestPerson;
+let amina: TestPerson;
+
+beforeEach(async () => {
+  server = await startServer({ openAfterMs: 0 });
+  mara = await signIn(server, 'mara@mivra.example', 'mara');
+  jonas = await signIn(server, 'jonas@mivra.example', 'jonas');
+  amina = await signIn(server, 'amina@mivra.example', 'amina');
+});
+afterEach(() => server.close());
+
+type Place = { id: string; user_id: string; status: string };
+const create = async (settings: object, more = {}) =>
+  (await mara.ask('POST', '/api/conversations', { type: 'group', name: 'Choir', participants: [jonas.id], settings, ...more })).body;
+const message = (id: string) => ({ message: { id, encryption_version: 2, group_ciphertext: { ciphertext: id } } });
+
+it('makes one group of a request that is repeated, for the one who made it', async () => {
+  const first = await create({}, { id: 'choir' });
+  expect(await create({}, { id: 'choir' })).toEqual(first);
+  expect((await jonas.ask('POST', '/api/conversations', { type: 'group', participants: [], id: 'choir' })).status).toBe(409);
+});
+
+it('lets only admins write and add where members may not', async () => {
+  const { id } = await create({ can_send_messages: false, can_add_members: false });
+  const [one, two] = [(await goOnline(server, mara)).open(id), (await goOnline(server, jonas)).open(id)];
+  await Promise.all([one.joined, two.joined]);
+  await expect(two.push('new:local_message', message('a'))).rejects.toMatchObject({ code: 'FORBIDDEN' });
+  expect(await one.push('new:local_message', message('b'))).toMatchObject({ local_id: 'b' });
+  expect((await jonas.ask('POST', `/api/conversations/${id}/participants`, { participant_ids: [amina.id] })).status).toBe(403);
+});
+
+it('keeps whom members add waiting until an admin agrees', async () => {
+  const { id } = await create({ require_admin_approval: true });
+  const add = (by: TestPerson) => by.ask('POST', `/api/conversations/${id}/participants`, { participant_ids: [amina.id] });
+  const aminas = async (): Promise<Place> =>
+    (await mara.ask('GET', `/api/conversations/${id}`)).body.participants.find((place: Place) => place.user_id === amina.id);
+  const epoch = async () => (await mara.ask('GET', `/api/conversations/${id}/group-epoch`)).body.group_epoch;
+  const before = await epoch();
+
+  await add(jonas);
+  const { id: place, status } = await aminas();
+  expect([status, await epoch()]).toEqual(['pending', before]);
+  expect((await amina.ask('GET', `/api/conversations/${id}`)).status).toBe(404);
+  expect((await amina.ask('PUT', `/api/participants/${place}`, { status: 'active' })).status).toBe(403);
+  expect((await jonas.ask('PUT', `/api/participants/${place}`, { status: 'active' })).status).toBe(403);
+
+  await mara.ask('PUT', `/api/participants/${place}`, { status: 'active' });
+  expect([(await aminas()).status, await epoch()]).toEqual(['active', before + 1]);
+  expect((await amina.ask('GET', `/api/conversations/${id}`)).status).toBe(200);
+
+  await mara.ask('PUT', `/api/participants/${place}`, { status: 'left' });
+  await add(jonas);
+  await mara.ask('PUT', `/api/participants/${place}`, { status: 'left' });
+  expect([(await aminas()).status, await epoch()]).toEqual(['left', before + 2]);
+});
+
+it('takes a message back from every device when its time is over, also from those who left and who were away', async () => {
+  const { id, participants } = await create({ auto_delete_duration: '1s' }, { participants: [jonas.id, amina.id] });
+  const [one, two] = [await goOnline(server, mara), await goOnline(server, jonas)];
+  const [tablet, away] = [await signIn(server, 'jonas@mivra.example', 'tablet'), await goOnline(server, amina)];
+  const open = one.open(id);
+  await open.joined;
+  await open.push('new:local_message', message('m'));
+  await soon(() => expect(away.sync.got('device_sync_realtime')).toHaveLength(1));
+  await away.leave();
+  await amina.ask('PUT', `/api/participants/${participants.find((place: Place) => place.user_id === amina.id).id}`, { status: 'left' });
+
+  const deletion = (person: TestPerson) => ({ action: 'delete', messageIds: ['m'], isDeletedForAll: false, senderId: person.id });
+  await soon(() => expect(open.got('message:update')).toEqual([expect.objectContaining(deletion(mara))]));
+  await soon(() => expect(two.sync.got('message:update')).toEqual([expect.objectContaining(deletion(jonas))]));
+  expect((await goOnline(server, amina)).sync.got('message:update')).toEqual([expect.objectContaining(deletion(amina))]);
+  expect((await goOnline(server, tablet)).sync.got('device_sync_realtime')).toEqual([]);
+  const { body } = await mara.ask('GET', `/api/conversations/${id}`);
+  expect([body.last_message_id, (await mara.ask('GET', `/api/conversations/${id}/messages`)).body.messages]).toEqual([null, []]);
+});
