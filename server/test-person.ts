@@ -52,8 +52,8 @@ export async function openSynced(person: TestPerson) {
 export function joinTopic(socket: Socket, topic: string) {
   const channel = socket.channel(topic);
   const received: { event: string; payload: Answer['body'] }[] = [];
-  channel.onMessage = (event: string, payload: unknown) => {
-    if (!event.startsWith('phx_') && !event.startsWith('chan_')) received.push({ event, payload });
+  channel.onMessage = (event: string | null, payload: unknown) => {
+    if (event && !event.startsWith('phx_') && !event.startsWith('chan_')) received.push({ event, payload });
     return payload;
   };
   const answered = (push: Push) =>
