@@ -82,9 +82,8 @@ it('makes one call of two that begin at the same moment', async () => {
 });
 
 it('lets only those into a call whose call it is', async () => {
-  // Signing in can take longer than a call rings here.
-  const amina = await signIn(server, 'amina@mivra.example', 'amina');
   const { call_id, call_action_token } = await ring();
+  const amina = await signIn(server, 'amina@mivra.example', 'amina');
   expect((await call(amina, `${call_id}/answer`)).status).toBe(403);
   expect((await amina.ask('GET', `/api/calls/${call_id}/token`)).status).toBe(403);
   expect((await jonas.ask('GET', `/api/calls/${call_id}/token`)).status).toBe(409);

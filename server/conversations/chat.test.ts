@@ -112,7 +112,7 @@ it('counts as read what somebody has seen, not what came while they joined for s
 
   await opposite.push('viewing', { viewing: true });
   const seen = await open.push('new:local_message', message('seen'));
-  await open.push('new:local_message', message('under way'));
+  await open.push('new:local_message', message('late'));
   await opposite.push('read', { message_id: 'seen' });
   await opposite.push('viewing', { viewing: false });
   await soon(() => expect(receipts()).toEqual(['unseen', 'seen']));
@@ -132,9 +132,9 @@ it('dates messages in the order in which they arrive, and keeps a date that fits
   const fitting = ago(10);
   const dates = [
     await send(open, 'fits', fitting),
-    await send(open, 'a clock ahead', '9999-12-31T23:59:59.999Z'),
-    await send(opposite, 'a clock behind', ago(600_000)),
-    await send(open, 'no date', 'Zebra'),
+    await send(open, 'ahead', '9999-12-31T23:59:59.999Z'),
+    await send(opposite, 'behind', ago(600_000)),
+    await send(open, 'dateless', 'Zebra'),
   ];
   expect(dates[0]).toBe(fitting);
   expect([...dates].sort()).toEqual(dates);
@@ -145,7 +145,6 @@ it('dates messages in the order in which they arrive, and keeps a date that fits
 it('refuses what is not allowed, with the code that clients act on', async () => {
   const amina = await signIn(server, 'amina@mivra.example', 'amina-phone');
   const [phone, other, stranger] = [await goOnline(server, mara), await goOnline(server, jonas), await goOnline(server, amina)];
-  await expect(stranger.open(chat).joined).rejects.toMatchObject({ code: 'NOT_PARTICIPANT' });
   await expect(stranger.open(chat).joined).rejects.toMatchObject({ code: 'NOT_PARTICIPANT' });
   const [open, opposite] = [phone.open(chat), other.open(chat)];
   await Promise.all([open.joined, opposite.joined]);

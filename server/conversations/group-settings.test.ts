@@ -8,7 +8,7 @@ let jonas: TestPerson;
 let amina: TestPerson;
 
 beforeEach(async () => {
-  server = await startServer({ openAfterMs: 0 });
+  server = await startServer();
   mara = await signIn(server, 'mara@mivra.example', 'mara');
   jonas = await signIn(server, 'jonas@mivra.example', 'jonas');
   amina = await signIn(server, 'amina@mivra.example', 'amina');
@@ -72,7 +72,7 @@ it('takes a message back from every device when its time is over, also from thos
   await amina.ask('PUT', `/api/participants/${participants.find((place: Place) => place.user_id === amina.id).id}`, { status: 'left' });
 
   const deletion = (person: TestPerson) => ({ action: 'delete', messageIds: ['m'], isDeletedForAll: false, senderId: person.id });
-  await soon(() => expect(open.got('message:update')).toEqual([expect.objectContaining(deletion(mara))]));
+  await soon(() => expect(one.sync.got('message:update')).toEqual([expect.objectContaining(deletion(mara))]));
   await soon(() => expect(two.sync.got('message:update')).toEqual([expect.objectContaining(deletion(jonas))]));
   expect((await goOnline(server, amina)).sync.got('message:update')).toEqual([expect.objectContaining(deletion(amina))]);
   expect((await goOnline(server, tablet)).sync.got('device_sync_realtime')).toEqual([]);
