@@ -4,7 +4,7 @@ type Named = { id: string; name?: string | null };
 export const NEW_SHARE_KEY = 'new_share';
 
 const SEPARATOR = ',';
-const ID = /^[\w-]+$/;
+const ID = /^[\w:-]+$/;
 
 /** The conversations that a composer serves, in the order of sending. */
 export const normalizeConversationInput = <Item extends Named>(conversation: Item | null | undefined, conversations?: Item[]): Item[] =>

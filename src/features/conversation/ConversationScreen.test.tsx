@@ -122,7 +122,10 @@ async function read(by: number) {
   return visible().flatMap((n) => (before.has(n) ? Math.round((after.get(n) ?? 0) - (before.get(n) ?? 0) - expected) : []));
 }
 
-it('opens at the newest message; years of older ones come and go without moving what is read', { timeout: 60_000 }, async () => {
+// A message that turns out to go on a run moves by the space between runs.
+const isHeld = (moved: number[]) => moved.every((distance) => Math.abs(distance) <= 10);
+
+it('opens at the newest message; years of older ones come without moving what is read', async () => {
   await conversation('years', 330);
   const screen = await open('years');
   await expect.element(screen.getByText('Message 329')).toBeInViewport();
@@ -130,24 +133,32 @@ it('opens at the newest message; years of older ones come and go without moving 
   // The list holds on to the newest message while its first rows are measured.
   await new Promise((done) => setTimeout(done, 500));
 
-  // A message that turns out to go on a run moves by the space between runs.
-  const isHeld = (moved: number[]) => moved.every((distance) => Math.abs(distance) <= 10);
   for (let step = 0; !visible().includes(2); step++) {
     expect(await read(-400), `step ${step}`).toSatisfy(isHeld);
     expect(held('years')).toBeLessThanOrEqual(MOST_HELD + 60);
   }
   expect(store.getState().windowEnds.years).toBeTruthy();
+});
+
+it('who reads on from long ago is led to the newest message without a jump, and told of what comes in meanwhile', async () => {
+  await conversation('later', 330);
+  const screen = await open('later');
+  await expect.element(screen.getByText('Message 329')).toBeInViewport();
+  store.getState().setScrollToMessage(message('later', 60).id);
+  await expect.poll(visible).toContain(60);
+  await expect.poll(() => store.getState().scrollToMessage).toBe('');
+  expect(store.getState().windowEnds.later).toBeTruthy();
 
   // What comes in meanwhile is counted, and doesn't stand below messages that are far older.
   const before = places();
-  store.getState().addMessage('years', message('years', 330, 'mara') as ChatMessage);
-  store.getState().incrementUnreadWhileScrolledUp('years');
+  store.getState().addMessage('later', message('later', 330, 'mara') as ChatMessage);
+  store.getState().incrementUnreadWhileScrolledUp('later');
   await frame();
   expect(places()).toEqual(before);
   await expect.element(screen.getByRole('button', { name: 'Newest messages, 1 unread' })).toBeVisible();
 
   for (let step = 0; !visible().includes(329); step++) expect(await read(400), `step ${step}`).toSatisfy(isHeld);
-  await expect.poll(() => store.getState().windowEnds.years).toBeNull();
+  await expect.poll(() => store.getState().windowEnds.later).toBeNull();
 });
 
 it('leads to a message of long ago and back, and shows at once what its reader writes', async () => {
