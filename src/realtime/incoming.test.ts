@@ -120,15 +120,13 @@ test('a message that comes again is not opened again, also when its text is gone
   for (const close of closes) close();
 });
 
-test('what finds no room in the database is not shown, holds up nothing, and is read when it comes again', async () => {
+test('what finds no room in the database is not shown, and is read once there is room', async () => {
   const { payload } = await mara.write(chat, jonas.userId, 'no room');
-  const receive = () => jonas.on(() => jonas.listener.incoming.receive([(payload as { message: object }).message], chat));
   vi.spyOn(jonas.device.messages, 'storeWithin').mockRejectedValueOnce(new Error('disk full'));
-  expect(await receive()).toEqual([]);
+  expect(await jonas.on(() => jonas.listener.incoming.receive([payload.message], chat))).toEqual([]);
   expect(await texts(jonas)).not.toContain('no room');
   expect(shown(jonas)).not.toContain('no room');
-  expect(await receive()).toMatchObject([{ content: 'no room' }]);
-  expect((await texts(jonas)).at(-1)).toBe('no room');
+  await vi.waitFor(async () => expect((await texts(jonas)).at(-1)).toBe('no room'), 5000);
 });
 
 test('what a device can no longer open, its sender sends again', async () => {

@@ -14,6 +14,8 @@ type Show = (messages: ChatMessage[]) => void;
 
 /** so many messages are shown at a time */
 const SLICE = 50;
+/** so long later there may be room for what couldn't be stored */
+const AGAIN_MS = 2000;
 
 /**
  * The one way in for what others write, wherever it arrives: opened, cleaned, stored with the key that opened it, and only then shown. Within a conversation one
@@ -81,12 +83,21 @@ export class Incoming {
     const unknown = [...envelopes.values()].filter(({ id }) => !known.has(id));
     const intake = new Intake(this.device);
     const outcomes = await this.opener.messages(unknown, intake.take);
-    const waiting = new Set(unknown.flatMap(({ id }, at) => (outcomes[at] === 'waiting' ? [id] : [])));
+    // Opened, but not stored: nothing is used up, and the server won't hand it over again.
+    const unstored = unknown.filter(({ id }, at) => outcomes[at] !== 'read' && intake.has(id));
+    if (unstored.length) setTimeout(() => this.tryAgain(unstored, conversationId, show), AGAIN_MS);
+    const waiting = new Set(unstored.map(({ id }) => id));
+    for (const [at, { id }] of unknown.entries()) if (outcomes[at] === 'waiting') waiting.add(id);
     const fresh = new Map(unknown.flatMap(({ id }, at) => (outcomes[at] === 'read' ? intake.shown(id) : [])).map((row) => [row.id, row]));
     const messages = [...envelopes.keys()].flatMap((id) => fresh.get(id) ?? known.get(id) ?? []);
     show(messages);
     if (fresh.size) this.device.otherTabs.tell({ conversationId, arrived: [...fresh.keys()] });
     return { messages, waiting };
+  }
+
+  private tryAgain(envelopes: Envelope[], conversationId: string, show: Show) {
+    const { store, userId } = this.device;
+    if (store.getState().user?.id === userId) for (const envelope of envelopes) void this.gather(envelope, conversationId, show);
   }
 
   /** The messages that are stored already; null stands for one that the person removed, and for somebody else's with the same id. */

@@ -34,6 +34,8 @@ export class Intake {
     await this.device.messages.storeWithin(tx, records);
   };
 
+  has = (id: string) => this.taken.has(id);
+
   /** The message as it will be read from the database. */
   shown(id: string): ChatMessage[] {
     const taken = this.taken.get(id);
