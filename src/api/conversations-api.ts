@@ -1,10 +1,12 @@
 import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import type { NewConversationSettings } from '@/chat/chat-state';
 import type { ConversationType } from '@/data/schema/conversations';
+import { newId } from '@/platform/ids';
 import { log } from '@/platform/log';
 import { apiUrl } from '@/platform/settings';
 import { apiClient } from './api-client';
 import { convertRequestToSnakeCase, convertResponseToCamelCase } from './key-case';
+import { isUnanswered } from './unanswered';
 
 export type CreateConversationRequest = {
   type: ConversationType;
@@ -31,9 +33,21 @@ export async function getConversation(id: string): Promise<ChatConversation> {
   throw new Error('Failed to fetch conversation', { cause });
 }
 
+/** The ids of groups that were asked for without an answer. Asked for again under its id, the server gives the group if it made one. */
+const unanswered = new Map<string, string>();
+
 export async function createConversation(request: CreateConversationRequest): Promise<ChatConversation> {
-  const { data } = await apiClient.post(`${apiUrl()}/conversations`, convertRequestToSnakeCase(request));
-  return convertResponseToCamelCase(data);
+  const asked = JSON.stringify(request);
+  const id = unanswered.get(asked) ?? newId();
+  unanswered.set(asked, id);
+  try {
+    const { data } = await apiClient.post(`${apiUrl()}/conversations`, convertRequestToSnakeCase({ id, ...request }));
+    unanswered.delete(asked);
+    return convertResponseToCamelCase(data);
+  } catch (failure) {
+    if (!isUnanswered(failure)) unanswered.delete(asked);
+    throw failure;
+  }
 }
 
 /** Gives nothing when the server or the network refused. */

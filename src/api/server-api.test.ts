@@ -72,6 +72,16 @@ it('mutes for a time, until then, or until it is ended by hand', async () => {
   now.mockRestore();
 });
 
+it('a group whose answer was lost is the same one when it is asked for again', async () => {
+  const create = () => conversations.createConversation({ type: 'group', name: 'Once', participants: [jonasId] });
+  server.controls.loseAnswers();
+  await expect(create()).rejects.toThrow();
+  const { id } = await create();
+  const found = async () => (await apiClient.get(`${apiUrl()}/search?q=Once&types[]=conversation`)).data.conversations;
+  expect(await found()).toMatchObject([{ id }]);
+  expect((await create()).id).not.toBe(id);
+});
+
 it('nothing goes out under a token that can’t be renewed, and the reason is told', async () => {
   await apiClient.post(`${apiUrl()}/auth/logout`, {});
   const now = vi.spyOn(clock, 'now').mockReturnValue(Date.now() + 3_600_000);

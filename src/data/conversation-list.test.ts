@@ -47,9 +47,10 @@ it('reads what the query layer reads, and keeps every conversation without a cha
 it('no row takes the others along, whatever its id or its text holds', async () => {
   const before = await conversationListQuery(device.powerSync).execute();
   const signs = 'x\u001ey\u001fz"\\';
-  await stream('conversations', signs, { type: 'group', name: signs, updated_at: '2026-01-04' });
+  await stream('conversations', 'named', { type: 'group', name: signs, updated_at: '2026-01-04' });
+  for (const id of [signs, 'x'.repeat(129)]) await stream('conversations', id, { type: 'group', updated_at: '2026-01-05' });
   await device.powerSync.execute('INSERT INTO ps_data__conversations(id, data) VALUES (?, ?)', ['broken', '{"name": "\u001e"}']);
   const after = await conversationListQuery(device.powerSync).execute();
-  expect(after.map(({ id }) => id)).toEqual([signs, ...before.map(({ id }) => id)]);
+  expect(after.map(({ id }) => id)).toEqual(['named', ...before.map(({ id }) => id)]);
   expect(after[0]?.name).toBe(signs);
 });

@@ -1,6 +1,7 @@
 import type { CommonPowerSyncDatabase } from '@powersync/common';
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { groupBy } from '@/platform/group-by';
+import { isId } from '@/platform/ids';
 import { log } from '@/platform/log';
 import { remember, stableList } from '@/platform/stable-list';
 import { rowCodec } from './row-codec';
@@ -26,7 +27,8 @@ function storedRows<Row>(table: SQLiteTable, name: string) {
     ({ id, data }: { id: string; data: string }) => [id, data],
     ({ id, data }) => {
       try {
-        return codec.parse({ id: JSON.parse(id), data }) as Row;
+        const known: unknown = JSON.parse(id);
+        return isId(known) ? (codec.parse({ id: known, data }) as Row) : null;
       } catch (failure) {
         log.error(`A row of ${name} can't be read:`, failure);
         return null;

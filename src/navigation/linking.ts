@@ -1,5 +1,6 @@
-import { getPathFromState, type LinkingOptions, type NavigationState, type PartialState } from '@react-navigation/native';
+import { getPathFromState, getStateFromPath, type LinkingOptions, type NavigationState, type PartialState } from '@react-navigation/native';
 import { ensureValidTokenForNavigation } from '@/api/token-refresh';
+import { isId } from '@/platform/ids';
 import { linkEvents } from '@/platform/links';
 import { log } from '@/platform/log';
 import type { RouteParams } from './navigation-ref';
@@ -21,6 +22,12 @@ function keepIds<Whole extends State>(state: Whole): Whole {
   }));
   return { ...state, routes } as Whole;
 }
+
+const idsIn = (state?: State): unknown[] =>
+  state?.routes.flatMap((route) => {
+    const params = (route.params ?? {}) as Record<string, unknown>;
+    return [...ADDRESS_IDS.flatMap((name) => (name in params ? [params[name]] : [])), ...idsIn(route.state as State | undefined)];
+  }) ?? [];
 
 export const linking: LinkingOptions<RouteParams> = {
   prefixes: ['mivra://'],
@@ -45,6 +52,11 @@ export const linking: LinkingOptions<RouteParams> = {
     } as never,
   },
   getPathFromState: (state, options) => getPathFromState(keepIds(state as State) as never, options),
+  // Anybody can write a link: one with an id that is none leads nowhere.
+  getStateFromPath: (path, options) => {
+    const state = getStateFromPath(path, options);
+    return idsIn(state).every(isId) ? state : undefined;
+  },
   // The link that opened the app never opens a screen by itself: the token comes first.
   getInitialURL: () => null,
   subscribe: (listener) =>

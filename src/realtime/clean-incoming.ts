@@ -1,6 +1,7 @@
 import type { Message, MessageMedia } from '@/data/schema/messages';
 import { clock } from '@/platform/clock';
 import { fileNameOf } from '@/platform/file-name';
+import { isId } from '@/platform/ids';
 
 type Fields = Record<string, unknown>;
 type Reader<Value> = (value: unknown) => Value | undefined;
@@ -37,6 +38,7 @@ function cleanData(value: unknown): unknown {
   );
 }
 
+const id: Reader<string> = (value) => (isId(value) ? value : undefined);
 const text: Reader<string> = (value) => (typeof value === 'string' ? value : undefined);
 const count: Reader<number> = (value) => (Number.isSafeInteger(value) ? (value as number) : undefined);
 const flag: Reader<boolean> = (value) => (value === true || value === 1 ? true : value === false || value === 0 ? false : undefined);
@@ -74,11 +76,11 @@ const edits: Reader<Message['editHistory'] & object> = (value) =>
 const attachments: Reader<IncomingMedia[]> = (value) => {
   if (!Array.isArray(value)) return undefined;
   return value.filter(isRecord).flatMap((item) => {
-    const [id, type] = [text(item.id), text(item.type)];
-    if (!id || !type) return [];
+    const type = text(item.type);
+    if (!isId(item.id) || !type) return [];
     const createdAt = moment(item.createdAt);
     return {
-      id,
+      id: item.id,
       type,
       name: fileNameOf(text(item.name) ?? ''),
       url: isWebAddress(item.url) ? (item.url as string) : '',
@@ -109,10 +111,10 @@ const readers: { [Field in keyof IncomingMessage]?: Reader<NonNullable<IncomingM
   statusUpdatedAt: moment,
   isPinned: flag,
   pinnedAt: moment,
-  pinnedBy: text,
-  senderDeviceId: text,
+  pinnedBy: id,
+  senderDeviceId: id,
   forwardCount: count,
-  replyToMessageId: text,
+  replyToMessageId: id,
   replyPreview: text,
   replySenderName: text,
   replyMedia: attachments as Reader<Fields[]>,
@@ -126,10 +128,10 @@ const readers: { [Field in keyof IncomingMessage]?: Reader<NonNullable<IncomingM
  */
 export function cleanIncoming(value: unknown): IncomingMessage | undefined {
   if (!isRecord(value)) return undefined;
-  const [id, conversationId, senderId] = [text(value.id), text(value.conversationId), text(value.senderId)];
+  const { id, conversationId, senderId } = value;
   const createdAt = dateOfWriting(value.createdAt);
   const type = oneOf('text', 'media', 'location')(value.type ?? 'text');
-  if (!id || !conversationId || !senderId || !createdAt || !type) return undefined;
+  if (!isId(id) || !isId(conversationId) || !isId(senderId) || !createdAt || !type) return undefined;
   const message: Fields = { id, conversationId, senderId, createdAt, type };
   for (const [field, read] of Object.entries(readers)) {
     const clean = read(value[field]);

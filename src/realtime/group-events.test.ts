@@ -120,11 +120,11 @@ test('keys follow the members, in the epoch that the server answers', async () =
   expect(handleMemberAdded.mock.calls).toEqual([[GROUP, ANN, 3, channel]]);
   expect(handleMemberRemoved.mock.calls).toEqual([[GROUP, ANN, 3, channel]]);
 
-  await listener.incoming.receive([message('never read', 1)], GROUP);
-  expect(await waiting()).toEqual(['never read']);
+  await listener.incoming.receive([message('never-read', 1)], GROUP);
+  expect(await waiting()).toEqual(['never-read']);
   await hear('group_membership_changed', { ...change, participantUserId: ME, action: 'removed' });
   // Old news: the server still knows this person as a member.
-  expect(await waiting()).toEqual(['never read']);
+  expect(await waiting()).toEqual(['never-read']);
   groups.cipher.fetchGroupEpoch.mockRejectedValueOnce(new Error('no such conversation'));
   await hear('group_membership_changed', { ...change, participantUserId: ME, action: 'removed' });
   expect(handleLeftGroup).toHaveBeenCalledWith(GROUP);

@@ -1,6 +1,7 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import type { PendingGroupMessage } from '@/crypto/pending-group-messages';
 import { exclusively } from '@/platform/exclusively';
+import { isId } from '@/platform/ids';
 import { log } from '@/platform/log';
 import { isRecord } from './clean-incoming';
 import { Intake } from './intake';
@@ -131,7 +132,7 @@ export class Incoming {
   async update(payload: unknown, topicConversationId?: string) {
     const update = normalizeIncomingMessage(payload);
     if (!isRecord(update)) return;
-    const [first] = Array.isArray(update.messageIds) ? update.messageIds : [];
+    const first = Array.isArray(update.messageIds) ? update.messageIds.find(isId) : undefined;
     const messageId = textOf(update, 'messageId') ?? first;
     const conversationId =
       topicConversationId ??

@@ -1,6 +1,7 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import type { Queries } from '@/data/power-sync-manager';
 import type { Message } from '@/data/schema/messages';
+import { isId } from '@/platform/ids';
 import { log } from '@/platform/log';
 import { hideMessages, showChange } from './message-windows';
 import type { IncomingOpener } from './open-incoming';
@@ -57,7 +58,7 @@ function refuse(text: string): 'done' {
 /** For everyone by the author, for oneself on another device of one's own. Nobody else's deletion changes anything here. */
 async function remove({ messageIds, isDeletedForAll, senderId, conversationId }: Update, device: OwnDevice) {
   const { messages, userId } = device;
-  const ids = Array.isArray(messageIds) ? messageIds.filter((id) => typeof id === 'string') : [];
+  const ids = Array.isArray(messageIds) ? messageIds.filter(isId) : [];
   if (isDeletedForAll !== true) {
     if (senderId !== userId) return;
     await messages.hardDeleteMessages(ids);

@@ -1,4 +1,5 @@
 import type { GroupCiphertext } from '@/crypto/group-cipher';
+import { isId } from '@/platform/ids';
 import { isRecord } from './clean-incoming';
 
 type Fields = Record<string, unknown>;
@@ -10,9 +11,11 @@ export type Envelope = Fields & { id: string; conversationId: string; senderId: 
 export const either = (payload: Fields, name: string) =>
   payload[name] ?? payload[name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)];
 
+/** An id in another form than ours counts as missing. */
 export const textOf = (payload: Fields, name: string) => {
   const value = either(payload, name);
-  return typeof value === 'string' && value ? value : undefined;
+  const isFit = /^id$|Id$/.test(name) ? isId(value) : value !== '';
+  return typeof value === 'string' && isFit ? value : undefined;
 };
 
 /** The named texts of a payload; nothing when one is missing. */

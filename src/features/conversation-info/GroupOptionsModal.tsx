@@ -11,6 +11,7 @@ import { QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } fr
 import { useUpdateParticipant } from './use-update-participant';
 
 const options = {
+  approve: { icon: 'check', label: 'Approve', data: { status: 'active' } },
   make_admin: { icon: 'admin', label: 'Make group admin', data: { role: 'Admin' } },
   dismiss_as_admin: { icon: 'remove_admin', label: 'Dismiss as admin', data: { role: 'Member' } },
   remove_from_group: { icon: 'remove', label: 'Remove from Group', data: { status: 'left' } },
@@ -28,7 +29,7 @@ export function GroupOptionsModal({ participant, onClose }: Props) {
     // Told also when the sheet has been closed meanwhile.
     onError: (failure, { data }) =>
       alerts.show(
-        `Couldn't ${'status' in data ? 'remove' : 'change the role of'} ${name}`,
+        `Couldn't ${'role' in data ? 'change the role of' : data.status === 'left' ? 'remove' : 'approve'} ${name}`,
         isUnanswered(failure) ? 'Check your connection and try again.' : 'Only admins of this group can do that.',
       ),
   });
@@ -46,7 +47,8 @@ export function GroupOptionsModal({ participant, onClose }: Props) {
     );
   };
 
-  const shown: Option[] = [hasAdminRole(participant) ? 'dismiss_as_admin' : 'make_admin', 'remove_from_group'];
+  const roleOption = hasAdminRole(participant) ? 'dismiss_as_admin' : 'make_admin';
+  const shown: Option[] = [participant.status === 'pending' ? 'approve' : roleOption, 'remove_from_group'];
   return (
     <View style={styles.body}>
       <View style={styles.person}>

@@ -5,8 +5,8 @@ import { log } from '@/platform/log';
 
 type Change = {
   participantId: string;
-  /** a role by its name, or "left" for whoever is removed */
-  data: { role: 'Admin' | 'Member' } | { status: 'left' };
+  /** a role by its name, "left" for whoever is removed, or "active" for somebody who waits for an admin */
+  data: { role: 'Admin' | 'Member' } | { status: 'left' | 'active' };
   conversationId?: string;
 };
 
