@@ -154,6 +154,7 @@ export class EncryptionService {
     const opened = await this.open(ciphertext, messageType, sender, keepText).catch((failure) => ({ failure }));
     const plaintext =
       opened instanceof Uint8Array ? opened : await this.openAfter(opened.failure, ciphertext, messageType, sender, recover, keepText);
+    this.sessions.noteDevice(sender);
     const payload = parsePayload<P>(plaintext);
     return { plaintext: payload.content, senderUserId, senderDeviceId, timestamp: clock.now(), type: payload.type, payload };
   }

@@ -45,6 +45,12 @@ export class SessionBuilderService {
     this.deviceLists.delete(userId);
   }
 
+  /** Whoever writes from a device that isn't in the list has a new one, and expects the answer there. */
+  noteDevice({ userId, deviceId }: Device) {
+    const cached = this.deviceLists.get(userId);
+    if (!cached?.devices.some((device) => device.deviceId === deviceId)) this.invalidateDeviceCache(userId);
+  }
+
   getAddressKey = (userId: string, deviceId: string) => `${userId}:${deviceId}`;
 
   createProtocolStore = (boundDeviceId: string) => createProtocolStore(this.db, boundDeviceId);

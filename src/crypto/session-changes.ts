@@ -124,7 +124,7 @@ const asError = (failure: unknown) => (failure instanceof Error ? failure : new 
 
 /** The one way out. */
 async function encrypt({ store, cipher }: Pairwise, plaintext: Uint8Array, options: SendOptions): Promise<Message> {
-  const { messageId = newId(), isAgain = false, ...session } = options;
+  const { messageId = newId(), isAgain, ...session } = options;
   await store.requireAgreement();
   if (isAgain) await store.requireUnread(messageId);
   const message = await cipher.encrypt(plaintext, session);
@@ -164,7 +164,8 @@ type PairwiseOf = (device: Device) => Pairwise;
 async function encryptForEach(pairwise: PairwiseOf, devices: Device[], plaintext: Uint8Array, options: SendOptions) {
   for (const device of devices) await pairwise(device).store.requireAgreement();
   const messages: (Message | Error)[] = [];
-  for (const device of devices) messages.push(await encrypt(pairwise(device), plaintext, options).catch(asError));
+  const sending = { messageId: newId(), ...options };
+  for (const device of devices) messages.push(await encrypt(pairwise(device), plaintext, sending).catch(asError));
   return messages;
 }
 

@@ -23,7 +23,7 @@ export class RecoveryEvents {
   private readonly resets = new Throttle(PAUSE_MS);
   private readonly redeliveries = new Throttle(PAUSE_MS);
   private readonly sessions: SessionBuilderService;
-  /** requests for messages that leave only once the writer has agreed to the requester's new identity */
+  /** what can be answered only once the writer has agreed to the requester's new identity */
   private readonly withheld = new Map<string, { userId: string; serve: () => Promise<unknown> }>();
 
   constructor(private readonly device: OwnDevice) {
@@ -35,9 +35,13 @@ export class RecoveryEvents {
       topic.on(event, async (payload) => {
         const request = textsOf(payload, 'conversationId', 'requesterUserId', 'requesterDeviceId');
         if (!request || !this.isMeant(payload) || !(await this.isMember(request))) return;
-        await answer(request, payload as Record<string, unknown>).catch((failure) =>
-          log.error(`[E2E] Failed to handle ${event}:`, failure),
-        );
+        const attempt = () =>
+          answer(request, payload as Record<string, unknown>).catch((failure) => {
+            log.error(`[E2E] Failed to handle ${event}:`, failure);
+            const key = `${event}:${Object.values(request).join(':')}:${textOf(payload as Record<string, unknown>, 'messageId')}`;
+            if (awaitsAgreement(failure)) this.withheld.set(key, { userId: request.requesterUserId, serve: attempt });
+          });
+        await attempt();
       });
     serve('request_direct_session_reset', this.resetSession);
     serve('request_message_redelivery', this.redeliver);
@@ -49,7 +53,7 @@ export class RecoveryEvents {
     for (const [key, request] of this.withheld) {
       if (request.userId !== userId) continue;
       this.withheld.delete(key);
-      void request.serve().catch((failure) => log.error('[E2E] Failed to send what was withheld:', failure));
+      void request.serve();
     }
   }
 
@@ -89,8 +93,7 @@ export class RecoveryEvents {
     );
   };
 
-  private redeliver = async (request: Request, payload: Record<string, unknown>) => {
-    const { conversationId, requesterUserId, requesterDeviceId } = request;
+  private redeliver = async ({ conversationId, requesterUserId, requesterDeviceId }: Request, payload: Record<string, unknown>) => {
     const messageId = textOf(payload, 'messageId');
     const whom = `${requesterUserId}:${requesterDeviceId}`;
     const key = JSON.stringify([requesterUserId, requesterDeviceId, messageId]);
@@ -121,7 +124,6 @@ export class RecoveryEvents {
       if (failure instanceof Withheld && failure.reason === 'read-before') return log.warn(`[E2E] ${messageId}: ${failure.message}`);
       // Nothing went out: the next request is served at once.
       this.redeliveries.release(key);
-      if (awaitsAgreement(failure)) this.withheld.set(key, { userId: requesterUserId, serve: () => this.redeliver(request, payload) });
       throw failure;
     }
   };

@@ -1,4 +1,5 @@
 import { type NavigationProp, useNavigation } from '@react-navigation/native';
+import { useState } from 'react';
 import { useUpdateParticipantStatus } from '@/api/conversation-queries';
 import { useNotificationsStore } from '@/api/notifications-store';
 import type { ChatConversation } from '@/chat/chat-message';
@@ -11,6 +12,7 @@ import { Touchable } from '@/platform/touchable';
 import { DropdownTrigger } from '@/ui/components/menu/DropdownTrigger';
 import { useGoBack } from '@/ui/components/use-go-back';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
+import { SafetyNumberBottomSheet } from './SafetyNumberBottomSheet';
 
 /** The menu of an open conversation. */
 export function ChatOptions({ conversation }: { conversation: ChatConversation }) {
@@ -18,23 +20,28 @@ export function ChatOptions({ conversation }: { conversation: ChatConversation }
   const showDetails = useShowDetails(conversation.id);
   const clear = useClearChat(conversation.id);
   const leave = useLeaveChat(conversation);
+  const [isComparing, setComparing] = useState(false);
   return (
-    <DropdownTrigger
-      placement="bottom-right"
-      items={[
-        { label: 'Settings', onPress: showDetails },
-        { label: 'Clear Chat', onPress: clear },
-        { label: 'Leave Chat', destructive: true, onPress: leave },
-      ]}
-    >
-      {({ ref, onPress }) => (
-        <Touchable ref={ref} aria-label="Chat options" hitSlop={{ top: 20, bottom: 20, left: 8, right: 12 }} onPress={onPress}>
-          <QueltText Title2_Regular color={colors.blue}>
-            {GLYPHS['ellipsis-1'].char}
-          </QueltText>
-        </Touchable>
-      )}
-    </DropdownTrigger>
+    <>
+      <DropdownTrigger
+        placement="bottom-right"
+        items={[
+          { label: 'Settings', onPress: showDetails },
+          { label: 'Verify Safety Number', onPress: () => setComparing(true) },
+          { label: 'Clear Chat', onPress: clear },
+          { label: 'Leave Chat', destructive: true, onPress: leave },
+        ]}
+      >
+        {({ ref, onPress }) => (
+          <Touchable ref={ref} aria-label="Chat options" hitSlop={{ top: 20, bottom: 20, left: 8, right: 12 }} onPress={onPress}>
+            <QueltText Title2_Regular color={colors.blue}>
+              {GLYPHS['ellipsis-1'].char}
+            </QueltText>
+          </Touchable>
+        )}
+      </DropdownTrigger>
+      {isComparing && <SafetyNumberBottomSheet visible onClose={() => setComparing(false)} conversation={conversation} />}
+    </>
   );
 }
 

@@ -14,6 +14,7 @@ import { FirstWords } from './FirstWords';
 import { JumpToNewest } from './JumpToNewest';
 import { MembersOnly } from './MembersOnly';
 import { MessageList, type MessageListHandle } from './MessageList';
+import { NewIdentityNotice } from './NewIdentityNotice';
 import { TimelineRowView } from './TimelineRowView';
 import { TypingIndicator } from './TypingIndicator';
 import { useConversationTimeline } from './use-conversation-timeline';
@@ -88,6 +89,7 @@ export function OpenConversation({ conversation, messageId, source }: Props) {
         </View>
         <Typing conversation={conversation} />
         <MembersOnly conversation={conversation}>
+          <NewIdentityNotice conversation={conversation} />
           <ConversationComposer ref={composerRef} conversation={conversation} onSend={channel.clearFirstUnreadId} />
         </MembersOnly>
       </KeyboardAvoidingView>

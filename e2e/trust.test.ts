@@ -1,0 +1,63 @@
+import type { Page } from 'playwright';
+import { expect, test } from 'vitest';
+import { openWorld } from './world';
+
+const menu = async (page: Page, item: string) => {
+  await page.getByRole('button', { name: 'Chat options' }).click();
+  await page.getByRole('menuitem', { name: item }).click();
+};
+const sheet = (page: Page) => page.getByRole('dialog', { name: 'Safety Number' });
+const write = async (page: Page, text: string) => {
+  await page.getByPlaceholder(/^Message /).fill(text);
+  await page.getByRole('button', { name: 'Send' }).click();
+};
+const message = (page: Page, name: string | RegExp) => page.getByRole('article', { name });
+const DIGITS = /^(\d{5} ?){12}$/;
+
+async function compare(page: Page): Promise<string> {
+  await menu(page, 'Verify Safety Number');
+  return sheet(page).getByText(DIGITS).innerText();
+}
+
+test('two people compare their number and mark it; a new installation takes the mark away, and gets nothing unasked', async () => {
+  const world = await openWorld();
+  try {
+    const [mara, jonas] = await Promise.all([world.enter('Mara'), world.enter('Jonas')]);
+    await mara.page.getByRole('button', { name: /Jonas/ }).click();
+    await jonas.page.getByRole('button', { name: /Mara/ }).click();
+    await write(mara.page, 'Is it you?');
+    await message(jonas.page, 'Is it you?').waitFor();
+
+    const number = await compare(mara.page);
+    expect(await compare(jonas.page)).toBe(number);
+    await sheet(mara.page).getByRole('button', { name: 'Mark Verified' }).click();
+    await sheet(mara.page).getByRole('button', { name: 'Mark Unverified' }).waitFor();
+    await sheet(mara.page).getByRole('button', { name: 'Close' }).click();
+    await sheet(mara.page).waitFor({ state: 'detached' });
+
+    const again = await world.enter('Jonas');
+    await again.page.getByRole('button', { name: /Mara/ }).click();
+    await write(again.page, 'My new phone');
+    await message(mara.page, 'My new phone').waitFor();
+    await write(mara.page, 'Only for you');
+    await mara.page.getByText('Jonas has a new safety number').waitFor();
+    await message(mara.page, /Only for you.*sending/i).waitFor();
+
+    await mara.page.getByRole('button', { name: 'Review' }).focus();
+    await mara.page.keyboard.press('Enter');
+    await mara.page.getByRole('button', { name: 'Compare' }).click();
+    expect(await sheet(mara.page).getByText(DIGITS).innerText()).not.toBe(number);
+    await sheet(mara.page).getByRole('button', { name: 'Mark Verified' }).waitFor();
+    await mara.page.keyboard.press('Escape');
+    await sheet(mara.page).waitFor({ state: 'detached' });
+    expect(await message(again.page, 'Only for you').count()).toBe(0);
+
+    await mara.page.getByRole('button', { name: 'Review' }).click();
+    await mara.page.getByRole('button', { name: 'Send Messages' }).click();
+    await message(again.page, 'Only for you').waitFor();
+    await mara.page.getByText('Jonas has a new safety number').waitFor({ state: 'detached' });
+    expect([...mara.problems, ...jonas.problems, ...again.problems]).toEqual([]);
+  } finally {
+    await world.close();
+  }
+}, 90_000);

@@ -1,0 +1,88 @@
+import { eq } from 'drizzle-orm';
+import { useMemo, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import type { ChatConversation } from '@/chat/chat-message';
+import { getParticipantDisplayName } from '@/chat/people-names';
+import { signalTrustState as trust } from '@/data/schema/keys';
+import { useDatabase } from '@/data/use-database';
+import { useThrottledWatchedQuery } from '@/data/watched-query';
+import { alerts } from '@/platform/alerts';
+import { log } from '@/platform/log';
+import { Touchable } from '@/platform/touchable';
+import { useDeviceListener } from '@/realtime/channels-provider';
+import { QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
+import { SafetyNumberBottomSheet } from './SafetyNumberBottomSheet';
+import { useRelease } from './use-safety-number';
+
+/** Somebody in the conversation whom the person has not accepted in their new identity, with all identities that this is about. */
+function useNewIdentity({ participants = [] }: ChatConversation) {
+  const { db } = useDatabase();
+  const query = useMemo(
+    () => db?.select({ userId: trust.userId, fingerprint: trust.identityKeyFingerprint }).from(trust).where(eq(trust.needsAgreement, true)),
+    [db],
+  );
+  const { data: rows = [] } = useThrottledWatchedQuery(['new-identities'], query ?? null);
+  const person = participants.find(({ userId }) => rows.some((row) => row.userId === userId));
+  if (!person) return undefined;
+  const { userId } = person;
+  const fingerprints = rows.flatMap((row) => (row.userId === userId ? [row.fingerprint] : []));
+  return { userId, fingerprints, name: getParticipantDisplayName(person) };
+}
+
+/** Says why messages wait, and asks whether they may leave. */
+export function NewIdentityNotice({ conversation }: { conversation: ChatConversation }) {
+  const { colors } = useTheme();
+  const [isComparing, setComparing] = useState(false);
+  const encryption = useDeviceListener()?.device.encryption;
+  const release = useRelease();
+  const identity = useNewIdentity(conversation);
+
+  const ask = () => {
+    if (!identity) return;
+    const { userId, fingerprints, name } = identity;
+    const agree = () =>
+      encryption?.agreeToIdentities(userId, fingerprints).then(
+        () => release(userId),
+        (failure) => log.error('[E2E] Failed to accept a new identity:', failure),
+      );
+    alerts.show(
+      'New Safety Number',
+      `${name} has a new device or has installed Mivra again. If you want to be sure that nobody else is reading, compare the new safety number first.`,
+      [
+        { text: 'Not Now', style: 'cancel' },
+        ...(conversation.type === 'direct' ? [{ text: 'Compare', onPress: () => setComparing(true) }] : []),
+        { text: 'Send Messages', onPress: () => void agree() },
+      ],
+    );
+  };
+
+  return (
+    <>
+      {identity && (
+        <View role="status" style={[styles.notice, { borderTopColor: colors.border_secondary }]}>
+          <QueltText SubheadRegular style={styles.text}>
+            {`${identity.name} has a new safety number. Your messages wait until you agree to send them.`}
+          </QueltText>
+          <Touchable role="button" hitSlop={SPACING_12} onPress={ask}>
+            <QueltText SubheadEmphasized color={colors.blue}>
+              Review
+            </QueltText>
+          </Touchable>
+        </View>
+      )}
+      {isComparing && <SafetyNumberBottomSheet visible onClose={() => setComparing(false)} conversation={conversation} />}
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  notice: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: SPACING_16,
+    paddingHorizontal: SPACING_16,
+    paddingVertical: SPACING_8,
+    borderTopWidth: StyleSheet.hairlineWidth,
+  },
+  text: { flex: 1 },
+});

@@ -1,0 +1,84 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { normalizeDeviceId } from '@/crypto/device-address';
+import { KeyGenerationService } from '@/crypto/key-generation';
+import { registerKeys } from '@/crypto/register-keys';
+import type { SafetyNumber } from '@/crypto/safety-number';
+import { clock } from '@/platform/clock';
+import { settings } from '@/platform/settings';
+import { type RunningServer, startServer } from '../../../server/start';
+import { request, soon } from '../../../server/test-person';
+import { type ChattingDevice, chattingDevice } from '../../../test/chatting-device';
+
+let server: RunningServer;
+let mara: ChattingDevice;
+let jonas: ChattingDevice;
+let chat: string;
+
+beforeAll(async () => {
+  server = await startServer({ syncHeartbeatMs: 100 });
+  settings.serverUrl = server.url;
+  mara = await chattingDevice(server, 'mara@mivra.example', 'mara-phone');
+  jonas = await chattingDevice(server, 'jonas@mivra.example', 'jonas-phone');
+  const conversation = { type: 'direct', participants: [jonas.userId] };
+  chat = (await request(server, 'POST', '/api/conversations', conversation, mara.store.getState().userToken)).body.id;
+  for (const device of [mara, jonas]) {
+    device.goOnline();
+    await soon(async () => expect(await device.device.conversations.getConversation(chat)).toBeDefined());
+    await soon(() => expect(device.connection.getState().isConnected).toBe(true));
+    device.openConversation(chat);
+  }
+});
+afterAll(async () => {
+  for (const device of [mara, jonas]) await device.close();
+  await server.close();
+});
+beforeEach(() => {
+  for (const level of ['warn', 'error', 'info', 'log'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+
+const texts = async ({ device }: ChattingDevice) =>
+  (await device.messages.getMessagesByConversation(chat)).map(({ content }) => content).reverse();
+const find = (content: string) => mara.store.getState().messages[chat]?.find((message) => message.content === content);
+
+/** The same device with other keys: a new installation, or somebody whom the server lets speak for it. */
+const withOtherKeys = () =>
+  jonas.on(async () => {
+    const keys = new KeyGenerationService(jonas.db);
+    await keys.clearAndRegenerateKeys();
+    await registerKeys(keys, jonas.deviceId);
+  });
+
+test('who comes with another identity gets nothing that was read before, and of somebody verified nothing unasked', async () => {
+  await mara.say(chat, 'old secret');
+  await soon(async () => expect(await texts(jonas)).toEqual(['old secret']));
+  await jonas.say(chat, 'safe with me');
+  await soon(async () => expect(await texts(mara)).toEqual(['old secret', 'safe with me']));
+  const { encryption } = mara.device;
+  const number = (await mara.on(() => encryption.getSafetyNumber(jonas.userId))) as SafetyNumber;
+  expect(await mara.on(() => encryption.setUserVerified(jonas.userId, number, true))).toBe(true);
+
+  await withOtherKeys();
+  const { now } = clock;
+  vi.spyOn(clock, 'now').mockImplementation(() => now() + 60_000);
+  const sent = vi.spyOn(mara.device.groups.distribution, 'sendDirectMessageRedelivery');
+  const asked = vi.spyOn(encryption, 'encryptMessageForDevice');
+  // Written for the former identity, it can't be read by the present one, which asks for it.
+  await mara.say(chat, 'for your eyes');
+  await soon(() => expect(asked).toHaveBeenCalled());
+  await mara.say(chat, 'and this');
+  expect(find('and this')).toMatchObject({ status: 'sending' });
+  const secret = find('old secret');
+  await jonas.on(() => jonas.listener.incoming.requests.redelivery({ ...secret, conversationId: chat } as never));
+  await soon(() => expect(asked.mock.calls.map(([{ content }]) => content)).toContain('old secret'));
+  expect(sent).not.toHaveBeenCalled();
+  expect(await texts(jonas)).toEqual(['old secret', 'safe with me']);
+
+  const shown = await encryption.getTrustState(jonas.userId, normalizeDeviceId(jonas.deviceId));
+  await encryption.agreeToIdentities(jonas.userId, [shown?.fingerprint ?? '']);
+  await mara.on(() => {
+    mara.listener.releaseFor(jonas.userId);
+    return mara.service.retryPendingMessages();
+  });
+  await soon(async () => expect(await texts(jonas)).toEqual(['old secret', 'safe with me', 'for your eyes', 'and this']));
+  expect(sent.mock.calls.map(([, , , { id }]) => id)).toEqual([find('for your eyes')?.id]);
+}, 60_000);
