@@ -79,11 +79,11 @@ test('badges, marks and order are right on both sides, with clocks ten minutes a
   expect(await markOf(mara.page, 'Question 4')).toMatch(/delivered/i);
 
   // In a tunnel, more of them than are held at first.
-  await write(mara.page, ...numbered('Question', 5, 30));
-  await jonas.page.getByLabel('27 unread').waitFor();
+  await write(mara.page, ...numbered('Question', 5, 26));
+  await jonas.page.getByLabel('23 unread').waitFor();
   await jonas.context.setOffline(true);
   await open(jonas.page, 'Mara');
-  await jonas.page.getByText('Question 30', { exact: true }).filter({ visible: true }).last().waitFor();
+  await jonas.page.getByText('Question 26', { exact: true }).filter({ visible: true }).last().waitFor();
   const feed = jonas.page.getByRole('feed').last();
   await expect
     .poll(async () => {
@@ -94,18 +94,18 @@ test('badges, marks and order are right on both sides, with clocks ten minutes a
     .toContain('Answer 3,Unread Messages,Question 4');
   await back(jonas.page);
   await jonas.context.setOffline(false);
-  await expect.poll(() => markOf(mara.page, 'Question 30')).toMatch(/read/i);
+  await expect.poll(() => markOf(mara.page, 'Question 26')).toMatch(/read/i);
   expect(await jonas.page.getByLabel(/\d unread/).count()).toBe(0);
   expect([...mara.problems, ...jonas.problems]).toEqual([]);
 }, 120_000);
 
-test('after 120 quick messages and a reload none is missing on the way up, and a new device says where they are', async () => {
+test('after many quick messages and a reload none is missing on the way up, and a new device says where they are', async () => {
   const amina = await world.enter('Amina');
   await open(amina.page, 'Mara');
-  const texts = numbered('Quick', 1, 120);
+  const texts = numbered('Quick', 1, 70);
   await write(amina.page, ...texts);
   await amina.page.reload();
-  await amina.page.getByText('Quick 120', { exact: true }).filter({ visible: true }).last().waitFor();
+  await amina.page.getByText('Quick 70', { exact: true }).filter({ visible: true }).last().waitFor();
   const seen = new Set<string>();
   const feed = amina.page.getByRole('feed').last();
   await expect

@@ -65,3 +65,46 @@ test('a browser that lost the mark of its installation keeps the person and thei
   expect(await signInForm(page).count()).toBe(0);
   await context.close();
 });
+
+test('a damaged database is filled again', async () => {
+  const { page, context } = await world.enter('Mara');
+  await page.getByRole('button', { name: 'Amina' }).waitFor();
+  // What is still being written would mend some of it.
+  await page.waitForTimeout(2000);
+  await page.evaluate(async () => {
+    const done = <Result>(request: IDBRequest<Result>) =>
+      new Promise<Result>((resolve) => {
+        request.onsuccess = () => resolve(request.result);
+      });
+    const database = await done(indexedDB.open('powersync-prod.db'));
+    const blocks = database.transaction('blocks', 'readwrite').objectStore('blocks');
+    for (const block of await done(blocks.getAll())) await done(blocks.put({ ...block, data: block.data.map(() => 65) }));
+    database.close();
+  });
+  // Until the damage is noticed the last list stands there.
+  const noticed = page.waitForEvent('console', { predicate: (message) => /malformed|not a database/.test(message.text()) });
+  await page.reload();
+  await noticed;
+  await open(page, 'Amina');
+  await write(page, 'All there');
+  await shows(page, /All there.*sent/);
+  await context.close();
+});
+
+test('signing out tells what is still to be sent, and sends it when there is a connection', async () => {
+  const [{ page, context }, jonas] = await Promise.all([world.enter('Mara'), world.enter('Jonas')]);
+  await open(page, 'Jonas');
+  await context.setOffline(true);
+  await write(page, 'Last words');
+  await page.getByRole('button', { name: 'Back' }).last().click();
+  await page.getByRole('tab', { name: 'You' }).click();
+  await page.getByRole('button', { name: 'Settings' }).click();
+  await page.getByRole('button', { name: 'Logout' }).click();
+  await page.getByText("1 message can't be sent without a connection.").waitFor();
+  await context.setOffline(false);
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Logout' }).click();
+  await signInForm(page).waitFor();
+  await open(jonas.page, 'Mara');
+  await shows(jonas.page, 'Last words');
+  await Promise.all([context.close(), jonas.context.close()]);
+});

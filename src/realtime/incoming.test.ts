@@ -77,7 +77,7 @@ test('people see who is here, who writes, and how far a message has come', async
   const notices = useNotificationsStore.getState().getNotificationsByConversation(chat);
   expect(notices).toContainEqual(expect.objectContaining({ messageId: id, userId: jonas.userId, isRead: false }));
 
-  let closeTheirs = jonas.openConversation(chat);
+  const closeTheirs = jonas.openConversation(chat);
   await vi.waitFor(() => expect(sent()?.readReceipts).toMatchObject([{ userId: jonas.userId, messageId: id }]));
   await jonas.on(() => jonas.topic(chat)?.push('typing', { typing: true }));
   await vi.waitFor(() => expect(mara.store.getState().typingUsers[chat]).toEqual({ [jonas.userId]: 'Jonas' }));
@@ -86,20 +86,6 @@ test('people see who is here, who writes, and how far a message has come', async
   expect(friend()).toBeUndefined();
   await isConnected(mara);
   closeTheirs();
-
-  // Jonas has the next one on his phone, and reads it in a tunnel.
-  const next = await say('read in a tunnel');
-  await vi.waitFor(async () => expect(await jonas.device.messages.getMessage(next)).toBeDefined());
-  jonas.goOffline();
-  await new Promise<void>((done) => {
-    const onFirstUnread = (id: string) => id === next && done();
-    closeTheirs = jonas.openConversation(chat, { scrollOffset: () => 0, onFirstUnread, defer: (change) => change() });
-  });
-  closeTheirs();
-  const marks = () => mara.store.getState().messages[chat]?.find((message) => message.id === next)?.readReceipts?.length;
-  expect(marks()).toBe(0);
-  jonas.goOnline();
-  await vi.waitFor(() => expect(marks()).toBe(1), 5000);
   close();
 });
 

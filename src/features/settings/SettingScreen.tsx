@@ -11,7 +11,7 @@ export function SettingScreen() {
   const { colors } = useTheme();
   const navigation = useNavigation<{ navigate(name: string): void }>();
   const { choice, chooseTheme } = useThemeChoice();
-  const { handleLogout } = useSignOut();
+  const { handleLogout, isSending } = useSignOut();
 
   const openAppearance = () =>
     alerts.show(
@@ -60,7 +60,7 @@ export function SettingScreen() {
           ]}
         />
       </SettingsSection>
-      <Button name="Logout" textColor={colors.colors_red} handlePressButton={handleLogout} />
+      <Button name={isSending ? 'Sending your last messages…' : 'Logout'} textColor={colors.colors_red} handlePressButton={handleLogout} />
     </SettingsFrame>
   );
 }

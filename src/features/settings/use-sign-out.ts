@@ -1,14 +1,14 @@
-import { useRef } from 'react';
+import { useRef, useState } from 'react';
 import { apiClient } from '@/api/api-client';
 import { getDeviceId } from '@/api/device-id';
 import { endSession } from '@/api/end-session';
 import { useGlobalState } from '@/api/global-state';
 import { useMessageService } from '@/messaging/use-message-service';
 import { alerts } from '@/platform/alerts';
-import { wait } from '@/platform/clock';
+import { clock, wait } from '@/platform/clock';
 import { log } from '@/platform/log';
+import { network } from '@/platform/network';
 import { apiUrl } from '@/platform/settings';
-import { useSocket } from '@/realtime/socket-provider';
 
 /** so long the last messages, and the word to the server, may take */
 const SENDING_MS = 20_000;
@@ -35,16 +35,28 @@ const countOf = (messages: number) => (messages === 1 ? '1 message' : `${message
 export function useSignOut() {
   const { authToken, fcmToken } = useGlobalState();
   const { countUnsent, retryPendingMessages } = useMessageService('sign-out');
-  const { isConnected } = useSocket();
-  const latest = useRef(isConnected);
-  latest.current = isConnected;
   const isRunning = useRef(false);
+  const [isSending, setIsSending] = useState(false);
 
   const unsent = () =>
     countUnsent().catch((failure) => {
       log.error('What is still to be sent could not be counted:', failure);
       return 0;
     });
+
+  /** Gives how many messages are left when the line is gone, or has been given time enough. */
+  const sendRest = async () => {
+    const end = clock.now() + SENDING_MS;
+    let left = await unsent();
+    setIsSending(left > 0);
+    while (left && network.isReachable() && clock.now() < end) {
+      await Promise.race([retryPendingMessages(), wait(end - clock.now())]);
+      left = await unsent();
+      if (left) await wait(500);
+    }
+    setIsSending(false);
+    return left;
+  };
 
   const signOut = async () => {
     const logout = logoutUser(authToken, fcmToken).catch((failure) =>
@@ -54,36 +66,34 @@ export function useSignOut() {
     await endSession('keys');
   };
 
-  /** One at a time: people press again while the last messages leave. */
-  const once = (step: () => Promise<void>) => async () => {
+  /** Those who were told that messages are lost aren't asked again. */
+  const confirm = async (areLossesKnown: boolean) => {
+    // People press again while the last messages leave.
     if (isRunning.current) return;
     isRunning.current = true;
-    await step().finally(() => {
+    try {
+      const left = await sendRest();
+      if (!left || areLossesKnown) return await signOut();
+      alerts.show(`${countOf(left)} couldn't be sent`, 'If you log out now, they are lost.', [
+        { text: 'Stay', style: 'cancel' },
+        { text: 'Logout', style: 'destructive', onPress: () => void signOut() },
+      ]);
+    } finally {
       isRunning.current = false;
-    });
+    }
   };
-
-  const sendAndSignOut = once(async () => {
-    await Promise.race([retryPendingMessages(), wait(SENDING_MS)]);
-    const left = await unsent();
-    if (!left) return signOut();
-    alerts.show(`${countOf(left)} couldn't be sent`, 'If you log out now, they are lost.', [
-      { text: 'Stay', style: 'cancel' },
-      { text: 'Logout', style: 'destructive', onPress: () => void once(signOut)() },
-    ]);
-  });
 
   const handleLogout = async () => {
     const waiting = await unsent();
-    const isLost = waiting > 0 && !latest.current;
+    const isLost = waiting > 0 && !network.isReachable();
     const notice = isLost
       ? `${countOf(waiting)} can't be sent without a connection. If you log out now, they are lost.`
       : `${countOf(waiting)} will be sent first.`;
     alerts.show('Confirm Logout', `${waiting ? `${notice}\n\n` : ''}Are you sure you want to logout?`, [
       { text: 'Cancel', style: 'cancel' },
-      { text: 'Logout', onPress: () => void (isLost ? once(signOut) : sendAndSignOut)() },
+      { text: 'Logout', onPress: () => void confirm(isLost) },
     ]);
   };
 
-  return { handleLogout };
+  return { handleLogout, isSending };
 }

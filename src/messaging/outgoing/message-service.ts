@@ -29,6 +29,7 @@ export class MessageService extends ExistingMessages {
     super(device, new Outbox(device));
     // What the app was closed upon before the database had it.
     for (const { id } of unstored.of(device)) this.waiting.add(id);
+    this.showWaiting();
     this.recovered = this.storeWaiting().then(() => this.finishClearing());
   }
 
@@ -54,11 +55,15 @@ export class MessageService extends ExistingMessages {
     this.hasTold = false;
   });
 
+  /** Also in windows that nobody has opened: the rows, from which those are filled, don't have these messages. */
+  private showWaiting() {
+    const { setMessages } = this.device.store.getState();
+    for (const message of this.waitingMessages()) setMessages(message.conversationId, (window) => mergeMessages(window, [message]));
+  }
+
   private wait(failure: unknown) {
     log.error('Messages could not be stored and wait:', failure);
-    const { setMessages } = this.device.store.getState();
-    // Also in windows that nobody has opened: the rows, from which those are filled, don't have them.
-    for (const message of this.waitingMessages()) setMessages(message.conversationId, (window) => mergeMessages(window, [message]));
+    this.showWaiting();
     this.retry = setTimeout(() => void this.retryPendingMessages(), RETRY_MS);
     if (this.hasTold) return;
     this.hasTold = true;
