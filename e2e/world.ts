@@ -38,8 +38,8 @@ export async function openWorld(options: Parameters<typeof startServer>[0] = {})
     person,
     signIn,
     /** One of the server's people, signed in. */
-    async enter(alias: string): Promise<Person> {
-      const entered = await person();
+    async enter(alias: string, settings?: Parameters<typeof person>[0]): Promise<Person> {
+      const entered = await person(settings);
       await signIn(entered.page, alias);
       return entered;
     },

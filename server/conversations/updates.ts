@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { now } from '../accounts/sessions';
 import { type Channel, Refused } from '../realtime/channel';
 import { camelKeys } from '../rest/camel';
@@ -26,8 +27,30 @@ export function receiveUpdate(services: ConversationServices, channel: Channel, 
     payload: { action: update.action, ...details, conversationId: channel.id, senderId: userId, senderDeviceId: deviceId },
     ...(isOwnOnly && { onlyUserId: userId }),
   });
-  channel.afterReply(() => delivery.send(entry));
+  channel.afterReply(() => {
+    delivery.send(entry);
+    if (update.action === 'pin' || update.action === 'unpin') announcePin(services, channel, update);
+  });
   return {};
+}
+
+/** A line between the messages of everybody who is here, which leads to the message. */
+function announcePin({ store, membership, connections }: ConversationServices, channel: Channel, { action, messageId }: Input) {
+  const { userId } = channel.caller;
+  const notice = {
+    notificationId: randomUUID(),
+    notificationType: action === 'pin' ? 'MESSAGE_PINNED' : 'MESSAGE_UNPINNED',
+    notificationLevel: 'SILENT',
+    conversationID: channel.id,
+    messageID: messageId,
+    senderID: userId,
+    senderName: store.get<{ alias: string }>('SELECT alias FROM users WHERE id = ?', userId)?.alias ?? '',
+    isRead: true,
+    isViewed: true,
+    createdAt: Date.now() / 1000,
+  };
+  for (const memberId of membership.memberIds(channel.id))
+    for (const inbox of connections.channels(memberId, `inbox:${memberId}`)) inbox.push('notification:msg', notice);
 }
 
 type Action = (services: ConversationServices, channel: Channel, update: Input) => Input;

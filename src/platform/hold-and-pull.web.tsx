@@ -21,6 +21,18 @@ const boxOf = (element: Element): Box => {
   return { x, y, width, height };
 };
 
+const swallow = (event: Event) => {
+  event.preventDefault();
+  event.stopPropagation();
+};
+
+/** The finger that has opened something is still down: where it is lifted, the browser clicks what lies there by now. */
+function ignoreRelease() {
+  const later = () => void setTimeout(() => window.removeEventListener('click', swallow, true), 100);
+  window.addEventListener('click', swallow, true);
+  for (const end of ['touchend', 'touchcancel']) window.addEventListener(end, later, { once: true, capture: true });
+}
+
 const isMenuKey = ({ key, shiftKey }: KeyboardEvent) => key === 'ContextMenu' || (key === 'F10' && shiftKey);
 
 /**
@@ -55,6 +67,7 @@ export function HoldAndPull({ onOpen, onPull, mark, style, children }: HoldAndPu
           setTimeout(() => {
             end();
             place('', '');
+            ignoreRelease();
             impactLight();
             open(element);
           }, HOLD_MS),
@@ -127,7 +140,7 @@ export function HoldAndPull({ onOpen, onPull, mark, style, children }: HoldAndPu
     },
   };
   return (
-    <View ref={frame} {...((onOpen || onPull) && (handlers as unknown as ViewProps))} style={styles.frame}>
+    <View ref={frame} {...((onOpen || onPull) && (handlers as unknown as ViewProps))} style={onPull ? styles.pulled : styles.held}>
       {isPulled && (
         <View ref={behind} style={[StyleSheet.absoluteFill, styles.mark]}>
           {mark}
@@ -141,8 +154,11 @@ export function HoldAndPull({ onOpen, onPull, mark, style, children }: HoldAndPu
 // A held finger would begin to select words; a mouse may.
 const isFinger = globalThis.matchMedia?.('(pointer: coarse)').matches;
 
+const held = (isFinger ? { userSelect: 'none', WebkitTouchCallout: 'none' } : {}) as object;
+
 const styles = StyleSheet.create({
+  held,
   // Up and down the finger scrolls the list.
-  frame: { touchAction: 'pan-y', ...(isFinger && { userSelect: 'none', WebkitTouchCallout: 'none' }) } as object,
+  pulled: { ...held, touchAction: 'pan-y' } as object,
   mark: { opacity: 0, alignItems: 'flex-start', justifyContent: 'center' },
 });

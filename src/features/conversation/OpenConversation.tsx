@@ -5,6 +5,7 @@ import type { ChatConversation } from '@/chat/chat-message';
 import { useChatStore, useTypingUsers, useUser } from '@/chat/chat-store';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { ConversationComposer } from '@/features/composer/ConversationComposer';
+import { useLiftedMessage } from '@/features/message/lifted-message';
 import { MessagePortalRenderer } from '@/features/message/MessagePortal';
 import { useFeedKeys } from '@/platform/feed-keys';
 import { useConversationChannel } from '@/realtime/use-conversation-channel';
@@ -35,6 +36,7 @@ export function OpenConversation({ conversation, messageId, source }: Props) {
   const listRef = useRef<MessageListHandle>(null);
   const composerRef = useRef<MessageInputHandle>(null);
   const scrollOffsetRef = useRef(0);
+  const frame = useRef<View>(null);
   useConversationVisit(conversation);
   useFeedKeys();
 
@@ -73,7 +75,13 @@ export function OpenConversation({ conversation, messageId, source }: Props) {
     <View style={{ flex: 1, backgroundColor: colors.fill_primary }}>
       <ChatHeader conversation={conversation} />
       <KeyboardAvoidingView behavior="padding" style={{ flex: 1 }}>
-        <View style={{ flex: 1 }}>
+        <View
+          ref={frame}
+          style={{ flex: 1 }}
+          onLayout={() =>
+            frame.current?.measureInWindow((_, top, __, height) => useLiftedMessage.setState({ frame: { top, bottom: top + height } }))
+          }
+        >
           <MessageList
             ref={listRef}
             rows={rows}

@@ -17,7 +17,7 @@ type Props = { onSelectEmoji: (emoji: string) => void; given: (emoji: string) =>
 export function FloatingEmojiPicker({ onSelectEmoji, given }: Props) {
   const { colors } = useTheme();
   return (
-    <View style={[styles.bar, { backgroundColor: colors.background_control_primary }]}>
+    <View style={[styles.bar, { backgroundColor: colors.background_control_primary, borderColor: colors.border_10 }]}>
       {QUICK_EMOJIS.map((emoji) => (
         <Touchable
           key={emoji}
@@ -34,7 +34,7 @@ export function FloatingEmojiPicker({ onSelectEmoji, given }: Props) {
 }
 
 const styles = StyleSheet.create({
-  bar: { ...floating, flexDirection: 'row', gap: 4, padding: SPACE, height: PICKER_HEIGHT, width: PICKER_WIDTH },
+  bar: { ...floating, flexDirection: 'row', gap: 4, padding: SPACE - 1, height: PICKER_HEIGHT, width: PICKER_WIDTH },
   button: { width: BUTTON, height: BUTTON, borderRadius: 8, alignItems: 'center', justifyContent: 'center' },
   emoji: { fontSize: 18, lineHeight: 26 },
 });

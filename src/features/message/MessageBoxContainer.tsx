@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { StyleSheet, useWindowDimensions, View } from 'react-native';
+import { Dimensions, StyleSheet, View } from 'react-native';
 import { useChatStore, useChatStoreApi } from '@/chat/chat-store';
 import { replyContextOf } from '@/chat/reply-context';
 import { HoldAndPull, type Opening } from '@/platform/hold-and-pull';
@@ -20,7 +20,6 @@ export function MessageBoxContainer({ children }: { children: ReactNode }) {
   const store = useChatStoreApi();
   const isTarget = useChatStore((state) => !isInPortal && state.scrollToMessage === message.id);
   const isLifted = useIsLifted(message.id) && !isInPortal;
-  const isWide = useWindowDimensions().width >= WIDE;
   const style = [
     styles.strip,
     {
@@ -33,8 +32,10 @@ export function MessageBoxContainer({ children }: { children: ReactNode }) {
   ];
   if (isInPortal || !activeDM) return <View style={style}>{children}</View>;
 
-  const open = ({ box, pointer }: Opening) =>
+  const open = ({ box, pointer }: Opening) => {
+    const isWide = Dimensions.get('window').width >= WIDE;
     liftMessage({ ...sequence, messageId: message.id, conversation: activeDM, composerRef, box, pointer: isWide ? pointer : undefined });
+  };
   const answer = () => {
     store.getState().setComposerReplyContext(activeDM.id, replyContextOf(message, activeDM));
     composerRef?.current?.keyboardOpen();

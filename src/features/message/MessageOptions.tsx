@@ -10,7 +10,7 @@ import { type MessageActionContext, type MessageOption, MessageOptionsData } fro
 
 const ROW = 44;
 
-export const optionsHeight = (context: MessageActionContext) => MessageOptionsData(context).length * ROW;
+export const optionsHeight = (context: MessageActionContext) => MessageOptionsData(context).length * ROW + 2;
 
 /** Draws anew at the moment from which a text can't be corrected any more. */
 function useEditLimit({ message }: MessageActionContext) {
@@ -28,7 +28,7 @@ export function MessageOptions({ context, onChosen }: { context: MessageActionCo
   const { colors } = useTheme();
   useEditLimit(context);
   return (
-    <View style={[styles.card, { backgroundColor: colors.background_control_primary }]}>
+    <View style={[styles.card, { backgroundColor: colors.background_control_primary, borderColor: colors.border_10 }]}>
       {MessageOptionsData(context).map((option, at) => (
         <Touchable
           key={option.text}
@@ -60,7 +60,12 @@ function Icon({ option: { icon } }: { option: MessageOption }) {
   );
 }
 
-export const floating = { borderRadius: 12, boxShadow: '0 2px 8px rgba(0, 0, 0, 0.1), 0 8px 28px rgba(0, 0, 0, 0.14)' } as const;
+/** Stands out from a dark conversation by its edge, from a light one by its shadow. */
+export const floating = {
+  borderRadius: 12,
+  borderWidth: 1,
+  boxShadow: '0 2px 8px rgba(0, 0, 0, 0.1), 0 8px 28px rgba(0, 0, 0, 0.14)',
+} as const;
 
 const styles = StyleSheet.create({
   card: { ...floating, overflow: 'hidden', width: 220 },

@@ -23,7 +23,7 @@ const GUTTER = 36;
 
 /** The last child of a conversation's screen: shows the message that was lifted out of it, with what can be done. */
 export function MessagePortalRenderer() {
-  const { lifted } = useLiftedMessage();
+  const lifted = useLiftedMessage((state) => state.lifted);
   const message = useChatStore(({ messages }) =>
     lifted ? messages[lifted.conversation.id]?.find(({ id }) => id === lifted.messageId) : undefined,
   );
@@ -46,6 +46,7 @@ function MessagePortal({ lifted, message }: { lifted: Lifted; message: ChatMessa
   const store = useChatStoreApi();
   const service = useMessageService(conversation.id);
   const { messagesRepo } = useDatabase();
+  const seen = useLiftedMessage(({ frame }) => frame);
   const { width, height } = useWindowDimensions();
   const { top, bottom } = useSafeAreaInsets();
   const menu = useDialog(true, closePortalAnimation, 'menu');
@@ -83,14 +84,16 @@ function MessagePortal({ lifted, message }: { lifted: Lifted; message: ChatMessa
       />
       <Moving shift={pointer ? 0 : place.shift}>
         {!pointer && (
-          <View aria-hidden style={[styles.copy, { left: box.x, top: box.y, width: box.width }]}>
-            <MessageBox
-              message={message}
-              activeDM={conversation}
-              isFirstInSequence={lifted.isFirstInSequence}
-              isLastInSequence={lifted.isLastInSequence}
-              isInPortal
-            />
+          <View aria-hidden style={[styles.seen, { top: seen.top, height: seen.bottom - seen.top }, place.isCovered && styles.cut]}>
+            <View style={[styles.piece, { left: box.x, top: box.y - seen.top, width: box.width }]}>
+              <MessageBox
+                message={message}
+                activeDM={conversation}
+                isFirstInSequence={lifted.isFirstInSequence}
+                isLastInSequence={lifted.isLastInSequence}
+                isInPortal
+              />
+            </View>
           </View>
         )}
         <View ref={menu} role="menu" aria-label="Message options" style={styles.pieces}>
@@ -113,14 +116,15 @@ function Moving({ shift, children }: { shift: number; children: React.ReactNode 
   const offset = useSharedValue(0);
   useLayoutEffect(() => offset.set(shift && withSpring(shift, SPRING)), [offset, shift]);
   const moved = useAnimatedStyle(() => ({ transform: [{ translateY: offset.get() }] }), [offset]);
-  return <Animated.View style={[StyleSheet.absoluteFill, styles.moving, moved]}>{children}</Animated.View>;
+  return <Animated.View style={[styles.pieces, moved]}>{children}</Animated.View>;
 }
 
 const styles = StyleSheet.create({
   backdrop: { backgroundColor: 'rgba(0, 0, 0, 0.4)' },
-  // What lies beside the pieces closes the menu.
-  moving: { pointerEvents: 'box-none' },
-  pieces: { position: 'absolute', inset: 0, pointerEvents: 'box-none' },
-  copy: { position: 'absolute', pointerEvents: 'none' },
+  // Without a height: a press beside the pieces goes to what lies behind them, and closes the menu.
+  pieces: { position: 'absolute', top: 0, left: 0, right: 0, height: 0 },
+  seen: { position: 'absolute', left: 0, right: 0, pointerEvents: 'none' },
+  // Of a message that stays where it is no more is seen than before.
+  cut: { overflow: 'hidden' },
   piece: { position: 'absolute' },
 });

@@ -14,7 +14,8 @@ export type Lifted = Opening & {
 };
 
 /** There is one at a time. Only it and what is shown of it are drawn when it changes. */
-export const useLiftedMessage = create<{ lifted: Lifted | null }>(() => ({ lifted: null }));
+type State = { lifted: Lifted | null /** the part of the window in which messages are seen */; frame: { top: number; bottom: number } };
+export const useLiftedMessage = create<State>(() => ({ lifted: null, frame: { top: 0, bottom: 0 } }));
 
 export const liftMessage = (lifted: Lifted) => useLiftedMessage.setState({ lifted });
 export const closePortalAnimation = () => useLiftedMessage.setState({ lifted: null });

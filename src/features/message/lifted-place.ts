@@ -6,6 +6,8 @@ type Room = { top: number; bottom: number };
 export const GAP = 8;
 
 export type LiftedPlace = {
+  /** Whether bar and menu had to be laid over the message. */
+  isCovered: boolean;
   /** how far the message moves, positive downwards */
   shift: number;
   /** the upper edges of the bar and of the menu once it has moved */
@@ -23,10 +25,11 @@ export function placeLifted(top: number, { bar, message, menu }: Pieces, room: R
   const bottom = top + message;
   if (above + message + below > room.bottom - room.top)
     return {
+      isCovered: true,
       shift: 0,
       barTop: Math.max(room.top, top - above),
       menuTop: Math.min(room.bottom - menu, bottom + GAP),
     };
   const shift = Math.max(0, room.top - (top - above)) || Math.min(0, room.bottom - (bottom + below));
-  return { shift, barTop: top + shift - above, menuTop: bottom + shift + GAP };
+  return { isCovered: false, shift, barTop: top + shift - above, menuTop: bottom + shift + GAP };
 }

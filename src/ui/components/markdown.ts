@@ -23,6 +23,10 @@ const LIST = /^(?:([-*+])|(\d{1,9}[.)])) +(?=\S)/;
 const isWordy = (sign: string | undefined) => sign !== undefined && /[\p{L}\p{N}]/u.test(sign);
 const isSpace = (sign: string | undefined) => sign === undefined || /\s/.test(sign);
 
+/** Nobody writes more of them; what comes after is plain, so that it costs nothing. */
+const MOST_RUNS = 400;
+const lookOf = ({ text: _, ...look }: Run) => Object.keys(look).join();
+
 const TYPOGRAPHY: [RegExp, string][] = [
   [/\(c\)/gi, '©'],
   [/\(r\)/gi, '®'],
@@ -117,7 +121,11 @@ export function parseMarkdown(text: string): Markdown {
       depth[mark] += steps[mark].get(at) ?? 0;
       if (depth[mark] > 0) run[mark] = true;
     }
-    if (!signs.has(at)) shown.push(run);
+    if (signs.has(at)) continue;
+    const last = shown.at(-1);
+    const isPlain = shown.length > MOST_RUNS || lookOf(run) === '';
+    if (isPlain && last && lookOf(last) === '') last.text += run.text;
+    else shown.push(isPlain ? { text: run.text } : run);
   }
   return { runs: shown, marker: bullet ? '•' : number };
 }
