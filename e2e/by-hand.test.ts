@@ -38,7 +38,7 @@ test('the settings are left by mouse, by touch and by keyboard', async () => {
 });
 
 test('a new group is set up by keyboard alone, by somebody whose screen keeps still', async () => {
-  const { page, problems } = await world.person({ reducedMotion: 'reduce' });
+  const [{ page, problems }, jonas] = await Promise.all([world.person({ reducedMotion: 'reduce' }), world.enter('Jonas')]);
   const focused = () =>
     page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent ?? '');
   /** Every stop on the way counts: one that nobody can see would be among them. */
@@ -77,7 +77,6 @@ test('a new group is set up by keyboard alone, by somebody whose screen keeps st
   await page.getByLabel('Group name').fill('Notices');
   await page.getByRole('button', { name: 'Create' }).press('Enter');
   await page.getByPlaceholder('Message Notices').waitFor();
-  const jonas = await world.enter('Jonas');
   await jonas.page.getByRole('button', { name: 'Notices' }).click();
   await jonas.page.getByText('Only admins can write in this group.').waitFor();
   expect(problems).toEqual([]);

@@ -44,7 +44,8 @@ test('what two people say stands neither on the server nor in a log, and their k
   } finally {
     await world.close();
   }
-  const files = readdirSync(folder).map((name) => readFileSync(join(folder, name)));
+  const entries = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  const files = entries.map(({ parentPath, name }) => readFileSync(join(parentPath, name)));
   rmSync(folder, { recursive: true });
   // The server knows who talks to whom; that it does proves that the search looks in the right place.
   expect(files.some((file) => file.includes('jonas@mivra.example'))).toBe(true);

@@ -32,7 +32,7 @@ test('a chosen appearance stays; a sign-out without a connection leaves an empty
 
   await context.setOffline(true);
   await page.getByText('Logout').click();
-  await page.getByRole('button', { name: 'Logout' }).last().click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Logout' }).click();
   await page.getByRole('button', { name: 'Try the demo' }).waitFor();
   await context.setOffline(false);
 

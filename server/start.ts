@@ -46,7 +46,7 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
     async close() {
       await controls.stop();
       store.close();
-      if (!isKept) rmSync(filesFolder, { recursive: true });
+      if (!isKept) rmSync(filesFolder, { recursive: true, force: true });
     },
   };
 }
