@@ -26,7 +26,8 @@ function createRows(userId: string | undefined) {
     (source): TimelineRow => {
       const { entry } = source;
       const { id, type } = entry;
-      if (newest !== undefined && entry.createdAt > newest) late.set(id, `${type} ${arrivals}`);
+      // The server may date it once more, which draws nothing anew.
+      if (newest !== undefined && entry.createdAt > newest && !late.has(id)) late.set(id, `${type} ${arrivals}`);
       const isOwn = type === 'message' && entry.message.senderId === userId;
       // What comes later takes nothing over from what is there: the row that gave it up would be drawn once more.
       return { ...source, id, kind: late.get(id) ?? type, isNews: late.has(id) && !isOwn };
