@@ -12,6 +12,7 @@ type Props = { visible: boolean; onClose: () => void; conversation: ChatConversa
 
 /** Two people compare the number in it by another way than this one: equal numbers mean that nobody stands between them. */
 export function SafetyNumberBottomSheet({ visible, onClose, conversation }: Props) {
+  const { colors } = useTheme();
   const userId = useUser()?.id;
   const isDirect = conversation.type === 'direct';
   const contact = isDirect && userId ? conversation.participants?.find((participant) => participant.userId !== userId) : undefined;
@@ -24,6 +25,7 @@ export function SafetyNumberBottomSheet({ visible, onClose, conversation }: Prop
       isRenderBackdrop
       enableDynamicSizing={false}
       initialHeight={420}
+      backgroundStyle={{ backgroundColor: colors.fill_primary }}
     >
       <BottomSheetScrollView contentContainerStyle={styles.content}>
         {isDirect ? (
@@ -61,7 +63,7 @@ function Comparison({ name, number, isFound, busy, error, load, mark }: Comparis
       <QueltText SubheadRegular color={colors.text_secondary} style={styles.centred}>
         Compare this safety number with your contact to verify end-to-end encryption.
       </QueltText>
-      <View style={[styles.card, { backgroundColor: colors.background_grouped_secondary }]}>
+      <View style={[styles.card, { backgroundColor: colors.fill_tertiary }]}>
         <QueltText FootnoteRegular color={colors.text_secondary}>
           Safety Number
         </QueltText>
@@ -90,7 +92,7 @@ type ButtonProps = { title: string; onPress: () => void; disabled: boolean; isPr
 
 function SheetButton({ title, onPress, disabled, isPrimary = false }: ButtonProps) {
   const { colors } = useTheme();
-  const backgroundColor = isPrimary ? colors.primary_blue : colors.background_grouped_secondary;
+  const backgroundColor = isPrimary ? colors.primary_blue : colors.fill_tertiary;
   return (
     <Touchable
       role="button"
