@@ -8,6 +8,7 @@ import { hasMessagesElsewhere } from '@/data/older-messages';
 import { useDeviceListener } from '@/realtime/channels-provider';
 import { NameAvatar } from '@/ui/components/NameAvatar';
 import { QueltText, SPACING_4, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { onlyReads } from './only-reads';
 import { useHasLeft } from './use-has-left';
 
 function useMessagesElsewhere({ id, lastMessageId }: ChatConversation) {
@@ -32,7 +33,11 @@ export function FirstWords({ conversation }: { conversation: ChatConversation })
     <Animated.View entering={FadeIn.delay(300).duration(200)} style={styles.middle}>
       <NameAvatar name={name} picture={getConversationAvatar(conversation, userId)} size={88} />
       <QueltText Title3_Emphasized style={styles.invitation}>
-        {isElsewhere ? name : conversation.type === 'direct' ? `Say hello to ${name}` : 'Say hello to everyone'}
+        {isElsewhere || onlyReads(conversation, userId)
+          ? name
+          : conversation.type === 'direct'
+            ? `Say hello to ${name}`
+            : 'Say hello to everyone'}
       </QueltText>
       <QueltText SubheadRegular color={colors.figure_secondary} style={styles.text}>
         {isElsewhere ? 'Older messages are on your other device.' : 'There are no messages here yet.'}

@@ -3,16 +3,9 @@ import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation } from '@/chat/chat-message';
 import { useUser } from '@/chat/chat-store';
-import { mayWrite } from '@/chat/may-write';
 import { QueltText, SPACING_16, useTheme } from '@/ui/design';
+import { onlyReads } from './only-reads';
 import { useHasLeft } from './use-has-left';
-
-const mayNot = (conversation: ChatConversation, userId: string | undefined) => {
-  const own = conversation.participants?.find((participant) => participant.userId === userId);
-  // In a group that was just made the maker's own role comes a moment later.
-  const isKnown = own && (!own.roleId || own.conversationRole);
-  return Boolean(isKnown) && !mayWrite(conversation, own);
-};
 
 /** What only members can do who may write. Whoever is removed while they read, or only reads here, is told so in its place. */
 export function MembersOnly({ conversation, children }: { conversation: ChatConversation; children: ReactNode }) {
@@ -20,7 +13,7 @@ export function MembersOnly({ conversation, children }: { conversation: ChatConv
   const { bottom } = useSafeAreaInsets();
   const userId = useUser()?.id;
   const hasLeft = useHasLeft(conversation.id);
-  if (!hasLeft && !mayNot(conversation, userId)) return children;
+  if (!hasLeft && !onlyReads(conversation, userId)) return children;
   const sentence = hasLeft
     ? `You are no longer in this ${conversation.type === 'direct' ? 'chat' : 'group'}.`
     : 'Only admins can write in this group.';
