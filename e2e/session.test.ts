@@ -41,7 +41,7 @@ test('an ended session is told once, and the sign-in form stays as it is', async
     route.fulfill({ status: 401, body: 'Invalid token', headers: { 'access-control-allow-origin': '*' } }),
   );
   await open(page, 'New message');
-  await page.getByPlaceholder(/Search/).fill('Jonas');
+  await page.getByPlaceholder(/Search/).last().fill('Jonas');
   await page.getByRole('button', { name: 'Login' }).click();
   await signInForm(page).waitFor();
   await page.waitForTimeout(6000);
