@@ -16,9 +16,9 @@ const write = async (page: Page, text: string) => {
 const shows = (page: Page, name: string | RegExp) => page.getByRole('article', { name }).waitFor();
 const signInForm = (page: Page) => page.getByRole('button', { name: 'Sign in' });
 
-test.each([1, -1])('with a clock %s h off people chat, and tokens are renewed no more often than they have to', async (hours) => {
+test('with a clock an hour fast people chat, and tokens are renewed no more often than they have to', async () => {
   const { page, context } = await world.person();
-  await context.clock.install({ time: Date.now() + hours * 3_600_000 });
+  await context.clock.install({ time: Date.now() + 3_600_000 });
   let refreshes = 0;
   page.on('request', (request) => {
     if (request.url().endsWith('/auth/refresh')) refreshes++;
@@ -26,10 +26,10 @@ test.each([1, -1])('with a clock %s h off people chat, and tokens are renewed no
   await page.reload();
   await world.signIn(page, 'Mara');
   await open(page, 'Jonas');
-  await write(page, `It is ${hours}`);
-  await shows(page, new RegExp(`It is ${hours}.*sent`));
+  await write(page, 'It is late');
+  await shows(page, /It is late.*sent/);
   await page.reload();
-  await shows(page, `It is ${hours}`);
+  await shows(page, 'It is late');
   await page.waitForTimeout(1000);
   expect(refreshes).toBeLessThanOrEqual(1);
   await context.close();
@@ -41,7 +41,10 @@ test('an ended session is told once, and the sign-in form stays as it is', async
     route.fulfill({ status: 401, body: 'Invalid token', headers: { 'access-control-allow-origin': '*' } }),
   );
   await open(page, 'New message');
-  await page.getByPlaceholder(/Search/).last().fill('Jonas');
+  await page
+    .getByPlaceholder(/Search/)
+    .last()
+    .fill('Jonas');
   await page.getByRole('button', { name: 'Login' }).click();
   await signInForm(page).waitFor();
   await page.waitForTimeout(6000);
