@@ -1,5 +1,5 @@
-import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { open, read, write } from './talk';
 import { openWorld } from './world';
 
 let world: Awaited<ReturnType<typeof openWorld>>;
@@ -7,25 +7,6 @@ beforeAll(async () => {
   world = await openWorld();
 });
 afterAll(() => world?.close());
-
-const open = (page: Page, name: string) => page.getByRole('button', { name: new RegExp(name) }).click();
-async function write(page: Page, ...texts: string[]) {
-  for (const text of texts) {
-    await page.getByPlaceholder(/^Message /).fill(text);
-    await page.getByPlaceholder(/^Message /).press('Enter');
-  }
-}
-/** The messages on the screen that begin so, from top to bottom; the list reuses its rows in any order. */
-const read = (page: Page, beginning: string) =>
-  page
-    .getByText(new RegExp(`^${beginning} \\d+$`))
-    .filter({ visible: true })
-    .evaluateAll((texts) =>
-      texts
-        .map((text) => ({ top: text.getBoundingClientRect().top, words: text.textContent }))
-        .sort((a, b) => a.top - b.top)
-        .map(({ words }) => words),
-    );
 
 test('two people chat: typing, marks, a tunnel, a reload in the middle, an expired session', async () => {
   const [mara, jonas] = await Promise.all([world.enter('Mara'), world.enter('Jonas')]);

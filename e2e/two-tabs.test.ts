@@ -1,32 +1,11 @@
-import type { Page } from 'playwright';
 import { expect, test, vi } from 'vitest';
 import { Mailbox } from '../server/realtime/mailbox';
+import { open, read, write } from './talk';
 import { openWorld } from './world';
 
 const COUNT = 50;
 const WAIT = { timeout: 120_000 };
 const numbered = (word: string) => Array.from({ length: COUNT }, (_, n) => `${word} ${n + 1}`);
-const open = (page: Page, name: string) => page.getByRole('button', { name: new RegExp(name) }).click();
-
-async function write(page: Page, texts: string[]) {
-  for (const text of texts) {
-    await page.getByPlaceholder(/^Message /).fill(text);
-    await page.getByPlaceholder(/^Message /).press('Enter');
-  }
-}
-
-/** The messages on the screen that begin so, from top to bottom. */
-const read = (page: Page, word: string) =>
-  page
-    .getByText(new RegExp(`^${word} \\d+$`))
-    .filter({ visible: true })
-    .evaluateAll((texts) =>
-      texts
-        .map((text) => ({ top: text.getBoundingClientRect().top, words: text.textContent }))
-        .sort((a, b) => a.top - b.top)
-        .map(({ words }) => words),
-    );
-
 test('two tabs of one person show every message at once, and nobody is asked for one again', async () => {
   const sent = vi.spyOn(Mailbox.prototype, 'send');
   const world = await openWorld();
@@ -44,10 +23,10 @@ test('two tabs of one person show every message at once, and nobody is asked for
     ] as const) {
       await open(mara.page, chat);
       for (const tab of tabs) await open(tab, theirs);
-      await write(mara.page, numbered(word));
+      await write(mara.page, ...numbered(word));
       for (const tab of tabs) await expect.poll(() => read(tab, word), WAIT).toEqual(numbered(word));
       // What is written in one of them is in the other as well.
-      await write(second, [`${word} ${COUNT + 1}`]);
+      await write(second, `${word} ${COUNT + 1}`);
       await expect.poll(() => read(jonas.page, word)).toEqual([...numbered(word), `${word} ${COUNT + 1}`]);
       for (const page of [mara.page, ...tabs]) await page.getByRole('button', { name: 'Back' }).last().click();
     }
