@@ -140,3 +140,12 @@ test('who has joined gets nothing of before, also when they ask for it', async (
   await soon(() => expect(encrypt).toHaveBeenCalled());
   expect(encrypt.mock.calls.map(([{ content }]) => content)).toEqual(['late']);
 }, 60_000);
+
+test('a message goes from every device when its group keeps it no longer', async () => {
+  const settings = { autoDeleteDuration: '5s' };
+  const created = await mara.on(() => createConversation({ type: 'group', name: 'Surprise', participants: [jonas.userId], settings }));
+  group = created.id;
+  await mara.say(group, 'the cake is in the cellar');
+  await soon(async () => expect(await texts(jonas)).toHaveLength(1));
+  await soon(async () => expect([await texts(mara), await texts(jonas)]).toEqual([[], []]));
+});
