@@ -1,0 +1,44 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { signIn } from '../server/test-person';
+import { openWorld, type Person } from './world';
+
+let world: Awaited<ReturnType<typeof openWorld>>;
+beforeAll(async () => {
+  world = await openWorld();
+});
+afterAll(() => world?.close());
+
+const message = ({ page }: Person, text: string) => page.getByRole('article', { name: text });
+const member = ({ page }: Person, status: string) => page.getByRole('listitem').filter({ hasText: 'Amina' }).filter({ hasText: status });
+
+async function openSettings({ page }: Person) {
+  await page.getByRole('button', { name: 'Chat options' }).click();
+  await page.getByRole('menuitem', { name: 'Settings' }).click();
+}
+
+test('messages of a group go when their time is over, and an admin lets in whom a member adds', { timeout: 120_000 }, async () => {
+  const phone = await signIn(world.server, 'mara@mivra.example', 'phone');
+  const jonasId = world.server.people.find(({ alias }) => alias === 'Jonas')?.id;
+  const settings = { require_admin_approval: true, auto_delete_duration: '10s' };
+  await phone.ask('POST', '/api/conversations', { type: 'group', name: 'Surprise', participants: [jonasId], settings });
+  const [mara, jonas, amina] = await Promise.all([world.enter('Mara'), world.enter('Jonas'), world.enter('Amina')]);
+  for (const { page } of [mara, jonas]) await page.getByRole('button', { name: 'Surprise' }).click();
+  await mara.page.getByPlaceholder(/^Message /).fill('The cake is in the cellar');
+  await mara.page.getByRole('button', { name: 'Send' }).click();
+  await message(jonas, 'The cake is in the cellar').waitFor();
+  for (const person of [mara, jonas]) await message(person, 'The cake is in the cellar').waitFor({ state: 'detached' });
+  for (const { page } of [mara, jonas]) expect(await page.getByText('deleted').count()).toBe(0);
+
+  await openSettings(jonas);
+  await jonas.page.getByRole('button', { name: 'Add Members' }).click();
+  await jonas.page.getByRole('checkbox', { name: 'Amina' }).click();
+  await jonas.page.getByRole('button', { name: 'Add', exact: true }).click();
+  await member(jonas, 'Pending').waitFor();
+  expect(await amina.page.getByRole('button', { name: 'Surprise' }).count()).toBe(0);
+  await openSettings(mara);
+  await mara.page.getByRole('button', { name: 'Amina' }).click();
+  await mara.page.getByRole('button', { name: 'Approve' }).click();
+  await member(mara, 'Active').waitFor();
+  await amina.page.getByRole('button', { name: 'Surprise' }).waitFor();
+  expect([mara, jonas, amina].flatMap(({ problems }) => problems)).toEqual([]);
+});
