@@ -21,16 +21,19 @@ const boxOf = (element: Element): Box => {
   return { x, y, width, height };
 };
 
-const swallow = (event: Event) => {
-  event.preventDefault();
-  event.stopPropagation();
-};
-
 /** The finger that has opened something is still down: where it is lifted, the browser clicks what lies there by now. */
 function ignoreRelease() {
-  const later = () => void setTimeout(() => window.removeEventListener('click', swallow, true), 100);
-  window.addEventListener('click', swallow, true);
-  for (const end of ['touchend', 'touchcancel']) window.addEventListener(end, later, { once: true, capture: true });
+  const release = (end: TouchEvent) => {
+    const { clientX, clientY } = end.changedTouches[0] ?? { clientX: Number.NaN, clientY: Number.NaN };
+    const swallow = (event: MouseEvent) => {
+      if (!(Math.hypot(event.clientX - clientX, event.clientY - clientY) < 2)) return;
+      event.preventDefault();
+      event.stopPropagation();
+    };
+    window.addEventListener('click', swallow, true);
+    setTimeout(() => window.removeEventListener('click', swallow, true), 100);
+  };
+  window.addEventListener('touchend', release, { once: true, capture: true });
 }
 
 const isMenuKey = ({ key, shiftKey }: KeyboardEvent) => key === 'ContextMenu' || (key === 'F10' && shiftKey);

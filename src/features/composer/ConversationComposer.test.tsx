@@ -6,6 +6,7 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { ChatConversation } from '@/chat/chat-message';
 import { type ChatStoreApi, ChatStoreProvider, useChatStoreApi, useMessages } from '@/chat/chat-store';
+import { startEdit } from '@/chat/editing';
 import type { SendMessageInput } from '@/messaging/outgoing/new-message';
 import { newId } from '@/platform/ids';
 import { Kit } from '../../../test/kit';
@@ -16,7 +17,10 @@ let drawn = 0;
 const push = vi.fn<(event: string, payload: object) => void>();
 
 /** Shows a message at once, as the real one does, and never hears that it has arrived. */
-const service = vi.hoisted(() => ({ sendMessage: (_: SendMessageInput) => new Promise<void>(() => {}) }));
+const service = vi.hoisted(() => ({
+  sendMessage: (_: SendMessageInput) => new Promise<void>(() => {}),
+  editMessage: (): Promise<'done' | 'refused'> => new Promise(() => {}),
+}));
 vi.mock('@/messaging/use-message-service', () => ({ useMessageService: () => service }));
 vi.mock('@/realtime/channels-provider', () => ({ useDeviceListener: () => ({}) }));
 service.sendMessage = ({ conversationId, content }) => {
@@ -128,4 +132,25 @@ test('Shift and Enter make a line, Enter takes what an input method offers, and 
   expect(height()).toBe(200);
   await field.fill('a');
   expect(height()).toBe(one);
+});
+
+test('a corrected text that is refused comes back into the field, and what was being written is not lost', async () => {
+  const banner = page.getByRole('group', { name: 'Editing message' });
+  await field.fill('Half a thou');
+  startEdit(store, 'c1', { id: 'm1', content: 'See you at sevn' });
+  await expect.element(field).toHaveValue('See you at sevn');
+  let answer = (_: 'done' | 'refused') => {};
+  service.editMessage = () =>
+    new Promise((done) => {
+      answer = done;
+    });
+  await field.fill('See you at seven');
+  await page.getByRole('button', { name: 'Save' }).click();
+  await expect.element(banner).not.toBeInTheDocument();
+  await expect.element(field).toHaveValue('Half a thou');
+  answer('refused');
+  await expect.element(banner).toBeVisible();
+  await expect.element(field).toHaveValue('See you at seven');
+  await page.getByRole('button', { name: 'Editing message: cancel' }).click();
+  await expect.element(field).toHaveValue('Half a thou');
 });

@@ -6,7 +6,7 @@ import { flushSync } from 'react-dom';
 import { KeyboardProvider } from 'react-native-keyboard-controller';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { beforeAll, beforeEach, expect, it } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { queryClient } from '@/api/query-client';
 import type { ChatMessage } from '@/chat/chat-message';
@@ -108,6 +108,24 @@ const visible = () => {
   return [...places()].filter(([, y]) => y > top && y < bottom).map(([n]) => n);
 };
 const held = (id: string) => store.getState().messages[id]?.length ?? 0;
+
+/** Which messages are touched in the page from now on. */
+function watchChanges(list: Element) {
+  const changed = new Set<number>();
+  const numberAt = (node: Node) => {
+    const row = node instanceof Element ? node : node.parentElement;
+    const article = row?.closest('[role=article]') ?? row?.querySelector('[role=article]');
+    if (article) changed.add(numberOf(article));
+  };
+  const observer = new MutationObserver((records) => {
+    for (const { target } of records) numberAt(target);
+  });
+  observer.observe(list, { subtree: true, childList: true, attributes: true, characterData: true });
+  return () => {
+    observer.disconnect();
+    return [...changed];
+  };
+}
 
 /** Reads on by so many points, and tells how far that moved what stays in view otherwise. */
 async function read(by: number) {
@@ -226,4 +244,25 @@ it('a new message draws one of 500, and a pressed key none', async () => {
   await screen.getByRole('textbox').fill('Hello');
   await screen.getByRole('textbox').fill('Hello Mara');
   expect(drawn.size).toBe(0);
+});
+
+it('a message is lifted where it stands, alone, and put back with the focus', async () => {
+  await conversation('lift', 30);
+  const screen = await open('lift');
+  await expect.element(screen.getByText('Message 29')).toBeInViewport();
+  await wait(500);
+  const article = [...feed().querySelectorAll('[role=article]')].find((one) => numberOf(one) === 25) as HTMLElement;
+  const drawn = watchChanges(feed());
+  const before = article.getBoundingClientRect();
+  article.dispatchEvent(
+    new MouseEvent('contextmenu', { bubbles: true, cancelable: true, button: 2, clientX: before.x, clientY: before.y }),
+  );
+  await expect.element(screen.getByRole('menu')).toBeInTheDocument();
+  const copy = document.querySelector('[aria-hidden] [role=article]')?.getBoundingClientRect();
+  expect([copy?.x, copy?.width, copy?.height]).toEqual([before.x, before.width, before.height]);
+  expect(Math.abs((copy?.y ?? 0) - before.y)).toBeLessThan(40);
+  await userEvent.keyboard('{Escape}');
+  await expect.element(screen.getByRole('menu')).not.toBeInTheDocument();
+  expect(document.activeElement).toBe(article);
+  expect(drawn()).toEqual([25]);
 });
