@@ -54,7 +54,7 @@ export function callRoutes(store: Store, membership: Membership, calls: Calls, p
       return credentials(calls.start(requiredText(body, 'conversation_id'), type, caller), caller.userId, host);
     }),
     route('GET', '/api/calls/active', ({ caller }) => {
-      const call = calls.activeFor(caller.userId);
+      const call = calls.activeFor(caller.userId, caller.deviceId);
       if (!call) throw notFound('Call');
       return {
         call_id: call.id,

@@ -77,8 +77,11 @@ export class Calls {
     throw new Refusal(401, 'The action token of this call is missing or wrong.');
   }
 
-  activeFor(userId: string) {
-    return [...this.calls.values()].find((call) => call.guests.get(userId)?.state === 'in');
+  activeFor(userId: string, deviceId?: string) {
+    return [...this.calls.values()].find(({ guests }) => {
+      const guest = guests.get(userId);
+      return guest?.state === 'in' && (!deviceId || guest.deviceId === deviceId);
+    });
   }
 
   start(conversationId: string, type: CallType, { userId, deviceId }: Caller): Call {

@@ -11,6 +11,7 @@ import { GlobalStateProvider } from '@/api/global-state';
 import { queryClient } from '@/api/query-client';
 import { ChatStoreProvider } from '@/chat/chat-store';
 import type { PowerSyncInstance } from '@/data/power-sync-manager';
+import { CallHost } from '@/features/calls/CallHost';
 import { linking } from '@/navigation/linking';
 import { navigationRef } from '@/navigation/navigation-ref';
 import { ChannelsProvider } from '@/realtime/channels-provider';
@@ -68,6 +69,7 @@ export function AppContent({ powerSyncInstance }: { powerSyncInstance: PowerSync
                             <SocketProvider>
                               <ChannelsProvider>
                                 <AppNavigator onAuthInitialized={hideLaunchScreen} />
+                                <CallHost />
                                 <PortalHost name="message-portal" />
                               </ChannelsProvider>
                             </SocketProvider>

@@ -42,13 +42,13 @@ export const MicrophonePermissionUtil = {
   },
 };
 
+const openSettings = () =>
+  void permissions.openSettings().catch((failure) => log.error('[useCallPermissions] Error opening settings:', failure));
+
 function showBlocked() {
   alerts.show('Microphone Permission Required', `Microphone access is blocked. Please enable it in ${permissions.microphoneSettings}.`, [
-    { text: 'Cancel', style: 'cancel' },
-    {
-      text: 'Open Settings',
-      onPress: () => void permissions.openSettings().catch((failure) => log.error('[useCallPermissions] Error opening settings:', failure)),
-    },
+    { text: permissions.canOpenSettings ? 'Cancel' : 'OK', style: 'cancel' },
+    ...(permissions.canOpenSettings ? [{ text: 'Open Settings', onPress: openSettings }] : []),
   ]);
 }
 

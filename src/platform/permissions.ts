@@ -24,5 +24,6 @@ export const permissions: Permissions = {
   request: async (permission) => statusOf(await questions[permission].request()),
   microphoneSettings: Platform.OS === 'ios' ? 'Settings > Privacy & Security > Microphone' : 'Settings > Apps > Permissions',
   settleMs: Platform.OS === 'ios' ? 500 : 0,
+  canOpenSettings: true,
   openSettings: () => (Platform.OS === 'ios' ? Linking.openURL('app-settings:') : Linking.openSettings()),
 };

@@ -11,5 +11,7 @@ export type Permissions = {
   microphoneSettings: string;
   /** How long the system takes to hand over a microphone that was just granted. */
   settleMs: number;
+  /** not in browsers */
+  canOpenSettings: boolean;
   openSettings(): Promise<void>;
 };

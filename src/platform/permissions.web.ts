@@ -28,6 +28,7 @@ export const permissions: Permissions = {
   },
   microphoneSettings: "the browser's settings for this page",
   settleMs: 0,
+  canOpenSettings: false,
   async openSettings() {
     throw new Error('A page cannot open the settings of its browser.');
   },

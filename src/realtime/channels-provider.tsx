@@ -4,7 +4,7 @@ import { useGlobalState } from '@/api/global-state';
 import { useChatStoreApi } from '@/chat/chat-store';
 import { useDatabase } from '@/data/use-database';
 import { log } from '@/platform/log';
-import { ChannelsContext, noChannels } from './channels';
+import { ChannelsContext } from './channels';
 import { DeviceListener } from './device-listener';
 import { OwnDevice } from './own-device';
 import { useSocket } from './socket-provider';
@@ -47,7 +47,7 @@ export function ChannelsProvider({ children }: { children: ReactNode }) {
   const inbox = useInboxChannel(userData);
   const presence = usePresenceChannel(userData, listener);
   const device = useDeviceSyncChannel(listener);
-  const value = useMemo(() => ({ inbox, presence, call: noChannels.call, device }), [inbox, presence, device]);
+  const value = useMemo(() => ({ inbox, presence, device }), [inbox, presence, device]);
   return (
     <DeviceListenerContext value={listener}>
       <ChannelsContext value={value}>{children}</ChannelsContext>

@@ -36,7 +36,6 @@ export type ChannelsContextValue = {
     isConnected: boolean;
     error: string | null;
   };
-  call: { channel: Channel | null; push: PushOn; isConnected: boolean; error: string | null };
   device: {
     isConnected: boolean;
     error: string | null;
@@ -68,7 +67,6 @@ export const noChannels: ChannelsContextValue = {
     isConnected: false,
     error: null,
   },
-  call: { channel: null, push: () => null, isConnected: false, error: null },
   device: {
     isConnected: false,
     error: null,

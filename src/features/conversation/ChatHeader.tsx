@@ -12,6 +12,12 @@ import { GLYPHS, QueltText, useTheme } from '@/ui/design';
 import { ChatOptions, useShowDetails } from './ChatOptions';
 import { presenceLine } from './presence-line';
 import { useHasLeft } from './use-has-left';
+import { VoiceCallButton } from './VoiceCallButton';
+
+/** Nobody would answer a call there. */
+const DEMO_BOT_USER_ID = '00000000000000000000d0b0';
+const isDemoBot = ({ type, participants = [] }: ChatConversation) =>
+  type === 'direct' && participants.some((participant) => participant.userId === DEMO_BOT_USER_ID);
 
 type Props = { conversation?: ChatConversation; title?: string };
 
@@ -46,6 +52,7 @@ export const ChatHeader = memo(function ChatHeader({ conversation, title: givenT
           </QueltText>
         )}
       </Touchable>
+      {conversation && !hasLeft && !isDemoBot(conversation) && <VoiceCallButton conversationId={conversation.id} name={title} />}
       {conversation && !hasLeft && <ChatOptions conversation={conversation} />}
     </View>
   );

@@ -1,0 +1,161 @@
+import { useEffect, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { hangUp } from '@/calls/call-control';
+import { callActions, useCallStore } from '@/calls/call-store';
+import { getInitials } from '@/chat/people-names';
+import { callMedia } from '@/platform/call-media';
+import { log } from '@/platform/log';
+import { phoneCalls } from '@/platform/phone-calls';
+import { Avatar } from '@/ui/components/Avatar';
+import { useDialog } from '@/ui/components/use-dialog';
+import { QueltText } from '@/ui/design';
+import { CallControlButton, CallGround, CallTimer } from './call-pieces';
+import { useCallRoom } from './use-call-room';
+
+/** Seconds for which both were here; a pause stops the count, and it goes on from there. */
+function useSeconds(isRunning: boolean) {
+  const [seconds, setSeconds] = useState(0);
+  useEffect(() => {
+    if (!isRunning) return;
+    const timer = setInterval(() => setSeconds((count) => count + 1), 1000);
+    return () => clearInterval(timer);
+  }, [isRunning]);
+  return seconds;
+}
+
+/** The call in progress. What its buttons show is what the room does. */
+export function ActiveCallScreen({ callId }: { callId: string }) {
+  const insets = useSafeAreaInsets();
+  const box = useDialog(true, () => {});
+  const { room, failure, connection, hasPeer, peerVideos, ownVideo, isCameraOn, isEncrypted, isSilenced } = useCallRoom(callId);
+  const { peerName, isMuted, isSpeakerOn, isInitiator } = useCallStore();
+  const name = peerName ?? 'Unknown';
+  const isConnected = connection === 'connected';
+  const seconds = useSeconds(isConnected && hasPeer);
+
+  const atEar = callMedia.audio.canChoose && !isSpeakerOn && !isCameraOn && isConnected;
+  useEffect(() => {
+    if (!atEar) return;
+    phoneCalls.watchEar(true);
+    return () => phoneCalls.watchEar(false);
+  }, [atEar]);
+
+  const toggleMute = () => {
+    callActions.setMuted(!isMuted);
+    phoneCalls.muted(callId, !isMuted);
+  };
+  const toggleSpeaker = async () => {
+    try {
+      await callMedia.audio.choose(isSpeakerOn ? 'earpiece' : 'speaker');
+      callActions.setSpeaker(!isSpeakerOn);
+    } catch (error) {
+      log.error('[Audio] Error toggling speaker:', error);
+    }
+  };
+
+  const waiting = !isConnected
+    ? connection === 'reconnecting'
+      ? 'Reconnecting...'
+      : 'Connecting...'
+    : isInitiator
+      ? 'Waiting'
+      : 'Exchanging encryption keys...';
+
+  return (
+    <CallGround>
+      <View ref={box} role="dialog" aria-label={`Call with ${name}`} style={[styles.view, { paddingTop: insets.top }]}>
+        {peerVideos.map((track) => (
+          <callMedia.VideoView key={track.sid} track={track} style={peerVideos.length > 1 ? styles.share : styles.fill} />
+        ))}
+        {!peerVideos.length && (
+          <View style={styles.middle}>
+            <Avatar size={160} initial={getInitials(name)} backgroundColor="rgba(255, 255, 255, 0.14)" textColor="#FFFFFF" isBorderless />
+            <QueltText Title1_Strong role="heading" numberOfLines={2} color="#FFFFFF" style={styles.centred}>
+              {name}
+            </QueltText>
+            {failure ? (
+              <QueltText BodyRegular role="alert" color="#FF8A80" style={styles.centred}>
+                {failure}
+              </QueltText>
+            ) : isConnected && hasPeer ? (
+              <CallTimer seconds={seconds} isEncrypted={isEncrypted} />
+            ) : (
+              <QueltText SubheadRegular role="status" color="rgba(255, 255, 255, 0.7)">
+                {waiting}
+              </QueltText>
+            )}
+          </View>
+        )}
+        {peerVideos.length > 0 && (
+          <View style={[styles.top, { top: insets.top + 16 }]}>
+            <CallTimer seconds={seconds} isEncrypted={isEncrypted} />
+          </View>
+        )}
+        {ownVideo && (
+          <callMedia.VideoView track={ownVideo} isMirrored={room.isMirrored} isAbove style={[styles.own, { top: insets.top + 60 }]} />
+        )}
+        <View style={[styles.foot, { bottom: insets.bottom + 48 }]}>
+          {isSilenced && (
+            <QueltText BodyEmphasized role="button" color="#FFFFFF" onPress={room.unsilence} style={styles.sound}>
+              Turn on the sound
+            </QueltText>
+          )}
+          <View style={styles.controls}>
+            {callMedia.audio.canChoose && (
+              <CallControlButton
+                glyph={isSpeakerOn ? 'speaker-wave-3-fill' : 'speaker-wave-1'}
+                label={isSpeakerOn ? 'Speaker off' : 'Speaker on'}
+                isActive={isSpeakerOn}
+                onPress={toggleSpeaker}
+              />
+            )}
+            <CallControlButton
+              glyph={isCameraOn ? 'video-fill' : 'video-slash-fill'}
+              label={isCameraOn ? 'Camera off' : 'Camera on'}
+              isActive={isCameraOn}
+              onPress={() => void room.setCamera(!isCameraOn)}
+            />
+            {isCameraOn && callMedia.canFlipCamera && (
+              <CallControlButton
+                glyph="arrow-trianglehead-2-clockwise-rotate-90"
+                label="Other camera"
+                onPress={() => void room.flipCamera()}
+              />
+            )}
+            <CallControlButton
+              glyph={isMuted ? 'mic' : 'mic-fill'}
+              label={isMuted ? 'Microphone on' : 'Microphone off'}
+              isActive={!isMuted}
+              onPress={toggleMute}
+            />
+            <CallControlButton glyph="Phone-down-fill" label="Hang up" isDestructive onPress={() => void hangUp(callId)} />
+          </View>
+        </View>
+      </View>
+    </CallGround>
+  );
+}
+
+const styles = StyleSheet.create({
+  view: { flex: 1 },
+  fill: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0 },
+  share: { flex: 1 },
+  middle: { flex: 1, alignItems: 'center', justifyContent: 'center', gap: 16, paddingHorizontal: 24, paddingBottom: 120 },
+  centred: { textAlign: 'center' },
+  top: { position: 'absolute', left: 0, right: 0, alignItems: 'center' },
+  own: {
+    position: 'absolute',
+    right: 16,
+    width: 120,
+    height: 160,
+    borderRadius: 12,
+    borderWidth: 2,
+    borderColor: 'rgba(255, 255, 255, 0.6)',
+    overflow: 'hidden',
+    boxShadow: '0 4px 16px rgba(0, 0, 0, 0.4)',
+  },
+  foot: { position: 'absolute', left: 0, right: 0, alignItems: 'center', gap: 16 },
+  controls: { flexDirection: 'row', justifyContent: 'center', gap: 16 },
+  sound: { paddingHorizontal: 20, paddingVertical: 12, borderRadius: 22, overflow: 'hidden', backgroundColor: 'rgba(255, 255, 255, 0.24)' },
+});

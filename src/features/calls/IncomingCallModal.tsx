@@ -1,0 +1,119 @@
+import { useEffect, useState } from 'react';
+import { Animated, StyleSheet, useWindowDimensions, Vibration, View } from 'react-native';
+import { useReducedMotion } from 'react-native-reanimated';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { acceptCall, dismissCall, rejectCall } from '@/calls/call-control';
+import type { IncomingCall } from '@/calls/call-records';
+import { getInitials } from '@/chat/people-names';
+import { keyboard } from '@/platform/keyboard';
+import { ringtones } from '@/platform/ringtones';
+import { Touchable } from '@/platform/touchable';
+import { Avatar } from '@/ui/components/Avatar';
+import { useDialog } from '@/ui/components/use-dialog';
+import { GLYPHS, type GlyphName, QueltText, SPACING_16 } from '@/ui/design';
+import { CallGround } from './call-pieces';
+import { PulsingRings } from './PulsingRings';
+
+const GIVES_UP_AFTER_MS = 45_000;
+const VIBRATION = [0, 500, 200, 500, 200, 500];
+
+/** Somebody calls: above everything, until it is answered, declined or over. */
+export function IncomingCallModal({ call }: { call: IncomingCall }) {
+  const { callId, initiatedBy } = call;
+  const { height } = useWindowDimensions();
+  const insets = useSafeAreaInsets();
+  const isStill = useReducedMotion();
+  const [isBusy, setBusy] = useState(false);
+  const [offset] = useState(() => new Animated.Value(isStill ? 0 : height));
+  // A call is answered or declined, never closed by accident.
+  const box = useDialog(true, () => {});
+
+  useEffect(() => {
+    keyboard.dismiss();
+    Animated.spring(offset, { toValue: 0, damping: 20, stiffness: 90, useNativeDriver: true }).start();
+    Vibration.vibrate(VIBRATION, true);
+    ringtones.play('incoming');
+    const timer = setTimeout(() => dismissCall(callId), GIVES_UP_AFTER_MS);
+    return () => {
+      clearTimeout(timer);
+      Vibration.cancel();
+      ringtones.stop();
+    };
+  }, [callId, offset]);
+
+  const choose = (step: () => Promise<unknown>) => async () => {
+    if (isBusy) return;
+    setBusy(true);
+    Vibration.cancel();
+    ringtones.stop();
+    await step();
+    setBusy(false);
+  };
+
+  const button = (glyph: GlyphName, label: string, color: string, onPress: () => void) => (
+    <View style={styles.column}>
+      <View style={styles.place}>
+        {label === 'Accept' && !isBusy && <PulsingRings color={color} />}
+        <Touchable
+          role="button"
+          aria-label={`${label} call`}
+          disabled={isBusy}
+          onPress={onPress}
+          style={[styles.button, { backgroundColor: color }, isBusy && { opacity: 0.6 }]}
+        >
+          <QueltText Title2_Emphasized aria-hidden color="#FFFFFF">
+            {GLYPHS[glyph].char}
+          </QueltText>
+        </Touchable>
+      </View>
+      <QueltText SubheadRegular aria-hidden color="#FFFFFF">
+        {label}
+      </QueltText>
+    </View>
+  );
+
+  return (
+    <CallGround>
+      <Animated.View
+        ref={box}
+        role="alertdialog"
+        aria-label={`${initiatedBy || 'Unknown Caller'} is calling`}
+        style={[styles.panel, { paddingTop: insets.top + 76, paddingBottom: insets.bottom + 40, transform: [{ translateY: offset }] }]}
+      >
+        <View style={styles.caller}>
+          <Avatar size={186} initial={getInitials(initiatedBy || 'Unknown')} backgroundColor="#3A3B40" textColor="#FFFFFF" isBorderless />
+          <QueltText Title1_Strong role="heading" numberOfLines={2} color="#FFFFFF" style={styles.name}>
+            {initiatedBy || 'Unknown Caller'}
+          </QueltText>
+          <QueltText SubheadRegular color="rgba(255, 255, 255, 0.7)">
+            Mivra voice call
+          </QueltText>
+        </View>
+        <View style={styles.buttons}>
+          {button(
+            'Phone-down-fill',
+            'Decline',
+            '#FF3B30',
+            choose(() => rejectCall(callId)),
+          )}
+          {button(
+            'phone-fill',
+            'Accept',
+            '#34C759',
+            choose(() => acceptCall(call)),
+          )}
+        </View>
+      </Animated.View>
+    </CallGround>
+  );
+}
+
+const styles = StyleSheet.create({
+  panel: { flex: 1, justifyContent: 'space-between', alignItems: 'center' },
+  caller: { alignItems: 'center', paddingHorizontal: 24 },
+  name: { marginTop: 24, marginBottom: 4, textAlign: 'center' },
+  buttons: { flexDirection: 'row', gap: 94, paddingHorizontal: SPACING_16 },
+  column: { alignItems: 'center', gap: 16 },
+  place: { width: 84, height: 84, alignItems: 'center', justifyContent: 'center' },
+  button: { width: 68, height: 68, borderRadius: 34, alignItems: 'center', justifyContent: 'center' },
+});

@@ -1,0 +1,62 @@
+import type { ReactNode } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { Touchable } from '@/platform/touchable';
+import { GLYPHS, type GlyphName, QueltText, useTheme } from '@/ui/design';
+
+type ButtonProps = { glyph: GlyphName; label: string; isActive?: boolean; isDestructive?: boolean; onPress: () => void };
+
+export function CallControlButton({ glyph, label, isActive = true, isDestructive = false, onPress }: ButtonProps) {
+  const { colors } = useTheme();
+  const isBright = isDestructive || isActive;
+  return (
+    <Touchable
+      role="button"
+      aria-label={label}
+      activeOpacity={0.7}
+      onPress={onPress}
+      style={[
+        styles.control,
+        { backgroundColor: isDestructive ? colors.primary_red : isActive ? 'rgba(255, 255, 255, 0.24)' : 'rgba(255, 255, 255, 0.1)' },
+      ]}
+    >
+      <QueltText Title2_Emphasized aria-hidden color={isBright ? colors.primary_white : 'rgba(255, 255, 255, 0.6)'}>
+        {GLYPHS[glyph].char}
+      </QueltText>
+    </Touchable>
+  );
+}
+
+/** Whole minutes, also beyond an hour, and seconds. */
+export const callDuration = (seconds: number) => `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+
+export function CallTimer({ seconds, isEncrypted }: { seconds: number; isEncrypted: boolean }) {
+  return (
+    <View style={styles.timer}>
+      <QueltText Caption1Regular role="timer" color="rgba(255, 255, 255, 0.8)">
+        {callDuration(seconds)}
+      </QueltText>
+      {isEncrypted && (
+        <QueltText Caption1Emphasized role="img" aria-label="Encrypted" color="rgba(255, 255, 255, 0.8)">
+          {GLYPHS.lock.char}
+        </QueltText>
+      )}
+    </View>
+  );
+}
+
+/** A call lies on black in both schemes, above everything else. */
+export const CallGround = ({ children }: { children: ReactNode }) => <View style={styles.ground}>{children}</View>;
+
+const styles = StyleSheet.create({
+  control: { width: 58, height: 58, borderRadius: 29, alignItems: 'center', justifyContent: 'center' },
+  timer: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 6,
+    paddingHorizontal: 12,
+    paddingVertical: 4,
+    borderRadius: 12,
+    backgroundColor: 'rgba(255, 255, 255, 0.14)',
+  },
+  ground: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0, zIndex: 9999, backgroundColor: '#000000' },
+});

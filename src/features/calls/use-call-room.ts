@@ -1,0 +1,54 @@
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { hangUp } from '@/calls/call-control';
+import { notifyJoined } from '@/calls/call-requests';
+import { CallRoom } from '@/calls/call-room';
+import { useCallStore } from '@/calls/call-store';
+import { log } from '@/platform/log';
+import { phoneCalls } from '@/platform/phone-calls';
+import { ringtones } from '@/platform/ringtones';
+
+/** The room of the active call, for as long as the call is on the screen. */
+export function useCallRoom(callId: string) {
+  const [failure, setFailure] = useState<string>();
+  const [room] = useState(() => {
+    const { livekitUrl, livekitToken, e2eeKey, isMuted, callType } = useCallStore.getState();
+    return new CallRoom({
+      url: livekitUrl ?? '',
+      token: livekitToken ?? '',
+      key: e2eeKey,
+      isMuted,
+      withCamera: callType === 'video',
+      microphoneReady: phoneCalls.microphoneReady(callId),
+      onOver: () => void hangUp(callId),
+    });
+  });
+  const state = useSyncExternalStore(room.subscribe, room.getState);
+  const isMuted = useCallStore((call) => call.isMuted);
+  const isCaller = useCallStore((call) => call.isInitiator);
+  const isConnected = state.connection === 'connected';
+
+  useEffect(() => {
+    room.connect().catch((error) => {
+      log.error('LiveKit Error:', error);
+      setFailure(`Connection error: ${error instanceof Error ? error.message : 'the room cannot be reached'}`);
+    });
+    return () => room.leave();
+  }, [room]);
+
+  useEffect(() => void room.setMuted(isMuted), [room, isMuted]);
+
+  useEffect(() => {
+    if (!isConnected) return;
+    notifyJoined(callId).catch((error) => log.error('Error notifying backend of LiveKit join:', error));
+    phoneCalls.connected(callId);
+  }, [callId, isConnected]);
+
+  const isWaiting = isCaller && !state.hasPeer && !failure;
+  useEffect(() => {
+    if (!isWaiting) return;
+    ringtones.play('outgoing');
+    return () => ringtones.stop();
+  }, [isWaiting]);
+
+  return { room, ...state, failure };
+}

@@ -1,0 +1,57 @@
+import type { Ringtone, Ringtones } from './ringtones.types';
+
+/** Each note: when it begins, how long it sounds and how high it is. After the pause the melody begins anew. */
+const melodies: Record<Ringtone, { notes: [atS: number, lastsS: number, hz: number][]; everyS: number; volume: number }> = {
+  outgoing: { notes: [[0, 1, 425]], everyS: 4, volume: 0.08 },
+  incoming: {
+    notes: [
+      [0, 0.18, 523.25],
+      [0.2, 0.18, 659.25],
+      [0.4, 0.18, 783.99],
+      [0.6, 0.5, 1046.5],
+      [1.3, 0.18, 783.99],
+      [1.5, 0.5, 1046.5],
+    ],
+    everyS: 3,
+    volume: 0.2,
+  },
+};
+
+let stopLast = () => {};
+
+function ring({ notes, everyS, volume }: (typeof melodies)[Ringtone]) {
+  const context = new AudioContext();
+  const play = () => {
+    for (const [atS, lastsS, hz] of notes) {
+      const note = context.createOscillator();
+      const loudness = context.createGain();
+      const begin = context.currentTime + atS;
+      note.frequency.value = hz;
+      // Without a rise and a fall each note begins and ends with a click.
+      loudness.gain.setValueAtTime(0, begin);
+      loudness.gain.linearRampToValueAtTime(volume, begin + 0.02);
+      loudness.gain.setValueAtTime(volume, begin + lastsS - 0.05);
+      loudness.gain.linearRampToValueAtTime(0, begin + lastsS);
+      note.connect(loudness).connect(context.destination);
+      note.start(begin);
+      note.stop(begin + lastsS);
+    }
+  };
+  play();
+  const again = setInterval(play, everyS * 1000);
+  return () => {
+    clearInterval(again);
+    void context.close();
+  };
+}
+
+export const ringtones: Ringtones = {
+  play(ringtone) {
+    stopLast();
+    stopLast = ring(melodies[ringtone]);
+  },
+  stop() {
+    stopLast();
+    stopLast = () => {};
+  },
+};
