@@ -2,7 +2,16 @@ import { type Browser, type BrowserContext, chromium, type Page } from 'playwrig
 import { type RunningServer, startServer } from '../server/start';
 import { hostWebBuild } from './web-host';
 
-const args = ['--disable-quic', '--no-first-run', '--disable-background-networking', '--disable-component-update', '--disable-sync'];
+const args = [
+  '--disable-quic',
+  '--no-first-run',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  // a test picture and a beep in place of camera and microphone, allowed without a question
+  '--use-fake-device-for-media-stream',
+  '--use-fake-ui-for-media-stream',
+];
 
 export type Person = { page: Page; context: BrowserContext; problems: string[] };
 

@@ -56,11 +56,13 @@ export function callRoutes(store: Store, membership: Membership, calls: Calls, p
     route('GET', '/api/calls/active', ({ caller }) => {
       const call = calls.activeFor(caller.userId, caller.deviceId);
       if (!call) throw notFound('Call');
+      const others = [...call.guests.keys()].filter((id) => id !== caller.userId);
       return {
         call_id: call.id,
         conversation_id: call.conversationId,
         call_type: call.type,
         started_by: call.startedBy,
+        peer_name: others.map((id) => calls.nameOf(id)).join(', '),
         room_name: call.id,
       };
     }),

@@ -120,5 +120,9 @@ export async function resumeCall(ownId: string) {
   const credentials = await getCallToken(call.call_id).catch(() => undefined);
   if (!credentials || state().activeCallId) return;
   const { call_id: callId, room_name: roomName, conversation_id: conversationId, call_type: callType } = call;
-  enter({ callId, roomName, conversationId, callType, isInitiator: call.started_by === ownId }, credentials, credentials.call_action_token);
+  enter(
+    { callId, roomName, conversationId, callType, isInitiator: call.started_by === ownId, peerName: call.peer_name },
+    credentials,
+    credentials.call_action_token,
+  );
 }

@@ -55,7 +55,14 @@ export const notifyJoined = (callId: string) =>
     409: 'Call is not in valid state',
   });
 
-export type OwnCall = { call_id: string; conversation_id: string; call_type: CallType; started_by: string; room_name: string };
+export type OwnCall = {
+  call_id: string;
+  conversation_id: string;
+  call_type: CallType;
+  started_by: string;
+  room_name: string;
+  peer_name?: string;
+};
 
 /** The call that this device is in, also after the app was started anew; null when there is none. */
 export async function getActiveCall(): Promise<OwnCall | null> {

@@ -3,11 +3,13 @@ import { callMedia } from '@/platform/call-media';
 import { wait } from '@/platform/clock';
 import { log } from '@/platform/log';
 
-const { ConnectionState, createLocalAudioTrack, Room, RoomEvent, Track, VideoPresets } = livekit;
+const { ConnectionState, createLocalAudioTrack, DisconnectReason, Room, RoomEvent, Track, VideoPresets } = livekit;
 
 export type CallRoomState = {
   connection: 'connecting' | 'connected' | 'reconnecting' | 'left';
   hasPeer: boolean;
+  /** somebody was here already */
+  hasTalked: boolean;
   peerVideos: livekit.VideoTrack[];
   ownVideo: livekit.VideoTrack | null;
   isCameraOn: boolean;
@@ -31,12 +33,13 @@ type Options = {
 
 /** The other side may not have this side's key yet: until then it hears noise, so silence goes out first. */
 const SILENT_MS = 1500;
-/** Who loses the connection for a moment is reported as gone. */
-const BACK_WITHIN_MS = 5000;
+/** Who loses the connection, or loads the page anew, is reported as gone. Whoever hangs up is told of by the server at once. */
+const BACK_WITHIN_MS = 20_000;
 
 const INITIAL: CallRoomState = {
   connection: 'connecting',
   hasPeer: false,
+  hasTalked: false,
   peerVideos: [],
   ownVideo: null,
   isCameraOn: false,
@@ -174,8 +177,9 @@ export class CallRoom {
         this.voices.delete(track);
         this.look();
       })
-      .on(RoomEvent.Disconnected, () => {
-        if (!this.hasLeft) this.options.onOver('connection_lost');
+      .on(RoomEvent.Disconnected, (reason) => {
+        // A page that is loaded anew leaves by itself, and comes back into the call.
+        if (!this.hasLeft && reason !== DisconnectReason.CLIENT_INITIATED) this.options.onOver('connection_lost');
       });
     for (const event of [
       RoomEvent.ConnectionStateChanged,
@@ -204,6 +208,7 @@ export class CallRoom {
     this.change({
       connection: isConnected ? 'connected' : wasConnected ? 'reconnecting' : 'connecting',
       hasPeer: peers.length > 0,
+      hasTalked: this.state.hasTalked || peers.length > 0,
       peerVideos: peers.flatMap((peer) => shown(peer.getTrackPublication(Track.Source.Camera)) ?? []),
       ownVideo: own ?? null,
       isCameraOn: Boolean(own),

@@ -28,7 +28,7 @@ function useSeconds(isRunning: boolean) {
 export function ActiveCallScreen({ callId }: { callId: string }) {
   const insets = useSafeAreaInsets();
   const box = useDialog(true, () => {});
-  const { room, failure, connection, hasPeer, peerVideos, ownVideo, isCameraOn, isEncrypted, isSilenced } = useCallRoom(callId);
+  const { room, failure, connection, hasPeer, hasTalked, peerVideos, ownVideo, isCameraOn, isEncrypted, isSilenced } = useCallRoom(callId);
   const { peerName, isMuted, isSpeakerOn, isInitiator } = useCallStore();
   const name = peerName ?? 'Unknown';
   const isConnected = connection === 'connected';
@@ -54,13 +54,13 @@ export function ActiveCallScreen({ callId }: { callId: string }) {
     }
   };
 
-  const waiting = !isConnected
-    ? connection === 'reconnecting'
-      ? 'Reconnecting...'
-      : 'Connecting...'
-    : isInitiator
-      ? 'Waiting'
-      : 'Exchanging encryption keys...';
+  const waiting = hasTalked
+    ? 'Reconnecting...'
+    : !isConnected
+      ? 'Connecting...'
+      : isInitiator
+        ? 'Waiting'
+        : 'Exchanging encryption keys...';
 
   return (
     <CallGround>

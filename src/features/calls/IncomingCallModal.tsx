@@ -30,7 +30,7 @@ export function IncomingCallModal({ call }: { call: IncomingCall }) {
 
   useEffect(() => {
     keyboard.dismiss();
-    Animated.spring(offset, { toValue: 0, damping: 20, stiffness: 90, useNativeDriver: true }).start();
+    Animated.spring(offset, { toValue: 0, damping: 20, stiffness: 90, useNativeDriver: process.env.EXPO_OS !== 'web' }).start();
     Vibration.vibrate(VIBRATION, true);
     ringtones.play('incoming');
     const timer = setTimeout(() => dismissCall(callId), GIVES_UP_AFTER_MS);

@@ -16,10 +16,10 @@ export function CallControlButton({ glyph, label, isActive = true, isDestructive
       onPress={onPress}
       style={[
         styles.control,
-        { backgroundColor: isDestructive ? colors.primary_red : isActive ? 'rgba(255, 255, 255, 0.24)' : 'rgba(255, 255, 255, 0.1)' },
+        { backgroundColor: isDestructive ? colors.primary_red : isActive ? 'rgba(84, 84, 90, 0.85)' : 'rgba(60, 60, 66, 0.6)' },
       ]}
     >
-      <QueltText Title2_Emphasized aria-hidden color={isBright ? colors.primary_white : 'rgba(255, 255, 255, 0.6)'}>
+      <QueltText Title2_Emphasized aria-hidden color={isBright ? colors.primary_white : 'rgba(255, 255, 255, 0.75)'}>
         {GLYPHS[glyph].char}
       </QueltText>
     </Touchable>
@@ -32,11 +32,11 @@ export const callDuration = (seconds: number) => `${Math.floor(seconds / 60)}:${
 export function CallTimer({ seconds, isEncrypted }: { seconds: number; isEncrypted: boolean }) {
   return (
     <View style={styles.timer}>
-      <QueltText Caption1Regular role="timer" color="rgba(255, 255, 255, 0.8)">
+      <QueltText Caption1Regular role="timer" color="rgba(255, 255, 255, 0.9)">
         {callDuration(seconds)}
       </QueltText>
       {isEncrypted && (
-        <QueltText Caption1Emphasized role="img" aria-label="Encrypted" color="rgba(255, 255, 255, 0.8)">
+        <QueltText Caption1Emphasized role="img" aria-label="Encrypted" color="rgba(255, 255, 255, 0.9)">
           {GLYPHS.lock.char}
         </QueltText>
       )}
@@ -56,7 +56,7 @@ const styles = StyleSheet.create({
     paddingHorizontal: 12,
     paddingVertical: 4,
     borderRadius: 12,
-    backgroundColor: 'rgba(255, 255, 255, 0.14)',
+    backgroundColor: 'rgba(60, 60, 66, 0.7)',
   },
   ground: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0, zIndex: 9999, backgroundColor: '#000000' },
 });

@@ -43,7 +43,7 @@ export function useCallRoom(callId: string) {
     phoneCalls.connected(callId);
   }, [callId, isConnected]);
 
-  const isWaiting = isCaller && !state.hasPeer && !failure;
+  const isWaiting = isCaller && !state.hasTalked && !failure;
   useEffect(() => {
     if (!isWaiting) return;
     ringtones.play('outgoing');
