@@ -113,7 +113,9 @@ test('after many quick messages and a reload none is missing on the way up, and 
       async () => {
         for (const text of (await read(amina.page)).reverse()) seen.add(text);
         await feed.hover();
-        await amina.page.mouse.wheel(0, -400);
+        await amina.page.mouse.wheel(0, 200);
+        await amina.page.waitForTimeout(100);
+        await amina.page.mouse.wheel(0, -600);
         return seen.has('Quick 1');
       },
       { timeout: 60_000, interval: 50 },
