@@ -14,6 +14,7 @@ import { Delivery } from './conversations/delivery';
 import { ConversationLog } from './conversations/log';
 import { Membership } from './conversations/membership';
 import { MembershipNews } from './conversations/membership-news';
+import { Notices } from './conversations/notices';
 import { Reading } from './conversations/reading';
 import { conversationTopic } from './conversations/topic';
 import { StoredFiles } from './files/stored-files';
@@ -71,7 +72,11 @@ export async function run(
   const delivery = new Delivery(store, log, membership, connections, reading);
   const autoDelete = new AutoDelete(store, log, delivery);
   const news = new MembershipNews(store, membership, connections, mailbox, delivery);
-  membership.onChange = (change) => news.tell(change);
+  const notices = new Notices(store, membership, connections);
+  membership.onChange = (change) => {
+    news.tell(change);
+    notices.write(change);
+  };
 
   const place = options.callPlace ?? {
     key: 'development',
@@ -103,8 +108,8 @@ export async function run(
       token: sessions.token('sync', caller),
       endpoint: `http://${address}`,
     })),
-    ...conversationRoutes(store, membership, log, presence),
-    ...participantRoutes(store, membership),
+    ...conversationRoutes({ store, membership, log, presence, notices }),
+    ...participantRoutes(store, membership, presence),
     ...peopleRoutes(store, membership),
     ...contactRoutes(store),
     ...deviceRoutes(store),

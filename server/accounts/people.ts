@@ -65,10 +65,6 @@ export function addContact(store: Store, ownerId: string, personId: string, id: 
     avatar_url: person.profile_picture,
     email: isGuest ? null : person.email,
     access_role: person.access_role,
-    chat_status: person.chat_status,
-    is_online: person.is_online,
-    last_seen_at: person.last_seen_at,
-    online_at: person.online_at,
     created_at: now(),
     updated_at: now(),
   });

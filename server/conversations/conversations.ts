@@ -3,7 +3,8 @@ import { now } from '../accounts/sessions';
 import { asRecord } from '../rest/records';
 import { notFound } from '../rest/refusal';
 import type { Row, Store } from '../store/store';
-import { type Conversation, type Membership, placeSeenBy } from './membership';
+import type { Conversation, Membership } from './membership';
+import { placeSeenBy } from './place';
 
 const ROLES = [
   { name: 'Owner', priority: 100 },
@@ -30,7 +31,8 @@ export function openDirect(store: Store, membership: Membership, ownId: string, 
         updated_at: now(),
       });
     const conversation = membership.conversation(id);
-    for (const userId of known ? [ownId] : new Set([ownId, otherId])) membership.add(conversation, userId);
+    membership.accept(conversation, ownId);
+    if (!known) membership.invite(conversation, otherId, ownId);
     return id;
   });
 }
@@ -61,7 +63,7 @@ export function createGroup(store: Store, membership: Membership, ownerId: strin
         updated_at: now(),
       });
     const conversation = membership.conversation(id);
-    membership.add(conversation, ownerId, 'Owner');
+    membership.add(conversation, ownerId, { role: 'Owner' });
     for (const memberId of new Set(memberIds)) if (memberId !== ownerId) membership.add(conversation, memberId);
     membership.startEpoch(id);
     return id;

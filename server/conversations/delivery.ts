@@ -8,7 +8,7 @@ import type { Store } from '../store/store';
 import type { ConversationLog, Entry } from './log';
 import { messageText } from './log';
 import type { Membership } from './membership';
-import type { Reading } from './reading';
+import { isRequest, type Reading } from './reading';
 
 const TIDY_EVERY = 100;
 
@@ -41,14 +41,14 @@ export class Delivery {
         if (own) this.note(own, entry.number);
         if (!entry.message_id || userId === entry.sender_id) continue;
         connection.channels.get(`inbox:${userId}`)?.push('notification:msg', notification(entry, isOpen));
-        if (own || conversation) this.delivered(entry);
+        if (own || conversation) this.delivered(entry, userId);
       }
     }
   }
 
-  private delivered(entry: Entry) {
+  private delivered(entry: Entry, userId: string) {
     const deliveredAt = now();
-    if (entry.delivered_at || !this.log.markDelivered(entry, deliveredAt)) return;
+    if (entry.delivered_at || isRequest(this.store, entry.conversation_id, userId) || !this.log.markDelivered(entry, deliveredAt)) return;
     entry.delivered_at = deliveredAt;
     const receipt = Payload.of({ conversationId: entry.conversation_id, messageId: entry.message_id, deliveredAt });
     for (const channel of this.connections.channels(entry.sender_id, presenceTopic(entry.sender_id)))
@@ -89,7 +89,7 @@ export class Delivery {
       const { event, payload } = formsOf(entry, userId);
       channel.push(event, payload);
       this.note(channel, entry.number);
-      if (entry.message_id && userId !== entry.sender_id) this.delivered(entry);
+      if (entry.message_id && userId !== entry.sender_id) this.delivered(entry, userId);
     }
     return position;
   }

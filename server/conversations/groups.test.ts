@@ -90,6 +90,30 @@ it('keeps keys and messages of their time for a device that was away, and nothin
   expect(three.presence.got('sender_key_received')).toEqual([]);
 });
 
+it('says who came and who left, and by whom, to those who were there; an owner who leaves is followed by the admin', async () => {
+  const two = await goOnline(server, jonas);
+  await mara.ask('POST', `/api/conversations/${group.id}/participants`, { participant_ids: [amina.id] });
+  await mara.ask('PUT', `/api/participants/${place(jonas)}`, { status: 'left' });
+  const now = async () => (await amina.ask('GET', `/api/conversations/${group.id}`)).body as Group;
+  await mara.ask('POST', `/api/conversations/${group.id}/participants`, { participant_ids: [jonas.id] });
+  await mara.ask('PUT', `/api/participants/${place(jonas)}`, { role: 'Admin' });
+  await mara.ask('PUT', `/api/participants/${place(mara)}`, { status: 'left' });
+  const role = async (person: TestPerson) => (await now()).participants.find((one) => one.user_id === person.id)?.conversation_role?.name;
+  expect([await role(mara), await role(jonas), await role(amina)]).toEqual([undefined, 'Owner', undefined]);
+
+  const line = (notice: Record<string, string>) => [notice.notificationType, notice.senderName, notice.byName];
+  const told = async (person: TestPerson) => (await person.ask('GET', `/api/conversations/${group.id}/notices`)).body.notices.map(line);
+  const all = [
+    ['USER_LEFT', 'Mara', 'Mara'],
+    ['USER_JOINED', 'Jonas', 'Mara'],
+    ['USER_LEFT', 'Jonas', 'Mara'],
+    ['USER_JOINED', 'Amina', 'Mara'],
+  ];
+  expect(await told(amina)).toEqual(all);
+  expect((await mara.ask('GET', `/api/conversations/${group.id}/notices`)).status).toBe(404);
+  await soon(() => expect(two.inbox.got('notification:msg').map(line)).toEqual([all[3], all[1], all[0]]));
+});
+
 it('lets admins manage members, and nobody the owner', async () => {
   await mara.ask('POST', `/api/conversations/${group.id}/participants`, { participant_ids: [amina.id] });
   const now = async () => (await mara.ask('GET', `/api/conversations/${group.id}`)).body as Group;

@@ -5,6 +5,8 @@ import type { Store } from '../store/store';
 import type { Delivery } from './delivery';
 import type { Membership, MembershipChange } from './membership';
 
+type Change = Omit<MembershipChange, 'byId'>;
+
 /** Tells devices who came to a group and who left, once the group's epoch has moved. */
 export class MembershipNews {
   private readonly timers = new Set<NodeJS.Timeout>();
@@ -17,7 +19,7 @@ export class MembershipNews {
     private readonly delivery: Delivery,
   ) {}
 
-  tell(change: MembershipChange) {
+  tell(change: Change) {
     const { conversation, userId, action } = change;
     if (action === 'removed')
       for (const channel of this.connections.channels(userId, `conversation:${conversation.id}`)) channel.close(true);
@@ -33,7 +35,7 @@ export class MembershipNews {
   }
 
   /** Somebody's own removal makes their device forget the group's keys, so it may first open what was sent in their time. */
-  private sayFarewell(channel: Channel, change: MembershipChange) {
+  private sayFarewell(channel: Channel, change: Change) {
     const { userId, deviceId } = channel.caller;
     const timer = setTimeout(() => {
       this.timers.delete(timer);
@@ -66,7 +68,7 @@ export class MembershipNews {
   }
 }
 
-const news = ({ conversation, userId, action, epoch }: MembershipChange) => ({
+const news = ({ conversation, userId, action, epoch }: Change) => ({
   conversationId: conversation.id,
   action,
   participantUserId: userId,

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { now } from '../accounts/sessions';
 import { forbidden, notFound } from '../rest/refusal';
 import type { Row, Store } from '../store/store';
+import { dropGroup, keepGroup } from './kept-groups';
 
 export type Participant = {
   id: string;
@@ -18,11 +19,7 @@ export type Conversation = Row & {
   auto_delete_messages: number | null;
   direct_participants_key: string | null;
 };
-export type MembershipChange = { conversation: Conversation; userId: string; action: 'added' | 'removed'; epoch: number };
-
-/** Where somebody keeps a conversation in their list is nobody else's business. */
-export const placeSeenBy = <Place extends Row>(viewerId: string, place: Place): Place =>
-  place.user_id === viewerId ? place : { ...place, is_archived: 0, is_muted: 0, muted_until: null, is_pinned: 0 };
+export type MembershipChange = { conversation: Conversation; userId: string; byId: string; action: 'added' | 'removed'; epoch: number };
 
 /** Who takes part in which conversation, since when, and as what. */
 export class Membership {
@@ -61,6 +58,16 @@ export class Membership {
       .map((row) => row.user_id);
   }
 
+  /** Without those who haven't answered a request. */
+  activeIds(conversationId: string) {
+    return this.store
+      .all<{ user_id: string }>(
+        "SELECT user_id FROM conversation_participants WHERE conversation_id = ? AND status = 'active'",
+        conversationId,
+      )
+      .map((row) => row.user_id);
+  }
+
   role(participant?: Participant): string | undefined {
     if (!participant?.role_id) return undefined;
     return this.store.get<{ name: string }>('SELECT name FROM conversation_roles WHERE id = ?', participant.role_id)?.name;
@@ -82,18 +89,41 @@ export class Membership {
     return this.epoch(conversationId);
   }
 
-  private newestMessage() {
+  newestMessage() {
     return this.store.get<{ newest: number }>('SELECT coalesce(max(number), 0) AS newest FROM conversation_log')?.newest ?? 0;
   }
 
   /** Gives whether the person is new; somebody who left or was removed can come back. */
-  add(conversation: Conversation, userId: string, role?: string): boolean {
+  add(
+    conversation: Conversation,
+    userId: string,
+    { role, status = 'active' }: { role?: string; status?: 'active' | 'pending' } = {},
+  ): boolean {
     if (this.isIn(conversation.id, userId)) return false;
     this.store.atomically(() => {
-      this.writePlace(conversation, userId, 'active', role);
+      this.writePlace(conversation, userId, status, role);
+      dropGroup(this.store, conversation.id, userId);
       this.store.insert('memberships', { conversation_id: conversation.id, user_id: userId, after_number: this.newestMessage() });
     });
     return true;
+  }
+
+  /** Somebody writes, or opens the conversation themselves: then it is no request to them any more. */
+  accept(conversation: Conversation, userId: string) {
+    if (this.add(conversation, userId)) return;
+    const place = this.participant(conversation.id, userId);
+    if (place?.status === 'pending' && conversation.type === 'direct')
+      this.store.update('conversation_participants', place.id, { status: 'active', updated_at: now() });
+  }
+
+  /**
+   * The other side of a direct conversation. It comes as a request from whoever isn't among the person's contacts, and from those whom
+   * they have turned down not at all.
+   */
+  invite(conversation: Conversation, userId: string, byId: string) {
+    const isKnown = this.store.get('SELECT 1 FROM contacts WHERE owner_user_id = ? AND contact_user_id = ?', userId, byId) !== undefined;
+    if (!isKnown && this.participant(conversation.id, userId)?.status === 'left') return;
+    this.add(conversation, userId, { status: isKnown ? 'active' : 'pending' });
   }
 
   private writePlace(conversation: Conversation, userId: string, status: 'active' | 'pending', role?: string) {
@@ -135,27 +165,42 @@ export class Membership {
         continue;
       }
       const epoch = this.store.atomically(() => (this.add(conversation, userId) ? this.moveEpoch(conversation.id) : undefined));
-      if (epoch) this.onChange({ conversation, userId, action: 'added', epoch });
+      if (epoch) this.onChange({ conversation, userId, byId, action: 'added', epoch });
     }
   }
 
-  leave(participant: Participant, status: 'left' | 'deleted') {
+  leave(participant: Participant, status: 'left' | 'deleted', byId = participant.user_id) {
     const conversation = this.conversation(participant.conversation_id);
     if (!this.isIn(conversation.id, participant.user_id)) {
       if (participant.status === 'pending') this.store.update('conversation_participants', participant.id, { status, updated_at: now() });
+      if (status === 'deleted') dropGroup(this.store, conversation.id, participant.user_id);
       return;
     }
     const epoch = this.store.atomically(() => {
-      this.store.update('conversation_participants', participant.id, { status, updated_at: now() });
+      const isOwner = this.role(participant) === 'Owner';
+      this.store.update('conversation_participants', participant.id, { status, role_id: null, updated_at: now() });
+      if (isOwner) this.nameOwner(conversation.id);
       this.store.run(
         'UPDATE memberships SET up_to_number = ? WHERE conversation_id = ? AND user_id = ? AND up_to_number IS NULL',
         this.newestMessage(),
         conversation.id,
         participant.user_id,
       );
-      return conversation.type === 'direct' ? 0 : this.moveEpoch(conversation.id);
+      if (conversation.type === 'direct') return 0;
+      if (status === 'left') keepGroup(this.store, conversation.id, participant.user_id);
+      return this.moveEpoch(conversation.id);
     });
-    this.onChange({ conversation, userId: participant.user_id, action: 'removed', epoch });
+    this.onChange({ conversation, userId: participant.user_id, byId, action: 'removed', epoch });
+  }
+
+  /** A group isn't left without an owner: it is the admin who has been there longest, or else the member. */
+  private nameOwner(conversationId: string) {
+    const heir = this.store.get<{ id: string }>(
+      `SELECT place.id FROM conversation_participants AS place LEFT JOIN conversation_roles AS role ON role.id = place.role_id
+       WHERE place.conversation_id = ? AND place.status = 'active' ORDER BY role.name = 'Admin' DESC, place.joined_at, place.rowid LIMIT 1`,
+      conversationId,
+    );
+    if (heir) this.store.update('conversation_participants', heir.id, { role_id: this.roleId(conversationId, 'Owner'), updated_at: now() });
   }
 
   startEpoch(conversationId: string) {

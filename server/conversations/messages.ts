@@ -49,7 +49,9 @@ export function receiveMessage({ store, log, membership, delivery, autoDelete }:
   const seconds = conversation.type === 'direct' ? null : conversation.auto_delete_messages;
   const entry = store.atomically(() => {
     // Somebody who deleted a direct conversation has it again with the next message.
-    for (const person of conversation.direct_participants_key?.split(':') ?? []) membership.add(conversation, person);
+    for (const person of conversation.direct_participants_key?.split(':') ?? [])
+      if (person === userId) membership.accept(conversation, person);
+      else membership.invite(conversation, person, userId);
     const written = log.append({
       kind: 'message',
       messageId: id,

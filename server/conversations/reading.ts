@@ -10,6 +10,14 @@ import { messageText } from './log';
 
 const BATCH = 50;
 
+/** Whoever hasn't answered a request looks at it unseen. */
+export const isRequest = (store: Store, conversationId: string, userId: string) =>
+  store.get(
+    "SELECT 1 FROM conversation_participants WHERE conversation_id = ? AND user_id = ? AND status = 'pending'",
+    conversationId,
+    userId,
+  ) !== undefined;
+
 /**
  * Who is reading what. Clients also join a conversation to send, to hand out keys and to repair sessions, so joining says nothing:
  * whoever has it on the screen says so, and says which messages they have seen.
@@ -42,6 +50,7 @@ export class Reading {
     const { userId } = channel.caller;
     const last = this.log.message(String(messageId));
     if (last?.conversation_id !== channel.id) throw new Refused('NOT_FOUND', 'There is no such message here.');
+    if (isRequest(this.store, channel.id, userId)) return;
     const read = this.log.unread(userId, channel.id, last.number);
     if (!read.length) return;
     this.log.setRead(userId, channel.id, last.number);

@@ -11,7 +11,7 @@ import type { ConversationLog } from './log';
 import type { Membership } from './membership';
 import { receiveMessage } from './messages';
 import { reactions } from './reactions';
-import type { Reading } from './reading';
+import { isRequest, type Reading } from './reading';
 import { receiveUpdate } from './updates';
 
 export type ConversationServices = {
@@ -44,7 +44,7 @@ export function conversationTopic(services: ConversationServices): Topic {
     if (!membership.isIn(channel.id, channel.caller.userId)) throw new Refused('NOT_PARTICIPANT', 'You are not in this conversation.');
     let isTyping = false;
     const setTyping = (typing: boolean) => {
-      if (typing === isTyping) return;
+      if (typing === isTyping || isRequest(store, channel.id, channel.caller.userId)) return;
       isTyping = typing;
       tellTyping(channel, typing);
     };

@@ -5,6 +5,7 @@ import { camelKeys } from '../rest/camel';
 import { entryOf, type Input, isId, textList } from '../rest/input';
 import type { Entry } from './log';
 import { isEncrypted } from './messages';
+import { silent, tellMembers } from './notices';
 import type { ConversationServices } from './topic';
 
 /** 15 minutes, and a little for the way */
@@ -38,19 +39,14 @@ export function receiveUpdate(services: ConversationServices, channel: Channel, 
 function announcePin({ store, membership, connections }: ConversationServices, channel: Channel, { action, messageId }: Input) {
   const { userId } = channel.caller;
   const notice = {
+    ...silent(channel.id, action === 'pin' ? 'MESSAGE_PINNED' : 'MESSAGE_UNPINNED'),
     notificationId: randomUUID(),
-    notificationType: action === 'pin' ? 'MESSAGE_PINNED' : 'MESSAGE_UNPINNED',
-    notificationLevel: 'SILENT',
-    conversationID: channel.id,
     messageID: messageId,
     senderID: userId,
     senderName: store.get<{ alias: string }>('SELECT alias FROM users WHERE id = ?', userId)?.alias ?? '',
-    isRead: true,
-    isViewed: true,
     createdAt: Date.now() / 1000,
   };
-  for (const memberId of membership.memberIds(channel.id))
-    for (const inbox of connections.channels(memberId, `inbox:${memberId}`)) inbox.push('notification:msg', notice);
+  tellMembers(membership, connections, channel.id, notice);
 }
 
 type Action = (services: ConversationServices, channel: Channel, update: Input) => Input;

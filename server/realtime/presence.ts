@@ -15,7 +15,12 @@ export const ownTopicOnly = (id: string, ownId: string) => {
   if (id !== ownId) throw new Refused('FORBIDDEN', 'This topic belongs to somebody else.');
 };
 
-/** Who is here. People see those whom they know: contacts on either side, and the members of their conversations. */
+/** Who may see somebody: their own contacts, and whoever is in a conversation that they take part in. A request waits for its answer. */
+const SEEN_BY = `SELECT owner_user_id AS seen, contact_user_id AS viewer FROM contacts UNION
+  SELECT place.user_id, other.user_id FROM conversation_participants AS place JOIN members AS other USING (conversation_id)
+  WHERE place.status = 'active' AND other.user_id <> place.user_id`;
+
+/** Who is here, for those who may see it. */
 export class Presence {
   private readonly here = new Map<string, Meta>();
   private readonly leaving = new Map<string, NodeJS.Timeout>();
@@ -26,19 +31,19 @@ export class Presence {
     private readonly mailbox: Mailbox,
   ) {}
 
-  private acquaintances(userId: string) {
+  private viewersOf(userId: string) {
+    return this.store.all<{ viewer: string }>(`SELECT viewer FROM (${SEEN_BY}) WHERE seen = ?`, userId).map(({ viewer }) => viewer);
+  }
+
+  private seenBy(userId: string) {
     return this.store.all<{ id: string; last_seen_at: string | null }>(
-      `SELECT id, last_seen_at FROM users WHERE id IN (
-         SELECT contact_user_id FROM contacts WHERE owner_user_id = ?1 UNION
-         SELECT owner_user_id FROM contacts WHERE contact_user_id = ?1 UNION
-         SELECT other.user_id FROM conversation_participants AS own JOIN conversation_participants AS other USING (conversation_id)
-         WHERE own.user_id = ?1 AND own.status = 'active' AND other.status = 'active' AND other.user_id <> ?1)`,
+      `SELECT id, last_seen_at FROM users WHERE id IN (SELECT seen FROM (${SEEN_BY}) WHERE viewer = ?)`,
       userId,
     );
   }
 
   private tell(userId: string, event: string, payload: object) {
-    for (const { id: friendId } of this.acquaintances(userId))
+    for (const friendId of this.viewersOf(userId))
       for (const channel of this.connections.channels(friendId, presenceTopic(friendId))) channel.push(event, payload);
   }
 
@@ -67,9 +72,9 @@ export class Presence {
     };
   };
 
-  /** Tells people who just met which of them are here. */
-  introduce(userIds: string[]) {
-    const here = userIds.flatMap((id) => {
+  /** Tells people who just met which of them are here, but for those who haven't agreed to it. */
+  introduce(userIds: string[], agreed = userIds) {
+    const here = agreed.flatMap((id) => {
       const meta = this.here.get(id);
       return meta ? [[id, { metas: [meta] }]] : [];
     });
@@ -80,7 +85,7 @@ export class Presence {
 
   private stateFor(userId: string) {
     const state: Record<string, { metas: Meta[] }> = {};
-    for (const { id, last_seen_at: onlineAt } of this.acquaintances(userId)) {
+    for (const { id, last_seen_at: onlineAt } of this.seenBy(userId)) {
       const seen = this.here.get(id) ?? (onlineAt ? { status: 'offline', onlineAt } : undefined);
       if (seen) state[id] = { metas: [seen] };
     }

@@ -2,6 +2,7 @@ import { now } from '../accounts/sessions';
 import { conversationRecord, createGroup, openDirect } from '../conversations/conversations';
 import type { ConversationLog } from '../conversations/log';
 import type { Conversation, Membership } from '../conversations/membership';
+import type { Notices } from '../conversations/notices';
 import type { Presence } from '../realtime/presence';
 import type { Store } from '../store/store';
 import { type CallerRequest, type Route, route } from './http';
@@ -46,12 +47,14 @@ function seconds(duration: unknown): number | null {
   return count && unit ? Number(count) * (UNITS[unit] ?? 1) : null;
 }
 
-export function conversationRoutes(store: Store, membership: Membership, log: ConversationLog, presence: Presence): Route[] {
+type Services = { store: Store; membership: Membership; log: ConversationLog; presence: Presence; notices: Notices };
+
+export function conversationRoutes({ store, membership, log, presence, notices }: Services): Route[] {
   const record = (id: string, viewerId: string) => conversationRecord(store, membership.conversationFor(id, viewerId), viewerId);
 
   /** People who meet see at once who of them is here. */
   function begin(id: string, userId: string) {
-    presence.introduce(membership.memberIds(id));
+    presence.introduce(membership.memberIds(id), membership.activeIds(id));
     return record(id, userId);
   }
 
@@ -116,6 +119,10 @@ export function conversationRoutes(store: Store, membership: Membership, log: Co
     route('GET', '/api/conversations/:id/messages', ({ params, query, caller }) => {
       const { id } = membership.conversationFor(params.id as string, caller.userId);
       return log.page(id, caller.userId, wholeNumber(query.get('limit'), 50, 200), wholeNumber(query.get('cursor'), 0));
+    }),
+    route('GET', '/api/conversations/:id/notices', ({ params, caller }) => {
+      const { id } = membership.conversationFor(params.id as string, caller.userId);
+      return { notices: notices.list(id, caller.userId) };
     }),
     route('POST', '/api/conversations/:id/participants', ({ params, body, caller }) => {
       const conversation = membership.conversationFor(params.id as string, caller.userId);

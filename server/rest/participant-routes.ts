@@ -1,6 +1,7 @@
 import { now } from '../accounts/sessions';
 import { participantRecord } from '../conversations/conversations';
 import type { Membership, Participant } from '../conversations/membership';
+import type { Presence } from '../realtime/presence';
 import type { Store } from '../store/store';
 import { type Route, route } from './http';
 import { type Input, optionalText, requiredText } from './input';
@@ -20,7 +21,13 @@ const GRANTS = [
   'can_add_new_admins',
 ] as const;
 
-export function participantRoutes(store: Store, membership: Membership): Route[] {
+/** A device whose clock is behind means a length of time, not a moment that is over here already. */
+function endByOurClock(end: string, claimed: unknown) {
+  const behind = Date.now() - Date.parse(String(claimed));
+  return behind > 0 && Date.parse(end) ? new Date(Date.parse(end) + behind).toISOString() : end;
+}
+
+export function participantRoutes(store: Store, membership: Membership, presence: Presence): Route[] {
   function find(id: string, userId: string): Participant {
     const participant = store.get<Participant>('SELECT * FROM conversation_participants WHERE id = ?', id);
     if (!participant) throw notFound('Participant');
@@ -36,13 +43,16 @@ export function participantRoutes(store: Store, membership: Membership): Route[]
     if (type !== 'direct' && !membership.isIn(participant.conversation_id, participant.user_id))
       throw forbidden('You are no longer in this group.');
     const changes = writable(body, OWN);
+    if (typeof changes.muted_until === 'string') changes.muted_until = endByOurClock(changes.muted_until, body.updated_at);
     // A mute without an end holds until it is ended by hand, also after one that had an end.
     if (changes.is_muted === 0 || (changes.is_muted && changes.muted_until === undefined)) changes.muted_until = null;
-    if (status === 'active' && participant.status === 'pending') changes.status = status;
+    const accepts = status === 'active' && participant.status === 'pending' && type === 'direct';
+    if (accepts) changes.status = status;
     // A device that was away may know of less that was read, and nobody has read what is still to come.
     const { last_read_at: until } = changes;
     if (typeof until === 'string' && (until > now() || until < (participant.last_read_at ?? ''))) delete changes.last_read_at;
     store.update('conversation_participants', participant.id, { ...changes, updated_at: now() });
+    if (accepts) presence.introduce(membership.activeIds(participant.conversation_id));
   }
 
   function updateOther(participant: Participant, body: Input, userId: string) {
@@ -50,7 +60,7 @@ export function participantRoutes(store: Store, membership: Membership): Route[]
     if (!membership.isAdmin(conversationId, userId)) throw forbidden('Only admins can change other members.');
     if (membership.role(participant) === 'Owner') throw forbidden("The group's owner can't be changed.");
     const status = optionalText(body, 'status');
-    if (status === 'left' || status === 'deleted') return membership.leave(participant, 'left');
+    if (status === 'left' || status === 'deleted') return membership.leave(participant, 'left', userId);
     if (status === 'active' && participant.status === 'pending')
       return membership.join(membership.conversation(conversationId), [participant.user_id], userId);
     const role = optionalText(body, 'role');

@@ -15,8 +15,6 @@ const card = (user: User) => ({
   user_avatar: user.profile_picture,
   profile_picture: user.profile_picture,
   access_role: user.access_role,
-  is_online: user.is_online === 1,
-  last_seen_at: user.last_seen_at,
 });
 
 /** Whoever knows an address sees whose it is. */

@@ -234,6 +234,30 @@ CREATE TABLE IF NOT EXISTS memberships (
 );
 CREATE INDEX IF NOT EXISTS memberships_person ON memberships (user_id, conversation_id);
 
+-- Who came to a group and who left it, and by whom. Members read what happened in their time.
+CREATE TABLE IF NOT EXISTS membership_notices (
+  id TEXT PRIMARY KEY,
+  conversation_id TEXT NOT NULL REFERENCES conversations (id),
+  type TEXT NOT NULL,
+  user_id TEXT NOT NULL REFERENCES users (id),
+  by_user_id TEXT NOT NULL REFERENCES users (id),
+  -- the newest message at that time
+  after_number INTEGER NOT NULL,
+  created_at TEXT NOT NULL
+);
+CREATE INDEX IF NOT EXISTS notices_conversation ON membership_notices (conversation_id, created_at);
+
+-- What a group was like when somebody left it: their old messages stay readable with it.
+CREATE TABLE IF NOT EXISTS kept_rows (
+  user_id TEXT NOT NULL REFERENCES users (id),
+  table_name TEXT NOT NULL,
+  row_id TEXT NOT NULL,
+  conversation_id TEXT NOT NULL REFERENCES conversations (id),
+  data TEXT NOT NULL,
+  PRIMARY KEY (user_id, table_name, row_id)
+) WITHOUT ROWID;
+CREATE INDEX IF NOT EXISTS kept_conversation ON kept_rows (user_id, conversation_id);
+
 -- Grows with every change of a group's membership.
 CREATE TABLE IF NOT EXISTS group_epochs (conversation_id TEXT PRIMARY KEY, epoch INTEGER NOT NULL);
 

@@ -1,4 +1,4 @@
-import { placeSeenBy } from '../conversations/membership';
+import { placeSeenBy } from '../conversations/place';
 import type { Row, Store } from '../store/store';
 import { SYNCED_TABLES } from './schema';
 
@@ -56,6 +56,20 @@ export const newestIn = (store: Store, bucket: string, change = Number.MAX_SAFE_
   store.get<{ newest: number | null }>('SELECT max(op_id) AS newest FROM sync_log WHERE bucket = ? AND op_id <= ?', bucket, change)
     ?.newest ?? 0;
 
+/** A group's row in somebody's own bucket is the one that they keep of a group that they left. */
+function rowOf(store: Store, bucket: string, { table_name: table, row_id: id }: Pick<Change, 'table_name' | 'row_id'>, viewerId: string) {
+  const known = SYNCED_TABLES[table];
+  if (!known) return undefined;
+  if (bucket.startsWith(known.bucket)) return store.get<Row>(`SELECT * FROM ${table} WHERE id = ?`, id);
+  const kept = store.get<{ data: string }>(
+    'SELECT data FROM kept_rows WHERE user_id = ? AND table_name = ? AND row_id = ?',
+    viewerId,
+    table,
+    id,
+  );
+  return kept && (JSON.parse(kept.data) as Row);
+}
+
 /**
  * The changes that a client lacks which got as far as `held`. Each one's checksum is its distance from the one before, so that a
  * bucket's sum is always the number of its newest change: replaced changes needn't be sent, and a client that missed one notices.
@@ -71,7 +85,7 @@ export function changesAfter(store: Store, bucket: string, held: number, limit: 
   return changes.map(({ op_id, table_name, row_id }) => {
     const checksum = (op_id - previous) >>> 0;
     previous = op_id;
-    const row = table_name in SYNCED_TABLES ? store.get<Row>(`SELECT * FROM ${table_name} WHERE id = ?`, row_id) : undefined;
+    const row = rowOf(store, bucket, { table_name, row_id }, viewerId);
     const { id: _, ...columns } = row && table_name === 'conversation_participants' ? placeSeenBy(viewerId, row) : (row ?? {});
     return {
       op_id: String(op_id),

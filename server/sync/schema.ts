@@ -16,15 +16,15 @@ export const SYNCED_TABLES: Record<string, { bucket: 'person' | 'conversation' |
 };
 
 const log = (bucket: string, table: string, row: string) => `
-  UPDATE sync_log SET is_current = 0 WHERE bucket = ${bucket} AND table_name = '${table}' AND row_id = ${row} AND is_current;
-  INSERT INTO sync_log (bucket, table_name, row_id) VALUES (${bucket}, '${table}', ${row});`;
+  UPDATE sync_log SET is_current = 0 WHERE bucket = ${bucket} AND table_name = ${table} AND row_id = ${row} AND is_current;
+  INSERT INTO sync_log (bucket, table_name, row_id) VALUES (${bucket}, ${table}, ${row});`;
 
 const triggers = Object.entries(SYNCED_TABLES).flatMap(([table, { bucket, owner }]) =>
   (['INSERT', 'UPDATE', 'DELETE'] as const).map((event) => {
     const row = event === 'DELETE' ? 'OLD' : 'NEW';
     return `
 CREATE TRIGGER IF NOT EXISTS sync_${table}_${event.toLowerCase()} AFTER ${event} ON ${table} BEGIN
-  ${log(`'${bucket}:' || ${row}.${owner}`, table, `${row}.id`)}
+  ${log(`'${bucket}:' || ${row}.${owner}`, `'${table}'`, `${row}.id`)}
 END;`;
   }),
 );
@@ -47,11 +47,19 @@ CREATE INDEX IF NOT EXISTS sync_log_bucket ON sync_log (bucket, op_id);
 CREATE INDEX IF NOT EXISTS sync_log_current ON sync_log (bucket, op_id) WHERE is_current;
 ${triggers.join('\n')}
 
+-- Lies with the person's own rows, since they see the group's no longer.
+CREATE TRIGGER IF NOT EXISTS kept_insert AFTER INSERT ON kept_rows BEGIN
+  ${log("'person:' || NEW.user_id", 'NEW.table_name', 'NEW.row_id')}
+END;
+CREATE TRIGGER IF NOT EXISTS kept_delete AFTER DELETE ON kept_rows BEGIN
+  ${log("'person:' || OLD.user_id", 'OLD.table_name', 'OLD.row_id')}
+END;
+
 -- Who sees what changes with membership only, not with every mute or reading position.
 CREATE TRIGGER IF NOT EXISTS membership_insert AFTER INSERT ON conversation_participants BEGIN
-  ${log("'membership'", 'conversations', 'NEW.conversation_id')}
+  ${log("'membership'", "'conversations'", 'NEW.conversation_id')}
 END;
 CREATE TRIGGER IF NOT EXISTS membership_update AFTER UPDATE OF status ON conversation_participants WHEN OLD.status <> NEW.status BEGIN
-  ${log("'membership'", 'conversations', 'NEW.conversation_id')}
+  ${log("'membership'", "'conversations'", 'NEW.conversation_id')}
 END;
 `;

@@ -15,7 +15,7 @@ afterEach(async () => {
   for (const suffix of ['', '-wal', '-shm']) rmSync(file + suffix, { force: true });
 });
 
-it('streams what a person may see, and nothing once they are out', async () => {
+it('streams what a person may see, and once they are out keeps it as it was', async () => {
   server = await startServer({ syncHeartbeatMs: 50 });
   const mara = await signIn(server, 'mara@mivra.example', 'stream-mara');
   const guest = await signIn(server, undefined, 'stream-guest');
@@ -44,8 +44,20 @@ it('streams what a person may see, and nothing once they are out', async () => {
 
   const own = place(guest.id);
   await mara.ask('PUT', `/api/participants/${own.id}`, { status: 'left' });
-  await soon(async () => expect(await names()).toEqual([]));
-  expect(await db.getAll('SELECT id FROM conversation_participants')).toEqual([]);
+  const status = () => db.get('SELECT status FROM conversation_participants WHERE id = ?', [own.id]);
+  await soon(async () => expect(await status()).toEqual({ status: 'left' }));
+  await mara.ask('PUT', `/api/conversations/${group.id}/powersync`, { name: 'Without guests' });
+  const { body: other } = await mara.ask('POST', '/api/conversations', { type: 'group', name: 'Next', participants: [guest.id] });
+  await soon(async () => expect(await names()).toEqual(['Big choir', 'Next']));
+  const again = await openSynced(await signIn(server, 'jonas@mivra.example', 'stream-jonas'));
+  open.push(again);
+  expect(await again.getAll("SELECT id FROM conversations WHERE name LIKE '%choir%'")).toEqual([]);
+
+  await mara.ask('POST', `/api/conversations/${group.id}/participants`, { participant_ids: [guest.id] });
+  await soon(async () => expect(await names()).toEqual(['Next', 'Without guests']));
+  expect(await status()).toEqual({ status: 'active' });
+  await guest.ask('DELETE', `/api/conversations/${other.id}`);
+  await soon(async () => expect(await names()).toEqual(['Without guests']));
 });
 
 it("lets the server's row win over a local change that it doesn't know", async () => {

@@ -18,7 +18,8 @@ it.each([
   ['group', 'active', true, 'archived all'],
   ['direct', 'pending', undefined, 'active pending all'],
   ['group', 'pending', undefined, ''],
-  ['group', 'left', undefined, ''],
+  ['group', 'left', undefined, 'archived'],
+  ['direct', 'left', undefined, ''],
 ])('a %s whose member is %s (archived: %s) is listed under "%s"', (type, status, isArchived, filters) => {
   const found = ['active', 'archived', 'pending', 'all'].filter((filter) => isListed(conversation(type, status, isArchived), 'me', filter));
   expect(found.join(' ')).toBe(filters);

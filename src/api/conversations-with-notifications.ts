@@ -25,9 +25,10 @@ export type ConversationWithNotifications = ChatConversation & {
 /** Any other text filters nothing beyond membership. */
 export type ConversationFilter = 'active' | 'archived' | 'pending' | (string & {});
 
-/** A group that somebody hasn't joined yet isn't shown to them; a direct conversation is, as a request. */
+/** A group that somebody hasn't joined yet isn't shown to them; a direct conversation is, as a request. One that they left stays in the archive. */
 export function isListed({ type, participants }: ChatConversation, userId: string, filter: ConversationFilter): boolean {
   const own = participants?.find((participant) => participant.userId === userId);
+  if (own?.status === 'left' && type !== 'direct') return filter === 'archived';
   if (own?.status !== 'active' && !(own?.status === 'pending' && type === 'direct')) return false;
   if (filter === 'active') return !own.isArchived;
   if (filter === 'archived') return own.isArchived === true;

@@ -1,5 +1,5 @@
+import { muteEnd } from '@/chat/mute';
 import type { ConversationParticipant } from '@/data/schema/conversations';
-import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
 import { apiUrl } from '@/platform/settings';
 import { apiClient } from './api-client';
@@ -7,14 +7,6 @@ import { convertResponseToCamelCase } from './key-case';
 
 /** A person in a group with the devices that need its keys. */
 export type ParticipantWithDevices = { userId: string; devices: { deviceId: string }[] };
-
-const DURATIONS_MS: Record<string, number> = {
-  '15min': 900_000,
-  '1hour': 3_600_000,
-  '3hours': 10_800_000,
-  '8hours': 28_800_000,
-  '24hours': 86_400_000,
-};
 
 const participant = (id: string) => `${apiUrl()}/participants/${encodeURIComponent(id)}`;
 const participantsOf = (conversationId: string, rest = '') =>
@@ -53,16 +45,11 @@ export async function updateConversationParticipantStatus(participantId: string,
   }
 }
 
-/** The time until which a mute holds; none: until it is ended by hand. */
-function muteEnd(duration = ''): string | undefined {
-  const length = DURATIONS_MS[duration];
-  if (length) return new Date(clock.now() + length).toISOString();
-  return duration.includes('T') && duration.includes('Z') ? duration : undefined;
-}
+const isTime = (text: string) => text.includes('T') && text.includes('Z');
 
 /** The duration is a name such as "1hour", the time of the end, or "until_manual". */
-export const muteConversation = (participantId: string, duration?: string) =>
-  updateParticipant(participantId, { is_muted: true, muted_until: muteEnd(duration) });
+export const muteConversation = (participantId: string, duration = '') =>
+  updateParticipant(participantId, { is_muted: true, muted_until: muteEnd(duration) ?? (isTime(duration) ? duration : undefined) });
 
 export const unmuteConversation = (participantId: string) => updateParticipant(participantId, { is_muted: false });
 

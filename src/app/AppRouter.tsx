@@ -25,6 +25,9 @@ import { later } from '@/ui/components/later';
 import { BottomTabNavigator } from './BottomTabNavigator';
 
 const Stack = createNativeStackNavigator();
+const ArchivedConversationsScreen = later(() =>
+  import('@/features/home/ArchivedConversationsScreen').then((loaded) => loaded.ArchivedConversationsScreen),
+);
 const MediaPreviewScreen = later(() => import('@/features/media/MediaPreviewScreen').then((loaded) => loaded.MediaPreviewScreen));
 
 /** Every signed-in screen, with the tabs at its base. */
@@ -33,6 +36,7 @@ export function AppRouter() {
     <>
       <Stack.Navigator screenOptions={{ headerShown: false, animation: Platform.OS === 'ios' ? 'slide_from_right' : 'default' }}>
         <Stack.Screen name={ROUTES.HOME} component={BottomTabNavigator} />
+        <Stack.Screen name={ROUTES.ARCHIVED_CONVERSATIONS_SCREEN} component={ArchivedConversationsScreen} />
         <Stack.Screen name={ROUTES.CONVERSATION} component={ConversationScreen} />
         <Stack.Screen name={ROUTES.CONVERSATION_INFO_SCREEN} component={ConversationInfoScreen} />
         <Stack.Screen name={ROUTES.ADD_CONVERSATION_SCREEN} component={AddConversationScreen} />

@@ -1,6 +1,14 @@
 import type { ChatConversation, ChatParticipant } from './chat-message';
 import { hasAdminRole } from './roles';
 
-/** Whether somebody may write in a conversation: in a group whose members may not, only its admins do. */
-export const mayWrite = ({ type, canSendMessages }: ChatConversation, ownParticipant: ChatParticipant | null | undefined) =>
-  type === 'direct' || canSendMessages !== false || hasAdminRole(ownParticipant);
+type Own = ChatParticipant | null | undefined;
+
+/** Somebody wrote to the person who isn't among their contacts, and they haven't answered yet. */
+export const isRequest = ({ type }: ChatConversation, own: Own) => type === 'direct' && own?.status === 'pending';
+
+/**
+ * Whether somebody may write in a conversation: in a group whose members may not, only its admins do. A request is answered before
+ * anything else.
+ */
+export const mayWrite = (conversation: ChatConversation, own: Own) =>
+  conversation.type === 'direct' ? !isRequest(conversation, own) : conversation.canSendMessages !== false || hasAdminRole(own);

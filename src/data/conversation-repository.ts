@@ -182,8 +182,8 @@ export class ConversationRepository {
   }
 
   /** Finds the conversations of the user by their names, their participants and what contacts are called. */
-  searchConversations(query: string, userId: string, limit = 20): Promise<ConversationHit[]> {
-    return readOr([], 'Failed to search conversations:', () => findConversations(this.powerSync, query, userId, limit));
+  searchConversations(query: string, userId: string, limit = 20, isArchiveOnly = false): Promise<ConversationHit[]> {
+    return readOr([], 'Failed to search conversations:', () => findConversations(this.powerSync, { query, userId, limit, isArchiveOnly }));
   }
 
   /** Members who left are found too. */

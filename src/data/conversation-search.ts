@@ -87,7 +87,13 @@ const kindOrder = (names: string[]) =>
 /** A conversation as its table holds it, under the names of the columns. */
 export type ConversationHit = { id: string; type: ConversationType; name: string | null; [column: string]: unknown };
 
-export async function findConversations(powerSync: CommonPowerSyncDatabase, query: string, userId: string, limit: number) {
+export type ConversationSearch = { query: string; userId: string; limit: number; isArchiveOnly?: boolean };
+
+/** The archive holds what the person has put there, and the groups that they left. */
+export async function findConversations(
+  powerSync: CommonPowerSyncDatabase,
+  { query, userId, limit, isArchiveOnly = false }: ConversationSearch,
+) {
   const expression = matchExpression(query);
   if (!expression) return [];
   return powerSync.getAll<ConversationHit>(
@@ -96,9 +102,11 @@ export async function findConversations(powerSync: CommonPowerSyncDatabase, quer
        FROM conversations_fts WHERE conversations_fts MATCH ?
      )
      SELECT c.* FROM hits JOIN conversations c ON c.id = hits.conversation_id
-     WHERE c.id IN (SELECT conversation_id FROM conversation_participants WHERE user_id = ?)
+     WHERE c.id IN (
+       SELECT conversation_id FROM conversation_participants WHERE user_id = ? AND (NOT ? OR is_archived OR status = 'left')
+     )
      GROUP BY c.id ORDER BY min(hits.kind), min(hits.score) LIMIT ?`,
-    [expression, userId, limit],
+    [expression, userId, Number(isArchiveOnly), limit],
   );
 }
 

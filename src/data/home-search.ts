@@ -5,9 +5,9 @@ import type { ConversationHit } from './conversation-search';
 import { getOrderedSectionsByRelevance } from './match-strength';
 import type { MessageWithRelations } from './message-reader';
 import type { MessageRepository } from './message-repository';
+import { TypedQuestion } from './typed-question';
 import { type SearchKind, useLazySearch } from './use-lazy-search';
 
-const QUIET_MS = 300;
 const LIMIT = 50;
 const NOTHING: never[] = [];
 const NO_TITLES: Record<string, string> = {};
@@ -30,12 +30,10 @@ type HomeSearchState = {
 
 const IDLE: HomeSearchState = { isSearchActive: false, searchQuery: '', conversationResults: NOTHING, messageResults: NOTHING };
 
-/** Asks once the typing pauses. However long an answer takes, only the one to the newest question is shown. */
 export class HomeSearch {
   scope: HomeSearchScope = { conversationsRepo: null, messagesRepo: null, userId: undefined };
   private state = IDLE;
-  private generation = 0;
-  private timer: ReturnType<typeof setTimeout> | undefined;
+  private readonly question = new TypedQuestion((text, isWanted) => this.answer(text, isWanted));
   private readonly listeners = new Set<() => void>();
 
   getState = () => this.state;
@@ -45,17 +43,10 @@ export class HomeSearch {
     return () => void this.listeners.delete(listener);
   };
 
-  handleSearch = Object.assign(
-    (text: string) => {
-      clearTimeout(this.timer);
-      this.timer = setTimeout(() => void this.answer(text), QUIET_MS);
-    },
-    { cancel: () => clearTimeout(this.timer) },
-  );
+  handleSearch = Object.assign((text: string) => this.question.type(text), { cancel: this.question.cancel });
 
   clearSearch = () => {
-    this.generation++;
-    this.handleSearch.cancel();
+    this.question.drop();
     this.publish(IDLE);
   };
 
@@ -64,8 +55,7 @@ export class HomeSearch {
     for (const listener of [...this.listeners]) listener();
   }
 
-  private async answer(searchQuery: string) {
-    const generation = ++this.generation;
+  private async answer(searchQuery: string, isWanted: () => boolean) {
     const query = searchQuery.trim();
     const { conversationsRepo, messagesRepo, userId, allowedConversationIds } = this.scope;
     if (!query || !userId || !conversationsRepo || !messagesRepo) return this.publish({ ...IDLE, searchQuery });
@@ -77,7 +67,7 @@ export class HomeSearch {
         conversationsRepo.searchConversations(query, userId, LIMIT),
         messagesRepo.searchMessages(query, undefined, LIMIT),
       ]);
-      if (generation !== this.generation) return;
+      if (!isWanted()) return;
       const messages = new Map((await messagesRepo.getMessagesByIds(hits.map(({ id }) => id))).map((message) => [message.id, message]));
       results = {
         conversationResults: conversations.filter(({ id }) => !allowed || allowed.has(id)),
@@ -89,7 +79,7 @@ export class HomeSearch {
       log.error('[useUnifiedHomeSearch] Failed to run unified search:', failure);
       results = { conversationResults: NOTHING, messageResults: NOTHING };
     }
-    if (generation === this.generation) this.publish(results);
+    if (isWanted()) this.publish(results);
   }
 }
 

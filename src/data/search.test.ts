@@ -112,6 +112,14 @@ describe('conversations', () => {
     }
     expect(await find('nils')).toEqual(['named', 'direct']);
   });
+
+  it('finds archived ones and groups that were left among many others', async () => {
+    for (const [id, place] of Object.entries({ a: {}, b: {}, kept: { is_archived: 1 }, gone: { status: 'left' } })) {
+      await stream('conversations', id, { name: 'Choir', type: 'group' });
+      await stream('conversation_participants', `${id} me`, { conversation_id: id, user_id: 'me', status: 'active', ...place });
+    }
+    expect((await conversations.searchConversations('choir', 'me', 2, true)).map(({ id }) => id).sort()).toEqual(['gone', 'kept']);
+  });
 });
 
 it("finds the owner's contacts by any of their names or the address", async () => {

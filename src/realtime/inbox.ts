@@ -1,6 +1,8 @@
+import { apiClient } from '@/api/api-client';
 import { type InAppNotification, type NotificationLevel, useNotificationsStore } from '@/api/notifications-store';
 import type { ChatStoreApi } from '@/chat/chat-store';
 import { log } from '@/platform/log';
+import { apiUrl } from '@/platform/settings';
 import { isRecord } from './clean-incoming';
 import type { Topic } from './topic-registry';
 
@@ -18,6 +20,23 @@ function notificationOf(payload: Record<string, unknown>, userId: string | undef
     isViewed: Boolean(isViewed ?? false),
     messageTimestamp: typeof createdAt === 'string' ? Math.floor(Date.parse(createdAt) / 1000) : (createdAt as number),
   };
+}
+
+/** The lines about a group's members, which also came while the device was away. */
+export async function fetchNotices(conversationId: string) {
+  try {
+    const { data } = await apiClient.get(`${apiUrl()}/conversations/${encodeURIComponent(conversationId)}/notices`);
+    const told: unknown[] = Array.isArray(data?.notices) ? data.notices : [];
+    const { notifications, setNotifications } = useNotificationsStore.getState();
+    const known = new Set(notifications.map(({ _id }) => _id));
+    // A group may only speak for itself.
+    const news = told
+      .filter(isRecord)
+      .filter((notice) => notice.conversationID === conversationId && !known.has(String(notice.notificationId)));
+    if (news.length) setNotifications([...notifications, ...news.map((notice) => notificationOf(notice, undefined))]);
+  } catch (failure) {
+    log.warn('[Messages] Who came and left is unknown:', failure);
+  }
 }
 
 /** Turns what arrives for the person into notifications, and tells the listeners. */

@@ -19,10 +19,10 @@ const DEMO_BOT_USER_ID = '00000000000000000000d0b0';
 const isDemoBot = ({ type, participants = [] }: ChatConversation) =>
   type === 'direct' && participants.some((participant) => participant.userId === DEMO_BOT_USER_ID);
 
-type Props = { conversation?: ChatConversation; title?: string };
+type Props = { conversation?: ChatConversation; title?: string; onSearchPress?: () => void };
 
 /** Says who is in the conversation, and leads back. While it isn't known the title stands alone. */
-export const ChatHeader = memo(function ChatHeader({ conversation, title: givenTitle = '' }: Props) {
+export const ChatHeader = memo(function ChatHeader({ conversation, title: givenTitle = '', onSearchPress }: Props) {
   const { colors } = useTheme();
   const { top } = useSafeAreaInsets();
   const userId = useUser()?.id;
@@ -53,7 +53,7 @@ export const ChatHeader = memo(function ChatHeader({ conversation, title: givenT
         )}
       </Touchable>
       {conversation && !hasLeft && !isDemoBot(conversation) && <VoiceCallButton conversationId={conversation.id} name={title} />}
-      {conversation && !hasLeft && <ChatOptions conversation={conversation} />}
+      {conversation && !hasLeft && <ChatOptions conversation={conversation} onSearchPress={onSearchPress} />}
     </View>
   );
 });

@@ -15,7 +15,7 @@ import { GLYPHS, QueltText, useTheme } from '@/ui/design';
 import { SafetyNumberBottomSheet } from './SafetyNumberBottomSheet';
 
 /** The menu of an open conversation. */
-export function ChatOptions({ conversation }: { conversation: ChatConversation }) {
+export function ChatOptions({ conversation, onSearchPress }: { conversation: ChatConversation; onSearchPress?: () => void }) {
   const { colors } = useTheme();
   const showDetails = useShowDetails(conversation.id);
   const clear = useClearChat(conversation.id);
@@ -27,6 +27,7 @@ export function ChatOptions({ conversation }: { conversation: ChatConversation }
         placement="bottom-right"
         items={[
           { label: 'Settings', onPress: showDetails },
+          { label: 'Search', onPress: () => onSearchPress?.() },
           { label: 'Verify Safety Number', onPress: () => setComparing(true) },
           { label: 'Clear Chat', onPress: clear },
           { label: 'Leave Chat', destructive: true, onPress: leave },

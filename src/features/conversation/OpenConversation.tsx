@@ -8,6 +8,7 @@ import { ConversationComposer } from '@/features/composer/ConversationComposer';
 import { useLiftedMessage } from '@/features/message/lifted-message';
 import { MessagePortalRenderer } from '@/features/message/MessagePortal';
 import { useFeedKeys } from '@/platform/feed-keys';
+import { fetchNotices } from '@/realtime/inbox';
 import { useConversationChannel } from '@/realtime/use-conversation-channel';
 import { useTheme } from '@/ui/design';
 import { ChatHeader } from './ChatHeader';
@@ -15,6 +16,8 @@ import { FirstWords } from './FirstWords';
 import { JumpToNewest } from './JumpToNewest';
 import { MembersOnly } from './MembersOnly';
 import { MessageList, type MessageListHandle } from './MessageList';
+import { MessageRequest } from './MessageRequest';
+import { SearchBar, SearchHeader } from './MessageSearch';
 import { NewIdentityNotice } from './NewIdentityNotice';
 import { TimelineRowView } from './TimelineRowView';
 import { TypingIndicator } from './TypingIndicator';
@@ -22,6 +25,7 @@ import { useConversationTimeline } from './use-conversation-timeline';
 import { useConversationVisit } from './use-conversation-visit';
 import { useConversationWindowController } from './use-conversation-window-controller';
 import { useHistoryLoader } from './use-history-loader';
+import { useMessageSearch } from './use-message-search';
 import { useMessageSequenceFlags } from './use-message-sequence-flags';
 import { useScrollManagement } from './use-scroll-management';
 import { useShownConversation } from './use-shown-conversation';
@@ -31,7 +35,7 @@ type Props = { conversation: ChatConversation; messageId?: string; source?: stri
 
 /** A conversation with its messages and the composer. */
 export function OpenConversation({ conversation, messageId, source }: Props) {
-  const { id } = conversation;
+  const { id, type } = conversation;
   const { colors } = useTheme();
   const listRef = useRef<MessageListHandle>(null);
   const composerRef = useRef<MessageInputHandle>(null);
@@ -53,6 +57,7 @@ export function OpenConversation({ conversation, messageId, source }: Props) {
     source,
     ...window,
   });
+  const search = useMessageSearch(id, source);
   const reachesNewest = useChatStore((state) => !state.windowEnds[id]);
   const unreadCount = useChatStore((state) => state.unreadCountWhileScrolledUp[id] ?? 0);
   const setScrollToMessage = useChatStore((state) => state.setScrollToMessage);
@@ -60,6 +65,10 @@ export function OpenConversation({ conversation, messageId, source }: Props) {
   useEffect(() => {
     if (messageId) setScrollToMessage(messageId);
   }, [messageId, setScrollToMessage]);
+
+  useEffect(() => {
+    if (channel.isConnected && type !== 'direct') void fetchNotices(id);
+  }, [channel.isConnected, id, type]);
 
   useEffect(() => {
     if (channel.isConnected) void composerRef.current?.retryPendingMessages(id);
@@ -73,7 +82,7 @@ export function OpenConversation({ conversation, messageId, source }: Props) {
 
   return (
     <View style={{ flex: 1, backgroundColor: colors.fill_primary }}>
-      <ChatHeader conversation={conversation} />
+      {search.isSearchActive ? <SearchHeader {...search} /> : <ChatHeader conversation={conversation} onSearchPress={search.openSearch} />}
       <KeyboardAvoidingView behavior="padding" style={{ flex: 1 }}>
         <View
           ref={frame}
@@ -96,10 +105,16 @@ export function OpenConversation({ conversation, messageId, source }: Props) {
           <JumpToNewest isShown={isAway} unreadCount={unreadCount} onPress={() => scrollToEnd()} />
         </View>
         <Typing conversation={conversation} />
-        <MembersOnly conversation={conversation}>
-          <NewIdentityNotice conversation={conversation} />
-          <ConversationComposer ref={composerRef} conversation={conversation} onSend={channel.clearFirstUnreadId} />
-        </MembersOnly>
+        {search.isSearchActive ? (
+          <SearchBar {...search} />
+        ) : (
+          <MessageRequest conversation={conversation}>
+            <MembersOnly conversation={conversation}>
+              <NewIdentityNotice conversation={conversation} />
+              <ConversationComposer ref={composerRef} conversation={conversation} onSend={channel.clearFirstUnreadId} />
+            </MembersOnly>
+          </MessageRequest>
+        )}
       </KeyboardAvoidingView>
       <MessagePortalRenderer />
     </View>

@@ -6,8 +6,8 @@ import { useDatabase } from '@/data/use-database';
 import { useThrottledWatchedQuery } from '@/data/watched-query';
 
 /**
- * Whether the person has left the conversation, or was removed, while its screen is open. Their device loses its rows then; that a row
- * hasn't come yet, as in a new conversation, says nothing.
+ * Whether the person has left the conversation, or was removed. Of a group that they left their device keeps the rows; otherwise it loses
+ * them. That a row hasn't come yet, as in a new conversation, says nothing.
  */
 export function useHasLeft(conversationId = ''): boolean {
   const { db } = useDatabase();
@@ -18,7 +18,8 @@ export function useHasLeft(conversationId = ''): boolean {
   }, [db, conversationId, userId]);
   const { data: rows } = useThrottledWatchedQuery(['own-participant', conversationId, userId], query);
   const isIn = rows?.some(({ status }) => status === 'active' || status === 'pending') ?? false;
+  const isOut = rows?.some(({ status }) => status === 'left' || status === 'deleted') ?? false;
   const wasIn = useRef(false);
   wasIn.current ||= isIn;
-  return wasIn.current && !isIn;
+  return isOut || (wasIn.current && !isIn);
 }

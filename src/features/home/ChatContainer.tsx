@@ -1,17 +1,22 @@
+import { useNavigation } from '@react-navigation/native';
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useMemo, useState } from 'react';
 import { FlatList, StyleSheet, View } from 'react-native';
 import { conversationKeys } from '@/api/conversation-queries';
-import { useConversationsWithNotifications } from '@/api/conversations-with-notifications';
+import { isListed, useConversationsWithNotifications } from '@/api/conversations-with-notifications';
 import { useSetConversations, useUser } from '@/chat/chat-store';
+import { useMuteEnds } from '@/features/mute/use-conversation-mute';
+import { ROUTES } from '@/navigation/routes';
 import { events } from '@/platform/events';
 import { SearchBox } from '@/ui/components/SearchBox';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
+import { ArchivedConversationsButton } from './ArchivedConversationsButton';
 import { HomeEntry } from './HomeEntry';
 import { FirstStep, NoHits } from './home-blanks';
-import { conversationEntries, type HomeListEntry, ownParticipant, sortHomeList } from './home-list';
+import { conversationEntries, firstMuteEnd, type HomeListEntry, ownParticipant, sortHomeList } from './home-list';
 import { type HomeSnapshot, keepHomeSnapshot } from './home-snapshot';
 import { useHomeSearch } from './use-home-search';
+import { useMuteSheet } from './use-mute-sheet';
 import { useRowActions } from './use-row-actions';
 import { useUnreadCounts } from './use-unread-counts';
 
@@ -32,12 +37,18 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
     filterType: 'all',
   });
   const cache = useQueryClient();
+  const navigation = useNavigation();
 
   const isWaiting = isLoading && snapshot !== null;
   const items = useMemo(
     () => (isWaiting ? snapshot.items : conversationsWithNotifications.filter((item) => !ownParticipant(item, userId)?.isArchived)),
     [isWaiting, snapshot, conversationsWithNotifications, userId],
   );
+  const archived = useMemo(
+    () => conversationsWithNotifications.filter((item) => ownParticipant(item, userId)?.isArchived),
+    [conversationsWithNotifications, userId],
+  );
+  const hasArchive = archived.length > 0 || conversations.some((conversation) => userId && isListed(conversation, userId, 'archived'));
   const byId = useMemo(() => new Map(items.map((item) => [item.id, item])), [items]);
   const sorted = useMemo(() => sortHomeList(items, userId), [items, userId]);
   const [toEntries] = useState(conversationEntries);
@@ -55,7 +66,9 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
 
   const search = useHomeSearch({ items, byId, userId });
   const { counts, setRead } = useUnreadCounts(userId, snapshot?.unread);
-  const actions = useRowActions({ byId, startSelection: () => setIsSelection(true), setRead });
+  const { chooseMute, muteSheet } = useMuteSheet(byId);
+  const actions = useRowActions({ byId, startSelection: () => setIsSelection(true), chooseMute, setRead });
+  useMuteEnds(useMemo(() => firstMuteEnd(conversations, userId), [conversations, userId]));
 
   useEffect(() => {
     if (isLoading || !userId) return;
@@ -102,8 +115,17 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
         keyboardDismissMode="on-drag"
         showsVerticalScrollIndicator={false}
         contentContainerStyle={styles.content}
-        ListEmptyComponent={isSearch ? <NoHits query={search.query} /> : isLoading ? null : <FirstStep />}
+        ListHeaderComponent={
+          !isSearch && hasArchive ? (
+            <ArchivedConversationsButton
+              unreadCount={archived.reduce((sum, { id }) => sum + (counts.get(id) ?? 0), 0)}
+              onPress={() => navigation.navigate(ROUTES.ARCHIVED_CONVERSATIONS_SCREEN as never)}
+            />
+          ) : null
+        }
+        ListEmptyComponent={isSearch ? <NoHits query={search.query} /> : isLoading || hasArchive ? null : <FirstStep />}
       />
+      {muteSheet}
     </View>
   );
 }

@@ -13,6 +13,15 @@ export const ConversationRow = memo(
   function ConversationRow({ item, localLatestMessage, unreadCount, userId, isSearchResult, isSelection, selected, actions }: Props) {
     const { colors } = useTheme();
     const row = deriveRow(item, localLatestMessage, userId);
+    const archive = (
+      <SwipeableListItem.SwipeRightAction
+        backgroundColor={colors.colors_orange}
+        width={row.isArchived ? 100 : 80}
+        onPress={() => actions.toggleArchive(item.id)}
+      >
+        <ActionFace glyph={row.isArchived ? 'unarchive-fill' : 'archive-fill'} label={row.isArchived ? 'Unarchive' : 'Archive'} />
+      </SwipeableListItem.SwipeRightAction>
+    );
     return (
       <SwipeableListItem
         rowId={item.id}
@@ -30,10 +39,22 @@ export const ConversationRow = memo(
           <SwipeableListItem.SwipeLeftAction backgroundColor={colors.blue} onPress={() => actions.markAsRead(item.id)}>
             <ActionFace glyph="checkmark-message-fill" label="Read" />
           </SwipeableListItem.SwipeLeftAction>
-          <SwipeableListItem.SwipeLeftAction backgroundColor={colors.gray} onPress={() => actions.togglePin(item.id)}>
-            <ActionFace glyph={row.isPinned ? 'unpin-fill' : 'pin-fill'} label={row.isPinned ? 'Unpin' : 'Pin'} />
-          </SwipeableListItem.SwipeLeftAction>
+          {!row.isArchived && !row.hasLeft && (
+            <SwipeableListItem.SwipeLeftAction backgroundColor={colors.gray} onPress={() => actions.togglePin(item.id)}>
+              <ActionFace glyph={row.isPinned ? 'unpin-fill' : 'pin-fill'} label={row.isPinned ? 'Unpin' : 'Pin'} />
+            </SwipeableListItem.SwipeLeftAction>
+          )}
         </SwipeableListItem.SwipeLeftActions>
+
+        {!row.hasLeft && (
+          <SwipeableListItem.SwipeRightActions>
+            {row.isArchived && archive}
+            <SwipeableListItem.SwipeRightAction backgroundColor="#FF3B30" onPress={() => actions.toggleMute(item.id)}>
+              <ActionFace glyph={row.isMuted ? 'bell-slash-fill' : 'bell-fill'} label={row.isMuted ? 'Unmute' : 'Mute'} />
+            </SwipeableListItem.SwipeRightAction>
+            {!row.isArchived && archive}
+          </SwipeableListItem.SwipeRightActions>
+        )}
 
         {isSelection && (
           <View style={styles.selection}>
@@ -45,6 +66,11 @@ export const ConversationRow = memo(
           at={row.previewTimestamp}
           marks={
             <>
+              {row.isMuted && (
+                <QueltText Caption1Emphasized role="img" aria-label="Muted" color={colors.figure_secondary}>
+                  {GLYPHS['bell-slash-fill'].char}
+                </QueltText>
+              )}
               {row.isPinned && (
                 <QueltText Caption1Emphasized role="img" aria-label="Pinned" color={colors.figure_secondary}>
                   {GLYPHS['pin-fill'].char}

@@ -2,6 +2,7 @@ import type { ConversationWithNotifications } from '@/api/conversations-with-not
 import type { ChatMessage } from '@/chat/chat-message';
 import { timeOf } from '@/chat/message-order';
 import { messageStatus } from '@/chat/message-status';
+import { isMutedNow } from '@/chat/mute';
 import { getMessagePreviewText } from '@/ui/components/message-preview';
 
 export type RowContent = {
@@ -41,8 +42,9 @@ export function deriveRow(conversation: ConversationWithNotifications, localLate
     lastMessageStatus: message?.senderId === userId ? messageStatus({ message, conversation }) : null,
     previewTimestamp: times.length ? Math.max(...times) : null,
     isPinned: own?.isPinned,
-    isMuted: own?.isMuted,
+    isMuted: own && isMutedNow(own),
     isArchived: own?.isArchived,
+    hasLeft: own?.status === 'left',
   };
 }
 
@@ -60,6 +62,7 @@ export function rowSignature({ item, localLatestMessage, userId, ...marks }: Row
     row.isPinned,
     row.isMuted,
     row.isArchived,
+    row.hasLeft,
     marks.unreadCount,
     marks.isSearchResult,
     marks.isSelection,

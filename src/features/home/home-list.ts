@@ -1,22 +1,36 @@
 import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
-import type { ChatMessage } from '@/chat/chat-message';
+import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import { timeOf } from '@/chat/message-order';
 import type { useUnifiedHomeSearch } from '@/data/home-search';
 import { stableList } from '@/platform/stable-list';
 
 type Item = ConversationWithNotifications;
 
-export const ownParticipant = (item: Item, userId: string | undefined) =>
+export const ownParticipant = (item: ChatConversation, userId: string | undefined) =>
   item.participants?.find((participant) => participant.userId === userId);
 
+/** When the first of the person's mutes runs out. */
+export const firstMuteEnd = (conversations: ChatConversation[], userId: string | undefined): string | null =>
+  conversations
+    .flatMap((conversation) => {
+      const own = ownParticipant(conversation, userId);
+      return own?.isMuted && own.mutedUntil ? own.mutedUntil : [];
+    })
+    .sort()[0] ?? null;
+
 const lastMessageAt = ({ lastMessage }: Item) => timeOf(lastMessage?.createdAt);
+
+export const byNewestMessage = (items: Item[]) =>
+  items
+    .map((item) => ({ item, at: lastMessageAt(item) }))
+    .sort((a, b) => b.at - a.at)
+    .map(({ item }) => item);
 
 /** Pinned conversations come first, by name so that they keep their places; the others by their newest message. */
 export function sortHomeList(items: Item[], userId: string | undefined): Item[] {
   const isPinned = (item: Item) => Boolean(ownParticipant(item, userId)?.isPinned);
   const pinned = items.filter(isPinned).sort((a, b) => a.name.localeCompare(b.name));
-  const others = items.filter((item) => !isPinned(item)).map((item) => ({ item, at: lastMessageAt(item) }));
-  return [...pinned, ...others.sort((a, b) => b.at - a.at).map(({ item }) => item)];
+  return [...pinned, ...byNewestMessage(items.filter((item) => !isPinned(item)))];
 }
 
 export type HomeListEntry =

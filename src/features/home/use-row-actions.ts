@@ -20,15 +20,18 @@ export type ConversationRowActions = {
   longPress(): void;
   markAsRead(conversationId: string): void;
   togglePin(conversationId: string): void;
+  toggleMute(conversationId: string): void;
+  toggleArchive(conversationId: string): void;
 };
 
 type List = {
   byId: Map<string, ConversationWithNotifications>;
-  startSelection: () => void;
+  startSelection?: () => void;
+  chooseMute: (conversation: ConversationWithNotifications) => void;
   setRead: (conversationId: string) => void;
 };
 
-export function useRowActions({ byId, startSelection, setRead }: List): ConversationRowActions {
+export function useRowActions({ byId, startSelection, chooseMute, setRead }: List): ConversationRowActions {
   const navigation = useNavigation<NavigationProp<RouteParams>>();
   const cache = useQueryClient();
   const userId = useUser()?.id;
@@ -38,6 +41,12 @@ export function useRowActions({ byId, startSelection, setRead }: List): Conversa
   const prefetchMessages = useMemo(() => createPrefetchMessages(messagesRepo, setMessages), [messagesRepo, setMessages]);
 
   const show = (params: RouteParams[string]) => startTransition(() => navigation.navigate(ROUTES.CONVERSATION, params));
+  const toggle = (conversationId: string, flag: 'isPinned' | 'isArchived', set: 'setPinned' | 'setArchived') => {
+    const conversation = byId.get(conversationId);
+    if (!conversation || !userId) return;
+    // The repository has logged what went wrong; the row stays as it is.
+    conversationsRepo[set](userId, [conversationId], !ownParticipant(conversation, userId)?.[flag]).catch(() => {});
+  };
   const current: ConversationRowActions = {
     open(conversationId) {
       const conversation = byId.get(conversationId);
@@ -49,18 +58,17 @@ export function useRowActions({ byId, startSelection, setRead }: List): Conversa
       prefetchConversation(conversationId);
       void prefetchMessages(conversationId);
     },
-    longPress: startSelection,
+    longPress: () => startSelection?.(),
     markAsRead(conversationId) {
       markNotificationsAsRead(conversationId);
       setRead(conversationId);
     },
-    togglePin(conversationId) {
+    togglePin: (conversationId) => toggle(conversationId, 'isPinned', 'setPinned'),
+    toggleMute(conversationId) {
       const conversation = byId.get(conversationId);
-      if (!conversation || !userId) return;
-      const isPinned = Boolean(ownParticipant(conversation, userId)?.isPinned);
-      // The repository has logged what went wrong; the row stays as it is.
-      conversationsRepo.setPinned(userId, [conversationId], !isPinned).catch(() => {});
+      if (conversation) chooseMute(conversation);
     },
+    toggleArchive: (conversationId) => toggle(conversationId, 'isArchived', 'setArchived'),
   };
   const [actions] = useState(current);
   useLayoutEffect(() => void Object.assign(actions, current));

@@ -19,6 +19,7 @@ export function MessageBoxContainer({ children }: { children: ReactNode }) {
   const sequence = useSequence();
   const store = useChatStoreApi();
   const isTarget = useChatStore((state) => !isInPortal && state.scrollToMessage === message.id);
+  const isHit = useChatStore((state) => !isInPortal && state.messageSearchResults?.[state.messageSearchIndex]?.id === message.id);
   const isLifted = useIsLifted(message.id) && !isInPortal;
   const style = [
     styles.strip,
@@ -28,6 +29,7 @@ export function MessageBoxContainer({ children }: { children: ReactNode }) {
       flexDirection: isCurrentUserMessage ? ('row-reverse' as const) : ('row' as const),
     },
     isTarget && styles.target,
+    isHit && styles.hit,
     isLifted && styles.lifted,
   ];
   if (isInPortal || !activeDM) return <View style={style}>{children}</View>;
@@ -59,6 +61,7 @@ function MessageBoxReplyIcon() {
 const styles = StyleSheet.create({
   strip: { alignItems: 'flex-start', gap: 12 },
   target: { backgroundColor: 'rgba(0, 122, 255, 0.05)' },
+  hit: { backgroundColor: 'rgba(0, 122, 255, 0.16)', borderRadius: 12 },
   // Its copy stands in the same place.
   lifted: { opacity: 0 },
   icon: { width: 40, height: 40, borderRadius: 20, marginLeft: 16, alignItems: 'center', justifyContent: 'center' },

@@ -4,8 +4,8 @@ import { useContactConfig } from '@/features/contacts/contact-config';
 import { contactKeys } from '@/features/contacts/own-contacts';
 import { openAppSettings } from '@/platform/links';
 import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
+import { RowEnd } from '@/ui/components/SettingsCard';
 import { QueltText, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
-import { RowEnd } from './SettingsCard';
 
 /** Asks for the address book when the phone refuses it. */
 export function ContactPermissionBanner() {

@@ -1,13 +1,13 @@
-import { ScrollView, StyleSheet, View } from 'react-native';
+import { ScrollView, StyleSheet } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { NewConversationSettings } from '@/chat/chat-state';
+import { AutoDeleteSetting, TimerDisc } from '@/ui/components/AutoDeleteSetting';
+import { CircleCheckbox } from '@/ui/components/CircleCheckbox';
+import { RowEnd, SettingsCard, SettingsRow } from '@/ui/components/SettingsCard';
 import { Toggle } from '@/ui/components/Toggle';
-import { GLYPHS, type GlyphName, QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
-import { AutoDeleteSetting } from './AutoDeleteSetting';
-import { CircleCheckbox } from './CircleCheckbox';
+import { type GlyphName, SPACING_16, SPACING_24 } from '@/ui/design';
 import { PickerHeader } from './PickerHeader';
 import { PickerScreen } from './PickerScreen';
-import { RowEnd, SettingsCard, SettingsRow } from './SettingsCard';
 import { useNewConversationSettings } from './use-new-conversation-settings';
 
 type Permission = {
@@ -16,7 +16,6 @@ type Permission = {
 
 /** What the members of the group that is being made may do. Nothing is sent from here. */
 export function GroupPermissionsScreen() {
-  const { colors } = useTheme();
   const { bottom } = useSafeAreaInsets();
   const { settings, change } = useNewConversationSettings();
 
@@ -65,20 +64,9 @@ export function GroupPermissionsScreen() {
           {permission('requireAdminApproval', 'person-add-fill', 'Approve new members')}
         </SettingsCard>
         <SettingsCard>
-          <AutoDeleteSetting>
+          <AutoDeleteSetting value={settings.autoDeleteDuration} onChange={(autoDeleteDuration) => change({ autoDeleteDuration })}>
             {(label, choose) => (
-              <SettingsRow
-                label="Auto Delete Messages"
-                start={
-                  <View style={[styles.timer, { backgroundColor: colors.colors_purple }]}>
-                    <QueltText Title3_Regular aria-hidden color={colors.white}>
-                      {GLYPHS.timer.char}
-                    </QueltText>
-                  </View>
-                }
-                end={<RowEnd value={label} />}
-                onPress={choose}
-              />
+              <SettingsRow label="Auto Delete Messages" start={<TimerDisc />} end={<RowEnd value={label} />} onPress={choose} />
             )}
           </AutoDeleteSetting>
         </SettingsCard>
@@ -89,5 +77,4 @@ export function GroupPermissionsScreen() {
 
 const styles = StyleSheet.create({
   page: { width: '100%', maxWidth: 720, alignSelf: 'center', gap: SPACING_24, padding: SPACING_16 },
-  timer: { width: 40, height: 40, borderRadius: 20, alignItems: 'center', justifyContent: 'center' },
 });

@@ -3,11 +3,11 @@ import { ScrollView, StyleSheet, TextInput, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
+import { AutoDeleteSetting } from '@/ui/components/AutoDeleteSetting';
+import { RowEnd, SettingsCard, SettingsRow } from '@/ui/components/SettingsCard';
 import { GLYPHS, QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
-import { AutoDeleteSetting } from './AutoDeleteSetting';
 import { MOST_MEMBERS } from './picker-rules';
 import { SelectedMemberChip } from './SelectedMemberChip';
-import { RowEnd, SettingsCard, SettingsRow } from './SettingsCard';
 import { useNewConversationSettings } from './use-new-conversation-settings';
 import { useSelection } from './use-selection';
 
@@ -36,7 +36,7 @@ export function NewGroupCreationSettings() {
         />
       </View>
       <SettingsCard>
-        <AutoDeleteSetting>
+        <AutoDeleteSetting value={settings.autoDeleteDuration} onChange={(autoDeleteDuration) => change({ autoDeleteDuration })}>
           {(label, choose) => <SettingsRow label="Auto-Delete Messages" end={<RowEnd value={label} />} onPress={choose} />}
         </AutoDeleteSetting>
         <SettingsRow label="Group Settings" end={<RowEnd />} onPress={() => navigation.navigate(ROUTES.GROUP_PERMISSIONS_SCREEN)} />

@@ -1,9 +1,9 @@
 import { memo } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { CircleCheckbox } from '@/ui/components/CircleCheckbox';
 import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
 import { NameAvatar } from '@/ui/components/NameAvatar';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
-import { CircleCheckbox } from './CircleCheckbox';
 import type { SelectableUser } from './selectable-user';
 
 type Props = {

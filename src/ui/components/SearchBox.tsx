@@ -10,12 +10,26 @@ type Props = {
   onChangeText: (text: string) => void;
   /** The clear button: the caller empties its query. */
   onClose?: () => void;
+  /** Enter */
+  onSubmit?: () => void;
+  onEscape?: () => void;
+  autoFocus?: boolean;
   placeholder?: string;
   containerStyle?: StyleProp<ViewStyle>;
   textInputStyle?: StyleProp<TextStyle>;
 };
 
-export function SearchBox({ searchText = '', onChangeText, onClose, placeholder, containerStyle, textInputStyle }: Props) {
+export function SearchBox({
+  searchText = '',
+  onChangeText,
+  onClose,
+  onSubmit,
+  onEscape,
+  autoFocus = false,
+  placeholder,
+  containerStyle,
+  textInputStyle,
+}: Props) {
   const { colors } = useTheme();
   const [isFocused, setFocused] = useState(false);
   return (
@@ -28,7 +42,12 @@ export function SearchBox({ searchText = '', onChangeText, onClose, placeholder,
         placeholder={placeholder}
         placeholderTextColor={colors.figure_secondary}
         autoCorrect={false}
-        autoFocus={false}
+        autoFocus={autoFocus}
+        onSubmitEditing={onSubmit}
+        submitBehavior={onSubmit ? 'submit' : undefined}
+        onKeyPress={({ nativeEvent }) => {
+          if (nativeEvent.key === 'Escape') onEscape?.();
+        }}
         onFocus={() => setFocused(true)}
         onBlur={() => setFocused(false)}
         returnKeyType="search"

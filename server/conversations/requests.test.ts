@@ -1,0 +1,70 @@
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { type RunningServer, startServer } from '../start';
+import { goOnline, signIn, soon, type TestPerson } from '../test-person';
+
+let server: RunningServer;
+let stranger: TestPerson;
+let asked: TestPerson;
+let chat: string;
+
+beforeEach(async () => {
+  server = await startServer();
+  // Two guests have never heard of each other.
+  stranger = await signIn(server, undefined, 'stranger');
+  asked = await signIn(server, undefined, 'asked');
+  chat = (await stranger.ask('POST', '/api/conversations', { type: 'direct', participants: [asked.id] })).body.id;
+});
+afterEach(() => server.close());
+
+const message = (id: string) => ({ message: { id, conversation_id: chat, content: id } });
+
+async function place(of: TestPerson, seenBy = of) {
+  const { participants } = (await seenBy.ask('GET', `/api/conversations/${chat}`)).body;
+  return participants?.find((one: { user_id: string }) => one.user_id === of.id);
+}
+
+it('tells a stranger nothing of the person until they accept', async () => {
+  const [one, two] = [await goOnline(server, stranger), await goOnline(server, asked)];
+  const [open, opposite] = [one.open(chat), two.open(chat)];
+  await Promise.all([open.joined, opposite.joined]);
+  await opposite.push('viewing', { viewing: true });
+  await open.push('new:local_message', message('hello'));
+  await soon(() => expect(opposite.got('new:local_message')).toHaveLength(1));
+  const own = await place(asked);
+  expect(own.status).toBe('pending');
+
+  const look = async () => {
+    await opposite.push('typing', { typing: true });
+    await opposite.push('typing', { typing: false });
+    await opposite.push('read', { message_id: 'hello' });
+    await asked.ask('PUT', `/api/participants/${own.id}`, { last_read_at: new Date().toISOString() });
+  };
+  await look();
+  // The stranger's own message comes back once everything before it has been told.
+  await open.push('new:local_message', message('hello-again'));
+  const heard = () => [...new Set([...one.presence.received, ...open.received].map(({ event }) => event))].sort();
+  expect(heard()).toEqual(['presence_state']);
+  expect(one.presence.got('presence_state').some((people) => asked.id in people)).toBe(false);
+  expect((await place(asked, stranger)).last_read_at).toBeNull();
+
+  await asked.ask('PUT', `/api/participants/${own.id}`, { status: 'active' });
+  await look();
+  await soon(() => expect(heard()).toEqual(['presence_state', 'read_receipt', 'typing_indicator', 'user_typing']));
+  expect(one.presence.got('presence_state').at(-1)).toHaveProperty(asked.id);
+  expect((await place(asked, stranger)).last_read_at).not.toBeNull();
+});
+
+it('brings nothing more from whom somebody has turned down, until they write themselves', async () => {
+  const open = (await goOnline(server, stranger)).open(chat);
+  await open.joined;
+  await asked.ask('PUT', `/api/participants/${(await place(asked)).id}`, { status: 'left' });
+  await open.push('new:local_message', message('please'));
+  expect((await asked.ask('GET', `/api/conversations/${chat}`)).status).toBe(404);
+  const device = await goOnline(server, asked);
+  expect(device.sync.got('device_sync_realtime')).toEqual([]);
+
+  await asked.ask('POST', '/api/conversations', { type: 'direct', participants: [stranger.id] });
+  expect((await place(asked)).status).toBe('active');
+  await open.push('new:local_message', message('thanks'));
+  await soon(() => expect(device.sync.got('device_sync_realtime').map((event) => event.message.id)).toEqual(['thanks']));
+});

@@ -1,0 +1,64 @@
+import { useFocusEffect } from '@react-navigation/native';
+import { useCallback, useEffect, useState } from 'react';
+import { useChatStore, useChatStoreApi } from '@/chat/chat-store';
+import { TypedQuestion } from '@/data/typed-question';
+import { useDatabase } from '@/data/use-database';
+import { type SearchKind, useLazySearch } from '@/data/use-lazy-search';
+
+const KINDS: SearchKind[] = ['messages'];
+
+/** Searches the open conversation. The best hit is shown at once; `source` is where the reader comes from. */
+export function useMessageSearch(conversationId: string, source?: string) {
+  const { messagesRepo } = useDatabase();
+  const store = useChatStoreApi();
+  const [isSearchActive, setSearchActive] = useState(source === 'search');
+  /** The question that was answered last; the hits belong to it. */
+  const [answered, setAnswered] = useState('');
+  const messageSearchResults = useChatStore((state) => state.messageSearchResults);
+  const messageSearchIndex = useChatStore((state) => state.messageSearchIndex);
+  useLazySearch(KINDS);
+
+  const [question] = useState(
+    () =>
+      new TypedQuestion(async (text, isWanted) => {
+        const query = text.trim();
+        const hits = query ? await messagesRepo.searchMessages(query, conversationId) : [];
+        if (!isWanted()) return;
+        const { setMessageSearchResults, setScrollToMessage } = store.getState();
+        setMessageSearchResults(hits.length ? hits : null);
+        setAnswered(query);
+        if (hits[0]) setScrollToMessage(hits[0].id);
+      }),
+  );
+  useEffect(() => question.drop, [question]);
+
+  const closeSearch = useCallback(() => {
+    question.drop();
+    setSearchActive(false);
+    setAnswered('');
+    store.getState().setMessageSearchResults(null);
+  }, [question, store]);
+
+  // The details of the conversation lead here.
+  useFocusEffect(
+    useCallback(() => {
+      const { shouldTriggerSearch, setShouldTriggerSearch } = store.getState();
+      if (!shouldTriggerSearch) return;
+      setSearchActive(true);
+      setShouldTriggerSearch(false);
+    }, [store]),
+  );
+
+  const { nextSearchResult, previousSearchResult } = store.getState();
+  return {
+    isSearchActive,
+    messageSearchResults,
+    messageSearchIndex,
+    hasNoHits: answered !== '' && !messageSearchResults,
+    handleSearch: question.type,
+    openSearch: useCallback(() => setSearchActive(true), []),
+    closeSearch,
+    nextSearchResult,
+    previousSearchResult,
+  };
+}

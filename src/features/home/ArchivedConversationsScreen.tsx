@@ -1,0 +1,120 @@
+import { useDeferredValue, useEffect, useMemo, useState } from 'react';
+import { FlatList, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { type ConversationWithNotifications, useConversationsWithNotifications } from '@/api/conversations-with-notifications';
+import { useUser } from '@/chat/chat-store';
+import { useDatabase } from '@/data/use-database';
+import { HeaderComponent as Header } from '@/ui/components/HeaderComponent';
+import { LoaderAnimation } from '@/ui/components/LoaderAnimation';
+import { RowGuard } from '@/ui/components/RowGuard';
+import { SearchBox } from '@/ui/components/SearchBox';
+import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
+import { ConversationRow } from './ConversationRow';
+import { byNewestMessage } from './home-list';
+import { useConversationSearch } from './use-conversation-search';
+import { useMuteSheet } from './use-mute-sheet';
+import { useRowActions } from './use-row-actions';
+import { useUnreadCounts } from './use-unread-counts';
+
+/** What the person has put away, and the groups that they have left. */
+export function ArchivedConversationsScreen() {
+  const { colors } = useTheme();
+  const { bottom } = useSafeAreaInsets();
+  const userId = useUser()?.id;
+  const { conversationsRepo } = useDatabase();
+  const { conversationsWithNotifications, isLoading, error, refetch } = useConversationsWithNotifications({ filterType: 'archived' });
+  const byId = useMemo(() => new Map(conversationsWithNotifications.map((item) => [item.id, item])), [conversationsWithNotifications]);
+  const { counts, setRead } = useUnreadCounts(userId);
+  const { chooseMute, muteSheet } = useMuteSheet(byId);
+  const actions = useRowActions({ byId, chooseMute, setRead });
+
+  const [text, setText] = useState('');
+  const deferredText = useDeferredValue(text);
+  const { isSearchActive, searchResults, handleSearch, clearSearch } = useConversationSearch({ conversationsRepo, userId });
+  useEffect(() => handleSearch(deferredText), [handleSearch, deferredText]);
+  const shown = useMemo(() => {
+    const hits = new Set(searchResults.map(({ id }) => id));
+    return byNewestMessage(
+      isSearchActive ? conversationsWithNotifications.filter(({ id }) => hits.has(id)) : conversationsWithNotifications,
+    );
+  }, [isSearchActive, searchResults, conversationsWithNotifications]);
+
+  const clear = () => {
+    setText('');
+    clearSearch();
+  };
+
+  return (
+    <View style={[styles.screen, { backgroundColor: colors.fill_primary, paddingBottom: bottom }]}>
+      <Header>
+        <Header.Left>
+          <Header.BackButton />
+        </Header.Left>
+        <Header.Center>
+          <Header.Title>Archived</Header.Title>
+        </Header.Center>
+        <Header.Right />
+      </Header>
+      {error ? (
+        <QueltText BodyRegular role="alert" style={styles.note}>
+          Error: Something went wrong
+        </QueltText>
+      ) : isLoading ? (
+        <View style={styles.middle}>
+          <LoaderAnimation />
+        </View>
+      ) : (
+        <View style={styles.column}>
+          <SearchBox
+            placeholder="Search archived..."
+            searchText={text}
+            onChangeText={setText}
+            onClose={clear}
+            containerStyle={[styles.search, { backgroundColor: colors.fill_secondary, borderColor: colors.fill_secondary }]}
+          />
+          <FlatList<ConversationWithNotifications>
+            data={shown}
+            keyExtractor={({ id }) => id}
+            renderItem={({ item }) => (
+              <RowGuard what="chat">
+                <ConversationRow
+                  item={item}
+                  localLatestMessage={null}
+                  unreadCount={counts.get(item.id) ?? 0}
+                  userId={userId ?? ''}
+                  isSearchResult
+                  isSelection={false}
+                  selected={false}
+                  actions={actions}
+                />
+              </RowGuard>
+            )}
+            refreshing={isLoading}
+            onRefresh={refetch}
+            keyboardShouldPersistTaps="handled"
+            keyboardDismissMode="on-drag"
+            showsVerticalScrollIndicator={false}
+            contentContainerStyle={styles.content}
+            ListEmptyComponent={
+              <View style={styles.middle}>
+                <QueltText BodyRegular role="status" color={colors.figure_secondary}>
+                  No archived conversations
+                </QueltText>
+              </View>
+            }
+          />
+        </View>
+      )}
+      {muteSheet}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  screen: { flex: 1 },
+  column: { flex: 1, width: '100%', maxWidth: 720, alignSelf: 'center' },
+  search: { minHeight: 42, height: 42, borderRadius: 36, marginHorizontal: SPACING_16, marginBottom: SPACING_8 },
+  content: { flexGrow: 1, paddingTop: SPACING_8 },
+  middle: { flex: 1, alignItems: 'center', justifyContent: 'center' },
+  note: { flex: 1, textAlign: 'center', padding: SPACING_16 },
+});

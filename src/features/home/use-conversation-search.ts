@@ -1,0 +1,37 @@
+import { useEffect, useState } from 'react';
+import type { ConversationRepository } from '@/data/conversation-repository';
+import type { ConversationHit } from '@/data/conversation-search';
+import { TypedQuestion } from '@/data/typed-question';
+import { type SearchKind, useLazySearch } from '@/data/use-lazy-search';
+
+const KINDS: SearchKind[] = ['conversations'];
+const LIMIT = 50;
+const IDLE = { isSearchActive: false, searchResults: [] as ConversationHit[], searchQuery: '' };
+
+type Scope = { conversationsRepo: Pick<ConversationRepository, 'searchConversations'>; userId: string | undefined };
+
+/** Searches the archived conversations as somebody types. */
+export function useConversationSearch({ conversationsRepo, userId }: Scope) {
+  const [state, setState] = useState(IDLE);
+  useLazySearch(KINDS);
+  const [question] = useState(() => {
+    const scope: { current?: Scope } = {};
+    const asked = new TypedQuestion(async (searchQuery, isWanted) => {
+      const { current } = scope;
+      if (!searchQuery.trim() || !current?.userId) return setState({ ...IDLE, searchQuery });
+      const searchResults = await current.conversationsRepo.searchConversations(searchQuery, current.userId, LIMIT, true);
+      if (isWanted()) setState({ isSearchActive: true, searchResults, searchQuery });
+    });
+    return Object.assign(asked, { scope });
+  });
+  useEffect(() => {
+    question.scope.current = { conversationsRepo, userId };
+  });
+  useEffect(() => question.drop, [question]);
+
+  const clearSearch = () => {
+    question.drop();
+    setState(IDLE);
+  };
+  return { ...state, handleSearch: question.type, clearSearch };
+}

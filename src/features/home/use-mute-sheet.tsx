@@ -1,0 +1,22 @@
+import { useState } from 'react';
+import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
+import { useUser } from '@/chat/chat-store';
+import { MuteSheet } from '@/features/mute/MuteSheet';
+import { ownParticipant } from './home-list';
+
+/** A list's mute sheet. What it was opened for stays while it slides out, and is shown as it stands now. */
+export function useMuteSheet(current: Map<string, ConversationWithNotifications>) {
+  const userId = useUser()?.id;
+  const [id, setId] = useState<string>();
+  const [isOpen, setOpen] = useState(false);
+  const conversation = current.get(id ?? '');
+  return {
+    chooseMute(chosen: ConversationWithNotifications) {
+      setId(chosen.id);
+      setOpen(true);
+    },
+    muteSheet: (
+      <MuteSheet participant={conversation && ownParticipant(conversation, userId)} visible={isOpen} onClose={() => setOpen(false)} />
+    ),
+  };
+}

@@ -1,0 +1,57 @@
+import { useMutation, useQueryClient } from '@tanstack/react-query';
+import { eq } from 'drizzle-orm';
+import { useEffect } from 'react';
+import { conversationKeys } from '@/api/conversation-queries';
+import { getCurrentMuteOption, type MuteDuration, muteEnd } from '@/chat/mute';
+import { conversationParticipants } from '@/data/schema/conversations';
+import { useDatabase } from '@/data/use-database';
+import { clock } from '@/platform/clock';
+import { log } from '@/platform/log';
+
+type Mute = { participantId: string; muteDuration: MuteDuration | null };
+
+/** Writes the person's own row; the server hears of it like of every change. */
+export function useConversationMute() {
+  const { db } = useDatabase();
+  const cache = useQueryClient();
+  const write = async ({ participantId, muteDuration }: Mute) => {
+    const mutedUntil = muteEnd(muteDuration);
+    await db
+      .update(conversationParticipants)
+      .set({ isMuted: muteDuration !== null, mutedUntil, updatedAt: clock.iso() })
+      .where(eq(conversationParticipants.id, participantId));
+    return { participantId, muteDuration, mutedUntil };
+  };
+  const after = (what: string) => ({
+    networkMode: 'always' as const,
+    onSuccess: () => void cache.invalidateQueries({ queryKey: conversationKeys.lists }),
+    onError: (failure: Error) => log.error(`Failed to ${what} conversation locally:`, failure),
+  });
+  const mute = useMutation({ ...after('mute'), mutationFn: write });
+  const unmute = useMutation({
+    ...after('unmute'),
+    mutationFn: ({ participantId }: Pick<Mute, 'participantId'>) => write({ participantId, muteDuration: null }),
+  });
+  return {
+    muteConversation: mute.mutateAsync,
+    unmuteConversation: unmute.mutateAsync,
+    isMuting: mute.isPending,
+    isUnmuting: unmute.isPending,
+    getCurrentMuteOption,
+  };
+}
+
+/** Browsers take no longer timer. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
+/** Ends mutes when their time has come. `next` is the end that comes first. */
+export function useMuteEnds(next: string | null) {
+  const { conversationsRepo } = useDatabase();
+  useEffect(() => {
+    if (!next) return;
+    // The repository has logged what went wrong; a mute that has run out counts for nothing in any case.
+    const end = () => void conversationsRepo.clearExpiredMutes().catch(() => {});
+    const timer = setTimeout(end, Math.min(Math.max(0, Date.parse(next) - clock.now()) + 1, LONGEST_TIMER_MS));
+    return () => clearTimeout(timer);
+  }, [next, conversationsRepo]);
+}

@@ -1,0 +1,52 @@
+import { BottomSheetFlatList } from '@gorhom/bottom-sheet';
+import { StyleSheet } from 'react-native';
+import { QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { AppIconComponent } from '../AppIconComponent';
+import { ConversationBaseButton } from '../ConversationBaseButton';
+import { icons } from '../icons';
+
+type Choice<Value> = { id: string; label: string; value: Value };
+type Props<Option> = {
+  options: Option[];
+  selected: Option extends Choice<infer Value> ? Value : never;
+  onSelect: (option: Option) => void;
+  /** above the options */
+  text?: string;
+};
+
+/** One choice of several, for a bottom sheet. Whoever shows the sheet closes it. */
+export function SheetChoices<Option extends Choice<string | null>>({ options, selected, onSelect, text }: Props<Option>) {
+  const { colors } = useTheme();
+  return (
+    <BottomSheetFlatList<Option>
+      data={options}
+      keyExtractor={({ id }: Option) => id}
+      ListHeaderComponent={
+        text ? (
+          <QueltText FootnoteRegular color={colors.figure_secondary} style={styles.text}>
+            {text}
+          </QueltText>
+        ) : null
+      }
+      renderItem={({ item, index }: { item: Option; index: number }) => (
+        <ConversationBaseButton
+          role="radio"
+          aria-checked={item.value === selected}
+          index={index === options.length - 1 ? -1 : index}
+          onPress={() => onSelect(item)}
+          rightContent={item.value === selected && <AppIconComponent name={icons.check} size={16} />}
+          style={[styles.row, { backgroundColor: colors.background_tertiary }]}
+        >
+          <QueltText BodyRegular>{item.label}</QueltText>
+        </ConversationBaseButton>
+      )}
+      contentContainerStyle={styles.list}
+    />
+  );
+}
+
+const styles = StyleSheet.create({
+  list: { gap: 1, paddingHorizontal: SPACING_16, paddingBottom: SPACING_24 },
+  text: { textAlign: 'center', paddingHorizontal: SPACING_24, paddingBottom: SPACING_16 },
+  row: { paddingHorizontal: SPACING_16, minHeight: 52, paddingVertical: 0 },
+});
