@@ -1,38 +1,61 @@
+import { useLayoutEffect, useRef } from 'react';
 import { StyleSheet, Text, TextInput, type TextInputKeyPressEvent, type TextStyle, View } from 'react-native';
 import type { GrowingTextInputProps } from './growing-text-input.types';
 
 const keys = window.matchMedia('(pointer: fine)');
 
 /**
- * A browser's field neither grows by itself nor shortens a placeholder that is too long. So it lies over a text that does both: the same
- * words, unseen, or the placeholder.
+ * A browser's field neither grows by itself, nor shortens a placeholder that is too long, nor colours a part of its text. So it lies over
+ * a text that does all this: the same words, or the placeholder. The words are seen there only when some of them have a colour; the
+ * field is see-through then, and both scroll together.
  */
-export function GrowingTextInput({ onEnter, value, placeholder, placeholderTextColor, style, ...props }: GrowingTextInputProps) {
+export function GrowingTextInput(props: GrowingTextInputProps) {
+  const { onEnter, onKey, value, pieces, placeholder, placeholderTextColor, style, ...field } = props;
+  const words = useRef<Text>(null);
+  const isColoured = pieces?.some(({ color }) => color);
   const onKeyPress = (event: TextInputKeyPressEvent) => {
     const { key, shiftKey, isComposing, keyCode } = event.nativeEvent as unknown as KeyboardEvent;
     // While somebody picks a character in an input method, Enter takes the one that is offered.
+    if (!isComposing && keyCode !== 229 && onKey?.(key)) return event.preventDefault();
     if (!onEnter || key !== 'Enter' || shiftKey || isComposing || keyCode === 229 || !keys.matches) return;
     event.preventDefault();
     onEnter();
   };
+  const follow = () => {
+    const shown = words.current as unknown as HTMLElement | null;
+    if (shown) shown.scrollTop = shown.nextElementSibling?.scrollTop ?? 0;
+  };
+  useLayoutEffect(() => {
+    if (isColoured) follow();
+  });
   return (
     <View>
       {value ? (
         // The last character keeps a line open that has nothing in it yet.
-        <Text aria-hidden style={[style, styles.words]}>{`${value}\u200b`}</Text>
+        <Text ref={words} aria-hidden style={[style, isColoured ? styles.seen : styles.words]}>
+          {isColoured
+            ? pieces?.map(({ text, color }, at) => (
+                <Text key={at} style={color ? { color } : undefined}>
+                  {text}
+                </Text>
+              ))
+            : value}
+          {'\u200b'}
+        </Text>
       ) : (
         <Text aria-hidden numberOfLines={1} style={[style, { color: placeholderTextColor }]}>
           {placeholder || ' '}
         </Text>
       )}
       <TextInput
-        {...props}
+        {...field}
+        {...(isColoured && { onScroll: follow })}
         multiline
         value={value}
         placeholder={placeholder}
         placeholderTextColor="transparent"
         onKeyPress={onKeyPress}
-        style={[style, styles.field]}
+        style={[style, styles.field, isColoured && ({ color: 'transparent', caretColor: StyleSheet.flatten(style)?.color } as TextStyle)]}
       />
     </View>
   );
@@ -40,5 +63,7 @@ export function GrowingTextInput({ onEnter, value, placeholder, placeholderTextC
 
 const styles = StyleSheet.create({
   words: { visibility: 'hidden', overflow: 'hidden' } as TextStyle,
+  // With the same scroll bar as the field, so that the lines break in the same places.
+  seen: { overflow: 'auto', pointerEvents: 'none' } as unknown as TextStyle,
   field: { position: 'absolute', top: 0, left: 0, width: '100%', height: '100%' },
 });

@@ -1,4 +1,4 @@
-import { memo, type Ref, useImperativeHandle, useRef } from 'react';
+import { memo, type Ref, useImperativeHandle, useRef, useState } from 'react';
 import { type LayoutChangeEvent, StyleSheet, View } from 'react-native';
 import { useReanimatedKeyboardAnimation } from 'react-native-keyboard-controller';
 import Animated, { useAnimatedStyle } from 'react-native-reanimated';
@@ -8,9 +8,12 @@ import { useUser } from '@/chat/chat-store';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { getConversationName } from '@/chat/people-names';
 import { log } from '@/platform/log';
+import { useDeviceListener } from '@/realtime/channels-provider';
 import { SPACING_4, SPACING_12, SPACING_16 } from '@/ui/design';
+import { MentionSuggestions, type MentionSuggestionsHandle } from './MentionSuggestions';
 import MessageComposer from './MessageComposer';
 import type { ComposerTextInputHandle } from './MessageComposerTextInput';
+import { mentionByName, namesIn } from './mention-text';
 import { useMessageComposer } from './use-message-composer';
 import { useTypingSignal } from './use-typing-signal';
 
@@ -29,6 +32,9 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
   const edge = useLowerEdge();
   const textInputRef = useRef<ComposerTextInputHandle>(null);
   const name = getConversationName(conversation, useUser()?.id);
+  const [keyword, setKeyword] = useState('');
+  const suggestions = useRef<MentionSuggestionsHandle>(null);
+  const people = useDeviceListener()?.device?.conversations;
   const { canSend, editContext, handleEditMessage, sendMessage, retryMessage, retryPendingMessages } = composer;
 
   useImperativeHandle(
@@ -41,6 +47,14 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
     [retryMessage, retryPendingMessages],
   );
 
+  /** Whoever types a whole name means somebody, also without a look at the list. */
+  const markNames = async (text: string) => {
+    const names = conversation && people ? namesIn(text) : [];
+    if (!names.length || !conversation || !people) return;
+    const found = await Promise.all(names.map((name) => people.searchConversationParticipants(conversation.id, name, 10)));
+    composer.refineText(text, mentionByName(text, found.flat()));
+  };
+
   const send = () => {
     if (!canSend) return;
     typing.stop();
@@ -51,6 +65,15 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
 
   return (
     <MessageComposer composer={composer} textInputRef={textInputRef} onLayout={onLayout}>
+      {keyword !== '' && conversation && (
+        <MentionSuggestions
+          ref={suggestions}
+          keyword={keyword}
+          conversationId={conversation.id}
+          onPick={({ id, alias }) => textInputRef.current?.insertMention({ id, name: alias })}
+          onDismiss={() => setKeyword('')}
+        />
+      )}
       <MessageComposer.EditPreview />
       <MessageComposer.ReplyPreview />
       <MessageComposer.MediaAttachments />
@@ -62,6 +85,9 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
             onTypingStart={typing.start}
             onTypingStop={typing.stop}
             onEnter={send}
+            onKey={(key) => suggestions.current?.press(key) ?? false}
+            onMentionKeyword={setKeyword}
+            onEndEditing={(text) => void markNames(text)}
           />
         </View>
         {editContext ? (

@@ -1,7 +1,8 @@
-import { useEffect, useImperativeHandle, useRef, useState } from 'react';
+import { useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { StyleSheet, type TextInput, type TextInputSelectionChangeEvent, useWindowDimensions } from 'react-native';
 import { GrowingTextInput } from '@/platform/growing-text-input';
 import { useTheme } from '@/ui/design';
+import { deleteBefore, insertAt, keywordAt, mention, piecesOf, readable, typed, type Written } from './mention-text';
 import { useMessageComposerContext } from './message-composer-context';
 
 const REOPEN_MS = 50;
@@ -15,6 +16,11 @@ export type ComposerTextInputHandle = {
   keyboardOpen(): void;
   /** Writes at the cursor. */
   insertText(text: string): void;
+  /** Takes away what stands before the cursor. */
+  deleteCharacter(): void;
+  /** Turns the "@" before the cursor, with the letters after it, into a mention. */
+  insertMention(user: { id: string; name: string }): void;
+  /** in what can be read of the text */
   getCursorPosition(): number;
 };
 
@@ -26,22 +32,48 @@ type Props = {
   onTypingStop?: () => void;
   /** the Enter key, where it doesn't make a line */
   onEnter?: () => void;
+  /** A key that may be for something else than the text; true when it was. */
+  onKey?: (key: string) => boolean;
+  /** The letters between an "@" and the cursor have changed; '' for none. */
+  onMentionKeyword?: (keyword: string) => void;
+  onFocus?: () => void;
+  /** The person has left the field, with this text in it. */
+  onEndEditing?: (text: string) => void;
 };
 
-export function MessageComposerTextInput({ placeholder, onTypingStart, onTypingStop, onEnter }: Props) {
+export function MessageComposerTextInput({ placeholder, onTypingStart, onTypingStop, onMentionKeyword, onEndEditing, ...on }: Props) {
   const { composer, textInputRef } = useMessageComposerContext();
   const { text, setText, isMultiConversation, conversationCount, displayName } = composer;
   const { colors } = useTheme();
   // On a phone that lies on its side the keyboard leaves less.
   const maxHeight = Math.min(MAX_HEIGHT, useWindowDimensions().height * 0.3);
   const field = useRef<TextInput>(null);
-  const cursor = useRef(0);
+  /** the newest text, which may not be drawn yet, and the cursor in what can be read of it */
+  const written = useRef<Written>({ value: '', cursor: 0 });
   const [selection, setSelection] = useState<{ start: number; end: number }>();
+  const pieces = useMemo(
+    () => piecesOf(text).map(({ text, mark }) => ({ text, color: mark && colors.primary_accent_blue })),
+    [text, colors],
+  );
+  const shown = useMemo(() => pieces.reduce((all, piece) => all + piece.text, ''), [pieces]);
 
-  const { length } = text;
-  useEffect(() => {
-    if (!cursor.current || cursor.current > length) cursor.current = length;
-  }, [length]);
+  useLayoutEffect(() => {
+    // Somebody else has filled the field.
+    if (text !== written.current.value) written.current = { value: text, cursor: shown.length };
+  }, [text, shown]);
+
+  const tellKeyword = () => onMentionKeyword?.(keywordAt(written.current.value, written.current.cursor));
+  const write = (next: Written) => {
+    written.current = next;
+    setText(next.value);
+    tellKeyword();
+  };
+  /** Writes what the field doesn't show yet. */
+  const writeFor = (next: Written) => {
+    write(next);
+    // The field has to have the new text first.
+    setTimeout(() => setSelection({ start: next.cursor, end: next.cursor }));
+  };
 
   useImperativeHandle(textInputRef, () => ({
     focus: () => field.current?.focus(),
@@ -52,15 +84,10 @@ export function MessageComposerTextInput({ placeholder, onTypingStart, onTypingS
       field.current.blur();
       setTimeout(() => field.current?.focus(), REOPEN_MS);
     },
-    insertText(inserted) {
-      const at = cursor.current;
-      const end = at + inserted.length;
-      setText(text.slice(0, at) + inserted + text.slice(at));
-      cursor.current = end;
-      // The field has to have the new text first.
-      setTimeout(() => setSelection({ start: end, end }));
-    },
-    getCursorPosition: () => cursor.current,
+    insertText: (added) => writeFor(insertAt(written.current.value, written.current.cursor, added)),
+    deleteCharacter: () => writeFor(deleteBefore(written.current.value, written.current.cursor)),
+    insertMention: (user) => writeFor(mention(written.current.value, written.current.cursor, user)),
+    getCursorPosition: () => written.current.cursor,
   }));
 
   const others = isMultiConversation ? `${conversationCount} conversations` : displayName;
@@ -69,16 +96,25 @@ export function MessageComposerTextInput({ placeholder, onTypingStart, onTypingS
     <GrowingTextInput
       ref={field}
       aria-label={hint || 'Message'}
-      value={text}
+      value={shown}
+      pieces={pieces}
       onChangeText={(next) => {
-        setText(next);
+        const change = typed(written.current.value, next, written.current.cursor);
+        // A mention goes as a whole, and the field still shows the rest of it.
+        if (readable(change.value) === next) write(change);
+        else writeFor(change);
         if (next.trim()) onTypingStart?.();
         else onTypingStop?.();
       }}
-      onEnter={onEnter}
+      {...on}
+      onBlur={() => {
+        onMentionKeyword?.('');
+        onEndEditing?.(written.current.value);
+      }}
       selection={selection}
       onSelectionChange={({ nativeEvent }: TextInputSelectionChangeEvent) => {
-        cursor.current = nativeEvent.selection.start;
+        written.current = { ...written.current, cursor: nativeEvent.selection.start };
+        tellKeyword();
         if (selection) setSelection(undefined);
       }}
       placeholder={hint}

@@ -29,6 +29,8 @@ type Options = {
 export type MessageComposerApi = {
   text: string;
   setText(text: string): void;
+  /** Lays a better form of the text over it, unless it has changed or was sent meanwhile. */
+  refineText(before: string, after: string): void;
   /** attachments in the order in which they were added */
   media: ChatMedia[];
   addMedia(items: ChatMedia[]): void;
@@ -89,6 +91,10 @@ export function useMessageComposer({ conversation, conversations, mode = 'single
   return {
     text,
     setText: (next) => store.getState().setComposerText(composerKey, next),
+    refineText(before, after) {
+      const { getComposerText, setComposerText } = store.getState();
+      if (before !== after && getComposerText(composerKey) === before) setComposerText(composerKey, after);
+    },
     media,
     addMedia: (items) => store.getState().addComposerMedia(composerKey, items),
     removeMedia: (id) => store.getState().removeComposerMediaItem(composerKey, id),

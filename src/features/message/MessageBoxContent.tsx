@@ -12,7 +12,9 @@ import { useQuietColor } from './use-quiet-color';
 export function MessageBoxContent({ children }: { children?: ReactNode }) {
   const box = useMessageBoxContext();
   const { message, isCurrentUserMessage, hasMedia, emojiCount } = box;
-  const { colors } = useTheme();
+  const { colors, colorScheme } = useTheme();
+  // Own bubbles are as blue as mentions elsewhere.
+  const mentionColor = isCurrentUserMessage && colorScheme === 'dark' ? colors.blue_50 : undefined;
   const quiet = useQuietColor();
   const notice = deletionNotice(message, isCurrentUserMessage);
   // What has no part of its own yet is named, as in the list of conversations.
@@ -27,7 +29,13 @@ export function MessageBoxContent({ children }: { children?: ReactNode }) {
             {notice}
           </QueltText>
         ) : (
-          <RTEParser BodyRegular text={words} textColor={colors.figure_gray} textStyle={emojiCount > 0 && styles.emojis} />
+          <RTEParser
+            BodyRegular
+            text={words}
+            textColor={colors.figure_gray}
+            mentionColor={mentionColor}
+            textStyle={emojiCount > 0 && styles.emojis}
+          />
         )}
         <View style={{ width: roomForFoot(box), height: 1 }} />
       </QueltText>

@@ -9,6 +9,7 @@ type Flags = { [name in keyof QueltTextProps as true extends QueltTextProps[name
 type Props = Flags & {
   text?: string | null;
   textColor?: ColorValue;
+  mentionColor?: ColorValue;
   numberOfLines?: number;
   textStyle?: StyleProp<TextStyle>;
 };
@@ -17,7 +18,7 @@ type Props = Flags & {
 const MOST_MENTIONS = 200;
 
 /** A text whose mentions stand out. */
-export const RTEParser = memo(function RTEParser({ text, textColor, numberOfLines, textStyle, ...flags }: Props) {
+export const RTEParser = memo(function RTEParser({ text, textColor, mentionColor, numberOfLines, textStyle, ...flags }: Props) {
   const { colors } = useTheme();
   const pieces = useMemo(() => {
     const shown = drawable(text, numberOfLines);
@@ -29,7 +30,7 @@ export const RTEParser = memo(function RTEParser({ text, textColor, numberOfLine
     <QueltText BodyRegular={isPlain} {...flags} numberOfLines={numberOfLines} color={textColor ?? colors.figure_gray} style={textStyle}>
       {pieces.map(({ key, text, isMention }) =>
         isMention ? (
-          <Text key={key} style={{ color: colors.primary_accent_blue }}>
+          <Text key={key} style={{ color: mentionColor ?? colors.primary_accent_blue }}>
             {text}
           </Text>
         ) : (
