@@ -120,10 +120,12 @@ test('a device that lost its keys, or the text before it was stored, gets it fro
   await mara.say(group, 'for your new one');
   await haveBoth('for your old phone', 'for your new one');
 
-  // As if the app had ended between opening and storing it. The server hands the last messages over again.
-  await amina.db.delete(messages).where(eq(messages.content, 'for your new one'));
+  // As if the app had ended between opening and storing it. The server hands over again what came in the last seconds.
+  await mara.say(group, 'and one more');
+  await haveBoth('for your old phone', 'for your new one', 'and one more');
+  await amina.db.delete(messages).where(eq(messages.content, 'and one more'));
   server.controls.dropSockets(amina.userId);
-  await haveBoth('for your old phone', 'for your new one');
+  await haveBoth('for your old phone', 'for your new one', 'and one more');
 }, 60_000);
 
 test('who has joined gets nothing of before, also when they ask for it', async () => {
