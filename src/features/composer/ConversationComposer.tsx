@@ -7,6 +7,7 @@ import type { ChatConversation } from '@/chat/chat-message';
 import { useUser } from '@/chat/chat-store';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { getConversationName } from '@/chat/people-names';
+import { features } from '@/platform/features';
 import { log } from '@/platform/log';
 import { useDeviceListener } from '@/realtime/channels-provider';
 import { SPACING_4, SPACING_12, SPACING_16 } from '@/ui/design';
@@ -14,6 +15,7 @@ import { MentionSuggestions, type MentionSuggestionsHandle } from './MentionSugg
 import MessageComposer from './MessageComposer';
 import type { ComposerTextInputHandle } from './MessageComposerTextInput';
 import { mentionByName, namesIn } from './mention-text';
+import { useAudioRecording } from './use-audio-recording';
 import { useMessageComposer } from './use-message-composer';
 import { useTypingSignal } from './use-typing-signal';
 
@@ -29,6 +31,7 @@ type Props = {
 export const ConversationComposer = memo(function ConversationComposer({ conversation, onSend, onLayout, ref }: Props) {
   const composer = useMessageComposer({ conversation, autoSaveDrafts: false });
   const typing = useTypingSignal();
+  const voice = useAudioRecording(composer.composerKey, (note) => composer.addMedia([note]));
   const edge = useLowerEdge();
   const textInputRef = useRef<ComposerTextInputHandle>(null);
   const name = getConversationName(conversation, useUser()?.id);
@@ -74,9 +77,11 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
           onDismiss={() => setKeyword('')}
         />
       )}
+      <MessageComposer.AudioPreview />
       <MessageComposer.EditPreview />
       <MessageComposer.ReplyPreview />
       <MessageComposer.MediaAttachments />
+      {voice.isRecording && <MessageComposer.RecordingTimer duration={voice.recordingDuration} />}
       <Animated.View style={[styles.row, edge]}>
         {!editContext && <MessageComposer.AddMediaButton onMediaSelected={composer.addMedia} style={styles.send} />}
         <View style={styles.field}>
@@ -90,6 +95,14 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
             onEndEditing={(text) => void markNames(text)}
           />
         </View>
+        {features.media && !editContext && (
+          <MessageComposer.AudioButton
+            isRecording={voice.isRecording}
+            onPress={voice.handlePress}
+            disabled={!voice.isRecording && composer.media.some(({ type }) => type.startsWith('audio/'))}
+            style={styles.send}
+          />
+        )}
         {editContext ? (
           <MessageComposer.EditButton onEdit={send} style={styles.send} />
         ) : (

@@ -9,6 +9,7 @@ import { MessageComposerEditButton, MessageComposerSendButton } from './MessageC
 import { type ComposerTextInputHandle, MessageComposerTextInput } from './MessageComposerTextInput';
 import { MessageComposerContext } from './message-composer-context';
 import type { MessageComposerApi } from './use-message-composer';
+import { MessageComposerAudioButton, MessageComposerAudioPreview, MessageComposerRecordingTimer } from './voice-controls';
 
 type ProviderProps = {
   composer: MessageComposerApi;
@@ -50,6 +51,9 @@ export default Object.assign(MessageComposer, {
   EditButton: MessageComposerEditButton,
   MediaAttachments: MessageComposerMediaAttachments,
   AddMediaButton: MessageComposerAddMediaButton,
+  AudioButton: MessageComposerAudioButton,
+  RecordingTimer: MessageComposerRecordingTimer,
+  AudioPreview: MessageComposerAudioPreview,
 });
 
 const styles = StyleSheet.create({

@@ -14,6 +14,7 @@ import { MessageBoxMedia } from './MessageBoxMedia';
 import { MessageBoxReactions } from './MessageBoxReactions';
 import { MessageBoxReplyPreview } from './MessageBoxReplyPreview';
 import { MessageBoxTimestamp } from './MessageBoxTimestamp';
+import { MessageBoxVoiceMessage } from './MessageBoxVoiceMessage';
 import { MessageBoxContext, SequenceContext, useMessageBoxContext } from './message-box-context';
 import { messageSentence } from './message-sentence';
 
@@ -78,6 +79,7 @@ const MessageBoxAutoComposed = memo(function MessageBoxAutoComposed() {
       <MessageBoxBubble>
         <MessageBoxHeader />
         <MessageBoxMedia />
+        <MessageBoxVoiceMessage />
         <MessageBoxContent>{message.replyToMessageId && <MessageBoxReplyPreview />}</MessageBoxContent>
         <MessageBoxTimestamp />
         {Boolean(message.reactions?.length) && <MessageBoxReactions />}

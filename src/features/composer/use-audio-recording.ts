@@ -1,0 +1,84 @@
+import { useEffect, useRef, useState } from 'react';
+import type { ChatMedia } from '@/chat/chat-message';
+import { VoiceRecorder } from '@/messaging/media/voice-recorder';
+import { alerts } from '@/platform/alerts';
+import { wait } from '@/platform/clock';
+import { impactLight } from '@/platform/haptics';
+import { log } from '@/platform/log';
+import { MicrophonePermissionUtil, type PermissionResult } from '@/platform/microphone-permission';
+import { permissions } from '@/platform/permissions';
+
+/** Such as "01:05". */
+export const formatDuration = (seconds: number) =>
+  [Math.floor(seconds / 60), seconds % 60].map((part) => String(part).padStart(2, '0')).join(':');
+
+function explain(result: PermissionResult) {
+  alerts.show('Microphone Access Required', MicrophonePermissionUtil.getPermissionErrorMessage(result), [
+    { text: 'Cancel', style: 'cancel' },
+    {
+      text: 'Open Settings',
+      onPress: () =>
+        void MicrophonePermissionUtil.openMicrophoneSettings().catch((failure) => log.error('The settings stay closed:', failure)),
+    },
+  ]);
+}
+
+async function mayRecord(): Promise<boolean> {
+  const known = await MicrophonePermissionUtil.checkMicrophonePermission();
+  if (known.isGranted) return true;
+  const asked = known.canAskAgain ? await MicrophonePermissionUtil.requestMicrophonePermission() : known;
+  if (asked.isGranted) await wait(permissions.settleMs);
+  else explain(asked);
+  return asked.isGranted;
+}
+
+const tellFailure = (failure: unknown) => {
+  log.error('Recording failed:', failure);
+  alerts.show('Recording Failed', `Unable to start recording: ${(failure as Error)?.message || 'Unknown error occurred'}`);
+};
+
+/**
+ * The logic of the record button: one press starts, the next one stops. Who leaves the conversation meanwhile finds the note in its
+ * composer.
+ */
+export function useAudioRecording(composerKey: string, onRecordingComplete: (note: ChatMedia) => void) {
+  const [isRecording, setRecording] = useState(false);
+  const [recordingDuration, setDuration] = useState(0);
+  const recorder = useRef<VoiceRecorder>(undefined);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each conversation's note goes to that conversation
+  useEffect(() => {
+    const end = () => {
+      setRecording(false);
+      setDuration(0);
+    };
+    const own = new VoiceRecorder({
+      onProgress: setDuration,
+      onComplete(note) {
+        end();
+        onRecordingComplete(note);
+      },
+      onFailure(failure) {
+        end();
+        tellFailure(failure);
+      },
+    });
+    recorder.current = own;
+    return () => {
+      void own.stop();
+      end();
+    };
+  }, [composerKey]);
+
+  const handlePress = async () => {
+    impactLight();
+    const own = recorder.current;
+    if (isRecording) return own?.stop();
+    try {
+      if ((await mayRecord()) && own === recorder.current && (await own?.start())) setRecording(true);
+    } catch (failure) {
+      tellFailure(failure);
+    }
+  };
+  return { isRecording, recordingDuration, handlePress };
+}

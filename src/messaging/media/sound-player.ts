@@ -1,0 +1,77 @@
+import { useEffect, useRef, useState } from 'react';
+import { log } from '@/platform/log';
+import { openSound } from '@/platform/sound';
+import type { Sound, SoundState } from '@/platform/sound.types';
+
+const SPEEDS = [1, 1.5, 2];
+
+/** Holds the sound that started last: its next one ends it. */
+export type SoundSlot = { current?: { stop(): void } };
+
+/**
+ * Plays one file, which is opened with the first press. Presses are carried out one after the other, and a second one while the first
+ * is under way does nothing.
+ */
+export function useSoundPlayer(slot: SoundSlot, address: string | undefined, duration: number) {
+  const [state, setState] = useState<SoundState>('stopped');
+  const [progress, setProgress] = useState({ position: 0, length: 0 });
+  const [speed, setSpeed] = useState(1);
+  const [isBroken, setBroken] = useState(false);
+  const sound = useRef<Promise<Sound>>(undefined);
+  const isBusy = useRef(false);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each file has a player of its own
+  useEffect(() => {
+    setBroken(false);
+    return () => {
+      sound.current?.then((opened) => opened.close()).catch(() => {});
+      sound.current = undefined;
+      setState('stopped');
+    };
+  }, [address]);
+
+  const fail = (failure: unknown) => {
+    log.error('The sound cannot be played:', failure);
+    setBroken(true);
+    setState('stopped');
+  };
+
+  const toggle = async () => {
+    if (!address || isBusy.current) return;
+    isBusy.current = true;
+    try {
+      sound.current ??= openSound(address, {
+        onState: setState,
+        onProgress: (position, length) => setProgress({ position, length }),
+        onError: fail,
+      });
+      const opened = await sound.current;
+      opened.setSpeed(speed);
+      if (state === 'playing') return opened.pause();
+      if (slot.current !== opened) slot.current?.stop();
+      slot.current = opened;
+      await opened.play();
+    } catch (failure) {
+      sound.current = undefined;
+      fail(failure);
+    } finally {
+      isBusy.current = false;
+    }
+  };
+
+  const length = progress.length || duration;
+  return {
+    state,
+    speed,
+    length,
+    isBroken,
+    /** how much of it has been heard, from 0 to 1 */
+    played: length ? Math.min(1, progress.position / length) : 0,
+    toggle,
+    nextSpeed() {
+      const next = SPEEDS[(SPEEDS.indexOf(speed) + 1) % SPEEDS.length] ?? 1;
+      setSpeed(next);
+      void sound.current?.then((opened) => opened.setSpeed(next)).catch(() => {});
+    },
+  };
+}

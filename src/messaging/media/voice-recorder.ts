@@ -1,0 +1,73 @@
+import type { ChatMedia } from '@/chat/chat-message';
+import { clock } from '@/platform/clock';
+import { addressOfFile } from '@/platform/file-address';
+import { fileSystem } from '@/platform/file-system';
+import { newId } from '@/platform/ids';
+import { log } from '@/platform/log';
+import { mediaStorage } from '@/platform/media-storage';
+import { startRecording } from '@/platform/sound';
+import type { Recording } from '@/platform/sound.types';
+
+export const LONGEST_S = 1800;
+
+type Listener = { onProgress(seconds: number): void; onComplete(note: ChatMedia): void; onFailure(failure: unknown): void };
+
+/** Records one voice note at a time. However a recording ends, unless it is cancelled, its note is there. */
+export class VoiceRecorder {
+  private session?: { id: string; startedAt: number; recording: Recording };
+  private isStarting = false;
+  private isLeft = false;
+
+  constructor(private readonly listener: Listener) {}
+
+  /** Ends with true when the microphone is on. A second start while the first is under way does nothing. */
+  async start(): Promise<boolean> {
+    if (this.session || this.isStarting) return false;
+    this.isStarting = true;
+    this.isLeft = false;
+    try {
+      const id = newId();
+      const folder = (await mediaStorage.getStoragePaths()).senderPaths.audio;
+      const recording = await startRecording(`${folder}/${id}`, (seconds) => {
+        this.listener.onProgress(Math.round(seconds));
+        if (seconds >= LONGEST_S) void this.stop();
+      });
+      this.session = { id, startedAt: clock.now(), recording };
+      // Whoever has gone while the microphone was being asked for doesn't speak into it.
+      if (this.isLeft) await this.cancel();
+      return !this.isLeft;
+    } finally {
+      this.isStarting = false;
+    }
+  }
+
+  /** Never fails: the listener gets the note, or why there is none. */
+  async stop(): Promise<void> {
+    this.isLeft = true;
+    const { session } = this;
+    if (!session) return;
+    this.session = undefined;
+    try {
+      const { path, mimeType, waveform } = await session.recording.stop();
+      const name = path.slice(path.lastIndexOf('/') + 1);
+      this.listener.onComplete({
+        id: session.id,
+        name,
+        url: addressOfFile(path),
+        type: mimeType,
+        size: (await fileSystem.sizeOf(path)) ?? 0,
+        status: 'pending',
+        metadata: { duration: Math.round((clock.now() - session.startedAt) / 1000), waveform },
+      });
+    } catch (failure) {
+      log.error('Failed to stop recording:', failure);
+      this.listener.onFailure(new Error('Failed to stop recording. The recording may not have been saved.'));
+    }
+  }
+
+  async cancel(): Promise<void> {
+    const { session } = this;
+    this.session = undefined;
+    await session?.recording.cancel();
+  }
+}
