@@ -3,6 +3,7 @@ import { Platform } from 'react-native';
 import { DeviceKeys } from '@/features/backup/DeviceKeys';
 import { ConversationScreen } from '@/features/conversation/ConversationScreen';
 import { ConversationInfoScreen } from '@/features/conversation-info/ConversationInfoScreen';
+import { MediaPreviewScreen } from '@/features/media/later-preview';
 import { AddConversationMembersScreen } from '@/features/new-conversation/AddConversationMembersScreen';
 import { AddConversationScreen } from '@/features/new-conversation/AddConversationScreen';
 import { AddGroupMembersScreen } from '@/features/new-conversation/AddGroupMembersScreen';
@@ -21,14 +22,12 @@ import { DELETE_MESSAGE_TIMER, PRIVACY_CHOICES } from '@/features/settings/priva
 import { SettingScreen } from '@/features/settings/SettingScreen';
 import { StatusScreen } from '@/features/settings/StatusScreen';
 import { ROUTES } from '@/navigation/routes';
-import { later } from '@/ui/components/later';
 import { BottomTabNavigator } from './BottomTabNavigator';
 
 const Stack = createNativeStackNavigator();
 const ArchivedConversationsScreen = later(() =>
   import('@/features/home/ArchivedConversationsScreen').then((loaded) => loaded.ArchivedConversationsScreen),
 );
-const MediaPreviewScreen = later(() => import('@/features/media/MediaPreviewScreen').then((loaded) => loaded.MediaPreviewScreen));
 
 /** Every signed-in screen, with the tabs at its base. */
 export function AppRouter() {

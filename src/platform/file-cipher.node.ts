@@ -1,6 +1,7 @@
 import { Buffer } from 'node:buffer';
 import * as crypto from 'node:crypto';
-import { fileCipherOver } from './file-cipher-openssl';
+import { streamsOf } from './file-cipher-openssl';
+import { fileCipherOver } from './file-cipher-streams';
 import { fileSystem } from './file-system';
 
-export const fileCipher = fileCipherOver({ ...crypto, Buffer }, fileSystem);
+export const fileCipher = fileCipherOver(streamsOf({ ...crypto, Buffer }), fileSystem);

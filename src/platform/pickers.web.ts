@@ -1,3 +1,4 @@
+import { takeWithCamera } from './camera.web';
 import { addressOfPicked } from './picked-files.web';
 import type { PickedAsset, Pickers } from './pickers.types';
 
@@ -27,8 +28,13 @@ export const pickers: Pickers = {
     const files = await choose({ accept: kinds.map((kind) => ACCEPTED[kind]).join(','), multiple: selectionLimit !== 1 });
     return files.map(asset);
   },
-  camera: async ({ kinds }) =>
-    (await choose({ accept: kinds.map((kind) => ACCEPTED[kind]).join(','), multiple: false, capture: 'environment' })).map(asset),
+  async camera({ kinds: [kind = 'photo'] }) {
+    // Phones hand the question to their own camera.
+    if (matchMedia('(pointer: coarse)').matches)
+      return (await choose({ accept: ACCEPTED[kind], multiple: false, capture: 'environment' })).map(asset);
+    const taken = await takeWithCamera(kind);
+    return taken ? [asset(taken)] : [];
+  },
   documents: async ({ allowMultiSelection }) =>
     (await choose({ multiple: allowMultiSelection })).map((file) => ({
       uri: addressOfPicked(file),

@@ -1,6 +1,9 @@
-type Order = { source: Blob; most: number; quality: number };
+import type { PictureSize } from './pictures.types';
 
-async function shrink({ source, most, quality }: Order) {
+export type PictureOrder = { source: Blob; most: number; quality: number };
+export type ShrunkPicture = PictureSize & { file: Blob };
+
+async function shrink({ source, most, quality }: PictureOrder): Promise<ShrunkPicture> {
   // "from-image" turns the picture the way in which its camera was held.
   const picture = await createImageBitmap(source, { imageOrientation: 'from-image' });
   const scale = Math.min(1, most / Math.max(picture.width, picture.height));
@@ -16,8 +19,8 @@ async function shrink({ source, most, quality }: Order) {
   return { file: await canvas.convertToBlob({ type: 'image/jpeg', quality }), width, height };
 }
 
-self.onmessage = ({ data }: MessageEvent<Order>) =>
+self.onmessage = ({ data }: MessageEvent<PictureOrder & { id: number }>) =>
   shrink(data).then(
-    (shrunk) => self.postMessage(shrunk),
-    (failure) => self.postMessage({ failure: String(failure?.message ?? failure) }),
+    (result) => self.postMessage({ id: data.id, result }),
+    (failure) => self.postMessage({ id: data.id, failure: String(failure?.message ?? failure) }),
   );

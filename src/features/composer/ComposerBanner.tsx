@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useUser } from '@/chat/chat-store';
+import { useQuotedPicture } from '@/features/media/use-quoted-picture';
 import { marks } from '@/ui/components/drawings';
 import { IconButton } from '@/ui/components/IconButton';
 import { MessageQuote } from '@/ui/components/MessageQuote';
@@ -30,10 +31,11 @@ export function MessageComposerReplyPreview() {
   const { composer } = useMessageComposerContext();
   const ownName = useUser()?.alias;
   const { replyContext, setReplyContext } = composer;
+  const picture = useQuotedPicture(composer.composerKey, replyContext ?? {});
   if (!replyContext) return null;
   return (
     <Banner label="Answer" onClose={() => setReplyContext(null)}>
-      <MessageQuote quote={replyContext} ownName={ownName} />
+      <MessageQuote quote={replyContext} picture={picture} ownName={ownName} />
     </Banner>
   );
 }

@@ -46,7 +46,6 @@ export function useAudioRecording(composerKey: string, onRecordingComplete: (not
   const [recordingDuration, setDuration] = useState(0);
   const recorder = useRef<VoiceRecorder>(undefined);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each conversation's note goes to that conversation
   useEffect(() => {
     const end = () => {
       setRecording(false);

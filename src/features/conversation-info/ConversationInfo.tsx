@@ -5,6 +5,8 @@ import { SPACING_16, SPACING_24 } from '@/ui/design';
 import { ConversationInfoProvider } from './conversation-info-context';
 import { GroupAndMemberActions } from './GroupAndMemberActions';
 import { Members } from './Members';
+import { SharedFiles, SharedMedia } from './SharedFiles';
+import { TabBar } from './TabBar';
 
 /** Scrolls what it holds. It is a list itself, since a list that lies in one draws only its rows in view. */
 function Body({ children }: { children: ReactNode }) {
@@ -29,6 +31,9 @@ export const ConversationInfo = Object.assign(({ children }: { children: ReactNo
   Container,
   GroupAndMemberActions,
   Members,
+  TabBar,
+  Media: SharedMedia,
+  Files: SharedFiles,
 });
 
 const styles = StyleSheet.create({

@@ -10,7 +10,7 @@ import { ROUTES } from '@/navigation/routes';
 import { Blank } from '@/ui/components/Blank';
 import { HeaderComponent as Header } from '@/ui/components/HeaderComponent';
 import { BottomContainerModal } from '@/ui/components/sheets/BottomContainerModal';
-import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
+import { useTheme } from '@/ui/design';
 import { ConversationInfo } from './ConversationInfo';
 import { GroupOptionsModal } from './GroupOptionsModal';
 import { UserInfoCard } from './UserInfoCard';
@@ -43,7 +43,6 @@ export function ConversationInfoScreen() {
 }
 
 function Details({ conversation }: { conversation: ChatConversation }) {
-  const { colors } = useTheme();
   const navigation = useNavigation<NavigationProp<RouteParams>>();
   const userId = useUser()?.id ?? '';
   const { id, type, participants = [] } = conversation;
@@ -78,12 +77,13 @@ function Details({ conversation }: { conversation: ChatConversation }) {
               navigation.navigate(ROUTES.ADD_CONVERSATION_MEMBERS_SCREEN, { conversationId: id, conversationType: 'add_members' })
             }
           />
-          <View style={styles.section}>
-            <QueltText SubheadEmphasized role="heading" color={colors.figure_secondary} style={styles.heading}>
-              Members
-            </QueltText>
-            <ConversationInfo.Members currentUserParticipant={own} onMemberPress={choose} />
-          </View>
+          <ConversationInfo.TabBar>
+            {(tab) => {
+              if (tab === 'Media') return <ConversationInfo.Media />;
+              if (tab === 'Files') return <ConversationInfo.Files />;
+              return <ConversationInfo.Members currentUserParticipant={own} onMemberPress={choose} />;
+            }}
+          </ConversationInfo.TabBar>
         </ConversationInfo.Container>
       </ConversationInfo.Body>
       <BottomContainerModal visible={isOpen} onRequestClose={close} headerTitle="Options">
@@ -95,6 +95,4 @@ function Details({ conversation }: { conversation: ChatConversation }) {
 
 const styles = StyleSheet.create({
   screen: { flex: 1 },
-  section: { gap: SPACING_8 },
-  heading: { paddingHorizontal: SPACING_16 },
 });

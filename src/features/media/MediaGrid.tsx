@@ -15,6 +15,7 @@ import { ROUTES } from '@/navigation/routes';
 import { Touchable } from '@/platform/touchable';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { CARD_HEIGHT } from './FileCard';
+import { prepareMediaPreview } from './later-preview';
 import { MediaTile } from './MediaTile';
 import { CURVE, gridRatio, MOST_CELLS, placeCells } from './media-layout';
 import { openFile } from './open-file';
@@ -40,6 +41,7 @@ function Grid({ attachments, message, media }: Props & { attachments: Attachment
   const height = isDocument ? CARD_HEIGHT : Math.round(width / gridRatio(media));
   const places = placeCells(media.length, width, height);
   const isOwn = attachments.isOwn(message);
+  useEffect(prepareMediaPreview, []);
 
   const open = (item: MessageMedia) => {
     const { availability } = attachments.known.getState().files[item.id] ?? {};

@@ -9,10 +9,13 @@ import {
   useWindowDimensions,
   View,
 } from 'react-native';
+import { KeyboardAvoidingView } from 'react-native-keyboard-controller';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatMessage } from '@/chat/chat-message';
-import { useActiveConversation, useUser } from '@/chat/chat-store';
+import { useActiveConversation, useChatStore, useUser } from '@/chat/chat-store';
+import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { getParticipantName } from '@/chat/people-names';
+import { ConversationComposer } from '@/features/composer/ConversationComposer';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useAttachments } from '@/messaging/media/use-attachments';
 import { onArrowKeys } from '@/platform/arrow-keys';
@@ -65,6 +68,16 @@ function Gallery({ attachments, entries, first }: { attachments: Attachments; en
   const at = Math.min(index, entries.length - 1);
   const current = entries[at];
 
+  const composer = useRef<MessageInputHandle>(null);
+  const conversation = useActiveConversation();
+  const isReplying = useChatStore((state) => Boolean(conversation && state.composerReplyContext[conversation.id]));
+  const setReplyContext = useChatStore((state) => state.setComposerReplyContext);
+  const goBack = useGoBack();
+  const pressed = () => {
+    if (isReplying && conversation) setReplyContext(conversation.id, null);
+    else setBars(!hasBars);
+  };
+
   const turnTo = (next: number) => {
     if (next < 0 || next >= entries.length) return;
     setIndex(next);
@@ -102,7 +115,7 @@ function Gallery({ attachments, entries, first }: { attachments: Attachments; en
         showsHorizontalScrollIndicator={false}
         style={StyleSheet.absoluteFill}
         renderItem={({ item: entry, index: page }) => (
-          <Pressable accessible={false} tabIndex={-1} onPress={() => setBars(!hasBars)} style={{ width, height }}>
+          <Pressable accessible={false} tabIndex={-1} onPress={pressed} style={{ width, height }}>
             <PreviewPage attachments={attachments} entry={entry} isCurrent={page === at} />
           </Pressable>
         )}
@@ -112,9 +125,14 @@ function Gallery({ attachments, entries, first }: { attachments: Attachments; en
           <Title message={current.message} />
           <View style={styles.bottom}>
             {entries.length > 1 && <PreviewStrip attachments={attachments} entries={entries} index={at} onChoose={turnTo} />}
-            <PreviewActions attachments={attachments} entry={current} />
+            <PreviewActions attachments={attachments} entry={current} onReply={() => composer.current?.keyboardOpen()} />
           </View>
         </>
+      )}
+      {conversation && (
+        <KeyboardAvoidingView behavior="padding" style={[styles.bottom, !isReplying && { display: 'none' }]}>
+          <ConversationComposer ref={composer} conversation={conversation} onSend={goBack} />
+        </KeyboardAvoidingView>
       )}
     </>
   );

@@ -14,8 +14,8 @@ import { Drawing } from '@/ui/design/icons/Drawing';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { AnimatedGif } from './AnimatedGif';
 import { FileCard } from './FileCard';
+import { VideoFile } from './later-video';
 import { fullAddress, smallAddress } from './shown-media';
-import { VideoStill } from './VideoStill';
 
 type Props = { attachments: Attachments; message: ChatMessage; item: MessageMedia; onOpen: () => void };
 
@@ -41,7 +41,7 @@ function Content({ item, state, isOwn, onOpen }: Props & { state: AttachmentStat
   if (!small) return attachmentKeys(item) && state.availability === 'server' ? <Locked /> : <Waiting />;
   return (
     <>
-      {isPicture ? <ProgressiveImage source={{ uri: small }} resizeMode="cover" /> : <VideoStill address={small} />}
+      {isPicture ? <ProgressiveImage source={{ uri: small }} resizeMode="cover" /> : <VideoFile address={small} isStill />}
       {kind === 'video' && (
         <View style={[styles.layer, styles.video]}>
           <Drawing path={mediaPaths.play} width={36} height={36} color="#fff" />

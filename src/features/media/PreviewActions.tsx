@@ -1,20 +1,52 @@
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { useActiveConversation, useChatStore } from '@/chat/chat-store';
+import { replyContextOf } from '@/chat/reply-context';
 import type { Attachments } from '@/messaging/media/attachments';
+import { useMessageService } from '@/messaging/use-message-service';
 import { IconButton } from '@/ui/components/IconButton';
 import { mediaPaths } from '@/ui/components/media-drawings';
-import { SPACING_8, SPACING_16, useTheme } from '@/ui/design';
+import { GLYPHS, QueltText, SPACING_8, SPACING_16, SPACING_72, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
 import { saveFile } from './open-file';
 import type { PreviewEntry } from './use-preview-entries';
 
-/** What can be done with the attachment that is looked at. */
-export function PreviewActions({ attachments, entry: { message, item } }: { attachments: Attachments; entry: PreviewEntry }) {
+type Props = { attachments: Attachments; entry: PreviewEntry; onReply: () => void };
+
+/** What can be done with the attachment that is looked at, and with its message. */
+export function PreviewActions({ attachments, entry: { message, item }, onReply }: Props) {
   const { colors } = useTheme();
   const { bottom } = useSafeAreaInsets();
+  const conversation = useActiveConversation();
+  const setReplyContext = useChatStore((state) => state.setComposerReplyContext);
+  const { pinMessage, unpinMessage } = useMessageService(message.conversationId);
+  const canAct = conversation?.id === message.conversationId;
+
+  const reply = () => {
+    if (!conversation) return;
+    const index = (message.media ?? []).findIndex(({ id }) => id === item.id);
+    setReplyContext(conversation.id, replyContextOf(message, conversation, Math.max(0, index)));
+    onReply();
+  };
   return (
     <View style={[styles.row, { paddingBottom: bottom + SPACING_8, backgroundColor: colors.fill_primary }]}>
-      <IconButton aria-label="Save" onPress={() => void saveFile(attachments, message, item)} style={styles.button}>
+      {canAct && (
+        <View style={[styles.pill, { backgroundColor: colors.fill_quaternary_alt }]}>
+          <IconButton aria-label="Reply" onPress={reply} style={styles.button}>
+            <Drawing path={mediaPaths.reply} width={24} height={24} color={colors.figure_gray} />
+          </IconButton>
+          <IconButton
+            aria-label={message.isPinned ? 'Unpin' : 'Pin'}
+            onPress={() => void (message.isPinned ? unpinMessage : pinMessage)(message.id)}
+            style={styles.button}
+          >
+            <QueltText Title3_Regular color={colors.figure_gray}>
+              {GLYPHS[message.isPinned ? 'unpin' : 'pin'].char}
+            </QueltText>
+          </IconButton>
+        </View>
+      )}
+      <IconButton aria-label="Save" onPress={() => void saveFile(attachments, message, item)} style={[styles.button, styles.save]}>
         <Drawing path={mediaPaths.save} width={24} height={24} color={colors.figure_gray} />
       </IconButton>
     </View>
@@ -22,6 +54,8 @@ export function PreviewActions({ attachments, entry: { message, item } }: { atta
 }
 
 const styles = StyleSheet.create({
-  row: { flexDirection: 'row', justifyContent: 'space-between', paddingHorizontal: SPACING_16, paddingTop: SPACING_8 },
-  button: { padding: SPACING_8 },
+  row: { flexDirection: 'row', justifyContent: 'center', minHeight: 56, paddingHorizontal: SPACING_16, paddingTop: SPACING_8 },
+  pill: { flexDirection: 'row', gap: SPACING_8, paddingHorizontal: SPACING_8, borderRadius: SPACING_72 },
+  button: { width: 40, height: 40 },
+  save: { position: 'absolute', right: SPACING_16, top: SPACING_8 },
 });

@@ -1,4 +1,3 @@
-import { useVideoPlayer, VideoView } from 'expo-video';
 import { useEffect } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { attachmentKeys } from '@/chat/encrypted-attachment';
@@ -6,9 +5,9 @@ import { fileTypeOf } from '@/chat/file-types';
 import { isGif } from '@/messaging/media/attachment-address';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useAttachment } from '@/messaging/media/use-attachments';
-import { useShownAddress } from '@/platform/shown-address';
 import { ProgressiveImage } from '@/ui/components/ProgressiveImage';
 import { DocumentPreview } from './DocumentPreview';
+import { VideoFile } from './later-video';
 import { fullAddress, smallAddress } from './shown-media';
 import type { PreviewEntry } from './use-preview-entries';
 
@@ -28,7 +27,7 @@ export function PreviewPage({ attachments, entry: { message, item }, isCurrent }
 
   if (!isViewed) return <DocumentPreview attachments={attachments} message={message} item={item} kind={kind} />;
   const full = fullAddress(item, state, isOwn);
-  if (full && kind === 'video') return <Video address={full} isCurrent={isCurrent} />;
+  if (full && kind === 'video') return <VideoFile address={full} isCurrent={isCurrent} />;
   const shown = full || smallAddress(item, state, isOwn);
   return (
     <View style={styles.page}>
@@ -36,15 +35,6 @@ export function PreviewPage({ attachments, entry: { message, item }, isCurrent }
       {!full && state.availability !== 'missing' && <ActivityIndicator color="#fff" style={styles.coming} />}
     </View>
   );
-}
-
-function Video({ address, isCurrent }: { address: string; isCurrent: boolean }) {
-  const shown = useShownAddress(address);
-  const player = useVideoPlayer(shown || null);
-  useEffect(() => {
-    if (!isCurrent) player.pause();
-  }, [player, isCurrent]);
-  return <VideoView player={player} nativeControls contentFit="contain" style={styles.page} />;
 }
 
 const styles = StyleSheet.create({

@@ -1,5 +1,6 @@
 import { StyleSheet } from 'react-native';
 import { useChatStore, useUser } from '@/chat/chat-store';
+import { useQuotedPicture } from '@/features/media/use-quoted-picture';
 import { Touchable } from '@/platform/touchable';
 import { MessageQuote } from '@/ui/components/MessageQuote';
 import { useTheme } from '@/ui/design';
@@ -11,6 +12,7 @@ export function MessageBoxReplyPreview() {
   const { colors } = useTheme();
   const ownName = useUser()?.alias;
   const setScrollToMessage = useChatStore((state) => state.setScrollToMessage);
+  const picture = useQuotedPicture(message.conversationId, message);
   const { replyToMessageId } = message;
   if (!replyToMessageId) return null;
   return (
@@ -20,7 +22,7 @@ export function MessageBoxReplyPreview() {
       onPress={() => setScrollToMessage(replyToMessageId)}
       style={[styles.frame, { backgroundColor: isCurrentUserMessage ? colors.overlay_attachment : colors.fill_quaternary_alt }]}
     >
-      <MessageQuote quote={message} ownName={ownName} />
+      <MessageQuote quote={message} picture={picture} ownName={ownName} />
     </Touchable>
   );
 }

@@ -22,7 +22,7 @@ export type MediaAvailability = 'available' | 'server' | 'missing';
 /** What this device knows of an attachment's file. */
 export type AttachmentState = { availability?: MediaAvailability; address?: string; preview?: string };
 
-type Known = {
+export type KnownAttachments = {
   files: Record<string, AttachmentState>;
   /** percent of the attachments that are being fetched, by message */
   downloads: Record<string, number>;
@@ -44,7 +44,7 @@ const isInside = (path: string, folder: string) => Boolean(folder) && path.start
  * the screen and comes back asks nobody again.
  */
 export class Attachments {
-  readonly known = createStore<Known>(() => ({ files: {}, downloads: {} }));
+  readonly known = createStore<KnownAttachments>(() => ({ files: {}, downloads: {} }));
   private readonly looking = new Map<string, Promise<void>>();
   private readonly downloading = new Map<string, Promise<string | undefined>>();
   private readonly inTurn = workQueue();

@@ -20,7 +20,6 @@ export function useSoundPlayer(slot: SoundSlot, address: string | undefined, dur
   const sound = useRef<Promise<Sound>>(undefined);
   const isBusy = useRef(false);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each file has a player of its own
   useEffect(() => {
     setBroken(false);
     return () => {

@@ -1,10 +1,10 @@
 import { useEffect } from 'react';
-import { useStore } from 'zustand';
+import { createStore, useStore } from 'zustand';
 import type { ChatMessage } from '@/chat/chat-message';
 import type { MessageMedia } from '@/data/schema/messages';
 import { useDeviceListener } from '@/realtime/channels-provider';
 import type { DeviceListener } from '@/realtime/device-listener';
-import { type AttachmentState, Attachments } from './attachments';
+import { type AttachmentState, Attachments, type KnownAttachments } from './attachments';
 
 const services = new WeakMap<DeviceListener, Attachments>();
 
@@ -18,9 +18,12 @@ export function useAttachments(): Attachments | null {
 }
 
 const UNKNOWN: AttachmentState = {};
+const nothingKnown = createStore<KnownAttachments>(() => ({ files: {}, downloads: {} }));
 
 /** Where an attachment's file is. Asking for it sets the search going. */
-export function useAttachment(attachments: Attachments, message: ChatMessage, item: MessageMedia): AttachmentState {
-  useEffect(() => void attachments.look(message, item), [attachments, message, item]);
-  return useStore(attachments.known, ({ files }) => files[item.id] ?? UNKNOWN);
+export function useAttachment(attachments: Attachments | null, message: ChatMessage | undefined, item: MessageMedia | undefined) {
+  useEffect(() => {
+    if (message && item) void attachments?.look(message, item);
+  }, [attachments, message, item]);
+  return useStore(attachments?.known ?? nothingKnown, ({ files }) => (item && files[item.id]) ?? UNKNOWN);
 }

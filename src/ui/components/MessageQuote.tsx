@@ -26,15 +26,17 @@ function pictureOf({ replyMedia, replyMediaIndex }: Quote): string | undefined {
 
 type Props = Pick<ViewProps, 'style'> & {
   quote: Quote;
+  /** the quoted picture, where this device has it */
+  picture?: string;
   /** the person's own name: their words are "You" to them */
   ownName?: string | null;
 };
 
 /** What an answer shows of the message that it answers. */
-export function MessageQuote({ quote, ownName, style }: Props) {
+export function MessageQuote({ quote, picture: known, ownName, style }: Props) {
   const { colors } = useTheme();
   const { replySenderName, replyPreview, replyMedia } = quote;
-  const picture = pictureOf(quote);
+  const picture = known ?? pictureOf(quote);
   // Nothing is left of the quote of a message that was taken back.
   const label = getReplyPreviewText('', replyMedia) || 'Message deleted';
   return (

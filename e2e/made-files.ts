@@ -1,0 +1,58 @@
+import type { Page } from 'playwright';
+
+export type Made = { name: string; buffer: Buffer };
+
+/** A photo with a number on it, as a camera would name it. */
+export async function makePhoto(page: Page, number: number, width = 1600, height = 1200): Promise<Made> {
+  const address = await page.evaluate(
+    ([number, width, height]) => {
+      const canvas = Object.assign(document.createElement('canvas'), { width, height });
+      const pen = canvas.getContext('2d') as CanvasRenderingContext2D;
+      const sky = pen.createLinearGradient(0, 0, width, height);
+      sky.addColorStop(0, `hsl(${number * 47}, 80%, 65%)`);
+      sky.addColorStop(1, `hsl(${number * 47 + 80}, 60%, 30%)`);
+      pen.fillStyle = sky;
+      pen.fillRect(0, 0, width, height);
+      pen.fillStyle = '#fff';
+      pen.font = `${height / 2}px sans-serif`;
+      pen.textAlign = 'center';
+      pen.fillText(String(number), width / 2, height * 0.68);
+      return canvas.toDataURL('image/jpeg', 0.9);
+    },
+    [number, width, height] as const,
+  );
+  return { name: `DSC_${number}.JPG`, buffer: Buffer.from(address.split(',')[1] ?? '', 'base64') };
+}
+
+/** A second of a circle that moves. */
+export async function makeVideo(page: Page): Promise<Made> {
+  const content = await page.evaluate(async () => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 640, height: 360 });
+    const pen = canvas.getContext('2d') as CanvasRenderingContext2D;
+    const recorder = new MediaRecorder(canvas.captureStream(25), { mimeType: 'video/webm' });
+    const pieces: Blob[] = [];
+    recorder.ondataavailable = ({ data }) => pieces.push(data);
+    const ended = new Promise((done) => {
+      recorder.onstop = done;
+    });
+    recorder.start();
+    for (let frame = 0; frame < 25; frame++) {
+      pen.fillStyle = '#246';
+      pen.fillRect(0, 0, 640, 360);
+      pen.fillStyle = '#fc3';
+      pen.beginPath();
+      pen.arc(100 + frame * 18, 180, 60, 0, 7);
+      pen.fill();
+      await new Promise((done) => setTimeout(done, 40));
+    }
+    recorder.stop();
+    await ended;
+    return [...new Uint8Array(await new Blob(pieces).arrayBuffer())];
+  });
+  return { name: 'lake.webm', buffer: Buffer.from(content) };
+}
+
+export const makeFile = (name: string, size: number): Made => ({
+  name,
+  buffer: Buffer.alloc(size, 'what the lake knows '),
+});

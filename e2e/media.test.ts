@@ -1,0 +1,125 @@
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type Made, makeFile, makePhoto, makeVideo } from './made-files';
+import { openWorld, type Person } from './world';
+
+let world: Awaited<ReturnType<typeof openWorld>>;
+let mara: Person;
+let jonas: Person;
+beforeAll(async () => {
+  world = await openWorld();
+  [mara, jonas] = await Promise.all([world.enter('Mara'), world.enter('Jonas')]);
+  await mara.page.getByRole('button', { name: /Jonas/ }).click();
+  await jonas.page.getByRole('button', { name: /Mara/ }).click();
+}, 120_000);
+beforeEach(() => Promise.all([mara, jonas].map(({ context }) => context.setOffline(false))));
+afterAll(() => world?.close());
+
+async function attach(page: Page, option: string, files: Made[]) {
+  await page.getByRole('button', { name: 'Add attachment' }).click();
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: option }).click();
+  const folder = await mkdtemp(join(tmpdir(), 'mivra-picked-'));
+  const paths = files.map(({ name }) => join(folder, name));
+  await Promise.all(files.map(({ buffer }, at) => writeFile(paths[at] as string, buffer)));
+  await (await chooser).setFiles(paths);
+  await expect.poll(() => page.getByRole('button', { name: /^(Remove|Delete voice note)$/ }).count()).toBe(files.length);
+  await rm(folder, { recursive: true });
+}
+async function send(page: Page, words: string) {
+  await page.getByPlaceholder(/^Message /).fill(words);
+  await page.getByRole('button', { name: 'Send' }).click();
+}
+const message = (page: Page, words: string) => page.getByRole('article', { name: new RegExp(words) }).filter({ visible: true });
+const status = (page: Page, words: string) => expect.poll(() => message(page, words).getAttribute('aria-label'));
+/** Whether all pictures in there have been drawn. */
+const pictures = (page: Page, words: string) =>
+  expect.poll(() =>
+    message(page, words)
+      .locator('img')
+      .evaluateAll((images) => images.filter((image) => (image as HTMLImageElement).naturalWidth > 0).length),
+  );
+
+test('photos are there at once, for the other in a moment, full screen with a press, and after a reload', async () => {
+  const photos = await Promise.all([1, 2, 3].map((number) => makePhoto(mara.page, number)));
+  await attach(mara.page, 'Select Photos & Videos', photos);
+  await send(mara.page, 'the lake');
+  await pictures(mara.page, 'the lake').toBe(3);
+  await pictures(jonas.page, 'the lake').toBe(3);
+  await message(jonas.page, 'the lake').getByRole('button', { name: 'Download' }).click();
+  await expect
+    .poll(() =>
+      message(jonas.page, 'the lake')
+        .getByRole('button', { name: /Download/ })
+        .count(),
+    )
+    .toBe(0);
+
+  await jonas.page.reload();
+  await message(jonas.page, 'the lake').waitFor();
+  await jonas.context.setOffline(true);
+  await pictures(jonas.page, 'the lake').toBe(3);
+  await message(jonas.page, 'the lake').getByRole('button').first().click();
+  await jonas.page.getByRole('button', { name: '1 of 3' }).waitFor();
+  await jonas.page.keyboard.press('ArrowRight');
+  await jonas.page.locator('[aria-current=true][aria-label="2 of 3"]').waitFor();
+  await jonas.page.getByRole('button', { name: 'Back' }).last().click();
+  await message(jonas.page, 'the lake').waitFor();
+}, 120_000);
+
+test('files of any size arrive as they were, under their own names', async () => {
+  const files = [makeFile('report.pdf', 90_000), makeFile('nothing.txt', 0), makeFile('large.zip', 50_000_000)];
+  for (const file of files) {
+    await attach(mara.page, 'Select Files', [file]);
+    await send(mara.page, `take ${file.name}`);
+    await message(jonas.page, `take ${file.name}`).getByRole('button', { name: 'Download' }).click();
+    const button = message(jonas.page, `take ${file.name}`).getByRole('button', { name: file.name });
+    if (!file.name.endsWith('zip')) {
+      const opening = jonas.page.waitForEvent('popup');
+      await button.click();
+      await (await opening).close();
+      continue;
+    }
+    const downloading = jonas.page.waitForEvent('download');
+    await button.click();
+    const saved = await downloading;
+    expect(saved.suggestedFilename()).toBe(file.name);
+    expect((await readFile(await saved.path())).equals(file.buffer)).toBe(true);
+  }
+}, 180_000);
+
+test('a voice note is recorded with a press, heard, sent and played', async () => {
+  await mara.page.getByRole('button', { name: 'Record voice note' }).click();
+  await expect.poll(() => mara.page.getByRole('timer').textContent()).toContain('00:02');
+  await mara.page.getByRole('button', { name: 'Stop recording' }).click();
+  await mara.page.getByRole('button', { name: 'Play' }).click();
+  await mara.page.getByRole('button', { name: 'Pause' }).waitFor();
+  await send(mara.page, 'listen');
+  await message(jonas.page, 'listen').getByRole('button', { name: 'Download voice note' }).click();
+  await message(jonas.page, 'listen').getByRole('button', { name: 'Speed 1x' }).click();
+  await message(jonas.page, 'listen').getByRole('button', { name: 'Play' }).click();
+  await message(jonas.page, 'listen').getByRole('button', { name: 'Pause' }).waitFor();
+  await message(jonas.page, 'listen').getByRole('button', { name: 'Play' }).waitFor();
+}, 120_000);
+
+test('what is sent in a tunnel arrives after it; when one of three is refused, a press sends it again', async () => {
+  await mara.context.setOffline(true);
+  await attach(mara.page, 'Select Photos & Videos', [await makeVideo(mara.page)]);
+  await send(mara.page, 'from the tunnel');
+  await pictures(mara.page, 'from the tunnel').toBe(1);
+  await mara.context.setOffline(false);
+  await pictures(jonas.page, 'from the tunnel').toBe(1);
+
+  const photos = await Promise.all([4, 5, 6].map((number) => makePhoto(mara.page, number)));
+  await attach(mara.page, 'Select Photos & Videos', photos);
+  world.server.controls.refuseChanges(400, { path: '/graphql' });
+  await send(mara.page, 'three more');
+  await status(mara.page, 'three more').toMatch(/failed/);
+  await mara.page.getByRole('button', { name: 'Not sent: what to do' }).click();
+  await mara.page.getByRole('button', { name: 'Retry' }).click();
+  await pictures(jonas.page, 'three more').toBe(3);
+  expect([...mara.problems, ...jonas.problems]).toEqual([]);
+}, 120_000);

@@ -1,0 +1,113 @@
+import { type NavigationProp, useNavigation } from '@react-navigation/native';
+import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { useConversationMediaQuery } from '@/api/conversation-queries';
+import type { ChatMessage } from '@/chat/chat-message';
+import { fileTypeOf } from '@/chat/file-types';
+import { formatFileSize } from '@/chat/formats';
+import type { MessageMedia } from '@/data/schema/messages';
+import { FileIcon } from '@/features/media/FileIcon';
+import { MediaTile } from '@/features/media/MediaTile';
+import { openFile } from '@/features/media/open-file';
+import { useAttachments } from '@/messaging/media/use-attachments';
+import type { RouteParams } from '@/navigation/navigation-ref';
+import { ROUTES } from '@/navigation/routes';
+import { Touchable } from '@/platform/touchable';
+import { QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { useConversationInfoContext } from './conversation-info-context';
+
+type Shared = { message: ChatMessage; item: MessageMedia };
+
+const PICTURES = ['image', 'video'];
+const DOCUMENTS = ['text', 'file', 'application'];
+
+function useShared(mediaTypes: string[]): { shared: Shared[]; isPending: boolean; more?: () => void } {
+  const { id: conversationId } = useConversationInfoContext().conversation;
+  const { data, isPending, hasNextPage, fetchNextPage } = useConversationMediaQuery({ conversationId, mediaTypes });
+  const shared = (data?.pages.flat() ?? []).flatMap(({ message, ...item }) => (message && !message.deletedAt ? { message, item } : []));
+  return { shared, isPending, more: hasNextPage ? () => void fetchNextPage() : undefined };
+}
+
+/** The pictures and videos of a conversation, the newest first. */
+export function SharedMedia() {
+  const { shared, isPending, more } = useShared(PICTURES);
+  const attachments = useAttachments();
+  const navigation = useNavigation<NavigationProp<RouteParams>>();
+  if (!attachments || isPending || !shared.length) return <Empty text={isPending ? undefined : 'No media yet'} />;
+  const width = shared.length > 2 ? '32%' : '49%';
+  return (
+    <View style={styles.grid}>
+      {shared.map(({ message, item }) => {
+        const open = () => navigation.navigate(ROUTES.MEDIA_PREVIEW_SCREEN, { conversationId: message.conversationId, mediaId: item.id });
+        return (
+          <Touchable key={item.id} aria-label={item.name} activeOpacity={0.8} onPress={open} style={[styles.tile, { width }]}>
+            <MediaTile attachments={attachments} message={message} item={item} onOpen={open} />
+          </Touchable>
+        );
+      })}
+      {more && <More onPress={more} />}
+    </View>
+  );
+}
+
+/** The documents of a conversation, the newest first. */
+export function SharedFiles() {
+  const { shared, isPending, more } = useShared(DOCUMENTS);
+  const attachments = useAttachments();
+  const { colors } = useTheme();
+  if (!attachments || isPending || !shared.length) return <Empty text={isPending ? undefined : 'No files yet'} />;
+  return (
+    <View style={[styles.list, { backgroundColor: colors.fill_secondary }]}>
+      {shared.map(({ message, item }) => (
+        <Touchable key={item.id} onPress={() => void openFile(attachments, message, item)} style={styles.row}>
+          <View style={[styles.badge, { backgroundColor: colors.fill_quaternary }]}>
+            <FileIcon type={fileTypeOf(item)} size={22} />
+          </View>
+          <View style={styles.words}>
+            <QueltText BodyRegular numberOfLines={1} ellipsizeMode="middle" color={colors.labels_primary}>
+              {item.name}
+            </QueltText>
+            <QueltText FootnoteRegular color={colors.labels_secondary}>
+              {formatFileSize(item.size)}
+            </QueltText>
+          </View>
+        </Touchable>
+      ))}
+      {more && <More onPress={more} />}
+    </View>
+  );
+}
+
+function More({ onPress }: { onPress: () => void }) {
+  const { colors } = useTheme();
+  return (
+    <Touchable onPress={onPress} style={styles.more}>
+      <QueltText SubheadEmphasized color={colors.blue}>
+        Show more
+      </QueltText>
+    </Touchable>
+  );
+}
+
+function Empty({ text }: { text?: string }) {
+  const { colors } = useTheme();
+  return (
+    <View style={styles.empty}>
+      {text ? (
+        <QueltText color={colors.labels_secondary}>{text}</QueltText>
+      ) : (
+        <ActivityIndicator size="large" color={colors.figure_secondary} />
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  grid: { flexDirection: 'row', flexWrap: 'wrap', gap: '1.5%', rowGap: SPACING_8 },
+  tile: { aspectRatio: 1, borderRadius: SPACING_8, overflow: 'hidden' },
+  list: { borderRadius: SPACING_16, overflow: 'hidden' },
+  row: { flexDirection: 'row', alignItems: 'center', gap: SPACING_12, padding: SPACING_12 },
+  badge: { width: 40, height: 40, borderRadius: 20, alignItems: 'center', justifyContent: 'center' },
+  words: { flex: 1, minWidth: 0 },
+  more: { width: '100%', alignItems: 'center', padding: SPACING_12 },
+  empty: { alignItems: 'center', padding: SPACING_24 },
+});

@@ -1,0 +1,29 @@
+import { useVideoPlayer, VideoView } from 'expo-video';
+import { useEffect } from 'react';
+import { useShownAddress } from '@/platform/shown-address';
+
+type Props = {
+  address: string;
+  /** Shows the first picture and no more. */
+  isStill?: boolean;
+  /** A video that is no longer looked at falls silent. */
+  isCurrent?: boolean;
+};
+
+export function VideoFile({ address, isStill = false, isCurrent = false }: Props) {
+  const shown = useShownAddress(address);
+  const player = useVideoPlayer(shown || null, (created) => {
+    created.muted = isStill;
+  });
+  useEffect(() => {
+    if (!isCurrent) player.pause();
+  }, [player, isCurrent]);
+  return (
+    <VideoView
+      player={player}
+      nativeControls={!isStill}
+      contentFit={isStill ? 'cover' : 'contain'}
+      style={{ width: '100%', height: '100%' }}
+    />
+  );
+}

@@ -1,0 +1,9 @@
+import { once } from '@/platform/once';
+import { later } from '@/ui/components/later';
+
+const load = () => import('./MediaPreviewScreen').then((loaded) => loaded.MediaPreviewScreen);
+
+export const MediaPreviewScreen = later(load);
+
+/** Whoever sees a picture may want to open it in a tunnel: the code comes with the first one. */
+export const prepareMediaPreview = once(() => void load().catch(() => {}));

@@ -1,0 +1,93 @@
+import type { Bytes } from './crypto.types';
+import { DigestMismatch, type FileCipher, TAG_BYTES } from './file-cipher.types';
+import type { FileSystem, NewFile } from './file-system.types';
+import { newId } from './ids';
+
+type Stream = {
+  update(slice: Bytes): Bytes | Promise<Bytes>;
+};
+
+/** AES-256-GCM and SHA-256 as streams. Every slice but the last is a multiple of 16 bytes. */
+export type StreamPrimitives = {
+  sha256(): { update(slice: Bytes): unknown; digest(): Bytes };
+  sealer(key: Bytes, iv: Bytes): Stream & { tag(): Bytes | Promise<Bytes> };
+  /** `end` fails when what was opened isn't what had been sealed. */
+  opener(key: Bytes, iv: Bytes, tag: Bytes): Stream & { end(): void | Promise<void> };
+};
+
+/** Large enough that the file system costs little, and small enough for others to get their turn in between. */
+const SLICE = 1 << 20;
+
+export function fileCipherOver({ sha256, sealer, opener }: StreamPrimitives, files: FileSystem): FileCipher {
+  /** Hands on the next so many bytes of a file, while the ones after them are already being read. */
+  async function eachSlice(path: string, most: number, use: (slice: Bytes) => unknown) {
+    const file = await files.open(path);
+    try {
+      let left = Math.min(most, file.size);
+      const next = () => (left > 0 ? file.read(Math.min(SLICE, left)) : undefined);
+      let reading = next();
+      while (reading) {
+        const slice = await reading;
+        if (slice.length !== Math.min(SLICE, left)) throw new Error('The file became shorter while it was read.');
+        left -= slice.length;
+        reading = next();
+        await use(slice);
+      }
+    } finally {
+      await file.close();
+    }
+  }
+
+  async function write(path: string, fill: (file: NewFile) => Promise<void>) {
+    const file = await files.create(path);
+    try {
+      await fill(file);
+    } catch (failure) {
+      await file.discard();
+      throw failure;
+    }
+    await file.close();
+  }
+
+  return {
+    async seal(from, to, key, iv) {
+      const [plain, sealed, cipher] = [sha256(), sha256(), sealer(key, iv)];
+      let plainSize = 0;
+      await write(to, async (file) => {
+        await eachSlice(from, Number.POSITIVE_INFINITY, async (slice) => {
+          plainSize += slice.length;
+          plain.update(slice);
+          const encrypted = await cipher.update(slice);
+          sealed.update(encrypted);
+          await file.write(encrypted);
+        });
+        const tag = await cipher.tag();
+        sealed.update(tag);
+        await file.write(tag);
+      });
+      return { plainHash: plain.digest(), digest: sealed.digest(), plainSize, sealedSize: plainSize + TAG_BYTES };
+    },
+
+    async open(from, to, key, iv, expected) {
+      const sealed = sha256();
+      let tag: Bytes = new Uint8Array();
+      let size = 0;
+      await eachSlice(from, Number.POSITIVE_INFINITY, (slice) => {
+        sealed.update(slice);
+        size += slice.length;
+        tag = new Uint8Array([...tag, ...slice.subarray(-TAG_BYTES)]).slice(-TAG_BYTES);
+      });
+      const digest = sealed.digest();
+      if (digest.length !== expected.length || digest.some((byte, at) => byte !== expected[at])) throw new DigestMismatch();
+
+      const cipher = opener(key, iv, tag);
+      // What isn't known to be genuine yet never lies where somebody might look for it.
+      const unverified = `${files.folders.temporary}/unverified-${newId()}`;
+      await write(unverified, async (file) => {
+        await eachSlice(from, size - TAG_BYTES, async (slice) => file.write(await cipher.update(slice)));
+        await cipher.end();
+      });
+      await files.move(unverified, to);
+    },
+  };
+}
