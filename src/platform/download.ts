@@ -6,6 +6,9 @@ const IDLE_MS = 30_000;
 /** Small pieces are gathered: each write has its price. */
 const SLICE = 1 << 20;
 
+/** The line broke before the file was here: another try may well succeed. */
+export class DownloadBroken extends Error {}
+
 /**
  * Fetches an address into a file and gives the answer's status; the file is there only when that is 200. Fails when nothing has come
  * for half a minute.
@@ -20,7 +23,7 @@ export async function downloadFile(address: string, path: string, onProgress?: (
   hear();
   let received = 0;
   try {
-    const response = await streamingFetch(address, { signal: abort.signal });
+    const response = await streamingFetch(address, { signal: abort.signal }).catch(broken);
     if (response.status !== 200) {
       abort.abort();
       return response.status;
@@ -29,7 +32,8 @@ export async function downloadFile(address: string, path: string, onProgress?: (
     try {
       const gathered = gather((slice) => file.write(slice));
       const reader = response.body?.getReader();
-      for (let piece = await reader?.read(); piece && !piece.done; piece = await reader?.read()) {
+      const next = () => reader?.read().catch(broken);
+      for (let piece = await next(); piece && !piece.done; piece = await next()) {
         hear();
         received += piece.value.length;
         onProgress?.(received);
@@ -46,6 +50,10 @@ export async function downloadFile(address: string, path: string, onProgress?: (
     clearTimeout(timer);
   }
 }
+
+const broken = (failure: unknown) => {
+  throw new DownloadBroken(`The download broke off: ${(failure as Error)?.message}`);
+};
 
 function gather(write: (slice: Bytes) => Promise<void>) {
   let slice = new Uint8Array(SLICE);

@@ -19,6 +19,7 @@ const DEVICE_ONLY = new Set([
   'thumbnailPath',
   'localCipherPath',
   'forwardTempSourcePath',
+  'isForwarded',
   'isReceiverDownload',
   'receiverFilename',
   'bookmarkData',

@@ -2,10 +2,12 @@ import { uploadMedia } from '@/api/media-upload';
 import { isUnanswered } from '@/api/unanswered';
 import { AttachmentEncryptionService, type EncryptedAttachmentResult } from '@/crypto/attachment-encryption';
 import type { MessageMedia } from '@/data/schema/messages';
-import { pathOfFile } from '@/platform/file-address';
+import { DownloadBroken } from '@/platform/download';
+import { addressOfFile, pathOfFile } from '@/platform/file-address';
 import { fileSystem } from '@/platform/file-system';
 import { log } from '@/platform/log';
 import { SendFailure } from '../outgoing/send-failure';
+import { fetchAttachment } from './fetch-attachment';
 import { MediaProcessingService } from './media-processing';
 
 const LARGEST = 524_288_000;
@@ -59,6 +61,15 @@ async function uploadThumbnail(path: unknown, fileName: string) {
   }
 }
 
+/** What is forwarded may never have been on this device: then it comes from where it was sent to. */
+async function staged(item: MessageMedia): Promise<{ item: MessageMedia; temporary?: string }> {
+  const { isForwarded, originalUri } = item.metadata ?? {};
+  if (!isForwarded || item.metadata?.isProcessed) return { item };
+  if (typeof originalUri === 'string' && (await fileSystem.sizeOf(pathOfFile(originalUri))) !== undefined) return { item };
+  const temporary = await fetchAttachment(item);
+  return { item: { ...item, metadata: { ...item.metadata, originalUri: addressOfFile(temporary) } }, temporary };
+}
+
 /** Makes what was picked quick to send. */
 async function processed(item: MessageMedia, { keep, onProgress }: UploadSteps): Promise<MessageMedia> {
   const { originalUri, isProcessed } = item.metadata ?? {};
@@ -83,12 +94,15 @@ async function processed(item: MessageMedia, { keep, onProgress }: UploadSteps):
 
 /** Brings one attachment to the server. Fails with a `SendFailure` when no other try will help. */
 export async function uploadAttachment(picked: MessageMedia, isEncrypted: boolean, steps: UploadSteps): Promise<void> {
+  let temporary: string | undefined;
   try {
-    const item = await processed(picked, steps);
+    const source = await staged(picked);
+    temporary = source.temporary;
+    const item = await processed(source.item, steps);
+    const { e2eeAttachment: _, isForwarded: __, ...metadata } = item.metadata ?? {};
     const path = pathOfFile(item.url ?? '');
     await refuseUnsendable(path);
     const onProgress = (share: number) => steps.onProgress(50 + share * 50);
-    const { forwardTempSourcePath, e2eeAttachment: _, ...metadata } = item.metadata ?? {};
     if (isEncrypted) {
       const { serverFileName, descriptor } = await uploadEncrypted(path, item.type || ANY_TYPE, item.name, onProgress);
       const thumbnail = await uploadThumbnail(metadata.thumbnailPath, `thumb-${item.name}.jpg`);
@@ -98,10 +112,11 @@ export async function uploadAttachment(picked: MessageMedia, isEncrypted: boolea
       const { name: serverFileName } = await uploadMedia({ media: path, type: item.type || ANY_TYPE, onProgress });
       await steps.keep({ status: 'uploaded', metadata: { ...metadata, serverFileName } });
     }
-    if (typeof forwardTempSourcePath === 'string') await AttachmentEncryptionService.cleanupFile(forwardTempSourcePath);
   } catch (failure) {
-    if (failure instanceof SendFailure || isUnanswered(failure)) throw failure;
+    if (failure instanceof SendFailure || isUnanswered(failure) || failure instanceof DownloadBroken) throw failure;
     log.error('Error in handleUpload:', failure);
     throw new SendFailure('Failed to upload a media file.');
+  } finally {
+    await AttachmentEncryptionService.cleanupFile(temporary);
   }
 }

@@ -6,6 +6,8 @@ import type { MessageMedia } from '@/data/schema/messages';
 import { pathOfFile } from '@/platform/file-address';
 import { fileSystem } from '@/platform/file-system';
 import { newId } from '@/platform/ids';
+import { mediaStorage } from '@/platform/media-storage';
+import { network } from '@/platform/network.node';
 import { settings } from '@/platform/settings';
 import { type RunningServer, startServer } from '../../../server/start';
 import { request, soon } from '../../../server/test-person';
@@ -52,6 +54,15 @@ const picked = (name: string, content: Uint8Array<ArrayBuffer>, type = 'applicat
     await file.close();
     return { id: newId(), name, type, size: content.length, url: `file://${path}`, status: 'pending' as const, metadata: {} };
   });
+/** The beginning of a PNG, which is all that Node looks at. */
+async function photo(name: string) {
+  const item = await picked(
+    name,
+    Uint8Array.from([0x89, 80, 78, 71, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 4, 0, 0, 0, 3, 0]),
+    'image/png',
+  );
+  return { ...item, metadata: { isProcessed: false, originalUri: item.url } };
+}
 const send = (content: string, media: Awaited<ReturnType<typeof picked>>[]) =>
   mara.on(() => mara.service.sendMessage({ conversationId: chat, content, type: 'media', media }));
 const find = ({ store }: ChattingDevice, content: string) =>
@@ -94,4 +105,74 @@ test('a changed byte is refused and leaves nothing', async () => {
   const damaged = { ...item, metadata: { ...item.metadata, e2eeAttachment } };
   expect(await jonas.on(() => attachments.download(message, damaged))).toBeUndefined();
   expect(await jonas.on(() => fileSystem.list(fileSystem.folders.temporary))).toEqual([]);
+});
+
+test('what Jonas forwards without having opened it goes out anew, under a key of its own', async () => {
+  await send('for Jonas', [await picked('map.pdf', words(5000))]);
+  const source = await find(jonas, 'for Jonas');
+  jonas.store.getState().setComposerForwardContext(chat, { content: 'and back', media: source.media, forwardCount: 1 });
+  const metadata = { composerKey: chat, isForward: true };
+  await jonas.on(() => jonas.service.sendMessage({ conversationId: chat, type: 'media', metadata }));
+  const back = await find(mara, 'and back');
+  const address = await mara.on(() => new Attachments(mara.device).download(back, back.media[0]));
+  expect((await read(address ?? '')).equals(Buffer.from(words(5000)))).toBe(true);
+  const keyOf = ({ metadata }: MessageMedia) => (metadata?.e2eeAttachment as { key: string }).key;
+  expect(keyOf(back.media[0])).not.toBe(keyOf(source.media[0]));
+});
+
+test('of three uploads one is refused; the next try sends only that one, and nothing waits for it', async () => {
+  const files = await Promise.all(['1.pdf', '2.pdf', '3.pdf'].map((name) => picked(name, words(900))));
+  const uploads = () => readdirSync(server.filesFolder).length;
+  const before = uploads();
+  server.controls.refuseChanges(400, { path: '/graphql' });
+  await expect(send('three', files)).rejects.toThrow('Failed to upload 1 media file(s).');
+  expect(uploads()).toBe(before + 2);
+  await mara.say(chat, 'a text meanwhile');
+  await soon(() => expect(jonas.store.getState().messages[chat]?.some(({ content }) => content === 'a text meanwhile')).toBe(true));
+  await mara.on(async () => mara.service.retryMessage(await find(mara, 'three')));
+  expect((await find(jonas, 'three')).media).toHaveLength(3);
+  expect(uploads()).toBe(before + 3);
+});
+
+test('a picture has a preview before it is downloaded, and however often it comes into sight, each file is fetched once', async () => {
+  await send('a photo', [await photo('lake.png')]);
+  const message = await find(jonas, 'a photo');
+  const item = message.media[0];
+  const asked = vi.spyOn(globalThis, 'fetch');
+  const attachments = jonas.on(() => new Attachments(jonas.device));
+  const state = () => attachments.known.getState().files[item.id];
+  const requests = () =>
+    asked.mock.calls.flatMap(([address, options]) => (String(address).startsWith(settings.mediaUrl) ? (options?.method ?? 'GET') : []));
+
+  // In a tunnel nobody can say that it is missing.
+  network.goes('offline');
+  asked.mockRejectedValueOnce(new TypeError('fetch failed'));
+  await jonas.on(() => Promise.all([attachments.look(message, item), attachments.look(message, item)]));
+  expect(state()).toEqual({ availability: 'server' });
+  jonas.on(() => network.goes('online'));
+  await soon(() => expect(state()?.preview).toBeDefined());
+  for (let time = 0; time < 3; time++) await jonas.on(() => attachments.look(message, item));
+  expect(requests()).toEqual(['HEAD', 'HEAD', 'GET']);
+
+  await jonas.on(() => Promise.all([attachments.download(message, item), attachments.download(message, item)]));
+  expect(requests()).toHaveLength(4);
+  expect(state()).toMatchObject({ availability: 'available', preview: undefined });
+});
+
+test('what a sender names is never taken for a file of this device, nor for an address to ask', async () => {
+  const asked = vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response());
+  const attachments = jonas.on(() => new Attachments(jonas.device));
+  const secret = await jonas.on(async () => {
+    const path = `${fileSystem.folders.documents}/secret.txt`;
+    await (await fileSystem.create(path)).close();
+    return path;
+  });
+  const message = { senderId: mara.userId, senderDeviceId: 'mara-phone', conversationId: chat, id: 'm' } as ChatMessage;
+  const { receiverPaths } = await jonas.on(() => mediaStorage.getStoragePaths());
+  for (const url of [`file://${secret}`, `file://${receiverPaths.images}/../../secret.txt`, 'https://elsewhere.example/pixel.png']) {
+    const item = { id: newId(), name: 'x.png', type: 'image/png', url, metadata: { serverFileName: 'theirs' } } as unknown as MessageMedia;
+    await jonas.on(() => attachments.look(message, item));
+    expect(attachments.known.getState().files[item.id]).toEqual({ availability: 'server' });
+  }
+  expect(new Set(asked.mock.calls.map(([address]) => address))).toEqual(new Set([`${server.url}/media/theirs`]));
 });

@@ -1,6 +1,5 @@
 import { createStore } from 'zustand';
 import type { ChatMedia, ChatMessage } from '@/chat/chat-message';
-import { attachmentKeys } from '@/chat/encrypted-attachment';
 import { AttachmentEncryptionService } from '@/crypto/attachment-encryption';
 import type { MessageMedia } from '@/data/schema/messages';
 import { downloadFile } from '@/platform/download';
@@ -15,6 +14,7 @@ import { workQueue } from '@/platform/work-queue';
 import { showChange } from '@/realtime/message-windows';
 import type { OwnDevice } from '@/realtime/own-device';
 import { checkServerMediaExists, isGif, previewOf, serverAddress } from './attachment-address';
+import { fetchAttachment } from './fetch-attachment';
 import { FilenameGenerationService } from './filename-generation';
 
 /** "server": only there. "missing": nowhere. */
@@ -157,24 +157,16 @@ export class Attachments {
   private async fetch(message: ChatMessage, item: MessageMedia, onProgress: (share: number) => void): Promise<string> {
     const here = await this.localCopy(item, this.isOwn(message));
     if (here) return here;
-    const keys = attachmentKeys(item);
-    const arrived = `${fileSystem.folders.temporary}/download-${newId()}`;
-    let plain = arrived;
+    const plain = await fetchAttachment(item, onProgress);
     try {
-      const status = await downloadFile(serverAddress(item), arrived, (bytes) => onProgress(Math.min(1, bytes / (item.size || bytes))));
-      if (status !== 200) throw new Error(`Media download failed with status ${status}`);
-      if (keys) plain = await AttachmentEncryptionService.decryptAttachment(arrived, { ...keys, fileName: 'attachment' });
       const receiverFilename = FilenameGenerationService.generateReceiverFilename(item);
       const target = `${await folderFor(item)}/${receiverFilename}`;
       await fileSystem.move(plain, target);
       await mediaStorage.scanMediaFile(target, item.type || 'application/octet-stream');
-      await this.keep(message, item, {
-        url: addressOfFile(target),
-        metadata: { ...item.metadata, receiverFilename, isReceiverDownload: true },
-      });
-      return addressOfFile(target);
+      const url = addressOfFile(target);
+      await this.keep(message, item, { url, metadata: { ...item.metadata, receiverFilename, isReceiverDownload: true } });
+      return url;
     } finally {
-      await AttachmentEncryptionService.cleanupFile(arrived);
       await AttachmentEncryptionService.cleanupFile(plain);
     }
   }

@@ -3,6 +3,7 @@ import type { ComposerForwardContext, ComposerReplyContext } from '@/chat/chat-s
 import { dateAfter } from '@/chat/message-order';
 import { messageRows } from '@/data/message-upserts';
 import type { Message, MessageMedia, MessageType } from '@/data/schema/messages';
+import { isLocalAddress } from '@/platform/file-address';
 import { newId } from '@/platform/ids';
 
 export type MessageSendMetadata = {
@@ -50,6 +51,14 @@ function stableNameOf({ id, name, type, metadata }: ChatMedia): string {
   return (metadata?.stableFileName as string) || `${id}.${extension?.toLowerCase() ?? (type.startsWith('video/') ? 'mp4' : 'jpg')}`;
 }
 
+/** Who forwards a file sends it anew, under a key of its own: the first sender's key is for the first readers. */
+const forwardedCopy = (item: ChatMedia): ChatMedia => {
+  if (isGif(item)) return item;
+  const { isReceiverDownload, receiverFilename, thumbnailPath, ...metadata } = item.metadata ?? {};
+  const originalUri = isLocalAddress(item.url) ? item.url : undefined;
+  return { ...item, status: 'pending', metadata: { ...metadata, isForwarded: true, isProcessed: false, originalUri } };
+};
+
 /** The message as it is stored and shown before anybody is asked anything. */
 export function newMessage(
   { conversationId, content, type, replyInfo, media, locationData, locationType, metadata }: SendMessageInput,
@@ -80,7 +89,7 @@ export function newMessage(
     statusUpdatedAt: now,
     status: 'sending',
   });
-  const attachments = (forwarded?.media ?? media ?? []).map((item) => ({
+  const attachments = (forwarded?.media?.map(forwardedCopy) ?? media ?? []).map((item) => ({
     id: newId(),
     messageId: row.id,
     conversationId,

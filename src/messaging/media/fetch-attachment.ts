@@ -1,0 +1,20 @@
+import type { ChatMedia } from '@/chat/chat-message';
+import { attachmentKeys } from '@/chat/encrypted-attachment';
+import { AttachmentEncryptionService } from '@/crypto/attachment-encryption';
+import { downloadFile } from '@/platform/download';
+import { fileSystem } from '@/platform/file-system';
+import { newId } from '@/platform/ids';
+import { serverAddress } from './attachment-address';
+
+/** Fetches an attachment's file from the server and opens it. The path that it gives is the caller's to move or remove. */
+export async function fetchAttachment(item: ChatMedia, onProgress: (share: number) => void = () => {}): Promise<string> {
+  const arrived = `${fileSystem.folders.temporary}/download-${newId()}`;
+  const keys = attachmentKeys(item);
+  try {
+    const status = await downloadFile(serverAddress(item), arrived, (bytes) => onProgress(Math.min(1, bytes / (item.size || bytes))));
+    if (status !== 200) throw new Error(`Media download failed with status ${status}`);
+    return keys ? await AttachmentEncryptionService.decryptAttachment(arrived, { ...keys, fileName: 'attachment' }) : arrived;
+  } finally {
+    if (keys) await AttachmentEncryptionService.cleanupFile(arrived);
+  }
+}
