@@ -22,6 +22,7 @@ import { DELETE_MESSAGE_TIMER, PRIVACY_CHOICES } from '@/features/settings/priva
 import { SettingScreen } from '@/features/settings/SettingScreen';
 import { StatusScreen } from '@/features/settings/StatusScreen';
 import { ROUTES } from '@/navigation/routes';
+import { later } from '@/ui/components/later';
 import { BottomTabNavigator } from './BottomTabNavigator';
 
 const Stack = createNativeStackNavigator();
