@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ChatMessage } from '@/chat/chat-message';
+import { attachmentKeys } from '@/chat/encrypted-attachment';
 import type { MessageMedia } from '@/data/schema/messages';
 import { pathOfFile } from '@/platform/file-address';
 import { fileSystem } from '@/platform/file-system';
@@ -116,8 +117,7 @@ test('what Jonas forwards without having opened it goes out anew, under a key of
   const back = await find(mara, 'and back');
   const address = await mara.on(() => new Attachments(mara.device).download(back, back.media[0]));
   expect((await read(address ?? '')).equals(Buffer.from(words(5000)))).toBe(true);
-  const keyOf = ({ metadata }: MessageMedia) => (metadata?.e2eeAttachment as { key: string }).key;
-  expect(keyOf(back.media[0])).not.toBe(keyOf(source.media[0]));
+  expect(attachmentKeys(back.media[0])?.key).not.toBe(attachmentKeys(source.media[0])?.key);
 });
 
 test('of three uploads one is refused; the next try sends only that one, and nothing waits for it', async () => {
