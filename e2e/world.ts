@@ -31,14 +31,15 @@ export async function openWorld(options: Parameters<typeof startServer>[0] = {})
     return { page, context, problems };
   }
 
-  async function signIn(page: Page, alias: string) {
+  /** Ends on the home screen, or where the field with this hint is. */
+  async function signIn(page: Page, alias: string, hint?: string) {
     const account = server.people.find((known) => known.alias === alias);
     if (!account) throw new Error(`Nobody is called ${alias}.`);
     await page.getByRole('button', { name: 'Sign in' }).click();
     await page.getByLabel('Email').fill(account.email);
     await page.getByLabel('Password', { exact: true }).fill(account.password);
     await page.getByRole('button', { name: 'Log in' }).click();
-    await page.getByRole('tab', { name: 'Chats' }).waitFor();
+    await (hint ? page.getByPlaceholder(hint) : page.getByRole('tab', { name: 'Chats' })).waitFor();
   }
 
   return {

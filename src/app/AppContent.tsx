@@ -4,7 +4,7 @@ import { PowerSyncContext } from '@powersync/react';
 import { DefaultTheme, NavigationContainer } from '@react-navigation/native';
 import { QueryClientProvider } from '@tanstack/react-query';
 import * as LaunchScreen from 'expo-splash-screen';
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect } from 'react';
 import { StatusBar } from 'react-native';
 import { KeyboardProvider } from 'react-native-keyboard-controller';
 import { GlobalStateProvider } from '@/api/global-state';
@@ -12,8 +12,11 @@ import { queryClient } from '@/api/query-client';
 import { ChatStoreProvider } from '@/chat/chat-store';
 import type { PowerSyncInstance } from '@/data/power-sync-manager';
 import { CallHost } from '@/features/calls/CallHost';
+import { followLink } from '@/navigation/follow-link';
 import { linking } from '@/navigation/linking';
 import { navigationRef } from '@/navigation/navigation-ref';
+import { launchLink } from '@/platform/links';
+import { log } from '@/platform/log';
 import { ChannelsProvider } from '@/realtime/channels-provider';
 import { SocketProvider } from '@/realtime/socket-provider';
 import { PowerSyncProvider } from '@/sync/sync-provider';
@@ -51,8 +54,18 @@ function Navigation({ children }: { children: ReactNode }) {
   );
 }
 
+async function followLaunchLink() {
+  try {
+    const url = await launchLink();
+    if (url) followLink(url);
+  } catch (failure) {
+    log.error('[App] Error in getInitialURL:', failure);
+  }
+}
+
 /** A provider may use every one above it, never one below. */
 export function AppContent({ powerSyncInstance }: { powerSyncInstance: PowerSyncInstance }) {
+  useEffect(() => void followLaunchLink(), []);
   return (
     <KeyboardProvider>
       <OverlayProvider>

@@ -10,6 +10,7 @@ import { AddGroupMembersScreen } from '@/features/new-conversation/AddGroupMembe
 import { GroupPermissionsScreen } from '@/features/new-conversation/GroupPermissionsScreen';
 import { InviteContactsScreen } from '@/features/new-conversation/InviteContactsScreen';
 import { ManageGroupSettingsScreen } from '@/features/new-conversation/ManageGroupSettingsScreen';
+import { useQrConnect } from '@/features/qr-connect/use-qr-connect';
 import { AccountScreen } from '@/features/settings/AccountScreen';
 import { AccountSettingsScreen } from '@/features/settings/AccountSettingsScreen';
 import { DataSettingsScreen } from '@/features/settings/DataSettingsScreen';
@@ -21,6 +22,7 @@ import { ProfileBannerScreen } from '@/features/settings/ProfileBannerScreen';
 import { DELETE_MESSAGE_TIMER, PRIVACY_CHOICES } from '@/features/settings/privacy-choices';
 import { SettingScreen } from '@/features/settings/SettingScreen';
 import { StatusScreen } from '@/features/settings/StatusScreen';
+import { useWantedConversation } from '@/navigation/open-conversation';
 import { ROUTES } from '@/navigation/routes';
 import { later } from '@/ui/components/later';
 import { BottomTabNavigator } from './BottomTabNavigator';
@@ -29,9 +31,12 @@ const Stack = createNativeStackNavigator();
 const ArchivedConversationsScreen = later(() =>
   import('@/features/home/ArchivedConversationsScreen').then((loaded) => loaded.ArchivedConversationsScreen),
 );
+const MyQrCodeScreen = later(() => import('@/features/qr-connect/MyQrCodeScreen').then((loaded) => loaded.MyQrCodeScreen));
 
 /** Every signed-in screen, with the tabs at its base. */
 export function AppRouter() {
+  useWantedConversation();
+  useQrConnect();
   return (
     <>
       <Stack.Navigator screenOptions={{ headerShown: false, animation: Platform.OS === 'ios' ? 'slide_from_right' : 'default' }}>
@@ -58,6 +63,7 @@ export function AppRouter() {
         <Stack.Screen name={ROUTES.ACCOUNT_SCREEN} component={AccountScreen} />
         <Stack.Screen name={ROUTES.STATUS_SCREEN} component={StatusScreen} />
         <Stack.Screen name={ROUTES.MEDIA_PREVIEW_SCREEN} component={MediaPreviewScreen} />
+        <Stack.Screen name={ROUTES.MY_QR_CODE_SCREEN} component={MyQrCodeScreen} />
       </Stack.Navigator>
       <DeviceKeys />
     </>

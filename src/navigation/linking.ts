@@ -3,6 +3,7 @@ import { ensureValidTokenForNavigation } from '@/api/token-refresh';
 import { isId } from '@/platform/ids';
 import { linkEvents } from '@/platform/links';
 import { log } from '@/platform/log';
+import { followLink } from './follow-link';
 import type { RouteParams } from './navigation-ref';
 import { ROUTES } from './routes';
 import { tabsName } from './tabs-name';
@@ -46,6 +47,7 @@ export const linking: LinkingOptions<RouteParams> = {
           [ROUTES.MANAGE_GROUP_SETTINGS_SCREEN]: 'manage-group-settings',
           [ROUTES.STATUS_SCREEN]: 'status',
           [ROUTES.ACCOUNT_SCREEN]: 'account',
+          [ROUTES.MY_QR_CODE_SCREEN]: 'my-qr-code',
         },
       },
       loginRouter: 'login',
@@ -61,6 +63,7 @@ export const linking: LinkingOptions<RouteParams> = {
   getInitialURL: () => null,
   subscribe: (listener) =>
     linkEvents.on(async (url) => {
+      if (followLink(url)) return;
       try {
         if (!(await ensureValidTokenForNavigation())) log.error('[App] Failed to validate token for runtime URL event');
       } catch (failure) {

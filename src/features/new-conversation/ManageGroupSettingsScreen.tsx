@@ -1,8 +1,6 @@
-import { type NavigationProp, useNavigation } from '@react-navigation/native';
 import { useCreateConversation } from '@/api/conversation-queries';
 import { useChatStore } from '@/chat/chat-store';
-import type { RouteParams } from '@/navigation/navigation-ref';
-import { openAboveHome } from '@/navigation/open-conversation';
+import { openConversation } from '@/navigation/open-conversation';
 import { alerts } from '@/platform/alerts';
 import { NewGroupCreationSettings } from './NewGroupCreationSettings';
 import { HeaderButton, NewGroupHeader } from './PickerHeader';
@@ -11,14 +9,13 @@ import { useSelection } from './use-selection';
 
 /** The last step to a new group: its name, its settings, its people. */
 export function ManageGroupSettingsScreen() {
-  const navigation = useNavigation<NavigationProp<RouteParams>>();
   const { selected, clear } = useSelection();
   const { name, ...settings } = useChatStore((state) => state.newConversationSettings);
   const resetSettings = useChatStore((state) => state.setNewConversationSettings);
   const { mutate: create, isPending } = useCreateConversation({
     retry: false,
     onSuccess({ id }) {
-      openAboveHome(navigation, id);
+      openConversation(id);
       clear();
       resetSettings(null);
     },

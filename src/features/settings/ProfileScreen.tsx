@@ -27,19 +27,23 @@ export function ProfileScreen() {
         </QueltText>
         <QueltText BodyEmphasized>Edit profile</QueltText>
       </Touchable>
-      <Touchable
-        role="button"
-        aria-label="Settings"
-        activeOpacity={0.7}
-        onPress={() => navigation.navigate(ROUTES.SETTINGS_SCREEN)}
-        style={styles.button}
-      >
-        <QueltText Title2_Emphasized aria-hidden>
-          {GLYPHS.settings.char}
-        </QueltText>
-        <QueltText FootnoteRegular>Settings</QueltText>
-      </Touchable>
+      <View style={styles.row}>
+        <IconButton glyph="qr-code" label="QR code" onPress={() => navigation.navigate(ROUTES.MY_QR_CODE_SCREEN)} />
+        <View style={[styles.divider, { backgroundColor: colors.separator_non_opaque }]} />
+        <IconButton glyph="settings" label="Settings" onPress={() => navigation.navigate(ROUTES.SETTINGS_SCREEN)} />
+      </View>
     </View>
+  );
+}
+
+function IconButton({ glyph, label, onPress }: { glyph: 'qr-code' | 'settings'; label: string; onPress: () => void }) {
+  return (
+    <Touchable role="button" aria-label={label} activeOpacity={0.7} onPress={onPress} style={styles.button}>
+      <QueltText Title2_Emphasized aria-hidden>
+        {GLYPHS[glyph].char}
+      </QueltText>
+      <QueltText FootnoteRegular>{label}</QueltText>
+    </Touchable>
   );
 }
 
@@ -54,5 +58,7 @@ const styles = StyleSheet.create({
     paddingHorizontal: 20,
     borderRadius: 22,
   },
-  button: { minWidth: 88, minHeight: 56, marginTop: 24, alignItems: 'center', justifyContent: 'center', gap: 4 },
+  row: { flexDirection: 'row', alignItems: 'center', gap: 8, marginTop: 24 },
+  divider: { width: 1, height: 32 },
+  button: { minWidth: 88, minHeight: 56, alignItems: 'center', justifyContent: 'center', gap: 4 },
 });

@@ -1,0 +1,78 @@
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { useGlobalState } from '@/api/global-state';
+import { buildAddLink } from '@/api/user-search';
+import { useUser } from '@/chat/chat-store';
+import { log } from '@/platform/log';
+import { shareText } from '@/platform/share-text';
+import { Touchable } from '@/platform/touchable';
+import { HeaderCenterTitle } from '@/ui/components/HeaderCenterTitle';
+import { useOverlay } from '@/ui/components/overlay/overlay';
+import { useGoBack } from '@/ui/components/use-go-back';
+import { Header, QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { QrCard } from './QrCard';
+
+/** The person's own code: whoever scans it starts a conversation with them. */
+export function MyQrCodeScreen() {
+  const { colors } = useTheme();
+  const { statusBarvalue } = useGlobalState();
+  const { bottom } = useSafeAreaInsets();
+  const { showOverlay } = useOverlay();
+  const goBack = useGoBack();
+  const { alias = '', firstName, lastName } = useUser() ?? {};
+  const link = alias && buildAddLink(alias);
+
+  async function share() {
+    try {
+      const isCopied = (await shareText(`Chat with me on Mivra: ${link}`)) === 'copied';
+      if (isCopied)
+        showOverlay({ type: 'toast', variant: 'success', position: 'bottom', message: 'The link is copied. Paste it anywhere.' });
+    } catch (failure) {
+      log.error('[MyQrCodeScreen] Share failed:', failure);
+    }
+  }
+
+  return (
+    <View style={[styles.screen, { backgroundColor: colors.background_grouped_primary }]}>
+      <Header statusBarValue={statusBarvalue} style={{ backgroundColor: colors.background_grouped_primary }}>
+        <Header.Row>
+          <Header.Left backIcon onBackPress={goBack} />
+          <HeaderCenterTitle title="My QR code" />
+        </Header.Row>
+      </Header>
+      <ScrollView contentContainerStyle={[styles.body, { paddingBottom: bottom + SPACING_24 }]}>
+        {link && (
+          <QrCard>
+            <QrCard.Code value={link} />
+            <QrCard.Name>{[firstName, lastName].filter(Boolean).join(' ') || alias}</QrCard.Name>
+            <QrCard.Alias>{alias}</QrCard.Alias>
+          </QrCard>
+        )}
+        <QueltText FootnoteRegular color={colors.labels_secondary} style={styles.hint}>
+          {link
+            ? "Scan this with another phone's camera to start chatting right away. On a computer, share the link and open it in a browser."
+            : "Your QR code isn't available right now."}
+        </QueltText>
+        {link && (
+          <Touchable
+            role="button"
+            activeOpacity={0.7}
+            onPress={share}
+            style={[styles.button, { backgroundColor: colors.primary_accent_blue }]}
+          >
+            <QueltText BodyEmphasized color={colors.primary_white}>
+              Share link
+            </QueltText>
+          </Touchable>
+        )}
+      </ScrollView>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  screen: { flex: 1 },
+  body: { width: '100%', maxWidth: 420, alignSelf: 'center', padding: SPACING_24, gap: SPACING_24 },
+  hint: { textAlign: 'center', paddingHorizontal: SPACING_16 },
+  button: { minHeight: 50, alignItems: 'center', justifyContent: 'center', borderRadius: 12 },
+});

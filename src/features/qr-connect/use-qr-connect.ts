@@ -1,0 +1,45 @@
+import { useEffect } from 'react';
+import { findUserByAlias, isSameAlias } from '@/api/user-search';
+import { useUser } from '@/chat/chat-store';
+import { useDatabase } from '@/data/use-database';
+import { useQrConnectStore } from '@/navigation/qr-connect-store';
+import { useCreateDirect } from '@/navigation/use-create-direct';
+import { alerts } from '@/platform/alerts';
+import { log } from '@/platform/log';
+import { useOverlay } from '@/ui/components/overlay/overlay';
+
+/** Opens the conversation with whoever an add link names. The link waits until its reader is signed in. */
+export function useQrConnect() {
+  const pendingAlias = useQrConnectStore((state) => state.pendingAlias);
+  const takePendingAlias = useQrConnectStore((state) => state.takePendingAlias);
+  const user = useUser();
+  const { contactsRepo } = useDatabase();
+  const { showOverlay } = useOverlay();
+  const { mutateAsync: createDirect } = useCreateDirect({ source: 'qr' });
+
+  async function connect(alias: string, own: { id: string; alias: string }) {
+    if (isSameAlias(alias, own.alias)) {
+      const message = "That's your own QR code. Scan it from another device to start a chat.";
+      return void showOverlay({ type: 'toast', variant: 'info', position: 'bottom', message });
+    }
+    try {
+      const person = await findUserByAlias(alias);
+      if (!person) return alerts.show('No one found', `There's no Mivra account called @${alias}.`);
+      if ((await contactsRepo.getContactByUserId(own.id, person._id))?.isBlocked)
+        return alerts.show(`You have blocked @${alias}`, 'Unblock them first if you want to chat with them.');
+      await createDirect({ type: 'direct', participants: [person._id] });
+    } catch (failure) {
+      log.error('[useQrConnect] Could not open chat for scanned code:', failure);
+      alerts.show(
+        "Couldn't open the chat",
+        `Something went wrong starting a chat with @${alias}. Check your connection and scan the code again.`,
+      );
+    }
+  }
+
+  useEffect(() => {
+    if (!pendingAlias || !user?.alias) return;
+    const alias = takePendingAlias();
+    if (alias) void connect(alias, user);
+  }, [pendingAlias, user?.alias]);
+}
