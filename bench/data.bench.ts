@@ -45,7 +45,7 @@ async function unindexedReads(powerSync: CommonPowerSyncDatabase) {
   await messages.getMessagesByConversation(LARGEST);
   await messages.getMessagesAroundMessage(LARGEST, id);
   await messages.getMessagesByStatus('sending');
-  await messages.getMessagesPaginated(50, 50_000);
+  await messages.getMessagesPaginated(50, { createdAt: '2024-01-01T00:00:00.000Z', id });
   await messages.getMessagesByIds([id]);
   await messages.getThreadMessages(id);
   await messages.getReadReceiptsForMessage(id);

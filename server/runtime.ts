@@ -97,7 +97,7 @@ export async function run(
       return {};
     },
     user_presence: presence.topic,
-    device_sync: new DeviceSync(connections, delivery, news).topic,
+    device_sync: new DeviceSync(store, connections, delivery, news).topic,
     conversation: conversationTopic({ store, log, membership, connections, mailbox, delivery, reading, autoDelete }),
   });
 

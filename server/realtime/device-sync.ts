@@ -1,21 +1,27 @@
+import { randomUUID } from 'node:crypto';
+import { now } from '../accounts/sessions';
 import type { Delivery } from '../conversations/delivery';
 import type { MembershipNews } from '../conversations/membership-news';
-import type { Input } from '../rest/input';
+import { camelKeys } from '../rest/camel';
+import { type Input, isRecord } from '../rest/input';
+import type { Store } from '../store/store';
 import { type Channel, Refused, type Topic } from './channel';
 import type { Connections } from './connections';
 import { ownTopicOnly } from './presence';
 
-type Transfer = { id: string; from: string; to: string; messages: number; isDone: boolean; timer?: NodeJS.Timeout };
+type Transfer = { id: string; from: Channel; to: Channel; messages: number; isDone: boolean; timer?: NodeJS.Timeout };
 
 const SILENCE_MS = 15_000;
+/** The person has to agree first before messages leave a device in clear text. */
+const CONSENT_MS = 60_000;
 
 /** A device's own topic: what it missed, what happens while a conversation isn't open on it, and history from device to device. */
 export class DeviceSync {
   /** the latest of each person; one runs at a time */
   private readonly transfers = new Map<string, Transfer>();
-  private count = 0;
 
   constructor(
+    private readonly store: Store,
     private readonly connections: Connections,
     private readonly delivery: Delivery,
     private readonly news: MembershipNews,
@@ -29,46 +35,57 @@ export class DeviceSync {
     const { userId, deviceId } = channel.caller;
     ownTopicOnly(channel.id, deviceId);
     return {
-      joined: () => this.news.catchUp(channel, this.delivery.open(channel)),
+      joined: () => {
+        this.seen(channel);
+        this.news.catchUp(channel, this.delivery.open(channel));
+      },
       left: () => {
+        this.seen(channel);
         this.delivery.close(channel);
         const transfer = this.transfers.get(userId);
-        if (transfer?.from === deviceId || transfer?.to === deviceId) this.cancel(userId, 'A device went offline');
+        if (transfer?.from === channel || transfer?.to === channel) this.cancel(userId, 'A device went offline');
       },
       events: {
         get_online_devices: () => {
           const devices = new Set(this.connections.of(userId).map((connection) => connection.caller.deviceId));
           return { online_devices: [...devices].filter((id) => this.device(userId, id)) };
         },
-        request_complete_sync: ({ target_device_id: from }) => this.request(channel, String(from)),
+        request_complete_sync: (request) => this.request(channel, request),
         publish_sync_batch: (batch) => this.pass(userId, batch),
         cancel_sync: ({ reason }) => this.cancel(userId, typeof reason === 'string' ? reason : 'Cancelled'),
       },
     };
   };
 
-  private request(channel: Channel, from: string) {
-    const { userId, deviceId: to } = channel.caller;
-    const source = from === to ? undefined : this.device(userId, from);
-    if (!source) throw new Refused('NOT_FOUND', 'That device is offline.');
-    if (this.transfers.get(userId)?.isDone === false) throw new Refused('INVALID_ACTION', 'Another transfer is running.');
-    const transfer: Transfer = { id: `transfer-${++this.count}`, from, to, messages: 0, isDone: false };
-    this.transfers.set(userId, transfer);
-    this.expectBatch(userId, transfer);
-    channel.afterReply(() => source.push('start_sync_publishing', { sessionId: transfer.id, targetDeviceId: to }));
+  private seen({ caller }: Channel) {
+    this.store.run('UPDATE devices SET last_seen_at = ? WHERE user_id = ? AND device_id = ?', now(), caller.userId, caller.deviceId);
   }
 
-  private expectBatch(userId: string, transfer: Transfer) {
+  /** What else is asked for, such as sealed messages or only those after a certain one, is for the other device to understand. */
+  private request(channel: Channel, { target_device_id: from, sealed, after }: Input) {
+    const { userId, deviceId: to } = channel.caller;
+    const source = from === to ? undefined : this.device(userId, String(from));
+    if (!source) throw new Refused('NOT_FOUND', 'That device is offline.');
+    if (this.transfers.get(userId)?.isDone === false)
+      throw new Refused('INVALID_ACTION', 'Another transfer is running. Try again when it has ended.');
+    const transfer: Transfer = { id: randomUUID(), from: source, to: channel, messages: 0, isDone: false };
+    this.transfers.set(userId, transfer);
+    this.expectBatch(userId, transfer, sealed === true ? SILENCE_MS : CONSENT_MS);
+    const wish = { ...(sealed === true && { sealed }), ...(isRecord(after) && { after: camelKeys(after) }) };
+    channel.afterReply(() => source.push('start_sync_publishing', { sessionId: transfer.id, targetDeviceId: to, ...wish }));
+  }
+
+  private expectBatch(userId: string, transfer: Transfer, withinMs = SILENCE_MS) {
     clearTimeout(transfer.timer);
-    transfer.timer = setTimeout(() => this.cancel(userId, 'The other device sent nothing'), SILENCE_MS).unref();
+    transfer.timer = setTimeout(() => this.cancel(userId, 'The other device sent nothing'), withinMs).unref();
   }
 
   /** Messages that came in meanwhile can make the history longer than announced: these batches are taken too. */
   private pass(userId: string, { session_id: id, messages, batch_number: number, total_batches: total }: Input) {
     const transfer = this.transfers.get(userId);
-    const target = transfer && this.device(userId, transfer.to);
-    if (!target || transfer.id !== id) throw new Refused('NOT_FOUND', 'The transfer has ended.');
+    if (!transfer || transfer.id !== id) throw new Refused('NOT_FOUND', 'The transfer has ended.');
     if (!Array.isArray(messages)) throw new Refused('INVALID_PAYLOAD', 'The batch has no messages.');
+    const { to: target } = transfer;
     target.push('sync_data_batch', { isFirstBatch: transfer.messages === 0, messages });
     transfer.messages += messages.length;
     transfer.isDone = Number(number) >= Number(total);
@@ -81,6 +98,6 @@ export class DeviceSync {
     const transfer = this.transfers.get(userId);
     this.transfers.delete(userId);
     clearTimeout(transfer?.timer);
-    if (transfer?.isDone === false) this.device(userId, transfer.to)?.push('sync_cancelled', { reason });
+    if (transfer?.isDone === false) transfer.to.push('sync_cancelled', { reason });
   }
 }

@@ -14,6 +14,7 @@ import { useQrConnect } from '@/features/qr-connect/use-qr-connect';
 import { AccountScreen } from '@/features/settings/AccountScreen';
 import { AccountSettingsScreen } from '@/features/settings/AccountSettingsScreen';
 import { DataSettingsScreen } from '@/features/settings/DataSettingsScreen';
+import { DeviceSyncScreen } from '@/features/settings/DeviceSyncScreen';
 import { EditBirthdayScreen } from '@/features/settings/EditBirthdayScreen';
 import { EditProfileScreen } from '@/features/settings/EditProfileScreen';
 import { PrivacyChoiceScreen } from '@/features/settings/PrivacyChoiceScreen';
@@ -57,6 +58,7 @@ export function AppRouter() {
           <Stack.Screen key={route} name={route} component={PrivacyChoiceScreen} />
         ))}
         <Stack.Screen name={ROUTES.DATA_SETTINGS_SCREEN} component={DataSettingsScreen} />
+        <Stack.Screen name={ROUTES.DEVICE_SYNC_SCREEN} component={DeviceSyncScreen} />
         <Stack.Screen name={ROUTES.EDIT_PROFILE_SCREEN} component={EditProfileScreen} />
         <Stack.Screen name={ROUTES.EDIT_BIRTHDAY_SCREEN} component={EditBirthdayScreen} />
         <Stack.Screen name={ROUTES.PROFILE_BANNER_SCREEN} component={ProfileBannerScreen} />

@@ -18,7 +18,8 @@ export type StoredSenderKey = {
 /** What one sending device has for a conversation: its key and, lest unread messages are lost, the ones before it, newest first. */
 export type SenderKeyRecord = StoredSenderKey & { formerKeys?: StoredSenderKey[] };
 
-const KEPT = 5;
+/** so many changes of members a device may miss and still open all that was written */
+const KEPT = 20;
 
 const idOf = (key: StoredSenderKey) => Number(key.senderKeyId ?? (key as { sender_key_id?: unknown }).sender_key_id);
 const keysOf = ({ formerKeys = [], ...current }: SenderKeyRecord): StoredSenderKey[] => [current, ...formerKeys];

@@ -54,14 +54,14 @@ test('a key is found by its number among current and former ones, and goes with 
 
 test('a new key leaves the former ones in place, so that unread messages still open', () => {
   let record: SenderKeyRecord | undefined;
-  for (let id = 1; id <= 8; id++) record = withSenderKey(record, key(id, id));
-  expect(record).toMatchObject({ senderKeyId: 8 });
-  expect([2, 3, 7].map((id) => findSenderKey(record, id)?.senderKeyId)).toEqual([undefined, 3, 7]);
+  for (let id = 1; id <= 23; id++) record = withSenderKey(record, key(id, id));
+  expect(record).toMatchObject({ senderKeyId: 23 });
+  expect([2, 3, 22].map((id) => findSenderKey(record, id)?.senderKeyId)).toEqual([undefined, 3, 22]);
 
   // a key that moved on stays where it is; one that comes late doesn't become the current one
   record = withSenderKey(record, key(5, 5, 12));
   record = withSenderKey(record, key(99, 4));
-  expect(record).toMatchObject({ senderKeyId: 8 });
+  expect(record).toMatchObject({ senderKeyId: 23 });
   expect(findSenderKey(record, 5)?.iteration).toBe(12);
   expect(findSenderKey(record, 99)).toBeDefined();
 });

@@ -4,13 +4,19 @@ import { readOr } from './failures';
 import type { Database } from './power-sync-manager';
 import { type Device, devices } from './schema/people';
 import { type Moment, timeOrNull } from './time-text';
+import type { WatchableQuery } from './watched-query';
 
 /** The devices of people and their push tokens, as the server knows them. A row's `id` is the server's, its `deviceId` the device's own. */
 export class DeviceRepository {
   constructor(private readonly db: Database) {}
 
   getAllDevices(userId: string): Promise<Device[]> {
-    return readOr([], 'Failed to get devices:', () => this.newestFirst(userId));
+    return readOr([], 'Failed to get devices:', () => this.newestFirst(userId).execute());
+  }
+
+  /** The same, to be kept current. */
+  watchAllDevices(userId: string): WatchableQuery<Device[]> {
+    return { toSQL: () => this.newestFirst(userId).toSQL(), execute: () => this.getAllDevices(userId) };
   }
 
   getDeviceById(id: string): Promise<Device | undefined> {
@@ -52,7 +58,7 @@ export class DeviceRepository {
   }
 
   private newestFirst(userId: string) {
-    return this.db.select().from(devices).where(eq(devices.userId, userId)).orderBy(desc(devices.lastSeenAt)).execute();
+    return this.db.select().from(devices).where(eq(devices.userId, userId)).orderBy(desc(devices.lastSeenAt));
   }
 
   private update(id: string, text: string, patch: Partial<Device>): Promise<Device | undefined> {

@@ -1,4 +1,4 @@
-import { and, asc, desc, eq, inArray, isNull, sql } from 'drizzle-orm';
+import { and, desc, eq, isNull } from 'drizzle-orm';
 import { logged, readOr } from './failures';
 import { type MessagePage, type MessageWithRelations, readMessages } from './message-reader';
 import { MessageResponses } from './message-responses';
@@ -78,27 +78,18 @@ export class MessageQueries extends MessageResponses {
     });
   }
 
-  /** The whole history, oldest first, as another of the person's devices copies it. */
-  getMessagesPaginated(limit: number, offset: number): Promise<{ messages: Message[]; hasMore: boolean; total: number }> {
+  /** The whole history, oldest first, as another of the person's devices copies it: what comes after the last message that it has. */
+  getMessagesPaginated(limit: number, after?: Place | null): Promise<{ messages: MessageWithRelations[]; hasMore: boolean }> {
     return logged('Failed to get paginated messages:', async () => {
-      const alive = isNull(messages.deletedAt);
-      const [row] = await this.db.select({ total: sql<number>`count(*)` }).from(messages).where(alive);
-      // The index alone is walked up to the page. It keeps messages of one moment in one order; sorting by id as well would read them all.
-      const ids = this.db
-        .select({ id: messages.id })
-        .from(messages)
-        .where(alive)
-        .orderBy(asc(messages.createdAt))
-        .limit(limit)
-        .offset(offset);
-      const page = await this.db
-        .select()
-        .from(messages)
-        .where(inArray(messages.id, ids))
-        .orderBy(...oldestFirst(messages));
-      const total = row?.total ?? 0;
-      return { messages: page, hasMore: offset + page.length < total, total };
+      const where = and(isNull(messages.deletedAt), newerThan(messages, after));
+      const page = await this.read({ where, orderBy: oldestFirst(messages), limit: limit + 1 });
+      return { messages: page.slice(0, limit), hasMore: page.length > limit };
     });
+  }
+
+  /** How many messages there are to copy. */
+  countMessages(after?: Place | null): Promise<number> {
+    return logged('Failed to count messages:', () => this.db.$count(messages, and(isNull(messages.deletedAt), newerThan(messages, after))));
   }
 
   private read(page: MessagePage) {

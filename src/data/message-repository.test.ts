@@ -156,11 +156,14 @@ describe('pages', () => {
 
   it('leave out deleted messages where the whole history or a thread is read', async () => {
     await repo.upsertMany([record('a'), ...['b', 'c'].map((name) => record(name, { replyToMessageId: id('a'), isPinned: true }))]);
-    const { total } = await repo.getMessagesPaginated(1, 0);
+    const before = await repo.countMessages();
     await repo.softDeleteMessages([id('c')]);
     expect(await page(repo.getThreadMessages(id('a')))).toEqual(['b']);
     expect(await page(repo.getPinnedMessages(conversationId))).toEqual(['b']);
-    expect(await repo.getMessagesPaginated(50, total - 2)).toMatchObject({ hasMore: false, total: total - 1, messages: [{}] });
+    expect(await repo.countMessages()).toBe(before - 1);
+    const { messages } = await repo.getMessagesPaginated(before);
+    expect(messages.map((message) => message.id)).not.toContain(id('c'));
+    expect(await repo.getMessagesPaginated(50, messages.at(-2))).toMatchObject({ hasMore: false, messages: [messages.at(-1)] });
   });
 });
 

@@ -59,7 +59,7 @@ export const storeMessages = (powerSync: CommonPowerSyncDatabase, records: Messa
 export const storeMessagesWithin = (queries: Queries, records: MessageRecord[]) =>
   contextOf(queries).useWriteContext((tx) => storeAll(tx as Transaction, records));
 
-async function storeAll(tx: Transaction, records: MessageRecord[], times: Partial<Message> = {}) {
+export async function storeAll(tx: Transaction, records: MessageRecord[], times: Partial<Message> = {}) {
   const result: Message[] = [];
   for (let start = 0; start < records.length; start += SLICE)
     result.push(...(await storeSlice(tx, records.slice(start, start + SLICE), times)));

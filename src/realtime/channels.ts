@@ -6,7 +6,35 @@ import type { PresenceEntry, PresenceState } from './presence';
 type PushOn = (event: string, payload: object) => Push | null;
 
 /** Receiving another device's history. */
-export type DeviceSyncState = { isSyncing: boolean; totalMessages: number; error: string | null; isRequestingSync: boolean };
+export type DeviceSyncState = {
+  isSyncing: boolean;
+  /** stored so far */
+  totalMessages: number;
+  error: string | null;
+  isRequestingSync: boolean;
+  /** the device that was asked */
+  sourceDeviceId: string | null;
+  batches: number;
+  /** how many there are to come in all; older devices don't say */
+  expectedMessages: number | null;
+  /** could not be opened, and were left out */
+  unreadable: number;
+  /** The connection broke; it goes on by itself. */
+  isInterrupted: boolean;
+  isComplete: boolean;
+};
+export const NO_SYNC: DeviceSyncState = {
+  isSyncing: false,
+  totalMessages: 0,
+  error: null,
+  isRequestingSync: false,
+  sourceDeviceId: null,
+  batches: 0,
+  expectedMessages: null,
+  unreadable: 0,
+  isInterrupted: false,
+  isComplete: false,
+};
 /** Handing one's own history to another device. */
 export type PublishProgress = {
   isPublishing: boolean;
@@ -16,6 +44,16 @@ export type PublishProgress = {
   totalMessages: number;
   percentage: number;
   error: string | null;
+};
+
+export const NOTHING_SENT: PublishProgress = {
+  isPublishing: false,
+  batchesSent: 0,
+  totalBatches: 0,
+  messagesSent: 0,
+  totalMessages: 0,
+  percentage: 0,
+  error: null,
 };
 
 export type ChannelsContextValue = {
@@ -70,16 +108,8 @@ export const noChannels: ChannelsContextValue = {
   device: {
     isConnected: false,
     error: null,
-    syncState: { isSyncing: false, totalMessages: 0, error: null, isRequestingSync: false },
-    publishProgress: {
-      isPublishing: false,
-      batchesSent: 0,
-      totalBatches: 0,
-      messagesSent: 0,
-      totalMessages: 0,
-      percentage: 0,
-      error: null,
-    },
+    syncState: NO_SYNC,
+    publishProgress: NOTHING_SENT,
     onlineDevices: new Set(),
     requestCompleteSync: nothing,
     cancelSync: nothing,

@@ -1,4 +1,4 @@
-import type { Message, MessageMedia } from '@/data/schema/messages';
+import type { Message, MessageLink, MessageMedia } from '@/data/schema/messages';
 import { clock } from '@/platform/clock';
 import { fileNameOf } from '@/platform/file-name';
 import { isId } from '@/platform/ids';
@@ -92,6 +92,28 @@ const attachments: Reader<IncomingMedia[]> = (value) => {
     };
   });
 };
+
+export type IncomingLink = Pick<MessageLink, 'id' | 'url' | 'status' | 'createdAt'> & Partial<MessageLink>;
+
+/** The previews that another of the person's own devices has fetched. */
+export function cleanLinks(value: unknown): IncomingLink[] {
+  if (!Array.isArray(value)) return [];
+  return value.filter(isRecord).flatMap((link) => {
+    const createdAt = moment(link.createdAt);
+    if (!isId(link.id) || !isWebAddress(link.url) || !createdAt) return [];
+    const texts = ['title', 'description', 'siteName'].map((name) => [name, text(link[name]) ?? null]);
+    const addresses = ['imageUrl', 'faviconUrl'].map((name) => [name, isWebAddress(link[name]) ? link[name] : null]);
+    const status = oneOf('pending', 'extracted', 'failed')(link.status) ?? 'pending';
+    return {
+      ...Object.fromEntries([...texts, ...addresses]),
+      id: link.id,
+      url: link.url as string,
+      status,
+      metadata: data(link.metadata) ?? {},
+      createdAt,
+    };
+  });
+}
 
 /** What may arrive, each field with its reader. Counts and marks that a device keeps for itself aren't among them. */
 const readers: { [Field in keyof IncomingMessage]?: Reader<NonNullable<IncomingMessage[Field]>> } = {

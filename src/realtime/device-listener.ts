@@ -1,5 +1,5 @@
 import { ConversationEvents } from './conversation-events';
-import { followDeviceSync } from './device-sync';
+import { DeviceSync } from './device-sync';
 import { GroupEvents } from './group-events';
 import { Incoming } from './incoming';
 import type { OwnDevice } from './own-device';
@@ -12,12 +12,14 @@ import type { Topic } from './topic-registry';
 export class DeviceListener {
   readonly incoming: Incoming;
   readonly conversations: ConversationEvents;
+  readonly others: DeviceSync;
   private readonly recovery: RecoveryEvents;
   private readonly groups: GroupEvents;
 
   constructor(readonly device: OwnDevice) {
     this.incoming = new Incoming(device);
     this.conversations = new ConversationEvents(device, this.incoming);
+    this.others = new DeviceSync(device, this.incoming, this.conversations);
     this.recovery = new RecoveryEvents(device);
     this.groups = new GroupEvents(device, this.incoming, this.conversations);
   }
@@ -37,6 +39,6 @@ export class DeviceListener {
 
   /** on the device's own topic */
   followDevice(topic: Topic) {
-    followDeviceSync(topic, this.incoming, this.conversations);
+    this.others.follow(topic);
   }
 }

@@ -1,22 +1,64 @@
+import { createStore } from 'zustand/vanilla';
 import { log } from '@/platform/log';
 import { isRecord } from './clean-incoming';
 import type { ConversationEvents } from './conversation-events';
+import { HistoryPublisher } from './history-publisher';
+import { HistoryReceiver } from './history-receiver';
 import type { Incoming } from './incoming';
+import type { OwnDevice } from './own-device';
 import { textOf } from './payload-shapes';
-import type { Topic } from './topic-registry';
+import { reasonOf, type Topic } from './topic-registry';
 
 export const deviceSyncTopic = (deviceId: string) => `device_sync:${deviceId}`;
 
-/** Keeps this device in step with conversations that aren't open on it, and with what it missed while it was away. */
-export function followDeviceSync(topic: Topic, incoming: Incoming, conversations: ConversationEvents) {
-  topic.on('device_sync_realtime', (payload) => {
-    const message = isRecord(payload) ? payload.message : undefined;
-    const conversationId = isRecord(message) ? textOf(message, 'conversationId') : undefined;
-    if (!conversationId) return log.warn('📱 Realtime device sync payload missing message');
-    return incoming.gather(message, conversationId, conversations.arrived);
-  });
-  topic.on('message:update', (payload) => incoming.update(payload));
-  topic.onJoin((reply) => {
-    if (reply.status === 'error') log.error('❌ DEVICE SYNC CHANNEL FAILED:', reply.response);
-  });
+const nobody: ReadonlySet<string> = new Set();
+
+/** Keeps this device in step with the person's others: what it missed while it was away, what happens elsewhere, and whole histories. */
+export class DeviceSync {
+  readonly state = createStore<{ error: string | null; onlineDevices: ReadonlySet<string> }>(() => ({
+    error: null,
+    onlineDevices: nobody,
+  }));
+  readonly publisher: HistoryPublisher;
+  readonly receiver: HistoryReceiver;
+  private topic: Topic | undefined;
+
+  constructor(
+    device: OwnDevice,
+    private readonly incoming: Incoming,
+    private readonly conversations: ConversationEvents,
+  ) {
+    this.publisher = new HistoryPublisher(device);
+    this.receiver = new HistoryReceiver(device, incoming, conversations.isOpen);
+  }
+
+  follow(topic: Topic) {
+    this.topic = topic;
+    topic.on('device_sync_realtime', (payload) => {
+      const message = isRecord(payload) ? payload.message : undefined;
+      const conversationId = isRecord(message) ? textOf(message, 'conversationId') : undefined;
+      if (!conversationId) return log.warn('📱 Realtime device sync payload missing message');
+      return this.incoming.gather(message, conversationId, this.conversations.arrived);
+    });
+    topic.on('message:update', (payload) => this.incoming.update(payload));
+    topic.on('start_sync_publishing', (payload) => this.publisher.start(topic, payload));
+    this.receiver.follow(topic);
+    topic.onJoin((reply) => {
+      if (reply.status === 'ok') {
+        this.state.setState({ error: null });
+        void this.refreshOnlineDevices();
+      } else if (reply.status === 'error') {
+        log.error('❌ DEVICE SYNC CHANNEL FAILED:', reply.response);
+        this.state.setState({ error: reasonOf(reply.response) ?? 'Failed to join channel' });
+      }
+    });
+  }
+
+  async refreshOnlineDevices() {
+    if (!this.topic) return log.warn('Cannot get online devices - channel not connected');
+    const { status, response } = await this.topic.push('get_online_devices');
+    if (status !== 'ok') return log.error('❌ Failed to get online devices:', response);
+    const online = isRecord(response) && Array.isArray(response.online_devices) ? response.online_devices : [];
+    this.state.setState({ onlineDevices: new Set(online.filter((id) => typeof id === 'string')) });
+  }
 }

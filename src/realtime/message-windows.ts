@@ -1,4 +1,5 @@
 import type { ChatMessage } from '@/chat/chat-message';
+import { mergeMessages } from '@/chat/merge-messages';
 import { WINDOW } from '@/chat/message-actions';
 import { addArrivals, hasOlderMessages } from '@/chat/message-window';
 import type { OwnDevice } from './own-device';
@@ -35,4 +36,17 @@ export function showMessages({ store }: OwnDevice, conversationId: string, messa
     const merged = addArrivals(window, messages, hasOlder);
     return isOpen ? merged : merged.slice(0, Math.max(WINDOW, window.length));
   });
+}
+
+/** Years may come in behind what is on the screen: a window is filled up with them and doesn't grow. The reader finds the rest in the rows. */
+export function showHistory({ store }: OwnDevice, messages: ChatMessage[], isOpen: (conversationId: string) => boolean) {
+  const groups = new Map<string, ChatMessage[]>();
+  for (const message of messages) groups.set(message.conversationId, [...(groups.get(message.conversationId) ?? []), message]);
+  for (const [conversationId, group] of groups) {
+    const { messages: windows, setMessages, setHasMoreMessages } = store.getState();
+    const held = windows[conversationId]?.length ?? 0;
+    if (!held && !isOpen(conversationId)) continue;
+    setMessages(conversationId, (window) => mergeMessages(window, group).slice(0, Math.max(WINDOW, window.length)));
+    setHasMoreMessages(conversationId, true);
+  }
 }

@@ -1,12 +1,37 @@
 import { useCallback, useMemo } from 'react';
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
 import { type ChannelsContextValue, noChannels } from './channels';
 import type { DeviceListener } from './device-listener';
 import { deviceSyncTopic } from './device-sync';
 import type { Topic } from './topic-registry';
 import { useTopic } from './use-topic';
 
+/** as long as the device isn't known yet */
+const none = {
+  state: createStore(() => noChannels.device),
+  sync: createStore(() => noChannels.device.syncState),
+  progress: createStore(() => noChannels.device.publishProgress),
+};
+
 export function useDeviceSyncChannel(listener: DeviceListener | null): ChannelsContextValue['device'] {
   const follow = useCallback((topic: Topic) => void listener?.followDevice(topic), [listener]);
   const { isJoined } = useTopic(listener ? deviceSyncTopic(listener.device.deviceId) : undefined, follow);
-  return useMemo(() => ({ ...noChannels.device, isConnected: isJoined }), [isJoined]);
+  const others = listener?.others;
+  const { error, onlineDevices } = useStore(others?.state ?? none.state);
+  const syncState = useStore(others?.receiver.state ?? none.sync);
+  const publishProgress = useStore(others?.publisher.progress ?? none.progress);
+
+  const operations = useMemo(
+    () => ({
+      requestCompleteSync: (targetDeviceId: string) => void others?.receiver.request(targetDeviceId),
+      cancelSync: (reason: string) => others?.receiver.cancel(reason),
+      refreshOnlineDevices: () => void others?.refreshOnlineDevices(),
+    }),
+    [others],
+  );
+  return useMemo(
+    () => ({ isConnected: isJoined, error, syncState, publishProgress, onlineDevices, ...operations }),
+    [isJoined, error, syncState, publishProgress, onlineDevices, operations],
+  );
 }

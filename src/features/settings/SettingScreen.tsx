@@ -1,4 +1,5 @@
 import { useNavigation } from '@react-navigation/native';
+import { View } from 'react-native';
 import { ROUTES } from '@/navigation/routes';
 import { alerts } from '@/platform/alerts';
 import { Button, useTheme } from '@/ui/design';
@@ -39,6 +40,12 @@ export function SettingScreen() {
               onPress: () => navigation.navigate(ROUTES.PRIVACY_SETTINGS_SCREEN),
             },
             {
+              title: 'Devices',
+              glyph: 'laptop-phone',
+              glyphColor: colors.colors_blue_tertiary,
+              onPress: () => navigation.navigate(ROUTES.DEVICE_SYNC_SCREEN),
+            },
+            {
               title: 'Data and storage',
               glyph: 'arrow-up-down-circle-fill',
               glyphColor: colors.labels_secondary,
@@ -60,7 +67,13 @@ export function SettingScreen() {
           ]}
         />
       </SettingsSection>
-      <Button name={isSending ? 'Sending your last messages…' : 'Logout'} textColor={colors.colors_red} handlePressButton={handleLogout} />
+      <View>
+        <Button
+          name={isSending ? 'Sending your last messages…' : 'Logout'}
+          textColor={colors.colors_red}
+          handlePressButton={handleLogout}
+        />
+      </View>
     </SettingsFrame>
   );
 }

@@ -10,14 +10,20 @@ type FrameProps = {
   title: string;
   /** a text button at the right of the title that goes back too */
   done?: string;
+  /** what happens before the screen is left by its back arrow */
+  onLeave?: () => void;
   children: ReactNode;
 };
 
 /** A screen of the settings: its title with the way back, and sections that scroll. */
-export function SettingsFrame({ title, done, children }: FrameProps) {
+export function SettingsFrame({ title, done, onLeave, children }: FrameProps) {
   const { colors } = useTheme();
   const { statusBarvalue } = useGlobalState();
-  const goBack = useGoBack();
+  const leave = useGoBack();
+  const goBack = () => {
+    onLeave?.();
+    leave();
+  };
   return (
     <View style={[styles.screen, { backgroundColor: colors.background_grouped_primary }]}>
       <Header statusBarValue={statusBarvalue} style={{ backgroundColor: colors.background_grouped_primary }}>
@@ -66,7 +72,7 @@ export function NotKeptNote() {
 
 const styles = StyleSheet.create({
   screen: { flex: 1 },
-  sections: { width: '100%', maxWidth: 640, alignSelf: 'center', padding: SPACING_16, gap: SPACING_32 },
+  sections: { flexGrow: 1, width: '100%', maxWidth: 640, alignSelf: 'center', padding: SPACING_16, gap: SPACING_32 },
   section: { gap: SPACING_8 },
   inset: { paddingHorizontal: SPACING_16 },
 });

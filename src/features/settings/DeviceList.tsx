@@ -1,0 +1,105 @@
+import { StyleSheet, View } from 'react-native';
+import { CircleCard } from '@/ui/components/CircleCard';
+import { GLYPHS, ListCard, QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
+import { deviceDisplayName } from './device-display-name';
+import { SettingsSection } from './SettingsFrame';
+import type { DeviceListItem } from './use-devices';
+
+const timeFormat = new Intl.DateTimeFormat('en-US', {
+  month: 'short',
+  day: 'numeric',
+  year: 'numeric',
+  hour: '2-digit',
+  minute: '2-digit',
+});
+
+function stateOf({ isCurrentDevice, isOnline, lastSeenAt }: DeviceListItem): string {
+  if (isCurrentDevice) return 'This device';
+  if (isOnline) return 'Online';
+  return `Last seen: ${lastSeenAt ? timeFormat.format(new Date(lastSeenAt)) : 'Never'}`;
+}
+
+type Props = { devices: DeviceListItem[]; selectedId?: string; onSelect: (device: DeviceListItem) => void };
+
+export function DeviceList({ devices, selectedId, onSelect }: Props) {
+  const { colors } = useTheme();
+  const others = devices.filter(({ isCurrentDevice }) => !isCurrentDevice);
+  const current = devices.find(({ isCurrentDevice }) => isCurrentDevice);
+  return (
+    <>
+      <View style={styles.others}>
+        <QueltText role="heading" HeadlineRegular color={colors.labels_primary} style={styles.inset}>
+          Select a device to sync from
+        </QueltText>
+        <QueltText FootnoteRegular color={colors.labels_secondary} style={styles.inset}>
+          Syncs all messages from the selected device. Make sure the device is online.
+        </QueltText>
+        {others.length > 0 ? (
+          <CircleCard type="settings">
+            {others.map((device, at) => (
+              <DeviceRow
+                key={device.id}
+                device={device}
+                isSelected={device.deviceId === selectedId}
+                isLast={at === others.length - 1}
+                onPress={device.isOnline ? () => onSelect(device) : undefined}
+              />
+            ))}
+          </CircleCard>
+        ) : (
+          <NoOthers isAlone={devices.length === 1} />
+        )}
+      </View>
+      {current && (
+        <SettingsSection heading="Current Device">
+          <DeviceRow device={current} isLast />
+        </SettingsSection>
+      )}
+    </>
+  );
+}
+
+function NoOthers({ isAlone }: { isAlone: boolean }) {
+  const { colors } = useTheme();
+  return (
+    <View style={styles.none}>
+      <QueltText BodyEmphasized color={colors.labels_primary}>
+        No Other Devices
+      </QueltText>
+      <QueltText SubheadRegular color={colors.labels_secondary} style={styles.centred}>
+        {isAlone
+          ? "You don't have any other devices registered yet. Install the app on another device to enable sync."
+          : 'You need another device online to sync messages.'}
+      </QueltText>
+    </View>
+  );
+}
+
+type RowProps = { device: DeviceListItem; isSelected?: boolean; isLast: boolean; onPress?: () => void };
+
+function DeviceRow({ device, isSelected, isLast, onPress }: RowProps) {
+  const { colors } = useTheme();
+  const dot = { ...styles.dot, backgroundColor: device.isOnline ? colors.colors_green : colors.labels_tertiary };
+  return (
+    <ListCard
+      title={deviceDisplayName(device)}
+      subtitle={stateOf(device)}
+      tallList
+      showImage
+      imageContainerStyle={dot}
+      isRightIcon={isSelected}
+      rightIconName={GLYPHS['checkmark-circle-fill'].char}
+      righticonColor={colors.colors_green}
+      handlePressListCard={onPress}
+      wrapperStyle={{ borderBottomWidth: isLast ? 0 : 0.5, opacity: device.isCurrentDevice ? 0.5 : 1 }}
+    />
+  );
+}
+
+const styles = StyleSheet.create({
+  others: { gap: SPACING_8 },
+  inset: { paddingHorizontal: SPACING_16 },
+  none: { alignItems: 'center', gap: SPACING_8, padding: SPACING_16 * 2 },
+  centred: { textAlign: 'center', maxWidth: 320 },
+  dot: { width: 12, height: 12, borderRadius: 6 },
+});

@@ -1,0 +1,56 @@
+import { Modal, Pressable, StyleSheet, View } from 'react-native';
+import { useDialog } from '@/ui/components/use-dialog';
+import { Button, QueltText, SPACING_8, SPACING_12, SPACING_24, useTheme } from '@/ui/design';
+
+type Props = { device: string; onCancel: () => void; onStart: () => void };
+
+export function SyncConfirmation({ device, onCancel, onStart }: Props) {
+  const { colors } = useTheme();
+  const box = useDialog(true, onCancel);
+  return (
+    <Modal transparent animationType="fade">
+      <View ref={box} role="alertdialog" aria-modal aria-label="Sync from Device?" style={styles.layer}>
+        <Pressable accessible={false} tabIndex={-1} onPress={onCancel} style={[StyleSheet.absoluteFill, styles.backdrop]} />
+        <View style={[styles.card, { backgroundColor: colors.background_grouped_secondary }]}>
+          <QueltText role="heading" Title3_Emphasized color={colors.labels_primary} style={styles.text}>
+            Sync from Device?
+          </QueltText>
+          <View>
+            <QueltText BodyRegular color={colors.labels_secondary} style={styles.text}>
+              This will sync all messages from
+            </QueltText>
+            <QueltText BodyEmphasized color={colors.labels_primary} style={styles.text}>
+              {device}
+            </QueltText>
+            <QueltText BodyRegular color={colors.labels_secondary} style={styles.text}>
+              to this device.
+            </QueltText>
+          </View>
+          <View style={styles.buttons}>
+            <Button
+              name="Cancel"
+              textColor={colors.labels_primary}
+              containerStyle={[styles.button, { backgroundColor: 'transparent', borderColor: colors.separator_non_opaque }]}
+              handlePressButton={onCancel}
+            />
+            <Button
+              name="Start Sync"
+              textColor={colors.white}
+              containerStyle={[styles.button, { backgroundColor: colors.colors_blue, borderColor: colors.colors_blue }]}
+              handlePressButton={onStart}
+            />
+          </View>
+        </View>
+      </View>
+    </Modal>
+  );
+}
+
+const styles = StyleSheet.create({
+  layer: { flex: 1, alignItems: 'center', justifyContent: 'center', padding: SPACING_24 },
+  backdrop: { backgroundColor: 'rgba(0, 0, 0, 0.5)' },
+  card: { width: '100%', maxWidth: 400, borderRadius: 16, padding: SPACING_24, gap: SPACING_12 },
+  text: { textAlign: 'center' },
+  buttons: { flexDirection: 'row', gap: SPACING_12, marginTop: SPACING_8 },
+  button: { height: 50, paddingVertical: 0, borderWidth: 1 },
+});

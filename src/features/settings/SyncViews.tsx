@@ -1,0 +1,87 @@
+import { ActivityIndicator, type ColorValue, StyleSheet, View } from 'react-native';
+import { useGoBack } from '@/ui/components/use-go-back';
+import { Button, GLYPHS, type GlyphName, QueltText, SPACING_4, SPACING_8, SPACING_16, SPACING_32, useTheme } from '@/ui/design';
+
+type ProgressProps = { title: string; lines: string[]; percentage?: number; onCancel?: () => void };
+
+/** How far a transfer is, on either side. */
+export function SyncProgress({ title, lines, percentage, onCancel }: ProgressProps) {
+  const { colors } = useTheme();
+  return (
+    <View style={styles.view}>
+      <ActivityIndicator size="large" color={colors.blue} />
+      <QueltText Title3_Emphasized role="heading" color={colors.labels_primary} style={styles.title}>
+        {title}
+      </QueltText>
+      {percentage !== undefined && (
+        <View
+          role="progressbar"
+          aria-label={title}
+          aria-valuenow={percentage}
+          aria-valuemin={0}
+          aria-valuemax={100}
+          style={[styles.track, { backgroundColor: colors.separator_non_opaque }]}
+        >
+          <View style={{ width: `${percentage}%`, height: '100%', borderRadius: 4, backgroundColor: colors.blue }} />
+        </View>
+      )}
+      {[...lines, ...(percentage === undefined ? [] : [`${percentage}% complete`])].map((line) => (
+        <QueltText key={line} SubheadRegular color={colors.labels_secondary} style={styles.line}>
+          {line}
+        </QueltText>
+      ))}
+      {onCancel && (
+        <View style={styles.button}>
+          <Button name="Cancel" textColor={colors.colors_red} handlePressButton={onCancel} />
+        </View>
+      )}
+    </View>
+  );
+}
+
+type OutcomeProps = {
+  glyph: GlyphName;
+  color: ColorValue;
+  title: string;
+  text: string;
+  note?: string;
+  button: string;
+  goesBack?: boolean;
+  onPress: () => void;
+};
+
+export function SyncOutcome({ glyph, color, title, text, note, button, goesBack, onPress }: OutcomeProps) {
+  const { colors } = useTheme();
+  const goBack = useGoBack();
+  const press = () => {
+    onPress();
+    if (goesBack) goBack();
+  };
+  return (
+    <View style={styles.view}>
+      <QueltText LargeTitle_Regular aria-hidden color={color} style={styles.glyph}>
+        {GLYPHS[glyph].char}
+      </QueltText>
+      <QueltText Title3_Emphasized role="heading" color={colors.labels_primary} style={styles.title}>
+        {title}
+      </QueltText>
+      {[text, note].filter(Boolean).map((line) => (
+        <QueltText key={line} BodyRegular color={colors.labels_secondary} style={styles.line}>
+          {line}
+        </QueltText>
+      ))}
+      <View style={styles.button}>
+        <Button name={button} handlePressButton={press} />
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  view: { flexGrow: 1, alignItems: 'center', justifyContent: 'center', gap: SPACING_8, paddingHorizontal: SPACING_32 },
+  title: { textAlign: 'center', marginTop: SPACING_16 },
+  track: { width: '100%', maxWidth: 320, height: 8, borderRadius: 4, overflow: 'hidden', marginVertical: SPACING_8 },
+  line: { textAlign: 'center', fontVariant: ['tabular-nums'], marginBottom: SPACING_4 },
+  glyph: { fontSize: 64, lineHeight: 72 },
+  button: { width: '100%', maxWidth: 320, height: 50, marginTop: SPACING_16 },
+});

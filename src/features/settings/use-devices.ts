@@ -1,0 +1,30 @@
+import { useEffect, useMemo, useState } from 'react';
+import { getDeviceId } from '@/api/device-id';
+import type { Device } from '@/data/schema/people';
+import { useDatabase } from '@/data/use-database';
+import { useThrottledWatchedQuery } from '@/data/watched-query';
+import { log } from '@/platform/log';
+import { useChannels } from '@/realtime/channels';
+
+export type DeviceListItem = Device & { isOnline: boolean; isCurrentDevice: boolean };
+
+/** The person's own devices, the latest seen first. */
+export function useDevices(userId: string): { devices: DeviceListItem[]; loading: boolean } {
+  const { devicesRepo } = useDatabase();
+  const { onlineDevices, refreshOnlineDevices } = useChannels().device;
+  const [ownId, setOwnId] = useState<string>();
+  useEffect(() => {
+    getDeviceId().then(setOwnId, (failure) => log.error('Failed to resolve current device ID:', failure));
+  }, []);
+
+  const query = useMemo(() => (userId && devicesRepo ? devicesRepo.watchAllDevices(userId) : null), [devicesRepo, userId]);
+  const { data: rows, isLoading: loading } = useThrottledWatchedQuery(['devices', userId], query);
+  // Whoever comes or goes is seen by the server, which changes their row.
+  useEffect(refreshOnlineDevices, [refreshOnlineDevices, rows]);
+
+  const devices = useMemo(
+    () => (rows ?? []).map((row) => ({ ...row, isOnline: onlineDevices.has(row.deviceId), isCurrentDevice: row.deviceId === ownId })),
+    [rows, onlineDevices, ownId],
+  );
+  return { devices, loading };
+}

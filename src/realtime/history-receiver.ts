@@ -1,0 +1,249 @@
+import { createStore } from 'zustand/vanilla';
+import { RowCipher } from '@/crypto/row-cipher';
+import { type HistoryRecord, storeHistory } from '@/data/history';
+import type { Place } from '@/data/page-place';
+import { clock, wait } from '@/platform/clock';
+import { log } from '@/platform/log';
+import { type DeviceSyncState, NO_SYNC } from './channels';
+import { cleanIncoming, cleanLinks, isRecord } from './clean-incoming';
+import { placeOf } from './history-publisher';
+import type { Incoming } from './incoming';
+import { showHistory } from './message-windows';
+import type { OwnDevice } from './own-device';
+import { normalizeIncomingMessage, textOf } from './payload-shapes';
+import { type Reply, reasonOf, type Topic } from './topic-registry';
+
+/** so many batches are stored together when several wait */
+const TOGETHER = 4;
+/** A device that stores more slowly than the other one sends has it stop, and goes on from there. */
+const MOST_WAITING = 40;
+/** longer than the server waits for the other device */
+const SILENCE_MS = 20_000;
+/** so long a broken transfer is taken up again by itself */
+const PATIENCE_MS = 120_000;
+const PAUSE_MS = 2000;
+
+type Transfer = {
+  source: string;
+  /** the last message that is stored here */
+  place: Place | null;
+  /** false until the first batch of what was asked for last: others are left over from before */
+  hasBegun: boolean;
+  waiting: unknown[][];
+  heardAt: number;
+  timer?: ReturnType<typeof setTimeout>;
+  isAsking: boolean;
+  storing?: Promise<void>;
+  key?: { wrapped: string; cipher: Promise<RowCipher> };
+};
+
+/** Takes in the messages of another one of the person's devices. */
+export class HistoryReceiver {
+  readonly state = createStore<DeviceSyncState>(() => NO_SYNC);
+  private topic: Topic | undefined;
+  private transfer: Transfer | undefined;
+  /** where an unfinished one can go on */
+  private unfinished: Pick<Transfer, 'source' | 'place'> | undefined;
+
+  constructor(
+    private readonly device: OwnDevice,
+    private readonly incoming: Incoming,
+    private readonly isOpen: (conversationId: string) => boolean,
+  ) {}
+
+  follow(topic: Topic) {
+    this.topic = topic;
+    topic.on('sync_data_batch', (payload) => this.take(payload));
+    topic.on('sync_completed', () => this.complete());
+    topic.on('sync_cancelled', (payload) => this.cancelled(isRecord(payload) ? String(payload.reason ?? '') : ''));
+    topic.onJoin(({ status }) => {
+      if (status === 'ok' && this.transfer) void this.carryOn(this.transfer, 'The connection was lost');
+    });
+  }
+
+  private show = (changes: Partial<DeviceSyncState>) => this.state.setState(changes);
+
+  async request(source: string) {
+    if (!this.topic) return log.warn('Cannot request complete sync - channel not connected');
+    if (this.transfer) return;
+    const place = this.unfinished?.source === source ? this.unfinished.place : null;
+    const transfer: Transfer = { source, place, hasBegun: false, waiting: [], heardAt: clock.now(), isAsking: false };
+    this.transfer = transfer;
+    this.state.setState({ ...NO_SYNC, isRequestingSync: true, sourceDeviceId: source }, true);
+    const reply = await this.ask(transfer);
+    if (this.transfer !== transfer) return;
+    this.watch(transfer);
+    if (reply.status === 'ok' || transfer.hasBegun) return this.show({ isRequestingSync: false });
+    log.error('❌ Failed to request complete sync:', reply.response);
+    this.end(transfer, reasonOf(reply.response) ?? 'Failed to request complete sync');
+  }
+
+  cancel(reason: string) {
+    if (!this.topic) return log.warn('Cannot cancel sync - channel not connected');
+    if (this.transfer) this.end(this.transfer, `Sync cancelled: ${reason}`);
+    void this.tellEnd(reason);
+  }
+
+  private async tellEnd(reason: string) {
+    const reply = await this.topic?.push('cancel_sync', { reason });
+    if (reply?.status === 'error') log.error('❌ Failed to cancel sync:', reply.response);
+  }
+
+  private ask({ source, place }: Transfer): Promise<Reply> {
+    const after = place && { after: { created_at: place.createdAt, id: place.id } };
+    const request = { target_device_id: source, sealed: true, ...after };
+    return this.topic?.push('request_complete_sync', request) ?? Promise.resolve({ status: 'timeout' });
+  }
+
+  /** The transfer is over, with a sentence when it failed. */
+  private end(transfer: Transfer, error: string | null) {
+    clearTimeout(transfer.timer);
+    this.transfer = undefined;
+    this.unfinished = error === null ? undefined : { source: transfer.source, place: transfer.place };
+    this.show({ isSyncing: false, isRequestingSync: false, isInterrupted: false, error });
+  }
+
+  private watch(transfer: Transfer) {
+    clearTimeout(transfer.timer);
+    transfer.timer = setTimeout(() => this.carryOn(transfer, 'The other device sent nothing'), SILENCE_MS);
+  }
+
+  private take(payload: unknown) {
+    const { transfer } = this;
+    if (!transfer || !isRecord(payload) || !Array.isArray(payload.messages)) return;
+    if (payload.isFirstBatch === true) transfer.hasBegun = true;
+    if (!transfer.hasBegun) return;
+    transfer.heardAt = clock.now();
+    this.watch(transfer);
+    this.show({ isSyncing: true, isRequestingSync: false, isInterrupted: false });
+    transfer.waiting.push(payload.messages);
+    // The server's answer to this makes it go on once all that came is stored.
+    if (transfer.waiting.length === MOST_WAITING) void this.tellEnd('Waiting for the other device to store');
+    transfer.storing ??= this.storeAll(transfer).finally(() => {
+      transfer.storing = undefined;
+    });
+  }
+
+  private async storeAll(transfer: Transfer) {
+    while (this.transfer === transfer && transfer.waiting.length) {
+      const batches = transfer.waiting.splice(0, TOGETHER);
+      try {
+        const entries = batches.flat();
+        const unreadable = await this.store(transfer, entries);
+        if (this.transfer !== transfer) return;
+        transfer.place = placeOf(normalizeIncomingMessage(entries.at(-1))) ?? transfer.place;
+        const state = this.state.getState();
+        this.show({
+          totalMessages: state.totalMessages + entries.length - unreadable,
+          unreadable: state.unreadable + unreadable,
+          batches: state.batches + batches.length,
+        });
+      } catch (failure) {
+        log.error('❌ Failed to persist device sync batch:', failure);
+        // Going on would leave a hole that nobody ever fills.
+        if (this.transfer !== transfer) return;
+        this.end(transfer, failure instanceof Error ? failure.message : 'Failed to sync messages');
+        void this.tellEnd('The messages can’t be stored');
+      }
+    }
+  }
+
+  /** Gives how many could not be read. */
+  private async store(transfer: Transfer, entries: unknown[]): Promise<number> {
+    const sealed = entries.filter((entry) => isRecord(entry) && isRecord(entry.sealed)) as { sealed: Record<string, unknown> }[];
+    const opened: (HistoryRecord | undefined)[] = [];
+    let cipher: RowCipher | undefined;
+    // All at once would hold up what the person does meanwhile.
+    for (const { sealed: row } of sealed) {
+      if (isRecord(row.key)) cipher = await this.open(transfer, row.key);
+      opened.push(await (cipher ?? (await transfer.key?.cipher))?.open(String(row.row)).then(asRecord, () => undefined));
+    }
+    const readable = opened.filter((record) => record !== undefined);
+    // What the other device hasn't sent yet it will send itself.
+    const sent = readable.filter(({ status }) => status !== 'sending' && status !== 'failed');
+    const stored = sent.length ? await storeHistory(this.device.instance.powerSync, sent) : [];
+    showHistory(this.device, stored, this.isOpen);
+    return (
+      opened.length - readable.length + (await this.storeOthers(entries.filter((entry) => !isRecord(entry) || !isRecord(entry.sealed))))
+    );
+  }
+
+  /** What isn't sealed has to prove itself like any message that arrives: the server could write it in anybody's name. */
+  private async storeOthers(entries: unknown[]): Promise<number> {
+    const byConversation = new Map<string, unknown[]>();
+    for (const entry of entries) {
+      const conversationId = isRecord(entry) ? textOf(entry, 'conversationId') : undefined;
+      if (conversationId) byConversation.set(conversationId, [...(byConversation.get(conversationId) ?? []), entry]);
+    }
+    let stored = 0;
+    for (const [conversationId, payloads] of byConversation) {
+      const messages = await this.incoming.receive(payloads, conversationId, (shown) => showHistory(this.device, shown, this.isOpen));
+      stored += messages.length;
+    }
+    return entries.length - stored;
+  }
+
+  /** The key comes with each batch, but a message between two devices opens only once. */
+  private open(transfer: Transfer, { ciphertext, messageType }: Record<string, unknown>): Promise<RowCipher> {
+    const wrapped = String(ciphertext);
+    if (transfer.key?.wrapped !== wrapped) transfer.key = { wrapped, cipher: this.unwrap(transfer, wrapped, String(messageType)) };
+    return transfer.key.cipher;
+  }
+
+  private async unwrap({ source }: Transfer, ciphertext: string, messageType: string): Promise<RowCipher> {
+    const { encryption, userId } = this.device;
+    const opened = encryption.decryptMessage<{ type: string; content: unknown; total?: unknown }>(
+      { ciphertext, messageType },
+      userId,
+      source,
+    );
+    const payload = await opened.then(
+      (message) => message.payload,
+      () => undefined,
+    );
+    if (payload?.type !== 'history' || typeof payload.content !== 'string')
+      throw new Error('What that device sends can’t be opened here. Try again, or restart Mivra there.');
+    const { totalMessages, unreadable } = this.state.getState();
+    if (Number.isSafeInteger(payload.total)) this.show({ expectedMessages: totalMessages + unreadable + (payload.total as number) });
+    return RowCipher.fromText(payload.content);
+  }
+
+  private async complete() {
+    const { transfer } = this;
+    if (!transfer?.hasBegun) return;
+    clearTimeout(transfer.timer);
+    await transfer.storing;
+    if (this.transfer !== transfer) return;
+    this.end(transfer, null);
+    this.show({ isComplete: true });
+  }
+
+  private async cancelled(reason: string) {
+    if (this.transfer) await this.carryOn(this.transfer, reason);
+  }
+
+  /** Whatever broke, the rest is asked for from where it stopped, for as long as there is hope. */
+  private async carryOn(transfer: Transfer, reason: string) {
+    if (transfer.isAsking || this.transfer !== transfer) return;
+    transfer.isAsking = true;
+    clearTimeout(transfer.timer);
+    transfer.hasBegun = false;
+    this.show({ isInterrupted: true });
+    await transfer.storing;
+    while (this.transfer === transfer && !transfer.hasBegun) {
+      if (clock.now() - transfer.heardAt > PATIENCE_MS) return this.end(transfer, `Sync cancelled: ${reason}`);
+      const { status } = await this.ask(transfer);
+      if (status === 'ok') break;
+      await wait(PAUSE_MS);
+    }
+    transfer.isAsking = false;
+    if (this.transfer === transfer) this.watch(transfer);
+  }
+}
+
+/** A message as the other device keeps it. */
+function asRecord(row: unknown): HistoryRecord | undefined {
+  const message = cleanIncoming(row);
+  if (!message || !isRecord(row)) throw new Error('no message');
+  return { ...message, links: cleanLinks(row.links) };
+}
