@@ -41,6 +41,9 @@ const SETTINGS = [
   'auto_delete_messages',
 ] as const;
 
+/** What a member may change who may change the group; what members may do is up to its admins. */
+const ABOUT = ['name', 'description', 'avatar', 'message_sync_enabled', 'auto_delete_messages'];
+
 /** "5m" is 300 seconds; "off" and "custom" carry no duration. */
 function seconds(duration: unknown): number | null {
   const [, count, unit] = /^(\d+)([sm])$/.exec(String(duration)) ?? [];
@@ -86,8 +89,8 @@ export function conversationRoutes({ store, membership, log, presence, notices }
   /** Both sides of a direct conversation may mark it encrypted; nothing ever marks one unencrypted. */
   function update(conversation: Conversation, body: Input, userId: string) {
     const changes = writable(body, SETTINGS);
-    const mayEdit =
-      conversation.type === 'direct' || conversation.can_edit_group_settings === 1 || membership.isAdmin(conversation.id, userId);
+    const isPlain = conversation.can_edit_group_settings === 1 && Object.keys(changes).every((name) => ABOUT.includes(name));
+    const mayEdit = conversation.type === 'direct' || isPlain || membership.isAdmin(conversation.id, userId);
     if (Object.keys(changes).length && !mayEdit) throw forbidden('Only admins can change this group.');
     const turnsEncrypted = !conversation.is_encrypted && (body.is_encrypted === true || body.is_encrypted === 1);
     if (turnsEncrypted) Object.assign(changes, { is_encrypted: 1, encryption_enabled_at: now() });

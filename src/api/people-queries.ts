@@ -12,6 +12,8 @@ export type ChatUser = {
   firstName?: string;
   lastName?: string;
   userAvatar?: string;
+  email?: string;
+  accessRole?: string;
   [further: string]: unknown;
 };
 type Page<Item> = { data: Item[]; pagination: { hasMore: boolean } };
@@ -30,7 +32,21 @@ async function getPage<Item>(path: string, { limit = 20, offset = 0 }: PageReque
   return convertResponseToCamelCase(data);
 }
 
-const getUserRecord = async (idOrAlias: string) => (await apiClient.get(`${apiUrl()}/users/${encodeURIComponent(idOrAlias)}`)).data;
+const USER_FIELDS = ['id', 'alias', 'firstName', 'lastName', 'email', 'userAvatar', 'accessRole'] as const;
+const plainKey = (key: string) => key.replaceAll('_', '').toLowerCase();
+
+/** The record may come by itself or under "data", and its names in either case. Only texts are taken from it. */
+export function readUser(answer: unknown): ChatUser {
+  const whole = Object(answer) as Record<string, unknown>;
+  const record = Object.entries({ ...whole, ...Object(whole.data) }).filter(([, value]) => typeof value === 'string');
+  const byKey = new Map(record.map(([key, value]) => [plainKey(key), value as string]));
+  const user = Object.fromEntries(USER_FIELDS.flatMap((name) => (byKey.has(plainKey(name)) ? [[name, byKey.get(plainKey(name))]] : [])));
+  if (!user.id || !user.alias) throw new Error('This is no record of a person.');
+  return user as ChatUser;
+}
+
+const getUserRecord = async (idOrAlias: string) =>
+  readUser((await apiClient.get(`${apiUrl()}/users/${encodeURIComponent(idOrAlias)}`)).data);
 
 export const getUsers = (page: PageRequest = {}) => getPage<ChatUser>('/users', page);
 
@@ -40,9 +56,9 @@ export async function getContacts(page: PageRequest = {}): Promise<Page<Contact>
   return contacts;
 }
 
-export const getChatUser = async ({ id }: { id: string }): Promise<ChatUser> => convertResponseToCamelCase(await getUserRecord(id));
+export const getChatUser = ({ id }: { id: string }): Promise<ChatUser> => getUserRecord(id);
 
-export const getUserByAlias = async (alias: string): Promise<ChatUser> => convertResponseToCamelCase((await getUserRecord(alias)).data);
+export const getUserByAlias = (alias: string): Promise<ChatUser> => getUserRecord(alias);
 
 const pagedByServer = (limit: number) => ({
   initialPageParam: 0,

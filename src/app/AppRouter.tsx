@@ -29,6 +29,12 @@ import { later } from '@/ui/components/later';
 import { BottomTabNavigator } from './BottomTabNavigator';
 
 const Stack = createNativeStackNavigator();
+const ConversationEditScreen = later(() =>
+  import('@/features/conversation-info/ConversationEditScreen').then((loaded) => loaded.ConversationEditScreen),
+);
+const GroupSettingsPermissionsScreen = later(() =>
+  import('@/features/conversation-info/GroupSettingsPermissionsScreen').then((loaded) => loaded.GroupSettingsPermissionsScreen),
+);
 const ArchivedConversationsScreen = later(() =>
   import('@/features/home/ArchivedConversationsScreen').then((loaded) => loaded.ArchivedConversationsScreen),
 );
@@ -45,6 +51,8 @@ export function AppRouter() {
         <Stack.Screen name={ROUTES.ARCHIVED_CONVERSATIONS_SCREEN} component={ArchivedConversationsScreen} />
         <Stack.Screen name={ROUTES.CONVERSATION} component={ConversationScreen} />
         <Stack.Screen name={ROUTES.CONVERSATION_INFO_SCREEN} component={ConversationInfoScreen} />
+        <Stack.Screen name={ROUTES.CONVERSATION_EDIT_SCREEN} component={ConversationEditScreen} />
+        <Stack.Screen name={ROUTES.GROUP_SETTINGS_PERMISSIONS_SCREEN} component={GroupSettingsPermissionsScreen} />
         <Stack.Screen name={ROUTES.ADD_CONVERSATION_SCREEN} component={AddConversationScreen} />
         <Stack.Screen name={ROUTES.ADD_GROUP_MEMBERS_SCREEN} component={AddGroupMembersScreen} />
         <Stack.Screen name={ROUTES.MANAGE_GROUP_SETTINGS_SCREEN} component={ManageGroupSettingsScreen} />

@@ -9,6 +9,7 @@ import { apiClient } from '@/api/api-client';
 import { readSession } from '@/api/session';
 import type { UserSession } from '@/chat/user-data';
 import { clock, wait } from '@/platform/clock';
+import { events } from '@/platform/events';
 import { log } from '@/platform/log';
 import { apiUrl, syncUrl } from '@/platform/settings';
 import { type ColumnValues, transformOpData } from './upload-body';
@@ -96,6 +97,7 @@ async function upload(change: CrudEntry, { userId, database }: Uploader) {
     log.error(`[PowerSync] Failed to upload ${op} to ${table}: ${id}`, failure);
     // While a change waits, nothing from the server is applied. One that is refused for good gives way to the server's row.
     if (!isRefusal(status)) throw failure;
+    if (table === 'conversations' && op === 'PATCH') events.emit('notice', 'Your change was undone: only admins can change this group.');
   }
 }
 

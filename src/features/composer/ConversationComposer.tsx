@@ -1,10 +1,11 @@
-import { memo, type Ref, useImperativeHandle, useRef, useState } from 'react';
+import { memo, type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react';
 import { type LayoutChangeEvent, StyleSheet, View } from 'react-native';
 import { useReanimatedKeyboardAnimation } from 'react-native-keyboard-controller';
 import Animated, { useAnimatedStyle } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation } from '@/chat/chat-message';
 import { useUser } from '@/chat/chat-store';
+import { type GroupRight, mayInGroup } from '@/chat/group-rights';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { getConversationName } from '@/chat/people-names';
 import { features } from '@/platform/features';
@@ -15,6 +16,7 @@ import { MentionSuggestions, type MentionSuggestionsHandle } from './MentionSugg
 import MessageComposer from './MessageComposer';
 import type { ComposerTextInputHandle } from './MessageComposerTextInput';
 import { mentionByName, namesIn } from './mention-text';
+import type { AttachmentSource } from './pick-attachments';
 import { useAudioRecording } from './use-audio-recording';
 import { useMessageComposer } from './use-message-composer';
 import { useTypingSignal } from './use-typing-signal';
@@ -27,6 +29,21 @@ type Props = {
   ref?: Ref<MessageInputHandle>;
 };
 
+/** What somebody may attach. Photos and videos are chosen together, so both have to be allowed. */
+function allowedMedia(conversation: ChatConversation | null, userId: string | undefined) {
+  if (conversation?.type !== 'group') return { mayRecord: true };
+  const own = conversation.participants?.find((participant) => participant.userId === userId);
+  const may = (...rights: GroupRight[]) => mayInGroup(conversation, own, 'canSendMedia', ...rights);
+  const all: Record<AttachmentSource, boolean> = {
+    capture: may('canSendPhotos'),
+    video: may('canSendVideoMessages'),
+    media: may('canSendPhotos', 'canSendVideoMessages'),
+    files: may('canSendFiles'),
+  };
+  const sources = (Object.keys(all) as AttachmentSource[]).filter((source) => all[source]);
+  return { sources, mayRecord: may('canSendVoiceMessages') };
+}
+
 /** Where people write in a conversation. */
 export const ConversationComposer = memo(function ConversationComposer({ conversation, onSend, onLayout, ref }: Props) {
   const composer = useMessageComposer({ conversation, autoSaveDrafts: false });
@@ -34,10 +51,12 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
   const voice = useAudioRecording(composer.composerKey, (note) => composer.addMedia([note]));
   const edge = useLowerEdge();
   const textInputRef = useRef<ComposerTextInputHandle>(null);
-  const name = getConversationName(conversation, useUser()?.id);
   const [keyword, setKeyword] = useState('');
   const suggestions = useRef<MentionSuggestionsHandle>(null);
   const people = useDeviceListener()?.device?.conversations;
+  const userId = useUser()?.id;
+  const name = getConversationName(conversation, userId);
+  const { sources, mayRecord } = useMemo(() => allowedMedia(conversation, userId), [conversation, userId]);
   const { canSend, editContext, handleEditMessage, sendMessage, retryMessage, retryPendingMessages } = composer;
 
   useImperativeHandle(
@@ -83,7 +102,7 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
       <MessageComposer.MediaAttachments />
       {voice.isRecording && <MessageComposer.RecordingTimer duration={voice.recordingDuration} />}
       <Animated.View style={[styles.row, edge]}>
-        {!editContext && <MessageComposer.AddMediaButton onMediaSelected={composer.addMedia} style={styles.send} />}
+        {!editContext && <MessageComposer.AddMediaButton sources={sources} onMediaSelected={composer.addMedia} style={styles.send} />}
         <View style={styles.field}>
           <MessageComposer.TextInput
             placeholder={name ? `Message ${name}` : ''}
@@ -95,7 +114,7 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
             onEndEditing={(text) => void markNames(text)}
           />
         </View>
-        {features.media && !editContext && (
+        {features.media && mayRecord && !editContext && (
           <MessageComposer.AudioButton
             isRecording={voice.isRecording}
             onPress={voice.handlePress}

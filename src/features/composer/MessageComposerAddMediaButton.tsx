@@ -11,6 +11,8 @@ import { GLYPHS, QueltText, SPACING_6, SPACING_12, SPACING_16, SPACING_24, useTh
 import { type AttachmentSource, pickAttachments } from './pick-attachments';
 
 type Props = {
+  /** all, if not given */
+  sources?: AttachmentSource[];
   onMediaSelected?: (items: ChatMedia[]) => void;
   allowMultiSelection?: boolean;
   size?: number;
@@ -18,7 +20,7 @@ type Props = {
 };
 type Option = { id: AttachmentSource; icon: string; label: string };
 
-const options: Option[] = features.media
+const allOptions: Option[] = features.media
   ? [
       { id: 'capture', icon: 'camera', label: 'Capture Photo' },
       { id: 'video', icon: 'video', label: 'Record Video' },
@@ -31,6 +33,7 @@ const ROW = 56;
 
 /** Opens the sheet with all that can be sent along. */
 export function MessageComposerAddMediaButton({
+  sources,
   onMediaSelected,
   allowMultiSelection = true,
   size = SPACING_24 + SPACING_6,
@@ -39,6 +42,7 @@ export function MessageComposerAddMediaButton({
   const { colors } = useTheme();
   const { bottom } = useSafeAreaInsets();
   const [isOpen, setOpen] = useState(false);
+  const options = sources ? allOptions.filter(({ id }) => sources.includes(id)) : allOptions;
 
   const choose = (source: AttachmentSource) => {
     setOpen(false);

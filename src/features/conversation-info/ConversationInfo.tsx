@@ -2,9 +2,12 @@ import type { ReactNode } from 'react';
 import { FlatList, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { SPACING_16, SPACING_24 } from '@/ui/design';
+import { ActionButtons } from './ActionButtons';
 import { ConversationInfoProvider } from './conversation-info-context';
 import { GroupAndMemberActions } from './GroupAndMemberActions';
+import { Links } from './Links';
 import { Members } from './Members';
+import { Pins } from './Pins';
 import { SharedFiles, SharedMedia } from './SharedFiles';
 import { TabBar } from './TabBar';
 
@@ -29,9 +32,12 @@ export const ConversationInfo = Object.assign(({ children }: { children: ReactNo
   Provider: ConversationInfoProvider,
   Body,
   Container,
+  ActionButtons,
   GroupAndMemberActions,
-  Members,
   TabBar,
+  Members,
+  Pins,
+  Links,
   Media: SharedMedia,
   Files: SharedFiles,
 });

@@ -1,98 +1,121 @@
-import { type NavigationProp, useNavigation, useRoute } from '@react-navigation/native';
+import { type NavigationProp, useNavigation } from '@react-navigation/native';
 import { useCallback, useState } from 'react';
-import { ActivityIndicator, StyleSheet, View } from 'react-native';
-import { useConversationQuery } from '@/api/conversation-queries';
-import type { ChatConversation } from '@/chat/chat-message';
-import { useUser } from '@/chat/chat-store';
+import { useConversationLinksQuery } from '@/api/conversation-queries';
+import type { ChatConversation, ChatParticipant } from '@/chat/chat-message';
+import { useChatStoreApi, useUser } from '@/chat/chat-store';
+import { mayInGroup } from '@/chat/group-rights';
 import { getConversationName } from '@/chat/people-names';
+import { MuteSheet } from '@/features/mute/MuteSheet';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
-import { Blank } from '@/ui/components/Blank';
-import { HeaderComponent as Header } from '@/ui/components/HeaderComponent';
 import { BottomContainerModal } from '@/ui/components/sheets/BottomContainerModal';
-import { useTheme } from '@/ui/design';
+import { OptionSheet } from '@/ui/components/sheets/OptionSheet';
 import { ConversationInfo } from './ConversationInfo';
 import { GroupOptionsModal } from './GroupOptionsModal';
+import { InfoFrame } from './InfoFrame';
+import { SharedGroupsModal } from './SharedGroupsModal';
+import { useSharedGroups } from './shared-groups';
 import { UserInfoCard } from './UserInfoCard';
+import { useSaveContact } from './use-save-contact';
+import { WithConversation } from './WithConversation';
 
-/** Who is in a conversation. */
-export function ConversationInfoScreen() {
-  const { colors } = useTheme();
-  const { conversationId } = (useRoute().params ?? {}) as { conversationId?: string };
-  const { data: conversation, isPending } = useConversationQuery(conversationId);
-  return (
-    <View style={[styles.screen, { backgroundColor: colors.background_grouped_primary }]}>
-      <Header backgroundColor={colors.background_grouped_primary}>
-        <Header.Left>
-          <Header.BackButton />
-        </Header.Left>
-        <Header.Center>
-          <Header.Title>{conversation?.type === 'group' ? 'Group Info' : 'Conversation Info'}</Header.Title>
-        </Header.Center>
-        <Header.Right />
-      </Header>
-      {conversation ? (
-        <Details conversation={conversation} />
-      ) : conversationId && isPending ? (
-        <ActivityIndicator size="large" color={colors.figure_secondary} style={styles.screen} />
-      ) : (
-        <Blank glyph="person-2-fill" title="Nothing to show" text="You are not in this conversation, or it doesn't exist any more." />
-      )}
-    </View>
-  );
-}
+/** Who is in a conversation, what they have shared, and what can be done with it. */
+export const ConversationInfoScreen = () => (
+  <WithConversation title="Conversation Info">{(conversation, own) => <Details conversation={conversation} own={own} />}</WithConversation>
+);
 
-function Details({ conversation }: { conversation: ChatConversation }) {
+/** The tabs in their order. What each shows stands in `tab` below. */
+const TABS = ['Members', 'Media', 'Pins', 'Links', 'Files'] as const;
+
+function Details({ conversation, own }: { conversation: ChatConversation; own: ChatParticipant | null }) {
   const navigation = useNavigation<NavigationProp<RouteParams>>();
+  const store = useChatStoreApi();
   const userId = useUser()?.id ?? '';
   const { id, type, participants = [] } = conversation;
-  const own = participants.find((participant) => participant.userId === userId) ?? null;
   const others = participants.filter((participant) => participant.userId !== userId);
   const isContactSynced = type === 'direct' ? Boolean(others[0]?.contact) : participants.some(({ contact }) => contact);
+  const links = useConversationLinksQuery(id);
+  const sharedGroups = useSharedGroups(conversation, userId);
+  const saveContact = useSaveContact();
 
+  const [openSheet, setOpenSheet] = useState<'mute' | 'groups' | 'member'>();
+  const close = () => setOpenSheet(undefined);
   // The chosen member stays while the sheet slides out.
   const [chosenId, setChosenId] = useState<string>();
-  const [isOpen, setOpen] = useState(false);
   const chosen = participants.find((participant) => participant.id === chosenId);
   const choose = useCallback((participantId: string) => {
     setChosenId(participantId);
-    setOpen(true);
+    setOpenSheet('member');
   }, []);
-  const close = () => setOpen(false);
+
+  /** Back to the conversation where it stands beneath this screen. */
+  const show = (params: { conversationId: string; messageId?: string; source?: string }) =>
+    navigation.navigate(ROUTES.CONVERSATION, params, { pop: true });
+  const showGroup = (conversationId: string) => {
+    close();
+    show({ conversationId });
+  };
+  const search = () => {
+    store.getState().setShouldTriggerSearch(true);
+    show({ conversationId: id });
+  };
+  const showPin = (messageId: string) => {
+    store.getState().setScrollToMessage(messageId);
+    show({ conversationId: id, messageId, source: 'pin' });
+  };
+  const edit = () => navigation.navigate(ROUTES.CONVERSATION_EDIT_SCREEN, { conversationId: id });
+  const mayEdit = type === 'group' && mayInGroup(conversation, own, 'canEditGroupSettings');
+
+  const tab = {
+    Members: () => <ConversationInfo.Members currentUserParticipant={own} onMemberPress={choose} />,
+    Media: () => <ConversationInfo.Media />,
+    Files: () => <ConversationInfo.Files />,
+    Pins: () => <ConversationInfo.Pins onMessagePress={showPin} />,
+    Links: () => <ConversationInfo.Links links={links.data ?? []} isLoading={links.isLoading} />,
+  };
 
   return (
-    <ConversationInfo.Provider conversation={conversation} currentUserId={userId} isContactSynced={isContactSynced}>
-      <ConversationInfo.Body>
-        <UserInfoCard />
-        <ConversationInfo.Container>
-          <ConversationInfo.GroupAndMemberActions
-            conversationName={getConversationName(conversation, userId) ?? ''}
-            onNewGroupPress={() =>
-              navigation.navigate(ROUTES.ADD_GROUP_MEMBERS_SCREEN, {
-                participants: others.map((participant) => participant.userId),
-                conversationType: 'group',
-              })
-            }
-            onAddMembersPress={() =>
-              navigation.navigate(ROUTES.ADD_CONVERSATION_MEMBERS_SCREEN, { conversationId: id, conversationType: 'add_members' })
-            }
-          />
-          <ConversationInfo.TabBar>
-            {(tab) => {
-              if (tab === 'Media') return <ConversationInfo.Media />;
-              if (tab === 'Files') return <ConversationInfo.Files />;
-              return <ConversationInfo.Members currentUserParticipant={own} onMemberPress={choose} />;
-            }}
-          </ConversationInfo.TabBar>
-        </ConversationInfo.Container>
-      </ConversationInfo.Body>
-      <BottomContainerModal visible={isOpen} onRequestClose={close} headerTitle="Options">
-        {chosen && <GroupOptionsModal participant={chosen} onClose={close} />}
-      </BottomContainerModal>
-    </ConversationInfo.Provider>
+    <InfoFrame
+      title={type === 'group' ? 'Group Info' : 'Conversation Info'}
+      action={mayEdit ? { label: 'Edit', onPress: edit } : undefined}
+    >
+      <ConversationInfo.Provider conversation={conversation} currentUserId={userId} isContactSynced={isContactSynced}>
+        <ConversationInfo.Body>
+          <UserInfoCard onAddDescriptionPress={mayEdit ? edit : undefined} />
+          <ConversationInfo.Container>
+            <ConversationInfo.ActionButtons
+              onMutePress={() => setOpenSheet('mute')}
+              onSearchPress={search}
+              isSavingContact={saveContact.isPending}
+              onSaveContactPress={() => others[0] && !saveContact.isPending && saveContact.mutate({ contactUserId: others[0].userId })}
+            />
+            <ConversationInfo.GroupAndMemberActions
+              conversationName={getConversationName(conversation, userId) ?? ''}
+              sharedGroups={sharedGroups}
+              onSharedGroupPress={showGroup}
+              onSeeAllPress={() => setOpenSheet('groups')}
+              onNewGroupPress={() =>
+                navigation.navigate(ROUTES.ADD_GROUP_MEMBERS_SCREEN, {
+                  participants: others.map((participant) => participant.userId),
+                  conversationType: 'group',
+                })
+              }
+              onAddMembersPress={() =>
+                navigation.navigate(ROUTES.ADD_CONVERSATION_MEMBERS_SCREEN, { conversationId: id, conversationType: 'add_members' })
+              }
+              onGroupSettingsPress={() => navigation.navigate(ROUTES.GROUP_SETTINGS_PERMISSIONS_SCREEN, { conversationId: id })}
+            />
+            <ConversationInfo.TabBar tabs={TABS}>{(label) => tab[label]()}</ConversationInfo.TabBar>
+          </ConversationInfo.Container>
+        </ConversationInfo.Body>
+        <BottomContainerModal visible={openSheet === 'member'} onRequestClose={close} headerTitle="Options">
+          {chosen && <GroupOptionsModal participant={chosen} onClose={close} />}
+        </BottomContainerModal>
+      </ConversationInfo.Provider>
+      <MuteSheet participant={own} visible={openSheet === 'mute'} onClose={close} />
+      <OptionSheet title="Shared Groups" visible={openSheet === 'groups'} onClose={close}>
+        <SharedGroupsModal sharedGroups={sharedGroups} onPress={showGroup} />
+      </OptionSheet>
+    </InfoFrame>
   );
 }
-
-const styles = StyleSheet.create({
-  screen: { flex: 1 },
-});

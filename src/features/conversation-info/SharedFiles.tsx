@@ -1,5 +1,5 @@
 import { type NavigationProp, useNavigation } from '@react-navigation/native';
-import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { useConversationMediaQuery } from '@/api/conversation-queries';
 import type { ChatMessage } from '@/chat/chat-message';
 import { fileTypeOf } from '@/chat/file-types';
@@ -14,6 +14,7 @@ import { ROUTES } from '@/navigation/routes';
 import { Touchable } from '@/platform/touchable';
 import { QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { useConversationInfoContext } from './conversation-info-context';
+import { TabNote } from './TabNote';
 
 type Shared = { message: ChatMessage; item: MessageMedia };
 
@@ -32,7 +33,7 @@ export function SharedMedia() {
   const { shared, isPending, more } = useShared(PICTURES);
   const attachments = useAttachments();
   const navigation = useNavigation<NavigationProp<RouteParams>>();
-  if (!attachments || isPending || !shared.length) return <Empty text={isPending ? undefined : 'No media yet'} />;
+  if (!attachments || isPending || !shared.length) return <TabNote text="No media yet" isLoading={isPending} />;
   const width = shared.length > 2 ? '32%' : '49%';
   return (
     <View style={styles.grid}>
@@ -54,7 +55,7 @@ export function SharedFiles() {
   const { shared, isPending, more } = useShared(DOCUMENTS);
   const attachments = useAttachments();
   const { colors } = useTheme();
-  if (!attachments || isPending || !shared.length) return <Empty text={isPending ? undefined : 'No files yet'} />;
+  if (!attachments || isPending || !shared.length) return <TabNote text="No files yet" isLoading={isPending} />;
   return (
     <View style={[styles.list, { backgroundColor: colors.fill_secondary }]}>
       {shared.map(({ message, item }) => (
@@ -88,19 +89,6 @@ function More({ onPress }: { onPress: () => void }) {
   );
 }
 
-function Empty({ text }: { text?: string }) {
-  const { colors } = useTheme();
-  return (
-    <View style={styles.empty}>
-      {text ? (
-        <QueltText color={colors.labels_secondary}>{text}</QueltText>
-      ) : (
-        <ActivityIndicator size="large" color={colors.figure_secondary} />
-      )}
-    </View>
-  );
-}
-
 const styles = StyleSheet.create({
   grid: { flexDirection: 'row', flexWrap: 'wrap', gap: '1.5%', rowGap: SPACING_8 },
   tile: { aspectRatio: 1, borderRadius: SPACING_8, overflow: 'hidden' },
@@ -109,5 +97,4 @@ const styles = StyleSheet.create({
   badge: { width: 40, height: 40, borderRadius: 20, alignItems: 'center', justifyContent: 'center' },
   words: { flex: 1, minWidth: 0 },
   more: { width: '100%', alignItems: 'center', padding: SPACING_12 },
-  empty: { alignItems: 'center', padding: SPACING_24 },
 });

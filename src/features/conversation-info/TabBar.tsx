@@ -3,41 +3,51 @@ import { StyleSheet, View } from 'react-native';
 import { Touchable } from '@/platform/touchable';
 import { QueltText, SPACING_16, useTheme } from '@/ui/design';
 
-const TABS = ['Members', 'Media', 'Files'] as const;
-export type Tab = (typeof TABS)[number];
+type Props<Label extends string> = {
+  tabs: readonly Label[];
+  onTabChange?: (label: Label) => void;
+  /** what lies beneath the bar; only the chosen tab's is drawn */
+  children: (label: Label) => ReactNode;
+};
 
-/** Shows one part of the details at a time. */
-export function TabBar({ onTabChange, children }: { onTabChange?: (tab: Tab) => void; children: (tab: Tab) => ReactNode }) {
+export function TabBar<Label extends string>({ tabs, onTabChange, children }: Props<Label>) {
   const { colors } = useTheme();
-  const [selected, setSelected] = useState<Tab>('Members');
-  const choose = (tab: Tab) => {
-    setSelected(tab);
-    onTabChange?.(tab);
-  };
+  const [chosen, setChosen] = useState(tabs[0] as Label);
+  const at = tabs.indexOf(chosen);
   return (
-    <View style={styles.block}>
-      <View role="tablist" style={[styles.bar, { backgroundColor: colors.fill_quaternary }]}>
-        {TABS.map((tab) => (
-          <Touchable
-            key={tab}
-            role="tab"
-            aria-selected={tab === selected}
-            onPress={() => choose(tab)}
-            style={[styles.tab, tab === selected && { backgroundColor: colors.surface_elevated }]}
-          >
-            <QueltText SubheadEmphasized numberOfLines={1} color={tab === selected ? colors.labels_primary : colors.figure_secondary}>
-              {tab}
-            </QueltText>
-          </Touchable>
-        ))}
+    <View style={styles.whole}>
+      <View role="tablist" style={[styles.bar, { backgroundColor: colors.fills_primary }]}>
+        {tabs.map((label, index) => {
+          const isChosen = index === at;
+          const isApart = index !== tabs.length - 1 && !isChosen && index + 1 !== at;
+          return (
+            <Touchable
+              key={label}
+              role="tab"
+              aria-selected={isChosen}
+              activeOpacity={0.7}
+              onPress={() => {
+                setChosen(label);
+                onTabChange?.(label);
+              }}
+              style={[styles.tab, isChosen && { backgroundColor: colors.background_tertiary, boxShadow: '0 1px 4px rgba(0, 0, 0, 0.12)' }]}
+            >
+              <QueltText FootnoteEmphasized={isChosen} FootnoteRegular={!isChosen} numberOfLines={1}>
+                {label}
+              </QueltText>
+              {isApart && <View style={[styles.line, { backgroundColor: colors.separator_non_opaque }]} />}
+            </Touchable>
+          );
+        })}
       </View>
-      {children(selected)}
+      {children(chosen)}
     </View>
   );
 }
 
 const styles = StyleSheet.create({
-  block: { gap: SPACING_16 },
-  bar: { flexDirection: 'row', borderRadius: 10, padding: 2 },
-  tab: { flex: 1, height: 32, borderRadius: 8, alignItems: 'center', justifyContent: 'center' },
+  whole: { gap: SPACING_16 },
+  bar: { flexDirection: 'row', padding: 2, borderRadius: 10 },
+  tab: { flex: 1, minWidth: 0, minHeight: 36, borderRadius: 8, alignItems: 'center', justifyContent: 'center' },
+  line: { position: 'absolute', right: 0, top: 10, bottom: 10, width: StyleSheet.hairlineWidth },
 });

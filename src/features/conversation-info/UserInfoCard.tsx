@@ -1,12 +1,13 @@
 import { StyleSheet, View } from 'react-native';
 import { getConversationAvatar, getConversationName, getParticipantDisplayName } from '@/chat/people-names';
+import { Touchable } from '@/platform/touchable';
 import { NameAvatar } from '@/ui/components/NameAvatar';
-import { QueltText, SPACING_8, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { GLYPHS, QueltText, SPACING_8, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { useConversationInfoContext } from './conversation-info-context';
 import { isMember } from './members';
 
 /** What the conversation is called, and who or how many are in it. */
-export function UserInfoCard() {
+export function UserInfoCard({ onAddDescriptionPress }: { onAddDescriptionPress?: () => void }) {
   const { colors } = useTheme();
   const { conversation, currentUserId } = useConversationInfoContext();
   const { type, participants = [], description } = conversation;
@@ -31,6 +32,13 @@ export function UserInfoCard() {
           {line}
         </QueltText>
       )}
+      {type === 'group' && !description && onAddDescriptionPress && (
+        <Touchable hitSlop={8} onPress={onAddDescriptionPress} style={[styles.pill, { backgroundColor: colors.fills_primary }]}>
+          <QueltText FootnoteEmphasized color={colors.blue}>
+            {`${GLYPHS.edit.char} Add Group Description`}
+          </QueltText>
+        </Touchable>
+      )}
       {type === 'group' && Boolean(description) && (
         <QueltText SubheadRegular style={[styles.text, styles.description]}>
           {description}
@@ -45,5 +53,6 @@ const styles = StyleSheet.create({
   cover: { position: 'absolute', top: 0, left: 0, right: 0, height: 104 },
   ring: { borderWidth: 4, borderRadius: 52, marginBottom: SPACING_8 },
   text: { textAlign: 'center', maxWidth: 640, paddingHorizontal: SPACING_24 },
+  pill: { marginTop: SPACING_8, minHeight: 32, borderRadius: 16, paddingHorizontal: SPACING_16, justifyContent: 'center' },
   description: { paddingTop: SPACING_16 },
 });

@@ -13,6 +13,9 @@ export const MuteConversationModal = ({ onSelectOption, selectedMuteOption = nul
   <SheetChoices options={muteOptions} selected={selectedMuteOption} onSelect={onSelectOption} />
 );
 
+/** All options are in sight. */
+const HEIGHT = 480;
+
 type SheetProps = { participant: ChatParticipant | null | undefined; visible: boolean; onClose: () => void };
 
 /** Mutes a conversation, by the person's own place in it. */
@@ -31,7 +34,7 @@ export function MuteSheet({ participant, visible, onClose }: SheetProps) {
     }
   };
   return (
-    <OptionSheet title="Mute" visible={visible} onClose={onClose}>
+    <OptionSheet title="Mute" initialHeight={HEIGHT} visible={visible} onClose={onClose}>
       <MuteConversationModal selectedMuteOption={getCurrentMuteOption(participant)} onSelectOption={(option) => void choose(option)} />
     </OptionSheet>
   );

@@ -3,8 +3,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { NewConversationSettings } from '@/chat/chat-state';
 import { AutoDeleteSetting, TimerDisc } from '@/ui/components/AutoDeleteSetting';
 import { CircleCheckbox } from '@/ui/components/CircleCheckbox';
-import { RowEnd, SettingsCard, SettingsRow } from '@/ui/components/SettingsCard';
-import { Toggle } from '@/ui/components/Toggle';
+import { RowEnd, SettingsCard, SettingsRow, SwitchRow } from '@/ui/components/SettingsCard';
 import { type GlyphName, SPACING_16, SPACING_24 } from '@/ui/design';
 import { PickerHeader } from './PickerHeader';
 import { PickerScreen } from './PickerScreen';
@@ -30,16 +29,7 @@ export function GroupPermissionsScreen() {
     />
   );
   const permission = (name: Permission, glyph: GlyphName, label: string, text?: string) => (
-    <SettingsRow
-      role="switch"
-      glyph={glyph}
-      label={label}
-      text={text}
-      isOn={settings[name]}
-      onPress={() => change({ [name]: !settings[name] })}
-      // The row is the switch; this shows how it stands.
-      end={<Toggle value={settings[name]} />}
-    />
+    <SwitchRow glyph={glyph} label={label} text={text} isOn={settings[name]} onChange={(isOn) => change({ [name]: isOn })} />
   );
 
   return (

@@ -1,21 +1,35 @@
+import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { GLYPHS, type GlyphName, QueltText, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { ConversationBaseButton } from './ConversationBaseButton';
 
-type Props = { icon: GlyphName; label: string; text?: string; onPress: () => void };
+type Props = {
+  icon?: GlyphName;
+  /** in the icon's place */
+  start?: ReactNode;
+  label: string;
+  text?: string;
+  /** its place in a group of rows: 0 the first, -1 the last, nothing when it stands alone */
+  index?: number;
+  onPress: () => void;
+};
 
-/** A card of its own that leads on to something new. */
-export function ActionRow({ icon, label, text, onPress }: Props) {
+/** Leads on to something else. */
+export function ActionRow({ icon, start, label, text, index, onPress }: Props) {
   const { colors } = useTheme();
   return (
     <ConversationBaseButton
       onPress={onPress}
+      index={index}
       leftContent={
-        <View style={[styles.disc, { backgroundColor: colors.primary_accent_blue_15 }]}>
-          <QueltText BodyRegular aria-hidden color={colors.primary_accent_blue}>
-            {GLYPHS[icon].char}
-          </QueltText>
-        </View>
+        start ??
+        (icon && (
+          <View style={[styles.disc, { backgroundColor: colors.primary_accent_blue_15 }]}>
+            <QueltText BodyRegular aria-hidden color={colors.primary_accent_blue}>
+              {GLYPHS[icon].char}
+            </QueltText>
+          </View>
+        ))
       }
       rightContent={
         <QueltText FootnoteEmphasized aria-hidden color={colors.figure_tertiary}>
@@ -24,7 +38,9 @@ export function ActionRow({ icon, label, text, onPress }: Props) {
       }
       style={[styles.row, { backgroundColor: colors.background_grouped_secondary }]}
     >
-      <QueltText BodyRegular>{label}</QueltText>
+      <QueltText BodyRegular numberOfLines={1}>
+        {label}
+      </QueltText>
       {text && (
         <QueltText SubheadRegular numberOfLines={1} color={colors.figure_secondary}>
           {text}

@@ -2,6 +2,7 @@ import { Children, type ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
 import { GLYPHS, type GlyphName, QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
+import { Toggle } from './Toggle';
 
 /** A group of rows under a title in capitals. */
 export function SettingsCard({ title, note, children }: { title?: string; note?: string; children: ReactNode }) {
@@ -74,6 +75,13 @@ export function SettingsRow({ label, text, glyph, start, role = 'button', isOn, 
     </ConversationBaseButton>
   );
 }
+
+type SwitchProps = Pick<RowProps, 'label' | 'text' | 'glyph' | 'start'> & { isOn: boolean; onChange: (isOn: boolean) => void };
+
+/** The whole row is the switch; its end shows how it stands. */
+export const SwitchRow = ({ isOn, onChange, ...row }: SwitchProps) => (
+  <SettingsRow {...row} role="switch" isOn={isOn} onPress={() => onChange(!isOn)} end={<Toggle value={isOn} />} />
+);
 
 /** Says what a row is set to, and that it leads on. */
 export function RowEnd({ value }: { value?: string }) {

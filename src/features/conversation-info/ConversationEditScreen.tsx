@@ -1,0 +1,108 @@
+import { useState } from 'react';
+import { ScrollView, StyleSheet, TextInput, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import type { ChatConversation, ChatParticipant } from '@/chat/chat-message';
+import { hasAdminRole } from '@/chat/roles';
+import { SettingsCard, SwitchRow } from '@/ui/components/SettingsCard';
+import { useGoBack } from '@/ui/components/use-go-back';
+import { GLYPHS, QueltText, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { InfoFrame } from './InfoFrame';
+import { useChangeConversation } from './use-change-conversation';
+import { WithConversation } from './WithConversation';
+
+/** What a conversation is called, and what it is about. */
+export const ConversationEditScreen = () => (
+  <WithConversation title="Edit Conversation">{(conversation, own) => <Form conversation={conversation} own={own} />}</WithConversation>
+);
+
+const editable = ({ name, description, requireAdminApproval, messageSyncEnabled }: ChatConversation) => ({
+  name: name ?? '',
+  description: description ?? '',
+  requireAdminApproval: Boolean(requireAdminApproval),
+  messageSyncEnabled: Boolean(messageSyncEnabled),
+});
+type Values = ReturnType<typeof editable>;
+
+function Form({ conversation, own }: { conversation: ChatConversation; own: ChatParticipant | null }) {
+  const { colors } = useTheme();
+  const { bottom } = useSafeAreaInsets();
+  const goBack = useGoBack();
+  const { change, isPending } = useChangeConversation(conversation);
+  const [first] = useState(() => editable(conversation));
+  const [values, setValues] = useState(first);
+  const set = (patch: Partial<Values>) => setValues((before) => ({ ...before, ...patch }));
+  const isGroup = conversation.type === 'group';
+
+  const save = () => {
+    // What others have changed meanwhile stays.
+    const changed = Object.entries(values).filter(([name, value]) => value !== first[name as keyof Values]);
+    if (changed.length) change(Object.fromEntries(changed), goBack);
+    else goBack();
+  };
+
+  const field = [styles.field, { color: colors.figure_gray }];
+  return (
+    <InfoFrame
+      title={isGroup ? 'Edit Group' : 'Edit Conversation'}
+      action={{ label: isPending ? 'Saving...' : 'Save', isDisabled: isPending, onPress: save }}
+    >
+      <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={[styles.page, { paddingBottom: bottom + SPACING_24 }]}>
+        <SettingsCard title={isGroup ? 'Group Info' : 'Conversation Info'}>
+          <View style={styles.row}>
+            <View style={[styles.disc, { backgroundColor: colors.fills_primary }]}>
+              <QueltText BodyRegular aria-hidden color={colors.figure_gray}>
+                {GLYPHS['person-2-fill'].char}
+              </QueltText>
+            </View>
+            <TextInput
+              aria-label={isGroup ? 'Group name' : 'Conversation name'}
+              placeholder={isGroup ? 'Group name' : 'Conversation name'}
+              placeholderTextColor={colors.figure_secondary}
+              maxLength={100}
+              value={values.name}
+              onChangeText={(name) => set({ name })}
+              style={field}
+            />
+          </View>
+          <View style={styles.row}>
+            <TextInput
+              aria-label="Description"
+              placeholder={isGroup ? 'Add a group description...' : 'Add a description...'}
+              placeholderTextColor={colors.figure_secondary}
+              multiline
+              numberOfLines={3}
+              value={values.description}
+              onChangeText={(description) => set({ description })}
+              style={[field, styles.lines]}
+            />
+          </View>
+        </SettingsCard>
+        {isGroup && hasAdminRole(own) && (
+          <SettingsCard title="Admin settings" note="When turned on, admin must approve anyone who want to join this group.">
+            <SwitchRow
+              glyph="person-add-fill"
+              label="Approve new members"
+              isOn={values.requireAdminApproval}
+              onChange={(requireAdminApproval) => set({ requireAdminApproval })}
+            />
+          </SettingsCard>
+        )}
+        <SettingsCard title="Message sync" note="When enabled, messages will be stored on the server and synced across all your devices.">
+          <SwitchRow
+            label="Enable message sync"
+            isOn={values.messageSyncEnabled}
+            onChange={(messageSyncEnabled) => set({ messageSyncEnabled })}
+          />
+        </SettingsCard>
+      </ScrollView>
+    </InfoFrame>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: { width: '100%', maxWidth: 720, alignSelf: 'center', gap: SPACING_24, padding: SPACING_16 },
+  row: { flexDirection: 'row', alignItems: 'center', gap: SPACING_12, paddingHorizontal: SPACING_16, paddingVertical: SPACING_12 },
+  disc: { width: 40, height: 40, borderRadius: 20, alignItems: 'center', justifyContent: 'center' },
+  field: { flex: 1, minWidth: 0, minHeight: 40, fontFamily: 'Quelt-Regular', fontSize: 17, outlineStyle: 'solid', outlineWidth: 0 },
+  lines: { minHeight: 72, textAlignVertical: 'top' },
+});

@@ -1,0 +1,113 @@
+import { useState } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import type { ChatConversation } from '@/chat/chat-message';
+import { hasAdminRole } from '@/chat/roles';
+import type { Conversation } from '@/data/schema/conversations';
+import { autoDeleteOptions } from '@/ui/components/AutoDeleteModal';
+import { AutoDeleteSetting, TimerDisc } from '@/ui/components/AutoDeleteSetting';
+import { CircleCheckbox } from '@/ui/components/CircleCheckbox';
+import { RowEnd, SettingsCard, SettingsRow, SwitchRow } from '@/ui/components/SettingsCard';
+import { GLYPHS, type GlyphName, QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { InfoFrame } from './InfoFrame';
+import { useChangeConversation } from './use-change-conversation';
+import { WithConversation } from './WithConversation';
+
+/** What the members of a group may do. Each change holds at once. */
+export const GroupSettingsPermissionsScreen = () => (
+  <WithConversation title="Permissions">
+    {(conversation, own) => <Permissions conversation={conversation} isAdmin={hasAdminRole(own)} />}
+  </WithConversation>
+);
+
+type Flag = { [name in keyof Conversation]-?: Conversation[name] extends boolean | null ? name : never }[keyof Conversation];
+type MediaItem = {
+  key: Flag;
+  label: string;
+  glyph: GlyphName;
+  color: 'primary_accent_blue' | 'colors_orange' | 'colors_pink' | 'colors_green';
+};
+
+const MEDIA: MediaItem[] = [
+  { key: 'canSendPhotos', label: 'Send Photos', glyph: 'photo-fill', color: 'primary_accent_blue' },
+  { key: 'canSendStickersGifs', label: 'Send Stickers & GIFs', glyph: 'sticker-fill', color: 'colors_orange' },
+  { key: 'canSendMusic', label: 'Send Music', glyph: 'audio-note-fill', color: 'colors_pink' },
+  { key: 'canSendFiles', label: 'Send Files', glyph: 'document-fill', color: 'primary_accent_blue' },
+  { key: 'canSendVoiceMessages', label: 'Send Voice Messages', glyph: 'mic-fill', color: 'colors_orange' },
+  { key: 'canSendVideoMessages', label: 'Send Video Messages', glyph: 'video-fill', color: 'colors_pink' },
+  { key: 'canEmbedLinks', label: 'Embed Links', glyph: 'chain-link', color: 'colors_green' },
+  { key: 'canSendPolls', label: 'Send Polls', glyph: 'poll-custom-fill', color: 'primary_accent_blue' },
+];
+
+/** The server counts in seconds. */
+const SECONDS: Record<string, number> = { '5m': 300, '1m': 60, '30s': 30, '10s': 10, '5s': 5 };
+const TIMES = autoDeleteOptions.filter(({ value }) => value === 'off' || value in SECONDS);
+
+function Permissions({ conversation, isAdmin }: { conversation: ChatConversation; isAdmin: boolean }) {
+  const { colors } = useTheme();
+  const { bottom } = useSafeAreaInsets();
+  const { change } = useChangeConversation(conversation);
+  const [showsMedia, setShowsMedia] = useState(false);
+  const isOn = (name: Flag) => conversation[name] !== false;
+  const permission = (name: Flag, label: string) => (
+    <SwitchRow key={name} label={label} isOn={isOn(name)} onChange={(value) => change({ [name]: value })} />
+  );
+  const allowed = MEDIA.filter(({ key }) => isOn(key)).length;
+  const time = Object.keys(SECONDS).find((code) => SECONDS[code] === conversation.autoDeleteMessages) ?? 'off';
+
+  return (
+    <InfoFrame title="Permissions">
+      <ScrollView showsVerticalScrollIndicator={false} contentContainerStyle={[styles.page, { paddingBottom: bottom + SPACING_24 }]}>
+        {isAdmin && (
+          <SettingsCard title="What can members of this group do?">
+            {permission('canSendMessages', 'Send Messages')}
+            {permission('canSendMedia', 'Send Media')}
+            <SettingsRow
+              label="Kinds of media"
+              onPress={() => setShowsMedia(!showsMedia)}
+              end={
+                <QueltText BodyRegular color={colors.primary_accent_blue}>
+                  {`${allowed}/${MEDIA.length} ${showsMedia ? '▲' : '▼'}`}
+                </QueltText>
+              }
+            />
+            {showsMedia &&
+              MEDIA.map(({ key, label, glyph, color }) => (
+                <SettingsRow
+                  key={key}
+                  role="switch"
+                  label={label}
+                  isOn={isOn(key)}
+                  start={
+                    <View style={[styles.disc, { backgroundColor: colors[color] }]}>
+                      <QueltText SubheadRegular aria-hidden color={colors.white}>
+                        {GLYPHS[glyph].char}
+                      </QueltText>
+                    </View>
+                  }
+                  end={<CircleCheckbox selected={isOn(key)} />}
+                  onPress={() => change({ [key]: !isOn(key) })}
+                />
+              ))}
+            {permission('canAddMembers', 'Add Members')}
+            {permission('canPinMessages', 'Pin Messages')}
+            {permission('canCreateTopics', 'Create Topics')}
+            {permission('canEditGroupSettings', 'Change Group Info')}
+          </SettingsCard>
+        )}
+        <SettingsCard>
+          <AutoDeleteSetting value={time} options={TIMES} onChange={(code) => change({ autoDeleteMessages: SECONDS[code] ?? null })}>
+            {(label, choose) => (
+              <SettingsRow label="Auto Delete Messages" start={<TimerDisc />} end={<RowEnd value={label} />} onPress={choose} />
+            )}
+          </AutoDeleteSetting>
+        </SettingsCard>
+      </ScrollView>
+    </InfoFrame>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: { width: '100%', maxWidth: 720, alignSelf: 'center', gap: SPACING_24, padding: SPACING_16 },
+  disc: { width: 28, height: 28, borderRadius: 14, alignItems: 'center', justifyContent: 'center' },
+});

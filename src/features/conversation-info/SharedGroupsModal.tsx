@@ -1,0 +1,34 @@
+import { BottomSheetFlatList } from '@gorhom/bottom-sheet';
+import { StyleSheet } from 'react-native';
+import { ActionRow } from '@/ui/components/ActionRow';
+import { NameAvatar } from '@/ui/components/NameAvatar';
+import { SPACING_16, SPACING_24 } from '@/ui/design';
+import type { SharedGroupEntry } from './shared-groups';
+
+type RowProps = { group: SharedGroupEntry; index?: number; onPress: (groupId: string) => void };
+
+export const SharedGroupRow = ({ group: { id, label, subLabel, avatarUrl }, index, onPress }: RowProps) => (
+  <ActionRow
+    index={index}
+    start={<NameAvatar name={label} picture={avatarUrl} size={40} />}
+    label={label || subLabel}
+    text={label ? subLabel : undefined}
+    onPress={() => onPress(id)}
+  />
+);
+
+type Props = { sharedGroups: SharedGroupEntry[]; onPress: (groupId: string) => void };
+
+/** What the sheet of all shared groups holds. */
+export const SharedGroupsModal = ({ sharedGroups, onPress }: Props) => (
+  <BottomSheetFlatList<SharedGroupEntry>
+    data={sharedGroups}
+    keyExtractor={({ id }: SharedGroupEntry) => id}
+    renderItem={({ item, index }: { item: SharedGroupEntry; index: number }) => (
+      <SharedGroupRow group={item} index={index === sharedGroups.length - 1 ? -1 : index} onPress={onPress} />
+    )}
+    contentContainerStyle={styles.list}
+  />
+);
+
+const styles = StyleSheet.create({ list: { gap: 1, paddingHorizontal: SPACING_16, paddingBottom: SPACING_24 } });

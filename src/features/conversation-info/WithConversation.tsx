@@ -1,0 +1,29 @@
+import { useRoute } from '@react-navigation/native';
+import type { ReactNode } from 'react';
+import { ActivityIndicator } from 'react-native';
+import { useConversationQuery } from '@/api/conversation-queries';
+import type { ChatConversation, ChatParticipant } from '@/chat/chat-message';
+import { useUser } from '@/chat/chat-store';
+import { Blank } from '@/ui/components/Blank';
+import { useTheme } from '@/ui/design';
+import { InfoFrame } from './InfoFrame';
+
+type Props = { title: string; children: (conversation: ChatConversation, own: ChatParticipant | null) => ReactNode };
+
+/** Reads the conversation that the route names. `title` stands until it is there, and when there is none. */
+export function WithConversation({ title, children }: Props) {
+  const { colors } = useTheme();
+  const userId = useUser()?.id;
+  const { conversationId } = (useRoute().params ?? {}) as { conversationId?: string };
+  const { data: conversation, isPending } = useConversationQuery(conversationId);
+  if (conversation) return children(conversation, conversation.participants?.find((one) => one.userId === userId) ?? null);
+  return (
+    <InfoFrame title={title}>
+      {conversationId && isPending ? (
+        <ActivityIndicator size="large" color={colors.figure_secondary} style={{ flex: 1 }} />
+      ) : (
+        <Blank glyph="person-2-fill" title="Nothing to show" text="You are not in this conversation, or it doesn't exist any more." />
+      )}
+    </InfoFrame>
+  );
+}

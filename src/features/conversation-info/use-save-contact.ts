@@ -1,0 +1,42 @@
+import { useMutation, useQueryClient } from '@tanstack/react-query';
+import { conversationKeys } from '@/api/conversation-queries';
+import { getChatUser } from '@/api/people-queries';
+import { useUser } from '@/chat/chat-store';
+import { useDatabase } from '@/data/use-database';
+import { alerts } from '@/platform/alerts';
+import { log } from '@/platform/log';
+
+/** Puts somebody among the person's contacts, with the name that they have now. */
+export function useSaveContact() {
+  const { contactsRepo } = useDatabase();
+  const cache = useQueryClient();
+  const ownerUserId = useUser()?.id;
+  return useMutation({
+    networkMode: 'always',
+    mutationFn: async ({ contactUserId }: { contactUserId: string }) => {
+      if (!ownerUserId) throw new Error('Current user not found');
+      const { alias, firstName, lastName, email, userAvatar, accessRole } = await getChatUser({ id: contactUserId });
+      return contactsRepo.createContact({
+        ownerUserId,
+        // Whoever answers: it is this person that was asked for.
+        contactUserId,
+        alias,
+        firstName,
+        lastName,
+        email,
+        avatarUrl: userAvatar,
+        accessRole,
+        status: 'active',
+        isFavorite: false,
+        isBlocked: false,
+        chatStatus: 'offline',
+        isOnline: false,
+      });
+    },
+    onSuccess: () => cache.invalidateQueries({ queryKey: conversationKeys.lists }),
+    onError(failure) {
+      log.error('Failed to save contact:', failure);
+      alerts.show("Couldn't save the contact", 'Check your connection and try again.');
+    },
+  });
+}
