@@ -12,7 +12,7 @@ import { useAttachments } from '@/messaging/media/use-attachments';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
 import { Touchable } from '@/platform/touchable';
-import { QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { useConversationInfoContext } from './conversation-info-context';
 import { TabNote } from './TabNote';
 
