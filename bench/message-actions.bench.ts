@@ -21,7 +21,7 @@ async function lift(page: Page) {
       return drawn;
     });
   await count();
-  await page.getByRole('article').last().click({ button: 'right' });
+  await page.getByRole('article', { name: `Text ${MESSAGES - 1}:` }).click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Copy' }).waitFor();
   await page.keyboard.press('Escape');
   return count();
@@ -36,7 +36,10 @@ async function draw(store: Store, { id, text, me }: { id: string; text: string; 
   store
     .getState()
     .setMessages('years', (window) => [{ ...known, ...quote, id, content: text, senderId: me, status: 'sent', createdAt }, ...window]);
-  while (!document.getElementById(id)?.querySelector('[role=article]')) await new Promise(requestAnimationFrame);
+  while (!document.getElementById(id)?.querySelector('[role=article]')) {
+    if (performance.now() - started > 20_000) throw new Error(`${id} isn't drawn`);
+    await new Promise(requestAnimationFrame);
+  }
   await new Promise(requestAnimationFrame);
   const taken = performance.now() - started;
   store.getState().setMessages('years', (window) => window.filter((message) => message.id !== id));
@@ -78,14 +81,14 @@ export async function measure() {
     await inDatabase(page, fill, { me, first: 0, count: MESSAGES });
     await inDatabase(page, befriend, { me, last: `m${String(MESSAGES - 1).padStart(6, '0')}` });
     await page.getByText('Old Friend', { exact: true }).click();
-    await page.getByRole('article').last().waitFor();
+    await page.getByRole('article', { name: `Text ${MESSAGES - 1}:` }).waitFor();
     await page.waitForTimeout(2000);
 
     const drawn = await lift(page);
     const timed = async (piece: string) => {
       const text = piece.repeat(LONG / piece.length);
       const runs: number[] = [];
-      for (let run = 0; run < 3; run++) runs.push(await inStore(page, draw, { id: `long-${run}`, text, me }));
+      for (let run = 0; run < 3; run++) runs.push(await inStore(page, draw, { id: `long ${piece} ${run}`, text, me }));
       return middle(runs);
     };
     const plain = await timed('word ');

@@ -56,8 +56,12 @@ export class MessageQueries extends MessageResponses {
 
   getAllMessageIdsByConversation(conversationId: string): Promise<string[]> {
     return readOr([], 'Failed to fetch message IDs:', async () => {
-      const rows = await this.db.select({ id: messages.id }).from(messages).where(eq(messages.conversationId, conversationId));
-      return rows.map(({ id }) => id);
+      // Thousands of rows come from the database's worker many times faster as one text.
+      const { ids } = await this.powerSync.get<{ ids: string }>(
+        'SELECT json_group_array(id) AS ids FROM messages WHERE conversation_id = ?',
+        [conversationId],
+      );
+      return JSON.parse(ids);
     });
   }
 

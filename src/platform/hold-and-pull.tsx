@@ -33,7 +33,8 @@ export function HoldAndPull({ onOpen, onPull, mark, style, children }: HoldAndPu
   };
   const hold = Gesture.LongPress()
     .enabled(Boolean(onOpen))
-    .minDuration(HOLD_MS)
+    // What lies within another box, and isn't pulled itself, has the finger first.
+    .minDuration(onPull ? HOLD_MS : HOLD_MS - 50)
     .maxDistance(STILL)
     .hitSlop(12)
     .onBegin(() => scale.set(withDelay(GIVE_WAY_MS, withTiming(PRESSED_SCALE, { duration: 150, easing: Easing.out(Easing.quad) }))))

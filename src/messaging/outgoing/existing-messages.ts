@@ -95,18 +95,21 @@ export class ExistingMessages {
     const { messages, store, userId } = this.device;
     if (store.getState().user?.id !== userId) return refuse('User not authenticated');
     if (!conversationId) return refuse('Invalid conversation ID');
+    const { messages: windows, setMessages, setWindowEnd } = store.getState();
+    const shown = windows[conversationId] ?? [];
+    setWindowEnd(conversationId, null);
+    setMessages(conversationId, []);
     try {
       const messageIds = await messages.getAllMessageIdsByConversation(conversationId);
+      if (!messageIds.length && shown.length) throw new Error('The messages could not be read');
       if (messageIds.length) {
         const change = { action: 'delete', messageIds, deletedAt: clock.iso(), isDeletedForAll: false } as const;
         const waiting = await this.changes.keep(conversationId, change);
         void this.clear(messageIds).then(() => this.outbox.send(waiting).catch(() => {}));
       }
-      const { setMessages, setWindowEnd } = store.getState();
-      setWindowEnd(conversationId, null);
-      setMessages(conversationId, []);
       return 'done';
     } catch (failure) {
+      setMessages(conversationId, shown);
       log.error('Error deleting conversation messages:', failure);
       return refuse('Failed to delete messages');
     }
