@@ -18,12 +18,12 @@ const TYPES: Record<string, string> = {
 };
 
 /** Serves the exported web build as any host of static files would; every unknown address gives the page. */
-export async function hostWebBuild(serverUrl: string) {
+export async function hostWebBuild(serverUrl: string, { cloudBackup = false } = {}) {
   const page = (await readFile(join(DIST, 'index.html'), 'utf8')).replace(
     '<head>',
     `<head>${Object.entries({ server: '', graphql: '/graphql', media: '/media' })
       .map(([name, path]) => `<meta name="mivra-${name}" content="${serverUrl}${path}">`)
-      .join('')}`,
+      .join('')}${cloudBackup ? '<meta name="mivra-cloud-backup" content="1">' : ''}`,
   );
   const host = createServer(async (request, response) => {
     const path = normalize(decodeURIComponent(new URL(request.url ?? '/', 'http://host').pathname));

@@ -16,9 +16,9 @@ const args = [
 export type Person = { page: Page; context: BrowserContext; problems: string[] };
 
 /** A server, the client's host and a browser, with one window for each person who comes in. */
-export async function openWorld(options: Parameters<typeof startServer>[0] = {}) {
+export async function openWorld({ cloudBackup = false, ...options }: Parameters<typeof startServer>[0] & { cloudBackup?: boolean } = {}) {
   const server: RunningServer = await startServer({ port: 0, ...options });
-  const host = await hostWebBuild(server.url);
+  const host = await hostWebBuild(server.url, { cloudBackup });
   const browser: Browser = await chromium.launch({ executablePath: process.env.CHROME_PATH, args });
 
   /** A browser of their own, which shares nothing with the others. */

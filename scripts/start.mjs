@@ -58,6 +58,7 @@ const client = {
   EXPO_PUBLIC_GRAPHQL_URL: `${serverUrl}/graphql`,
   EXPO_PUBLIC_MEDIA_URL: `${serverUrl}/media`,
   ...features,
+  EXPO_PUBLIC_FEATURE_CLOUD_BACKUP: '1',
 };
 start('client', 'expo', ['start', '--localhost', '--port', String(clientPort)], client, (line) => /error|warn|fail|Unable/i.test(line));
 

@@ -39,6 +39,7 @@ const ArchivedConversationsScreen = later(() =>
   import('@/features/home/ArchivedConversationsScreen').then((loaded) => loaded.ArchivedConversationsScreen),
 );
 const MyQrCodeScreen = later(() => import('@/features/qr-connect/MyQrCodeScreen').then((loaded) => loaded.MyQrCodeScreen));
+const StorageDataScreen = later(() => import('@/features/backup/StorageDataScreen').then((loaded) => loaded.StorageDataScreen));
 
 /** Every signed-in screen, with the tabs at its base. */
 export function AppRouter() {
@@ -67,6 +68,7 @@ export function AppRouter() {
         ))}
         <Stack.Screen name={ROUTES.DATA_SETTINGS_SCREEN} component={DataSettingsScreen} />
         <Stack.Screen name={ROUTES.DEVICE_SYNC_SCREEN} component={DeviceSyncScreen} />
+        <Stack.Screen name={ROUTES.STORAGE_DATA_SCREEN} component={StorageDataScreen} />
         <Stack.Screen name={ROUTES.EDIT_PROFILE_SCREEN} component={EditProfileScreen} />
         <Stack.Screen name={ROUTES.EDIT_BIRTHDAY_SCREEN} component={EditBirthdayScreen} />
         <Stack.Screen name={ROUTES.PROFILE_BANNER_SCREEN} component={ProfileBannerScreen} />

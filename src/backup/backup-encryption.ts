@@ -3,7 +3,9 @@ import { fromBase64, toBase64 } from '@/platform/base64';
 import { asyncPrimitives, primitives } from '@/platform/crypto';
 import type { Bytes } from '@/platform/crypto.types';
 import { exclusively } from '@/platform/exclusively';
-import { temporaryFiles } from '@/platform/files';
+import { fileStreams } from '@/platform/file-streams';
+import { fileSystem } from '@/platform/file-system';
+import type { NewFile, OpenedFile } from '@/platform/file-system.types';
 import { log } from '@/platform/log';
 import { secrets } from '@/platform/secrets';
 import { BACKUP_CONSTANTS } from './backup-constants';
@@ -12,6 +14,7 @@ import { BackupError } from './backup-error';
 const { SALT_LENGTH, IV_LENGTH, AUTH_TAG_LENGTH, PBKDF2_ITERATIONS, KEYCHAIN_SERVICE: KEY } = BACKUP_CONSTANTS;
 const SALT = `${KEY}-salt`;
 const KEY_LENGTH = 32;
+const SLICE_LENGTH = 1 << 20;
 const IV_AT = SALT_LENGTH;
 const TAG_AT = IV_AT + IV_LENGTH;
 export const HEADER_LENGTH = TAG_AT + AUTH_TAG_LENGTH;
@@ -66,22 +69,67 @@ export async function decryptBuffer(encrypted: Uint8Array, key: Uint8Array, iv: 
   }
 }
 
-/** Both paths name working files. */
-export async function encryptFile(source: string, target: string, key: Uint8Array, salt: Bytes = generateSalt()) {
-  const sealed = await encryptBuffer(await temporaryFiles.readBytes(source), key);
-  const file = packFile(salt, sealed);
-  await temporaryFiles.writeBytes(target, file);
-  return { salt, iv: sealed.iv, authTag: sealed.authTag, encryptedSize: file.length };
+const at = (workingFile: string) => `${fileSystem.folders.temporary}/${workingFile}`;
+
+/** Gives what is left of the file in slices of one length, as the cipher wants them. */
+async function* slicesOf(file: OpenedFile, size: number): AsyncGenerator<Bytes> {
+  for (let left = size; left > 0; ) {
+    const slice = await file.read(Math.min(SLICE_LENGTH, left));
+    if (slice.length < Math.min(SLICE_LENGTH, left)) throw new Error('The file became shorter while it was read.');
+    left -= slice.length;
+    yield slice;
+  }
 }
 
-export async function decryptFile(source: string, target: string, key: Uint8Array) {
-  const file = await temporaryFiles.readBytes(source);
-  if (file.length < HEADER_LENGTH) throw new BackupError('Encrypted file is too small - missing header', 'DECRYPTION_FAILED');
-  const { encrypted, iv, authTag } = unpackFile(file);
+/** Reads one working file and writes another, piece by piece. When anything fails there is no other. */
+async function convert<Result>(source: string, target: string, use: (from: OpenedFile, to: NewFile) => Promise<Result>): Promise<Result> {
+  const from = await fileSystem.open(at(source));
   try {
-    await temporaryFiles.writeBytes(target, await decryptBuffer(encrypted, key, iv, authTag));
-  } catch (failure) {
-    throw new BackupError('Decryption failed - wrong passphrase or corrupted backup', 'WRONG_PASSPHRASE', failure);
+    const to = await fileSystem.create(at(target));
+    try {
+      const result = await use(from, to);
+      await to.close();
+      return result;
+    } catch (failure) {
+      await to.discard().catch(() => {});
+      throw failure;
+    }
+  } finally {
+    await from.close();
+  }
+}
+
+/** Both paths name working files. The header's place stays empty until the tag is known, so a torn file never opens. */
+export const encryptFile = (source: string, target: string, key: Bytes, salt: Bytes = generateSalt()) =>
+  convert(source, target, async (from, to) => {
+    const iv = generateIV();
+    const cipher = fileStreams.sealer(key, iv);
+    await to.write(new Uint8Array(HEADER_LENGTH));
+    for await (const slice of slicesOf(from, from.size)) await to.write(await cipher.update(slice));
+    const authTag = await cipher.tag();
+    await to.overwrite(0, packFile(salt, { iv, authTag, encrypted: new Uint8Array() }));
+    return { salt, iv, authTag, encryptedSize: HEADER_LENGTH + from.size };
+  });
+
+export const decryptFile = (source: string, target: string, key: Bytes) =>
+  convert(source, target, async (from, to) => {
+    if (from.size < HEADER_LENGTH) throw new BackupError('Encrypted file is too small - missing header', 'DECRYPTION_FAILED');
+    const { iv, authTag } = unpackFile(await from.read(HEADER_LENGTH));
+    const cipher = fileStreams.opener(key, iv, authTag);
+    for await (const slice of slicesOf(from, from.size - HEADER_LENGTH)) await to.write(await cipher.update(slice));
+    try {
+      await cipher.end();
+    } catch (failure) {
+      throw new BackupError('Decryption failed - wrong passphrase or corrupted backup', 'WRONG_PASSPHRASE', failure);
+    }
+  });
+
+async function saltOfFile(source: string): Promise<Bytes> {
+  const file = await fileSystem.open(at(source));
+  try {
+    return extractSaltFromFile(await file.read(SALT_LENGTH));
+  } finally {
+    await file.close();
   }
 }
 
@@ -153,7 +201,7 @@ export async function getEncryptionKeyForBackup(passphrase?: string) {
 }
 
 export async function getEncryptionKeyForRestore(encryptedFile: string, passphrase?: string): Promise<Bytes> {
-  if (passphrase) return deriveKeyFromPassphrase(passphrase, extractSaltFromFile(await temporaryFiles.readBytes(encryptedFile)));
+  if (passphrase) return deriveKeyFromPassphrase(passphrase, await saltOfFile(encryptedFile));
   const key = await withKeys(getKeyFromKeychain);
   if (key) return key;
   throw new BackupError('No encryption key found in Keychain - backup may require a passphrase', 'DECRYPTION_FAILED');

@@ -34,6 +34,8 @@ export type BackupProgress = {
   currentStep: string;
   /** only on the report of a failure */
   error?: string;
+  /** It can't be stopped any more: what it does is already in force. */
+  isFinal?: boolean;
 };
 
 export type BackupResult = {

@@ -1,8 +1,10 @@
 import { appState } from '@/platform/app-state';
 import type { AppStateName } from '@/platform/app-state.types';
 import { clock } from '@/platform/clock';
+import { features } from '@/platform/features';
 import { log } from '@/platform/log';
 import { BACKUP_CONSTANTS, BACKUP_PERIOD_MS, type BackupFrequency } from './backup-constants';
+import { backupMutex } from './backup-mutex';
 import { getBackupSettings, updateLastBackupInfo, useBackupSettingsStore } from './backup-settings';
 
 export type BackupService = {
@@ -73,5 +75,10 @@ export class BackupScheduler {
   }
 }
 
-/** This build has no cloud backup yet, so there is nothing to run. */
-export const backupScheduler = new BackupScheduler(null);
+/** What a backup needs is loaded with the first one. */
+const service: BackupService = {
+  isOperationInProgress: backupMutex.isLocked,
+  backup: async (userId) => (await import('./backup-service')).backupService.backup(userId),
+};
+
+export const backupScheduler = new BackupScheduler(features.cloudBackup ? service : null);

@@ -1,7 +1,10 @@
+import { readSession } from '@/api/session';
+import { ensureValidTokenForNavigation } from '@/api/token-refresh';
 import { cloud } from '@/platform/cloud-drive';
 import type { CloudDrive } from '@/platform/cloud-drive.types';
 import { features } from '@/platform/features';
 import { log } from '@/platform/log';
+import { onClearPersonalData } from '@/platform/personal-data';
 import { BackupError } from './backup-error';
 
 export type CloudFileInfo = { size: number; createdAt: Date | null; modifiedAt: Date | null };
@@ -12,10 +15,45 @@ let isSignedIn = false;
 /** The app's own space in the person's cloud drive, opened at first use. */
 export function cloudStorage(): CloudDrive {
   if (!drive) {
-    drive = cloud.openDrive();
+    drive = renewing(cloud.openDrive());
     drive.setOptions({ scope: 'application-data' });
   }
   return drive;
+}
+
+const isExpired = (failure: unknown) => /\b401\b|unauthori[sz]ed|unauthenticated|authentication|invalid.credentials/i.test(textOf(failure));
+
+/** A sign-in ends after an hour or so. Whatever meets that signs in once more and is tried again; a second refusal is told. */
+function renewing(opened: CloudDrive): CloudDrive {
+  const again =
+    <Arguments extends unknown[], Result>(ask: (...given: Arguments) => Promise<Result>) =>
+    async (...given: Arguments): Promise<Result> => {
+      try {
+        return await ask(...given);
+      } catch (failure) {
+        if (!isSignedIn || !isExpired(failure)) throw failure;
+        resetCloudAuth();
+        await ensureCloudAuth();
+      }
+      try {
+        return await ask(...given);
+      } catch (failure) {
+        if (!isExpired(failure)) throw failure;
+        resetCloudAuth();
+        throw refused(`${getCloudProviderName()} no longer accepts the sign-in. Please try again.`, failure);
+      }
+    };
+  return {
+    isAvailable: again(opened.isAvailable),
+    exists: again(opened.exists),
+    stat: again(opened.stat),
+    list: again(opened.list),
+    createFolder: again(opened.createFolder),
+    upload: again(opened.upload),
+    download: again(opened.download),
+    remove: again(opened.remove),
+    setOptions: (options) => opened.setOptions(options),
+  };
 }
 
 export const getCloudProvider = () => cloud.provider;
@@ -60,6 +98,7 @@ export async function ensureCloudAuth() {
   if (isSignedIn) return;
   if (!features.cloudBackup) throw new BackupError('Cloud backup is not available in this build.', 'CLOUD_UNAVAILABLE');
   if (cloud.signIn === 'google') await signInToGoogleDrive();
+  if (cloud.signIn === 'session') await useSession();
   if (cloud.signIn === 'system' && !(await isCloudStorageAvailable()))
     throw new BackupError('iCloud is not configured. Please sign in to iCloud in Settings.', 'ICLOUD_NOT_CONFIGURED');
   isSignedIn = true;
@@ -68,8 +107,15 @@ export async function ensureCloudAuth() {
 export function resetCloudAuth() {
   isSignedIn = false;
 }
+onClearPersonalData('cloud sign-in', resetCloudAuth);
 
 const refused = (message: string, cause?: unknown) => new BackupError(message, 'CLOUD_AUTH_FAILED', cause);
+
+async function useSession() {
+  if (!(await ensureValidTokenForNavigation())) throw refused('Your session could not be renewed. Please check your connection.');
+  const accessToken = (await readSession())?.token;
+  cloudStorage().setOptions({ scope: 'application-data', accessToken });
+}
 
 async function signInToGoogleDrive() {
   const { google } = cloud;

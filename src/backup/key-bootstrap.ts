@@ -7,10 +7,12 @@ import { exclusively } from '@/platform/exclusively';
 import { features } from '@/platform/features';
 import { log } from '@/platform/log';
 import { network } from '@/platform/network';
-import { storePassphraseDerivedKey, verifyPassphrase } from './backup-encryption';
+import { verifyPassphrase } from './backup-encryption';
+import { isOfferDue, putOffOffer } from './backup-offer';
 import { useBackupSettingsStore } from './backup-settings';
 import { forgetSessions, type KeysOutcome, settleKeys } from './device-keys';
 import { KeyRecoveryService } from './key-recovery-service';
+import { keepPassphrase, setUpPassphrase } from './passphrase-setup';
 
 export type E2EInitializationState = {
   /** a run or a recovery is under way */
@@ -20,6 +22,8 @@ export type E2EInitializationState = {
   /** the person has to say where the keys are to come from */
   needsKeyRecovery: boolean;
   hasCloudBackup: boolean;
+  /** Nothing of the person's was on this device when they signed in. */
+  isNewDevice: boolean;
   error: Error | null;
   /** sessions or the identity were replaced since the sign-in */
   sessionsReset: boolean;
@@ -33,6 +37,7 @@ const INITIAL: E2EInitializationState = {
   isInitialized: false,
   needsKeyRecovery: false,
   hasCloudBackup: false,
+  isNewDevice: false,
   error: null,
   sessionsReset: false,
   showBackupOnboarding: false,
@@ -87,8 +92,8 @@ export class KeyBootstrap {
       if (this.state.error && !this.state.needsKeyRecovery) this.retry();
     };
     const stops = [
-      events.on('databaseReinitialized', () => {
-        this.isDatabaseRestored = true;
+      events.on('databaseReinitialized', (restored) => {
+        this.isDatabaseRestored ||= !restored?.keepsSessions;
         this.startOver();
       }),
       network.onChange((isReachable) => isReachable && repeatFailed()),
@@ -119,6 +124,12 @@ export class KeyBootstrap {
   recoverWithPassphrase = async (passphrase: string): Promise<boolean> => {
     const result = await this.recover({ passphrase }, '[E2E] Recovery with passphrase failed:');
     if (!result) return false;
+    if (result.status === 'restored') {
+      // It has just opened the keys, so it opens the next backups too.
+      await keepPassphrase(passphrase)
+        .then(() => settings().setEnabled(true))
+        .catch((failure) => log.warn('[E2E] The passphrase could not be kept:', failure));
+    }
     this.change({ needsKeyRecovery: false, sessionsReset: result.sessionsReset });
     await this.settle();
     return true;
@@ -138,11 +149,8 @@ export class KeyBootstrap {
     const recovery = this.recovery();
     this.change({ isSettingUpBackup: true, error: null });
     try {
-      await storePassphraseDerivedKey(passphrase);
-      settings().setPassphraseConfigured(true);
+      await setUpPassphrase(recovery, passphrase);
       settings().setEnabled(true);
-      settings().setLastPassphraseVerifiedAt(clock.now());
-      await recovery.backupKeysToCloud(passphrase);
       this.change({ showBackupOnboarding: false, isSettingUpBackup: false });
     } catch (failure) {
       log.error('[E2E] Backup onboarding failed:', failure);
@@ -151,7 +159,12 @@ export class KeyBootstrap {
     }
   };
 
-  skipBackupOnboarding = () => this.change({ showBackupOnboarding: false });
+  /** It comes back after some days. */
+  skipBackupOnboarding = () => {
+    if (!this.state.showBackupOnboarding) return;
+    this.change({ showBackupOnboarding: false });
+    if (this.userId) putOffOffer(this.userId).catch((failure) => log.warn('[E2E] The backup is offered again at the next start:', failure));
+  };
 
   handleVerifyPassphrase = async (passphrase: string): Promise<boolean> => {
     const isRight = await verifyPassphrase(passphrase);
@@ -217,8 +230,10 @@ export class KeyBootstrap {
           this.change({ sessionsReset: true });
         }
         const outcome = await settleKeys(db, deviceId, proceed);
+        const isUnprotected = features.cloudBackup && !settings().passphraseConfigured;
+        const isOffered = isUnprotected && (await isOfferDue(userId));
         proceed();
-        this.conclude(outcome);
+        this.conclude(outcome, isOffered);
       } catch (failure) {
         if (this.run !== run) return;
         log.error('[E2E] Initialization failed:', failure);
@@ -229,10 +244,11 @@ export class KeyBootstrap {
     });
   }
 
-  private conclude(result: KeysOutcome) {
+  private conclude(result: KeysOutcome, isOffered: boolean) {
     this.pause = FIRST_PAUSE_MS;
     if (result.outcome === 'undecided') {
-      this.change({ isInitializing: false, needsKeyRecovery: true, hasCloudBackup: result.hasCloudBackup });
+      const { hasCloudBackup, isNewDevice } = result;
+      this.change({ isInitializing: false, needsKeyRecovery: true, hasCloudBackup, isNewDevice });
       return;
     }
     const { sessionsReset, showBackupOnboarding } = this.state;
@@ -240,7 +256,7 @@ export class KeyBootstrap {
       isInitializing: false,
       isInitialized: true,
       sessionsReset: sessionsReset || result.sessionsReset,
-      showBackupOnboarding: result.mayOfferBackup ? features.cloudBackup : showBackupOnboarding,
+      showBackupOnboarding: result.mayOfferBackup ? features.cloudBackup : showBackupOnboarding || isOffered,
     });
   }
 

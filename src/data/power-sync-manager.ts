@@ -2,7 +2,11 @@ import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { wrapPowerSyncWithDrizzle } from '@powersync/drizzle-driver';
 import { wait } from '@/platform/clock';
 import { databasePlatform } from '@/platform/database';
+import { databaseCopies } from '@/platform/database-copies';
+import { events } from '@/platform/events';
 import { log } from '@/platform/log';
+import { joinTabs } from '@/platform/tab-channel';
+import { type TakingIn, takeInCopy, writeCopy } from './database-copy';
 import { AppSchema, tables } from './schema/schema';
 
 const FILENAME = 'powersync-prod.db';
@@ -18,10 +22,13 @@ export type PowerSyncInstance = { powerSync: CommonPowerSyncDatabase; db: Databa
 /** SQLite's own words for a file that can't be saved. A file that can't be opened just now isn't one. */
 const CORRUPTION = ['file is not a database', 'database disk image is malformed', 'sqlite_notadb'];
 
+const tellRestored = () => events.emit('databaseReinitialized', { keepsSessions: true });
+
 /** Owns the one database instance of the process. */
 export class PowerSyncManager {
   private static manager: PowerSyncManager | undefined;
   private instance: PowerSyncInstance | undefined;
+  private readonly tabs = joinTabs<'restored'>('database', tellRestored);
   private isRecovering = false;
   private recoveryAttempted = false;
 
@@ -60,9 +67,33 @@ export class PowerSyncManager {
     await this.executeRaw('VACUUM INTO ?', [path]);
   }
 
+  /** Writes a copy that can be taken in again, here or on another device of the same person. */
+  writeCopy(path: string, userId: string) {
+    return writeCopy(this.getPowerSyncInstance().powerSync, path, userId);
+  }
+
+  /** Puts the history of a copy in force and tells all windows, or fails and leaves everything as it was. */
+  async takeInCopy(path: string, options: TakingIn) {
+    await takeInCopy(this.getPowerSyncInstance().powerSync, path, options);
+    this.tabs.tell('restored');
+    tellRestored();
+  }
+
   async verifyIntegrity(): Promise<boolean> {
     const { array } = await this.executeRaw('PRAGMA integrity_check');
     return array.length === 1 && array[0]?.integrity_check === 'ok';
+  }
+
+  /** Copies that nobody has taken out or in before the app ended. */
+  async forgetCopies() {
+    await this.getPowerSyncInstance().powerSync.waitForReady();
+    await databaseCopies.forgetAll();
+  }
+
+  /** In bytes, with what is still in the log. */
+  async getSize(): Promise<number> {
+    const { array } = await this.executeRaw('SELECT page_count * page_size AS size FROM pragma_page_count, pragma_page_size');
+    return Number(array[0]?.size ?? 0);
   }
 
   async getTableStats() {

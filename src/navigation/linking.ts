@@ -45,6 +45,7 @@ export const linking: LinkingOptions<RouteParams> = {
           [ROUTES.ADD_GROUP_MEMBERS_SCREEN]: 'add-group-members',
           [ROUTES.ADD_CONVERSATION_MEMBERS_SCREEN]: 'add-conversation-members',
           [ROUTES.MANAGE_GROUP_SETTINGS_SCREEN]: 'manage-group-settings',
+          [ROUTES.STORAGE_DATA_SCREEN]: 'storage-data',
           [ROUTES.STATUS_SCREEN]: 'status',
           [ROUTES.ACCOUNT_SCREEN]: 'account',
           [ROUTES.MY_QR_CODE_SCREEN]: 'my-qr-code',

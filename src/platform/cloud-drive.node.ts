@@ -1,9 +1,9 @@
 import { existsSync, mkdtempSync, rmSync } from 'node:fs';
-import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Cloud } from './cloud-drive.types';
-import { temporaryFiles } from './files';
+import { fileSystem } from './file-system';
 
 let root: string | undefined;
 
@@ -37,8 +37,11 @@ export const cloud: Cloud = {
     },
     list: (folder) => readdir(at(folder)),
     createFolder: async (folder) => void (await mkdir(at(folder), { recursive: true })),
-    upload: async (path, localPath) => writeFile(at(path), await temporaryFiles.readBytes(localPath)),
-    download: async (path, localPath) => temporaryFiles.writeBytes(localPath, new Uint8Array(await readFile(at(path)))),
+    upload: (path, localPath) => copyFile(`${fileSystem.folders.temporary}/${localPath}`, at(path)),
+    async download(path, localPath) {
+      if (!existsSync(at(path))) throw new Error(`not found: ${path}`);
+      await fileSystem.copy(at(path), `${fileSystem.folders.temporary}/${localPath}`);
+    },
     async remove(path) {
       if (!existsSync(at(path))) throw new Error(`not found: ${path}`);
       await rm(at(path));

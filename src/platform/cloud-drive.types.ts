@@ -31,8 +31,8 @@ export type GoogleSignIn = {
 
 export type Cloud = {
   provider: 'icloud' | 'google-drive';
-  /** how the person gets to their drive: through Google, through the system's own account, or without a step of ours */
-  signIn: 'google' | 'system' | 'none';
+  /** how the person gets to their drive: through Google, the system's own account, their session here, or without a step of ours */
+  signIn: 'google' | 'system' | 'session' | 'none';
   google: GoogleSignIn;
   openDrive(): CloudDrive;
 };

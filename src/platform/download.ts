@@ -13,7 +13,12 @@ export class DownloadBroken extends Error {}
  * Fetches an address into a file and gives the answer's status; the file is there only when that is 200. Fails when nothing has come
  * for half a minute.
  */
-export async function downloadFile(address: string, path: string, onProgress?: (bytes: number) => void): Promise<number> {
+export async function downloadFile(
+  address: string,
+  path: string,
+  onProgress?: (bytes: number) => void,
+  headers?: Record<string, string>,
+): Promise<number> {
   const abort = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
   const hear = () => {
@@ -23,7 +28,7 @@ export async function downloadFile(address: string, path: string, onProgress?: (
   hear();
   let received = 0;
   try {
-    const response = await streamingFetch(address, { signal: abort.signal }).catch(broken);
+    const response = await streamingFetch(address, { signal: abort.signal, headers }).catch(broken);
     if (response.status !== 200) {
       abort.abort();
       return response.status;

@@ -3,8 +3,8 @@ export type AppEvents = {
   /** sign-in with the access token, sign-out with null */
   token: string | null;
   tokenRefreshed: { token: string; user: Record<string, unknown> };
-  /** the local database was cleared, recovered or restored: read again */
-  databaseReinitialized: undefined;
+  /** The local database was cleared, recovered or restored: read again. With the sessions kept, those in it are as current as before. */
+  databaseReinitialized: { keepsSessions: boolean } | undefined;
   /** a notification that was opened while the app was in the background */
   backgroundNotificationNavigation: string;
   loader: boolean;

@@ -1,5 +1,5 @@
 import { mkdtempSync, rmSync } from 'node:fs';
-import { copyFile, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
+import { copyFile, mkdir, open, readdir, rename, rm, stat, statfs } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { FileSystem } from './file-system.types';
@@ -36,6 +36,10 @@ export const fileSystem: FileSystem = {
       return onThisDevice('temporary');
     },
   },
+  async freeSpace() {
+    const { bavail, bsize } = await statfs(tmpdir());
+    return bavail * bsize;
+  },
   sizeOf: async (path) => (await ifThere(stat(path)))?.size,
   async list(folder) {
     const entries = (await ifThere(readdir(folder, { withFileTypes: true }))) ?? [];
@@ -59,6 +63,7 @@ export const fileSystem: FileSystem = {
     const file = await open(path, 'w');
     return {
       write: (bytes) => file.writeFile(bytes),
+      overwrite: async (at, bytes) => void (await file.write(bytes, 0, bytes.length, at)),
       close: () => file.close(),
       async discard() {
         await file.close();

@@ -24,6 +24,7 @@ export const fileSystem: FileSystem = {
     caches,
     temporary: `${caches}/temporary`,
   },
+  freeSpace: async () => Paths.availableDiskSpace,
   async sizeOf(path) {
     const file = at(path);
     return file.exists ? file.size : undefined;
@@ -44,6 +45,10 @@ export const fileSystem: FileSystem = {
     const handle: FileHandle = file.open();
     return {
       write: async (bytes) => handle.writeBytes(bytes),
+      async overwrite(at, bytes) {
+        handle.offset = at;
+        handle.writeBytes(bytes);
+      },
       close: async () => handle.close(),
       async discard() {
         handle.close();

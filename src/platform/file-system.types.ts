@@ -10,7 +10,10 @@ export type OpenedFile = {
 
 /** A file that is being written. Whoever made it closes or discards it. */
 export type NewFile = {
+  /** Adds bytes at the end. */
   write(bytes: Bytes): Promise<void>;
+  /** Writes over what stands at a place. Nothing may be added afterwards. */
+  overwrite(at: number, bytes: Bytes): Promise<void>;
   close(): Promise<void>;
   discard(): Promise<void>;
 };
@@ -25,6 +28,8 @@ export type FileSystem = {
     caches: string;
     temporary: string;
   };
+  /** How many bytes more the device takes. */
+  freeSpace(): Promise<number>;
   /** In bytes; nothing when there is no such file. */
   sizeOf(path: string): Promise<number | undefined>;
   /** The files in a folder, without its folders. A missing folder is empty. */

@@ -35,6 +35,7 @@ async function create(path: string) {
   return {
     stream,
     write: (bytes: Bytes) => stream.write(bytes),
+    overwrite: (position: number, data: Bytes) => stream.write({ type: 'write', position, data }),
     close: () => stream.close(),
     async discard() {
       await stream.abort().catch(() => {});
@@ -63,6 +64,11 @@ const remove = async (path: string) => {
 
 export const fileSystem: FileSystem = {
   folders: { documents: '', library: '', caches: '/.caches', temporary: '/.temporary' },
+  async freeSpace() {
+    const { quota, usage = 0 } = await navigator.storage.estimate();
+    if (quota === undefined) throw new Error('The browser does not say how much it takes.');
+    return quota - usage;
+  },
   sizeOf: async (path) => (await ifThere(fileAt(path)))?.size,
   async list(path) {
     const found: { name: string; size: number }[] = [];

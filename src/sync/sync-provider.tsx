@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { backupScheduler } from '@/backup/backup-scheduler';
+import { removeLeftovers } from '@/backup/working-files';
 import { useUser, useUserToken } from '@/chat/chat-store';
 import { PowerSyncValueContext } from '@/data/use-database';
 import { askToKeepData } from '@/platform/keep-data';
@@ -18,6 +19,7 @@ export function PowerSyncProvider({ children }: { children: ReactNode }) {
     if (!userId) return backupScheduler.cleanup();
     askToKeepData();
     void backupScheduler.initialize(userId);
+    void removeLeftovers();
   }, [userId]);
 
   const value = useMemo(

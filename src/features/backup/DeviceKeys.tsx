@@ -1,16 +1,46 @@
 import { useE2EInitialization } from '@/backup/use-e2e-initialization';
+import { alerts } from '@/platform/alerts';
+import { BackupProgressModal } from './BackupProgressModal';
+import { E2EBackupOnboardingModal } from './E2EBackupOnboardingModal';
 import { E2EKeyRecoveryModal } from './E2EKeyRecoveryModal';
+import { PassphraseVerificationModal } from './PassphraseVerificationModal';
+import { useHistoryReturn } from './use-history-return';
 
 /** Stands beside the signed-in screens: looks after this device's keys, and asks the person only when they have to decide. */
 export function DeviceKeys() {
   const keys = useE2EInitialization();
+  const history = useHistoryReturn();
+
+  const recover = async (passphrase: string) => {
+    const { isNewDevice } = keys;
+    const isBack = await keys.recoverWithPassphrase(passphrase);
+    if (isBack && isNewDevice) void history.bringBack(passphrase);
+    return isBack;
+  };
+  const complete = (passphrase: string) =>
+    void keys.completeBackupOnboarding(passphrase).catch((failure) => alerts.show('Error', `Failed to set passphrase: ${failure.message}`));
+
   return (
-    <E2EKeyRecoveryModal
-      visible={keys.needsKeyRecovery}
-      hasCloudBackup={keys.hasCloudBackup}
-      onRecoverWithPassphrase={keys.recoverWithPassphrase}
-      onSkipAndRegenerate={keys.skipRecoveryAndRegenerate}
-      isLoading={keys.isInitializing}
-    />
+    <>
+      <E2EBackupOnboardingModal
+        visible={keys.showBackupOnboarding}
+        onComplete={complete}
+        onSkip={keys.skipBackupOnboarding}
+        isLoading={keys.isSettingUpBackup}
+      />
+      <E2EKeyRecoveryModal
+        visible={keys.needsKeyRecovery}
+        hasCloudBackup={keys.hasCloudBackup}
+        onRecoverWithPassphrase={recover}
+        onSkipAndRegenerate={keys.skipRecoveryAndRegenerate}
+        isLoading={keys.isInitializing}
+      />
+      <PassphraseVerificationModal
+        visible={keys.needsPassphraseVerification}
+        onVerified={keys.handleVerifyPassphrase}
+        onDismiss={keys.dismissPassphraseVerification}
+      />
+      <BackupProgressModal {...history.sheet} />
+    </>
   );
 }

@@ -14,6 +14,9 @@ export const passphraseError = (passphrase: string) =>
 export const WARNING_SIGN =
   'M236.8,188.09,149.35,36.22h0a24.76,24.76,0,0,0-42.7,0L19.2,188.09a23.51,23.51,0,0,0,0,23.72A24.35,24.35,0,0,0,40.55,224h174.9a24.35,24.35,0,0,0,21.33-12.19A23.51,23.51,0,0,0,236.8,188.09ZM120,104a8,8,0,0,1,16,0v40a8,8,0,0,1-16,0Zm8,88a12,12,0,1,1,12-12A12,12,0,0,1,128,192Z';
 
+export const SHIELD =
+  'M208,40H48A16,16,0,0,0,32,56v56c0,52.72,25.52,84.67,46.93,102.19,23.06,18.86,46,25.26,47,25.53a8,8,0,0,0,4.2,0c1-.27,23.91-6.67,47-25.53C198.48,196.67,224,164.72,224,112V56A16,16,0,0,0,208,40Zm-34.32,69.66-56,56a8,8,0,0,1-11.32,0l-24-24a8,8,0,0,1,11.32-11.32L112,148.69l50.34-50.35a8,8,0,0,1,11.32,11.32Z';
+
 type SheetProps = { visible: boolean; height: number; onClose?: () => void; children: ReactNode };
 
 /** The sheets in which the app talks about a person's encryption keys. What they hold is there only while they are up. */
@@ -74,6 +77,7 @@ type FieldProps = {
   onChangeText(text: string): void;
   editable: boolean;
   isWrong: boolean;
+  onSubmitEditing?(): void;
 };
 
 export function PassphraseField({ label, isWrong, ...field }: FieldProps) {
@@ -106,18 +110,25 @@ export function KeySheetError({ children }: { children: string }) {
   );
 }
 
-type ButtonProps = { title: string; onPress(): void; disabled?: boolean; secondary?: boolean };
+type ButtonProps = {
+  title: string;
+  onPress(): void;
+  disabled?: boolean;
+  secondary?: boolean;
+  color?: ColorValue;
+  textColor?: ColorValue;
+};
 
-export function KeySheetButton({ title, onPress, disabled = false, secondary = false }: ButtonProps) {
+export function KeySheetButton({ title, onPress, disabled = false, secondary = false, color, textColor }: ButtonProps) {
   const { colors } = useTheme();
   return (
     <Pressable
       role="button"
       disabled={disabled}
       onPress={onPress}
-      style={[styles.button, !secondary && { backgroundColor: colors.primary_blue, opacity: disabled ? 0.6 : 1 }]}
+      style={[styles.button, !secondary && { backgroundColor: color ?? colors.primary_blue, opacity: disabled ? 0.6 : 1 }]}
     >
-      <QueltText BodyEmphasized color={secondary ? colors.text_secondary : colors.white}>
+      <QueltText BodyEmphasized color={textColor ?? (secondary ? colors.text_secondary : colors.white)}>
         {title}
       </QueltText>
     </Pressable>

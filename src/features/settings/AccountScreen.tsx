@@ -1,9 +1,9 @@
 import { StyleSheet, View } from 'react-native';
 import { useGlobalState } from '@/api/global-state';
+import { ProfileCard, ProfilePageFrame } from '@/ui/components/ProfilePageFrame';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { fullName } from './account-rows';
-import { ProfileCard, ProfilePageFrame } from './ProfilePageFrame';
 
 /** Opened by the link "account". */
 export function AccountScreen() {

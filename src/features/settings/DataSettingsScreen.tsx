@@ -1,12 +1,16 @@
+import { useNavigation } from '@react-navigation/native';
 import { useEffect, useState } from 'react';
 import { MEDIA_AUTO_DOWNLOAD_ENABLED_KEY } from '@/messaging/media/auto-download';
+import { ROUTES } from '@/navigation/routes';
 import { keyValue } from '@/platform/key-value';
 import { log } from '@/platform/log';
 import { ListCard, useTheme } from '@/ui/design';
 import { SettingsFrame, SettingsSection } from './SettingsFrame';
+import { SettingsRows } from './SettingsRows';
 
 export function DataSettingsScreen() {
   const { colors } = useTheme();
+  const navigation = useNavigation<{ navigate(name: string): void }>();
   const [isEnabled, setEnabled] = useState(false);
   const [isLoading, setLoading] = useState(true);
 
@@ -33,6 +37,9 @@ export function DataSettingsScreen() {
 
   return (
     <SettingsFrame title="Data Settings">
+      <SettingsSection heading="Storage" footnote="Manage cloud backups, local storage, and sync settings.">
+        <SettingsRows rows={[{ title: 'Cloud Backup & Storage', onPress: () => navigation.navigate(ROUTES.STORAGE_DATA_SCREEN) }]} />
+      </SettingsSection>
       <SettingsSection heading="Media" footnote="When enabled, encrypted images and videos download and decrypt automatically in chats.">
         <ListCard
           title="Auto-download encrypted media"

@@ -2,11 +2,11 @@ import { useState } from 'react';
 import { StyleSheet, TextInput, useWindowDimensions, View } from 'react-native';
 import { AppIconComponent } from '@/ui/components/AppIconComponent';
 import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
+import { ProfileCard, ProfilePageFrame } from '@/ui/components/ProfilePageFrame';
 import { SelectableListItem } from '@/ui/components/SelectableListItem';
 import { BottomModal } from '@/ui/components/sheets/BottomModal';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
 import { MivraText } from '@/ui/design/typography/MivraText';
-import { ProfileCard, ProfilePageFrame } from './ProfilePageFrame';
 import { NotKeptNote } from './SettingsFrame';
 
 const DURATIONS = ['Today', '4 Hours', '1 Hour', '30 Minutes', 'Dont delete'];

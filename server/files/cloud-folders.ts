@@ -1,0 +1,67 @@
+import { createReadStream, createWriteStream, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { readdir, rename, rm, stat } from 'node:fs/promises';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { answerJson, type Caller } from '../rest/http';
+import { badRequest, Refusal } from '../rest/refusal';
+
+const PREFIX = '/cloud/';
+const ARRIVING = '.arriving-';
+/** Longer ones no file system takes. */
+const LONGEST_NAME = 200;
+
+/**
+ * Stands in for the cloud drive of the phone's owner: each person has a folder for what the app puts there. It knows names, sizes and
+ * times; what is in the files means nothing to it.
+ */
+export class CloudFolders {
+  private arrivals = 0;
+
+  constructor(private readonly root: string) {
+    mkdirSync(root, { recursive: true });
+    for (const person of readdirSync(root))
+      for (const name of readdirSync(join(root, person))) if (name.startsWith(ARRIVING)) rmSync(join(root, person, name));
+  }
+
+  isAddress = (path: string) => path.startsWith(PREFIX);
+
+  async answer(request: IncomingMessage, response: ServerResponse, { userId }: Caller, path: string) {
+    const folder = join(this.root, `of-${encodeURIComponent(userId)}`);
+    mkdirSync(folder, { recursive: true });
+    // One file holds each path whole, so that none leads out of the folder.
+    const name = `=${path.slice(PREFIX.length)}`;
+    if (name.includes('/') || name.length > LONGEST_NAME) throw badRequest('This is no name for a file.');
+    if (request.method === 'GET' && name === '=') return answerJson(response, 200, { files: await listFiles(folder) });
+    const file = join(folder, name);
+    if (request.method === 'PUT') {
+      const arrival = join(folder, `${ARRIVING}${++this.arrivals}`);
+      try {
+        // An upload that breaks off leaves the former file.
+        await pipeline(request, createWriteStream(arrival));
+        await rename(arrival, file);
+      } finally {
+        await rm(arrival, { force: true });
+      }
+      return answerJson(response, 200, {});
+    }
+    const found = await stat(file).catch(() => undefined);
+    if (!found) throw new Refusal(404, 'There is no such file.');
+    if (request.method === 'DELETE') {
+      await rm(file);
+      return answerJson(response, 200, {});
+    }
+    response.writeHead(200, { 'content-type': 'application/octet-stream', 'content-length': found.size, 'cache-control': 'no-store' });
+    await pipeline(createReadStream(file), response).catch(() => {});
+  }
+}
+
+async function listFiles(folder: string) {
+  const names = (await readdir(folder)).filter((name) => name.startsWith('='));
+  return Promise.all(
+    names.map(async (name) => {
+      const { size, birthtimeMs, mtimeMs } = await stat(join(folder, name));
+      return { path: decodeURIComponent(name.slice(1)), size, createdMs: birthtimeMs, modifiedMs: mtimeMs };
+    }),
+  );
+}

@@ -1,0 +1,85 @@
+import { readSession } from '@/api/session';
+import { PowerSyncManager } from '@/data/power-sync-manager';
+import { alerts } from '@/platform/alerts';
+import { archives } from '@/platform/archive';
+import { clock } from '@/platform/clock';
+import { fileSystem } from '@/platform/file-system';
+import { temporaryFiles } from '@/platform/files';
+import { log } from '@/platform/log';
+import { pickers } from '@/platform/pickers';
+import { shareFile } from '@/platform/share-file';
+import { BACKUP_CONSTANTS } from './backup-constants';
+import { aloneWithWorkingFiles } from './working-files';
+
+/** The name of the database inside the archive, which is its whole format. */
+const DATABASE = 'db';
+
+async function withFolder(name: string, use: (folder: string) => Promise<void>) {
+  const folder = `${BACKUP_CONSTANTS.TEMP_DIR_NAME}/${name}-${clock.now()}`;
+  try {
+    await use(`${fileSystem.folders.temporary}/${folder}`);
+  } finally {
+    await temporaryFiles.remove(folder).catch((failure) => log.warn(`[${name}] cleanup failed`, failure));
+  }
+}
+
+const ownId = async () => {
+  const userId = (await readSession())?.user._id;
+  if (!userId) throw new Error('Nobody is signed in.');
+  return userId;
+};
+
+/** Hands the person their history as a file that anybody can read. It carries nothing that would open later messages. */
+export async function exportBackup() {
+  try {
+    const userId = await ownId();
+    await aloneWithWorkingFiles(() =>
+      withFolder('backup', async (folder) => {
+        const [database, archive] = [`${folder}/${DATABASE}`, `${folder}/db-export.zip`];
+        await PowerSyncManager.getInstance().writeCopy(database, userId);
+        await archives.pack(archive, [{ name: DATABASE, path: database }], { isCompressed: true });
+        await fileSystem.remove(database);
+        await shareFile({ path: archive, name: 'db-export.zip', mimeType: 'application/zip', title: 'Save chat DB backup' });
+      }),
+    );
+  } catch (failure) {
+    log.error('[backup] export failed', failure);
+    alerts.show('Export Failed', 'There was an error creating the backup.');
+  }
+}
+
+async function pick(): Promise<string | undefined> {
+  try {
+    const [picked] = await pickers.documents({ allowMultiSelection: false });
+    return picked?.uri;
+  } catch (failure) {
+    log.warn('[restore] picker cancelled / failed', failure);
+    return undefined;
+  }
+}
+
+/** Until the file is checked and whole in the database, the present history stays as it is. */
+export async function importBackup() {
+  const address = await pick();
+  if (!address) return;
+  try {
+    const userId = await ownId();
+    await aloneWithWorkingFiles(() =>
+      withFolder('restore', async (folder) => {
+        const [archive, database] = [`${folder}/picked.zip`, `${folder}/${DATABASE}`];
+        await fileSystem.copy(address, archive);
+        const found = await archives.unpack(archive, [
+          { name: DATABASE, path: database },
+          // SQLite looks for the latest changes beside the file.
+          { name: `${DATABASE}-wal`, path: `${database}-wal` },
+        ]);
+        if (!found.includes(DATABASE)) throw new Error('The archive holds no database.');
+        await PowerSyncManager.getInstance().takeInCopy(database, { userId });
+      }),
+    );
+  } catch (failure) {
+    log.error('[restore] unzip / overwrite failed', failure);
+    return alerts.show('Restore Failed', 'Failed to extract and restore backup files.');
+  }
+  alerts.show('Restore Complete', 'Your backup has been successfully restored.', [{ text: 'OK' }]);
+}

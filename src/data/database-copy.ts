@@ -1,0 +1,185 @@
+import type { CommonPowerSyncDatabase, LockContext } from '@powersync/common';
+import { databaseCopies } from '@/platform/database-copies';
+import { fileSystem } from '@/platform/file-system';
+import { rowsOf } from './search-index';
+
+/** A file that isn't taken in. Nothing was changed for it. */
+export class UnfitCopy extends Error {
+  constructor(readonly reason: 'damaged' | 'unknown' | 'foreign') {
+    super(`The copy of the database is ${reason}.`);
+  }
+}
+
+export type TakingIn = {
+  userId: string;
+  onStep?(step: 'checking' | 'closing' | 'replacing' | 'replaced', fraction: number): void;
+  /** Throws when the person no longer wants it. Not asked any more once the copy is in force. */
+  proceed?(): void;
+};
+
+/** Using one of these twice would use message keys twice: the other side drops what it takes for old, and secrecy is gone. */
+const NEVER_USED_AGAIN = ['signal_sessions', 'signal_sender_keys'];
+
+const OWNER = 'mivra_copy_of';
+
+const detached = async <Result>(tx: LockContext, use: () => Promise<Result>) => {
+  try {
+    return await use();
+  } finally {
+    await tx.execute('DETACH DATABASE copy');
+  }
+};
+
+/**
+ * Writes a compact copy of one moment of the whole database, without the states of encrypted conversations. People go on chatting
+ * meanwhile: what they write then is in the next copy.
+ */
+export async function writeCopy(powerSync: CommonPowerSyncDatabase, path: string, userId: string) {
+  const name = databaseCopies.nameOf(path);
+  try {
+    // SQLite fills an empty file, but makes no folder for it.
+    await (await fileSystem.create(path)).close();
+    await powerSync.readLock((tx) => tx.getAll('VACUUM INTO ?', [name]));
+    await powerSync.writeLock(async (tx) => {
+      await tx.execute('ATTACH DATABASE ? AS copy', [name]);
+      await detached(tx, async () => {
+        // Else what is deleted could still be read in the file.
+        await tx.getAll('PRAGMA copy.secure_delete = ON');
+        for (const table of NEVER_USED_AGAIN) await tx.execute(`DELETE FROM copy.${rowsOf(table)}`);
+        await tx.execute(`CREATE TABLE copy.${OWNER} (user_id TEXT NOT NULL)`);
+        await tx.execute(`INSERT INTO copy.${OWNER} VALUES (?)`, [userId]);
+      });
+    });
+    await databaseCopies.takeOut(path);
+  } catch (failure) {
+    await databaseCopies.forget(path).catch(() => {});
+    throw failure;
+  }
+}
+
+/**
+ * Puts the history of a copy in force, in one transaction of the open database. Until that has ended the former state holds, whatever
+ * happens, and afterwards the new one; writers wait so long, in every window, and every handle stays good.
+ *
+ * What the server fills is left to the server, whose word is newer than the copy's. So are changes that wait to be sent: those of a copy
+ * would undo what has happened since. This device's keys and sessions are those of now. Messages that only this device has stay.
+ */
+export async function takeInCopy(powerSync: CommonPowerSyncDatabase, path: string, options: TakingIn) {
+  const { onStep = () => {}, proceed = () => {} } = options;
+  const name = databaseCopies.nameOf(path);
+  await databaseCopies.bringIn(path);
+  try {
+    onStep('checking', 0);
+    await powerSync.readLock(async (tx) => {
+      await attach(tx, name);
+      await detached(tx, () => check(tx, options.userId));
+    });
+    proceed();
+    onStep('closing', 0);
+    await powerSync.writeLock(async (tx) => {
+      await attach(tx, name);
+      await detached(tx, async () => {
+        await tx.execute('BEGIN IMMEDIATE');
+        try {
+          for await (const fraction of replaceHistory(tx)) {
+            onStep('replacing', fraction);
+            proceed();
+          }
+          await tx.execute('COMMIT');
+        } catch (failure) {
+          await tx.execute('ROLLBACK');
+          throw failure;
+        }
+      });
+    });
+    onStep('replaced', 1);
+  } finally {
+    await databaseCopies.forget(path).catch(() => {});
+  }
+}
+
+async function attach(tx: LockContext, name: string) {
+  try {
+    await tx.execute('ATTACH DATABASE ? AS copy', [name]);
+    await tx.getAll('SELECT count(*) FROM copy.sqlite_master');
+  } catch (failure) {
+    await tx.execute('DETACH DATABASE copy').catch(() => {});
+    throw /not a database|malformed|NOTADB|CORRUPT/i.test(String(failure)) ? new UnfitCopy('damaged') : failure;
+  }
+}
+
+/** Only plain tables: what else a file declares could run something when it is read. */
+async function tablesOf(tx: LockContext): Promise<Set<string>> {
+  const found = await tx.getAll<{ name: string }>(
+    "SELECT name FROM copy.sqlite_master WHERE type = 'table' AND sql NOT LIKE 'CREATE VIRTUAL%'",
+  );
+  return new Set(found.map(({ name }) => `"${name}"`));
+}
+
+async function check(tx: LockContext, userId: string) {
+  const found = await tx.getAll<{ integrity_check: string }>('PRAGMA copy.integrity_check').catch(() => []);
+  if (found.length !== 1 || found[0]?.integrity_check !== 'ok') throw new UnfitCopy('damaged');
+  const tables = await tablesOf(tx);
+  const [messages, contacts, participants] = ['messages', 'contacts', 'conversation_participants'].map(rowsOf);
+  if (![messages, contacts, participants].every((table) => table && tables.has(table))) throw new UnfitCopy('unknown');
+  // A file that doesn't name its owner tells by what is in it: the contacts, and who takes part everywhere.
+  const strangers = tables.has(`"${OWNER}"`)
+    ? await tx.getAll(`SELECT 1 FROM copy.${OWNER} WHERE user_id <> ?`, [userId])
+    : await tx.getAll(
+        `SELECT 1 FROM copy.${contacts} WHERE json_extract(data, '$.owner_user_id') <> ?
+         UNION ALL SELECT 1 FROM copy.${participants} GROUP BY json_extract(data, '$.conversation_id')
+         HAVING max(json_extract(data, '$.user_id') = ?) = 0 LIMIT 1`,
+        [userId, userId],
+      );
+  if (strangers.length) throw new UnfitCopy('foreign');
+}
+
+/** rows that go over at once */
+const PART = 5000;
+
+async function* replaceHistory(tx: LockContext): AsyncGenerator<number> {
+  const there = await tablesOf(tx);
+  const [messages, media, links, deleted, trust] = [
+    'messages',
+    'message_media',
+    'message_links',
+    'deleted_messages',
+    'signal_trust_state',
+  ].map(rowsOf) as [string, string, string, string, string];
+  const value = (row: string, column: string) => `json_extract(${row}.data, '$.${column}')`;
+
+  const replaced = [messages, media, links].filter((table) => there.has(table));
+  const ends = await Promise.all(
+    replaced.map(async (table) => (await tx.get<{ last: number | null }>(`SELECT max(rowid) AS last FROM copy.${table}`)).last ?? 0),
+  );
+  const all = ends.reduce((sum, end) => sum + end, 1);
+  let before = 0;
+  for (const [at, table] of replaced.entries()) {
+    const end = ends[at] ?? 0;
+    for (let from = 0; from < end; from += PART) {
+      const part = `copy.${table} AS old WHERE old.rowid > ${from} AND old.rowid <= ${from + PART} AND json_valid(old.data)`;
+      // What was deleted for everybody since then stays deleted.
+      const kept = table === messages ? ` AND ifnull(${value('now', 'is_deleted_for_all')}, 0) = 0` : '';
+      await tx.execute(`DELETE FROM main.${table} AS now WHERE id IN (SELECT old.id FROM ${part})${kept}`);
+      await tx.execute(`INSERT INTO main.${table} (id, data) SELECT old.id, old.data FROM ${part}
+        AND NOT EXISTS (SELECT 1 FROM main.${table} AS now WHERE now.id = old.id)`);
+      yield (before + Math.min(from + PART, end)) / all;
+    }
+    before += end;
+  }
+  for (const table of replaced.slice(1))
+    await tx.execute(`DELETE FROM main.${table} AS part WHERE ${value('part', 'message_id')} IN
+      (SELECT id FROM main.${messages} AS now WHERE ${value('now', 'is_deleted_for_all')} = 1)`);
+
+  if (there.has(deleted))
+    await tx.execute(`INSERT INTO main.${deleted} (id, data) SELECT old.id, old.data FROM copy.${deleted} AS old
+      WHERE json_valid(old.data) AND NOT EXISTS (SELECT 1 FROM main.${deleted} AS now WHERE now.id = old.id)`);
+  await tx.execute(`DELETE FROM main.${deleted} WHERE id IN (SELECT id FROM main.${messages})`);
+
+  // Whom the person has verified, but for devices that they have met again meanwhile.
+  if (there.has(trust))
+    await tx.execute(`INSERT INTO main.${trust} (id, data) SELECT old.id, old.data FROM copy.${trust} AS old
+      WHERE json_valid(old.data) AND NOT EXISTS (SELECT 1 FROM main.${trust} AS now WHERE now.id = old.id
+        OR (${value('now', 'user_id')} = ${value('old', 'user_id')} AND ${value('now', 'device_id')} = ${value('old', 'device_id')}))`);
+  yield 1;
+}

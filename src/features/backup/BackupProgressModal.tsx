@@ -1,0 +1,78 @@
+import { StyleSheet, View } from 'react-native';
+import type { BackupProgress } from '@/backup/backup-progress';
+import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
+import { QueltText, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { KeySheetButton } from './KeySheet';
+
+export type BackupMode = 'backup' | 'restore';
+type Props = { visible: boolean; progress?: BackupProgress; mode: BackupMode; onCancel: () => void };
+
+const TITLES = {
+  backup: { completed: 'Backup Complete', failed: 'Backup Failed', running: 'Backing up...' },
+  restore: { completed: 'Restore Complete', failed: 'Restore Failed', running: 'Restoring...' },
+};
+
+function titleOf(mode: BackupMode, status: BackupProgress['status']) {
+  if (status === 'cancelled') return 'Cancelled';
+  return TITLES[mode][status === 'completed' || status === 'failed' ? status : 'running'];
+}
+
+/** How far a backup or a restore has come, and how it ended. */
+export function BackupProgressModal({ visible, progress, mode, onCancel }: Props) {
+  const { colors } = useTheme();
+  if (!progress) return null;
+  const isFailed = progress.status === 'failed';
+  const hasEnded = isFailed || progress.status === 'completed' || progress.status === 'cancelled';
+  const percent = Math.round(progress.progress);
+  return (
+    <BottomSheetModal
+      visible={visible}
+      onClose={onCancel}
+      headerTitle={titleOf(mode, progress.status)}
+      isRenderBackdrop
+      enableContentPanningGesture={false}
+    >
+      <View style={styles.body}>
+        <View style={styles.line}>
+          <View
+            role="progressbar"
+            aria-valuenow={percent}
+            aria-valuemin={0}
+            aria-valuemax={100}
+            style={[styles.track, { backgroundColor: colors.border_secondary }]}
+          >
+            <View
+              style={[styles.bar, { width: `${progress.progress}%`, backgroundColor: isFailed ? colors.soft_red : colors.primary_blue }]}
+            />
+          </View>
+          <QueltText SubheadEmphasized color={colors.labels_primary} style={styles.percent}>
+            {percent}%
+          </QueltText>
+        </View>
+        <QueltText
+          role={isFailed ? 'alert' : 'status'}
+          SubheadRegular
+          color={isFailed ? colors.soft_red : colors.text_secondary}
+          style={styles.step}
+        >
+          {progress.error ?? progress.currentStep}
+        </QueltText>
+        <KeySheetButton
+          title={hasEnded ? 'Close' : 'Cancel'}
+          color={hasEnded ? colors.primary_blue : colors.soft_red}
+          disabled={!hasEnded && progress.isFinal}
+          onPress={onCancel}
+        />
+      </View>
+    </BottomSheetModal>
+  );
+}
+
+const styles = StyleSheet.create({
+  body: { padding: SPACING_24, gap: SPACING_16 },
+  line: { flexDirection: 'row', alignItems: 'center', gap: SPACING_12 },
+  track: { flex: 1, height: 8, borderRadius: 4, overflow: 'hidden' },
+  bar: { height: 8, borderRadius: 4 },
+  percent: { minWidth: 44, textAlign: 'right' },
+  step: { textAlign: 'center' },
+});

@@ -1,0 +1,113 @@
+import { BottomSheetScrollView } from '@gorhom/bottom-sheet';
+import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import type { BackupListEntry } from '@/backup/backup-progress';
+import { AppIconComponent } from '@/ui/components/AppIconComponent';
+import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
+import { QueltText, SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, SwipeableListItem, useTheme } from '@/ui/design';
+import { dateText, sizeText, timeText } from './backup-texts';
+
+type Props = {
+  visible: boolean;
+  /** the newest first */
+  backups: BackupListEntry[];
+  isLoading?: boolean;
+  onSelect: (backup: BackupListEntry) => void;
+  onDelete: (backup: BackupListEntry) => void;
+  onCancel: () => void;
+};
+
+export function BackupSelectionModal({ visible, onCancel, ...list }: Props) {
+  const { colors } = useTheme();
+  return (
+    <BottomSheetModal
+      visible={visible}
+      onClose={onCancel}
+      headerTitle="Select Backup"
+      initialHeight={600}
+      enableDynamicSizing={false}
+      enableContentPanningGesture={false}
+      isRenderBackdrop
+    >
+      <BottomSheetScrollView contentContainerStyle={styles.content}>
+        <QueltText SubheadRegular color={colors.text_secondary} style={styles.centred}>
+          Choose a backup to restore. Your current data will be replaced.
+        </QueltText>
+        <Backups {...list} />
+      </BottomSheetScrollView>
+    </BottomSheetModal>
+  );
+}
+
+function Backups({ backups, isLoading = false, onSelect, onDelete }: Omit<Props, 'visible' | 'onCancel'>) {
+  const { colors } = useTheme();
+  if (isLoading || !backups.length)
+    return (
+      <View role="status" style={styles.state}>
+        {isLoading ? (
+          <ActivityIndicator size="large" color={colors.primary_blue} />
+        ) : (
+          <AppIconComponent name="storage" size={48} color={colors.labels_tertiary} />
+        )}
+        <QueltText BodyRegular color={colors.text_secondary}>
+          {isLoading ? 'Loading backups...' : 'No backups found'}
+        </QueltText>
+      </View>
+    );
+  return backups.map((backup, at) => (
+    <View key={backup.path} style={styles.frame}>
+      <SwipeableListItem rowId={backup.path} backgroundColor={colors.fill_secondary} onPress={() => onSelect(backup)}>
+        <SwipeableListItem.SwipeRightActions>
+          <SwipeableListItem.SwipeRightAction backgroundColor="#FF3B30" onPress={() => onDelete(backup)}>
+            <View style={styles.delete}>
+              <QueltText BodyRegular aria-hidden>
+                🗑️
+              </QueltText>
+              <QueltText FootnoteRegular color={colors.white}>
+                Delete
+              </QueltText>
+            </View>
+          </SwipeableListItem.SwipeRightAction>
+        </SwipeableListItem.SwipeRightActions>
+        <View style={styles.row}>
+          <View style={[styles.disc, { backgroundColor: colors.fill_tertiary }]}>
+            <AppIconComponent name="storage" size={24} />
+          </View>
+          <View style={styles.texts}>
+            <View style={styles.title}>
+              <QueltText BodyEmphasized color={colors.labels_primary}>
+                {dateText(backup.createdAt)}
+              </QueltText>
+              {at === 0 && (
+                <View style={[styles.badge, { backgroundColor: colors.primary_blue }]}>
+                  <QueltText Caption1Emphasized color={colors.white}>
+                    Latest
+                  </QueltText>
+                </View>
+              )}
+            </View>
+            <QueltText SubheadRegular color={colors.text_secondary}>
+              {timeText(backup.createdAt)}
+            </QueltText>
+            <QueltText FootnoteRegular color={colors.text_secondary}>
+              {sizeText(backup.size)}
+            </QueltText>
+          </View>
+          <AppIconComponent name="rightArrow" size={20} color={colors.labels_tertiary} />
+        </View>
+      </SwipeableListItem>
+    </View>
+  ));
+}
+
+const styles = StyleSheet.create({
+  content: { padding: SPACING_16, paddingBottom: SPACING_24, gap: SPACING_8 },
+  centred: { textAlign: 'center', paddingBottom: SPACING_8 },
+  state: { alignItems: 'center', gap: SPACING_12, paddingVertical: 64 },
+  frame: { borderRadius: 12, overflow: 'hidden' },
+  row: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: SPACING_12, padding: SPACING_12 },
+  disc: { width: 44, height: 44, borderRadius: 22, alignItems: 'center', justifyContent: 'center' },
+  texts: { flex: 1, gap: 2 },
+  title: { flexDirection: 'row', alignItems: 'center', gap: SPACING_8 },
+  badge: { borderRadius: 8, paddingHorizontal: SPACING_8, paddingVertical: SPACING_4 / 2 },
+  delete: { alignItems: 'center', gap: SPACING_4 },
+});

@@ -1,0 +1,78 @@
+import { BottomSheetScrollView } from '@gorhom/bottom-sheet';
+import { useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
+import { QueltText, SPACING_8, SPACING_12, SPACING_24, useTheme } from '@/ui/design';
+import { KeySheetButton, KeySheetError, PassphraseField, passphraseError } from './KeySheet';
+
+export type PassphraseMode = 'set' | 'enter';
+type Props = { visible: boolean; mode: PassphraseMode; onSubmit: (passphrase: string) => void; onCancel: () => void };
+
+/** Takes a new backup passphrase, typed twice, or the one of a backup. */
+export function PassphraseModal({ visible, mode, onSubmit, onCancel }: Props) {
+  return (
+    <BottomSheetModal
+      visible={visible}
+      onClose={onCancel}
+      headerTitle={mode === 'set' ? 'Create Backup Passphrase' : 'Enter Passphrase'}
+      initialHeight={mode === 'set' ? 450 : 350}
+      enableDynamicSizing={false}
+      enableContentPanningGesture={false}
+      isRenderBackdrop
+    >
+      <PassphraseForm mode={mode} onSubmit={onSubmit} onCancel={onCancel} />
+    </BottomSheetModal>
+  );
+}
+
+/** There only while the sheet is up, so that nothing typed outlives it. */
+function PassphraseForm({ mode, onSubmit, onCancel }: Omit<Props, 'visible'>) {
+  const { colors } = useTheme();
+  const [passphrase, setPassphrase] = useState('');
+  const [confirmation, setConfirmation] = useState('');
+  const [error, setError] = useState('');
+
+  const submit = () => {
+    const problem = passphraseError(passphrase) && 'Passphrase must be at least 8 characters long';
+    const mismatch = mode === 'set' && confirmation !== passphrase && 'Passphrases do not match';
+    setError(problem || mismatch || '');
+    if (!problem && !mismatch) onSubmit(passphrase);
+  };
+
+  const field = { editable: true, isWrong: error !== '', onSubmitEditing: submit };
+  return (
+    <BottomSheetScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.content}>
+      <QueltText SubheadRegular color={colors.text_secondary} style={styles.centred}>
+        {mode === 'set'
+          ? "All backups are encrypted for security. Create a passphrase to protect your data. You'll need this passphrase to restore on any device.\n\n⚠️ Store this securely - it cannot be recovered if lost."
+          : 'Enter your passphrase to decrypt and restore your backup.'}
+      </QueltText>
+      <PassphraseField {...field} label="Passphrase" placeholder="Enter passphrase" value={passphrase} onChangeText={setPassphrase} />
+      {mode === 'set' && (
+        <PassphraseField
+          {...field}
+          label="Confirm Passphrase"
+          placeholder="Re-enter passphrase"
+          value={confirmation}
+          onChangeText={setConfirmation}
+        />
+      )}
+      <KeySheetError>{error}</KeySheetError>
+      <View style={styles.buttons}>
+        <View style={styles.half}>
+          <KeySheetButton title="Cancel" color={colors.border_secondary} textColor={colors.labels_primary} onPress={onCancel} />
+        </View>
+        <View style={styles.half}>
+          <KeySheetButton title={mode === 'set' ? 'Save' : 'Submit'} onPress={submit} />
+        </View>
+      </View>
+    </BottomSheetScrollView>
+  );
+}
+
+const styles = StyleSheet.create({
+  content: { padding: SPACING_24, paddingTop: SPACING_8, gap: SPACING_12 },
+  centred: { textAlign: 'center' },
+  buttons: { flexDirection: 'row', gap: SPACING_12 },
+  half: { flex: 1 },
+});

@@ -1,0 +1,158 @@
+import { Pressable, StyleSheet, View } from 'react-native';
+import { BACKUP_PERIOD_MS, type BackupFrequency } from '@/backup/backup-constants';
+import { useBackupSettingsStore } from '@/backup/backup-settings';
+import { getCloudProviderName } from '@/backup/cloud-storage';
+import { alerts } from '@/platform/alerts';
+import { AppIconComponent } from '@/ui/components/AppIconComponent';
+import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
+import { ProfileCard, ProfilePageFrame } from '@/ui/components/ProfilePageFrame';
+import { Toggle } from '@/ui/components/Toggle';
+import { useAppTheme } from '@/ui/design/theme/app-theme';
+import { MivraText } from '@/ui/design/typography/MivraText';
+import { BackupProgressModal } from './BackupProgressModal';
+import { BackupSelectionModal } from './BackupSelectionModal';
+import { momentText, sizeText } from './backup-texts';
+import { exportAfterAsking, importAfterAsking } from './local-backup-questions';
+import { PassphraseModal } from './PassphraseModal';
+import { useStorageData } from './use-storage-data';
+
+const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
+
+function chooseFrequency() {
+  const { setFrequency } = useBackupSettingsStore.getState();
+  alerts.show('Backup Frequency', 'Select how often you want to automatically back up your data to the cloud.', [
+    ...(Object.keys(BACKUP_PERIOD_MS) as BackupFrequency[]).map((frequency) => ({
+      text: capitalised(frequency),
+      onPress: () => setFrequency(frequency),
+    })),
+    { text: 'Cancel', style: 'cancel' as const },
+  ]);
+}
+
+const askToChange = (change: () => void) =>
+  alerts.show(
+    'Change Passphrase',
+    'Changing your passphrase will require the new passphrase to restore future backups. Existing backups will still need the old passphrase.\n\nContinue?',
+    [
+      { text: 'Cancel', style: 'cancel' },
+      { text: 'Change', onPress: change },
+    ],
+  );
+
+/** Everything about copies of the message history: in the cloud, and as a file. */
+export function StorageDataScreen() {
+  const { colors } = useAppTheme();
+  const { enabled, frequency, lastBackupAt, lastBackupSize, passphraseConfigured, setEnabled } = useBackupSettingsStore();
+  const data = useStorageData();
+  const provider = getCloudProviderName();
+
+  return (
+    <>
+      <ProfilePageFrame title="Storage and Data">
+        <ProfileCard caption={`Cloud Backup (${provider})`}>
+          <ConversationBaseButton
+            disabled
+            rightContent={
+              <Toggle
+                aria-label="Auto Backup"
+                value={enabled}
+                onValueChange={(value) => (value && !passphraseConfigured ? data.askForPassphrase() : setEnabled(value))}
+              />
+            }
+          >
+            <Named
+              name="Auto Backup"
+              note={passphraseConfigured ? `Encrypted backups to ${provider}` : 'Set up passphrase to enable encrypted backups'}
+            />
+          </ConversationBaseButton>
+          {enabled && (
+            <ConversationBaseButton role="button" onPress={chooseFrequency} rightContent={<AppIconComponent name="rightArrow" size={20} />}>
+              <Named name="Frequency" note={`Currently: ${capitalised(frequency)}`} />
+            </ConversationBaseButton>
+          )}
+          {passphraseConfigured && (
+            <MivraText Callout color={colors.figure_secondary} style={styles.line}>
+              🔒 All backups are encrypted and can be restored on any device
+            </MivraText>
+          )}
+          {lastBackupAt !== null && (
+            <View style={styles.line}>
+              <Pair name="Last Backup" value={momentText(new Date(lastBackupAt))} />
+              <Pair name="Size" value={lastBackupSize ? sizeText(lastBackupSize) : '—'} />
+            </View>
+          )}
+          <View style={styles.buttons}>
+            <View style={styles.row}>
+              <CardButton title="Back Up Now" onPress={data.backUpNow} isFilled />
+              <CardButton title="Restore from Cloud" onPress={data.restoreFromCloud} />
+            </View>
+            {passphraseConfigured && <CardButton title="Change Passphrase" onPress={() => askToChange(data.askForPassphrase)} />}
+          </View>
+        </ProfileCard>
+        <ProfileCard caption="Local Backup">
+          <FileRow name="Export backup" onPress={exportAfterAsking} />
+          <FileRow name="Import backup" onPress={importAfterAsking} />
+        </ProfileCard>
+      </ProfilePageFrame>
+      <BackupProgressModal {...data.progressSheet} />
+      <PassphraseModal {...data.passphraseSheet} />
+      <BackupSelectionModal {...data.selectionSheet} />
+    </>
+  );
+}
+
+function Named({ name, note }: { name: string; note: string }) {
+  const { colors } = useAppTheme();
+  return (
+    <>
+      <MivraText Headline>{name}</MivraText>
+      <MivraText Callout color={colors.figure_secondary}>
+        {note}
+      </MivraText>
+    </>
+  );
+}
+
+function Pair({ name, value }: { name: string; value: string }) {
+  const { colors } = useAppTheme();
+  return (
+    <View style={styles.pair}>
+      <MivraText Callout color={colors.figure_secondary}>
+        {name}
+      </MivraText>
+      <MivraText Callout>{value}</MivraText>
+    </View>
+  );
+}
+
+const FileRow = ({ name, onPress }: { name: string; onPress: () => void }) => (
+  <ConversationBaseButton
+    role="button"
+    onPress={onPress}
+    leftContent={<AppIconComponent name="storage" size={24} />}
+    rightContent={<AppIconComponent name="rightArrow" size={20} />}
+  >
+    <MivraText Headline>{name}</MivraText>
+  </ConversationBaseButton>
+);
+
+function CardButton({ title, onPress, isFilled = false }: { title: string; onPress: () => void; isFilled?: boolean }) {
+  const { colors } = useAppTheme();
+  const fill = isFilled ? colors.figure_gray : undefined;
+  return (
+    <Pressable role="button" onPress={onPress} style={[styles.button, { borderColor: colors.figure_gray, backgroundColor: fill }]}>
+      <MivraText Headline color={isFilled ? colors.fill_primary : colors.figure_gray} style={styles.centred}>
+        {title}
+      </MivraText>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  line: { paddingVertical: 12, gap: 4 },
+  pair: { flexDirection: 'row', justifyContent: 'space-between', gap: 16 },
+  buttons: { paddingVertical: 12, gap: 12 },
+  row: { flexDirection: 'row', gap: 12 },
+  button: { flex: 1, minHeight: 48, borderWidth: 1, borderRadius: 12, padding: 8, alignItems: 'center', justifyContent: 'center' },
+  centred: { textAlign: 'center' },
+});

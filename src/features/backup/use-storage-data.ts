@@ -1,0 +1,171 @@
+import { useEffect, useRef, useState } from 'react';
+import type { BackupListEntry, BackupProgress } from '@/backup/backup-progress';
+import { backupService } from '@/backup/backup-service';
+import { updateLastBackupInfo, useBackupSettingsStore } from '@/backup/backup-settings';
+import { KeyRecoveryService } from '@/backup/key-recovery-service';
+import { setUpPassphrase } from '@/backup/passphrase-setup';
+import { useUser } from '@/chat/chat-store';
+import { useDatabase } from '@/data/use-database';
+import { alerts } from '@/platform/alerts';
+import { log } from '@/platform/log';
+import type { BackupMode } from './BackupProgressModal';
+import { momentText, sizeText } from './backup-texts';
+import type { PassphraseMode } from './PassphraseModal';
+
+type Sheet = 'progress' | 'passphrase' | 'selection' | null;
+/** what a passphrase is asked for */
+type Purpose = { for: 'backup' | 'setup' } | { for: 'restore'; path: string };
+
+const textOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));
+const starting = (mode: BackupMode, currentStep: string): BackupProgress => ({
+  status: mode === 'backup' ? 'preparing' : 'downloading',
+  progress: 0,
+  currentStep,
+});
+
+/** What the screen of backups does, and which of its sheets is up. */
+export function useStorageData() {
+  const { db } = useDatabase();
+  const userId = useUser()?.id;
+  const [sheet, setSheet] = useState<Sheet>(null);
+  const [mode, setMode] = useState<BackupMode>('backup');
+  const [progress, setProgress] = useState<BackupProgress>();
+  const [purpose, setPurpose] = useState<Purpose>({ for: 'backup' });
+  const [backups, setBackups] = useState<BackupListEntry[]>([]);
+  const [isLoading, setLoading] = useState(false);
+  /** what was started in the progress sheet and can be called off there */
+  const running = useRef<AbortController>(undefined);
+
+  useEffect(() => {
+    if (userId) void useBackupSettingsStore.getState().initializeForUser(userId);
+  }, [userId]);
+
+  /** A sheet also reports that it was closed from here, when another may be up already. */
+  const close = (closed: Sheet) => setSheet((shown) => (shown === closed ? null : shown));
+
+  const cancelProgress = () => {
+    if (sheet === 'progress') running.current?.abort();
+    close('progress');
+  };
+
+  const begin = (next: BackupMode, step: string) => {
+    const run = new AbortController();
+    running.current = run;
+    setMode(next);
+    setProgress(starting(next, step));
+    setSheet('progress');
+    return { signal: run.signal, onProgress: (report: BackupProgress) => running.current === run && setProgress(report) };
+  };
+
+  const ask = (next: Purpose) => {
+    setPurpose(next);
+    setSheet('passphrase');
+  };
+
+  const startBackup = async () => {
+    if (!userId) return;
+    try {
+      const { timestamp, size } = await backupService.backup(userId, begin('backup', 'Initializing...'));
+      updateLastBackupInfo(timestamp, size);
+    } catch (failure) {
+      log.error('[StorageDataScreen] Backup failed:', failure);
+    }
+  };
+
+  const startRestore = async (path: string, passphrase?: string) => {
+    if (!userId) return;
+    try {
+      await backupService.restore(path, userId, { passphrase, ...begin('restore', 'Starting restore...') });
+    } catch (failure) {
+      log.error('[StorageDataScreen] Restore failed:', failure);
+    }
+  };
+
+  const validateAndRestore = async ({ path }: BackupListEntry) => {
+    if (!userId) return;
+    const { signal } = begin('restore', 'Validating backup...');
+    try {
+      const { requiresPassphrase } = await backupService.validateBackup(path, userId);
+      if (signal.aborted) return;
+      if (requiresPassphrase) ask({ for: 'restore', path });
+      else await startRestore(path);
+    } catch (failure) {
+      if (signal.aborted) return;
+      close('progress');
+      alerts.show('Validation Failed', textOf(failure));
+    }
+  };
+
+  const submitPassphrase = async (passphrase: string) => {
+    close('passphrase');
+    if (purpose.for === 'restore') return startRestore(purpose.path, passphrase);
+    try {
+      await setUpPassphrase(new KeyRecoveryService(db), passphrase);
+    } catch (failure) {
+      return alerts.show('Error', `Failed to set passphrase: ${textOf(failure)}`);
+    }
+    if (purpose.for === 'backup') return startBackup();
+    useBackupSettingsStore.getState().setEnabled(true);
+    alerts.show(
+      'Backup Enabled',
+      'Your encryption passphrase has been saved. Backups will be encrypted and can be restored on any device.',
+    );
+  };
+
+  const restoreFromCloud = async () => {
+    if (!userId) return;
+    setBackups([]);
+    setLoading(true);
+    setSheet('selection');
+    try {
+      setBackups(await backupService.listBackups());
+    } catch (failure) {
+      close('selection');
+      alerts.show('Error', `Failed to list backups: ${textOf(failure)}`);
+    } finally {
+      setLoading(false);
+    }
+  };
+
+  const remove = async ({ path }: BackupListEntry) => {
+    try {
+      await backupService.deleteBackup(path);
+      setBackups((shown) => shown.filter((backup) => backup.path !== path));
+      alerts.show('Success', 'Backup deleted successfully');
+    } catch (failure) {
+      alerts.show('Error', `Failed to delete backup: ${textOf(failure)}`);
+    }
+  };
+
+  const askToRemove = (backup: BackupListEntry) =>
+    alerts.show(
+      'Delete Backup',
+      `Are you sure you want to delete this backup?\n\n${momentText(backup.createdAt)}\n${sizeText(backup.size)}`,
+      [
+        { text: 'Cancel', style: 'cancel' },
+        { text: 'Delete', style: 'destructive', onPress: () => void remove(backup) },
+      ],
+    );
+
+  const passphraseMode: PassphraseMode = purpose.for === 'restore' ? 'enter' : 'set';
+  return {
+    askForPassphrase: () => ask({ for: 'setup' }),
+    backUpNow: () => (useBackupSettingsStore.getState().passphraseConfigured ? void startBackup() : ask({ for: 'backup' })),
+    restoreFromCloud: () => void restoreFromCloud(),
+    progressSheet: { visible: sheet === 'progress', progress, mode, onCancel: cancelProgress },
+    passphraseSheet: {
+      visible: sheet === 'passphrase',
+      mode: passphraseMode,
+      onSubmit: (passphrase: string) => void submitPassphrase(passphrase),
+      onCancel: () => close('passphrase'),
+    },
+    selectionSheet: {
+      visible: sheet === 'selection',
+      backups,
+      isLoading,
+      onSelect: (backup: BackupListEntry) => void validateAndRestore(backup),
+      onDelete: askToRemove,
+      onCancel: () => close('selection'),
+    },
+  };
+}

@@ -1,0 +1,1 @@
+export { webStreams as fileStreams } from './web-crypto-streams';
