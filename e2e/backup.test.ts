@@ -44,7 +44,7 @@ test('the phone is lost, and the history comes back with the passphrase', async 
   await phone.page.getByText('Check your passphrase').waitFor();
   await phone.page.getByLabel('Backup Passphrase').fill(PASSPHRASE);
   await press(phone, 'Restore Keys');
-  await phone.page.getByText('Restore Complete').waitFor();
+  await phone.page.getByText('Restore Complete', { exact: true }).waitFor();
   await press(phone, 'Close');
   await open(phone.page, 'Jonas');
   for (const text of ['blue pot', 'cat is fed']) await message(phone, text).waitFor();

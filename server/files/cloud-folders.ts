@@ -1,4 +1,4 @@
-import { createReadStream, createWriteStream, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { createReadStream, createWriteStream, existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { readdir, rename, rm, stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
@@ -19,7 +19,7 @@ export class CloudFolders {
   private arrivals = 0;
 
   constructor(private readonly root: string) {
-    mkdirSync(root, { recursive: true });
+    if (!existsSync(root)) return;
     for (const person of readdirSync(root))
       for (const name of readdirSync(join(root, person))) if (name.startsWith(ARRIVING)) rmSync(join(root, person, name));
   }

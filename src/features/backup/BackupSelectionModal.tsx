@@ -1,9 +1,10 @@
 import { BottomSheetScrollView } from '@gorhom/bottom-sheet';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import type { BackupListEntry } from '@/backup/backup-progress';
+import { Touchable } from '@/platform/touchable';
 import { AppIconComponent } from '@/ui/components/AppIconComponent';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
-import { QueltText, SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, SwipeableListItem, useTheme } from '@/ui/design';
+import { QueltText, SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, SwipeableComponent, useTheme } from '@/ui/design';
 import { dateText, sizeText, timeText } from './backup-texts';
 
 type Props = {
@@ -54,22 +55,39 @@ function Backups({ backups, isLoading = false, onSelect, onDelete }: Omit<Props,
       </View>
     );
   return backups.map((backup, at) => (
-    <View key={backup.path} style={styles.frame}>
-      <SwipeableListItem rowId={backup.path} backgroundColor={colors.fill_secondary} onPress={() => onSelect(backup)}>
-        <SwipeableListItem.SwipeRightActions>
-          <SwipeableListItem.SwipeRightAction backgroundColor="#FF3B30" onPress={() => onDelete(backup)}>
-            <View style={styles.delete}>
-              <QueltText BodyRegular aria-hidden>
-                🗑️
-              </QueltText>
-              <QueltText FootnoteRegular color={colors.white}>
-                Delete
-              </QueltText>
-            </View>
-          </SwipeableListItem.SwipeRightAction>
-        </SwipeableListItem.SwipeRightActions>
-        <View style={styles.row}>
-          <View style={[styles.disc, { backgroundColor: colors.fill_tertiary }]}>
+    <BackupRow key={backup.path} backup={backup} isLatest={at === 0} onSelect={onSelect} onDelete={onDelete} />
+  ));
+}
+
+type RowProps = Pick<Props, 'onSelect' | 'onDelete'> & { backup: BackupListEntry; isLatest: boolean };
+
+function BackupRow({ backup, isLatest, onSelect, onDelete }: RowProps) {
+  const { colors } = useTheme();
+  const remove = {
+    color: '#FF3B30',
+    width: 80,
+    onPress: () => onDelete(backup),
+    comp: (
+      <View style={styles.delete}>
+        <QueltText BodyRegular aria-hidden>
+          🗑️
+        </QueltText>
+        <QueltText FootnoteRegular color={colors.white}>
+          Delete
+        </QueltText>
+      </View>
+    ),
+  };
+  return (
+    <View style={styles.frame}>
+      <SwipeableComponent rowId={backup.path} leftActions={[remove]} rightActions={[remove]}>
+        <Touchable
+          role="button"
+          activeOpacity={0.7}
+          onPress={() => onSelect(backup)}
+          style={[styles.row, { backgroundColor: colors.fill_secondary }]}
+        >
+          <View style={[styles.disc, { backgroundColor: colors.fill_primary }]}>
             <AppIconComponent name="storage" size={24} />
           </View>
           <View style={styles.texts}>
@@ -77,7 +95,7 @@ function Backups({ backups, isLoading = false, onSelect, onDelete }: Omit<Props,
               <QueltText BodyEmphasized color={colors.labels_primary}>
                 {dateText(backup.createdAt)}
               </QueltText>
-              {at === 0 && (
+              {isLatest && (
                 <View style={[styles.badge, { backgroundColor: colors.primary_blue }]}>
                   <QueltText Caption1Emphasized color={colors.white}>
                     Latest
@@ -93,10 +111,10 @@ function Backups({ backups, isLoading = false, onSelect, onDelete }: Omit<Props,
             </QueltText>
           </View>
           <AppIconComponent name="rightArrow" size={20} color={colors.labels_tertiary} />
-        </View>
-      </SwipeableListItem>
+        </Touchable>
+      </SwipeableComponent>
     </View>
-  ));
+  );
 }
 
 const styles = StyleSheet.create({
@@ -104,10 +122,10 @@ const styles = StyleSheet.create({
   centred: { textAlign: 'center', paddingBottom: SPACING_8 },
   state: { alignItems: 'center', gap: SPACING_12, paddingVertical: 64 },
   frame: { borderRadius: 12, overflow: 'hidden' },
-  row: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: SPACING_12, padding: SPACING_12 },
+  row: { flexDirection: 'row', alignItems: 'center', gap: SPACING_12, padding: SPACING_12 },
   disc: { width: 44, height: 44, borderRadius: 22, alignItems: 'center', justifyContent: 'center' },
   texts: { flex: 1, gap: 2 },
   title: { flexDirection: 'row', alignItems: 'center', gap: SPACING_8 },
   badge: { borderRadius: 8, paddingHorizontal: SPACING_8, paddingVertical: SPACING_4 / 2 },
-  delete: { alignItems: 'center', gap: SPACING_4 },
+  delete: { width: 80, height: '100%', alignItems: 'center', justifyContent: 'center', gap: SPACING_4 },
 });

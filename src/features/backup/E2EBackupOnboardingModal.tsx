@@ -86,7 +86,7 @@ export function E2EBackupOnboardingModal({ visible, onComplete, onSkip, isLoadin
   );
 
   return (
-    <KeySheet visible={visible} height={step === 'info' ? 580 : 520} onClose={onSkip}>
+    <KeySheet visible={visible} height={step === 'info' ? 580 : 600} onClose={onSkip}>
       {step === 'info' ? info : form}
     </KeySheet>
   );

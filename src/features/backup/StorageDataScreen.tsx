@@ -105,7 +105,9 @@ function Named({ name, note }: { name: string; note: string }) {
   const { colors } = useAppTheme();
   return (
     <>
-      <MivraText Headline>{name}</MivraText>
+      <MivraText Headline color={colors.figure_gray}>
+        {name}
+      </MivraText>
       <MivraText Callout color={colors.figure_secondary}>
         {note}
       </MivraText>
@@ -120,21 +122,28 @@ function Pair({ name, value }: { name: string; value: string }) {
       <MivraText Callout color={colors.figure_secondary}>
         {name}
       </MivraText>
-      <MivraText Callout>{value}</MivraText>
+      <MivraText Callout color={colors.figure_gray}>
+        {value}
+      </MivraText>
     </View>
   );
 }
 
-const FileRow = ({ name, onPress }: { name: string; onPress: () => void }) => (
-  <ConversationBaseButton
-    role="button"
-    onPress={onPress}
-    leftContent={<AppIconComponent name="storage" size={24} />}
-    rightContent={<AppIconComponent name="rightArrow" size={20} />}
-  >
-    <MivraText Headline>{name}</MivraText>
-  </ConversationBaseButton>
-);
+function FileRow({ name, onPress }: { name: string; onPress: () => void }) {
+  const { colors } = useAppTheme();
+  return (
+    <ConversationBaseButton
+      role="button"
+      onPress={onPress}
+      leftContent={<AppIconComponent name="storage" size={24} />}
+      rightContent={<AppIconComponent name="rightArrow" size={20} />}
+    >
+      <MivraText Headline color={colors.figure_gray}>
+        {name}
+      </MivraText>
+    </ConversationBaseButton>
+  );
+}
 
 function CardButton({ title, onPress, isFilled = false }: { title: string; onPress: () => void; isFilled?: boolean }) {
   const { colors } = useAppTheme();
