@@ -1,5 +1,11 @@
-import { archivesOver } from './archive-zip';
+import type { Archives } from './archive.types';
 import { fileSystem } from './file-system';
 import { fileAt } from './file-system.web';
 
-export const archives = archivesOver(fileSystem, fileAt);
+/** Loaded with the first archive: few people ever need one in a browser. */
+const load = async (): Promise<Archives> => (await import('./archive-zip')).archivesOver(fileSystem, fileAt);
+
+export const archives: Archives = {
+  pack: async (...given) => (await load()).pack(...given),
+  unpack: async (...given) => (await load()).unpack(...given),
+};
