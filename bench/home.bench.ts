@@ -1,5 +1,6 @@
 import { openWorld } from '../e2e/world';
 import { type Batches, inDatabase } from './inside-page';
+import { fillChats } from './many-chats';
 
 type Figure = { name: string; value: number; unit: string; ratio?: number; budget: string; ok: boolean };
 
@@ -8,37 +9,6 @@ export const needsWebBuild = true;
 const CONVERSATIONS = 1000;
 const RUNS = 15;
 const middle = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] ?? 0;
-
-/** Rows as the sync stream and the message store write them: a thousand conversations of three, each with its newest message. */
-async function fill(database: Batches, { me, count }: { me: string; count: number }) {
-  const numbers = Array.from({ length: count }, (_, n) => n);
-  const at = (n: number) => new Date(Date.UTC(2026, 0, 1) - n * 60_000).toISOString();
-  const put = (table: string, rows: [string, object][]) =>
-    database.executeBatch(
-      `INSERT OR REPLACE INTO ${table}(id, data) VALUES (?, ?)`,
-      rows.map(([id, row]) => [id, JSON.stringify(row)]),
-    );
-  await put(
-    'ps_data_local__messages',
-    numbers.map((n) => [
-      `m${n}`,
-      { conversation_id: `c${n}`, type: 'text', content: `Text ${n}`, sender_id: `a${n}`, created_at: at(n), updated_at: at(n) },
-    ]),
-  );
-  await put(
-    'ps_data__conversation_participants',
-    numbers.flatMap((n) =>
-      [me, `a${n}`, `b${n}`].map((user, place): [string, object] => [
-        `p${n}-${place}`,
-        { conversation_id: `c${n}`, user_id: user, user_alias: `Friend ${n}`, status: 'active' },
-      ]),
-    ),
-  );
-  await put(
-    'ps_data__conversations',
-    numbers.map((n) => [`c${n}`, { type: 'group', name: `Chat ${n}`, last_message_id: `m${n}`, created_at: at(n), updated_at: at(n) }]),
-  );
-}
 
 /** One new message, from its rows to the picture. A row counts as drawn when React has given it new properties. */
 async function receive(database: Batches, { n, text }: { n: number; text: string }) {
@@ -81,7 +51,7 @@ export async function measure(): Promise<Figure[]> {
     const [person] = world.server.people;
     const { page } = await world.enter('Mara');
     await page.getByText('Sunday hike').waitFor();
-    await inDatabase(page, fill, { me: person?.id ?? '', count: CONVERSATIONS });
+    await inDatabase(page, fillChats, { me: person?.id ?? '', count: CONVERSATIONS });
     await page.getByText('Chat 0', { exact: true }).waitFor();
     await page.waitForTimeout(1000);
 

@@ -4,7 +4,7 @@ import { openWorld, type Person } from './world';
 
 let world: Awaited<ReturnType<typeof openWorld>>;
 beforeAll(async () => {
-  world = await openWorld({ ringMs: 20_000 });
+  world = await openWorld();
 });
 afterAll(() => world?.close());
 
@@ -83,10 +83,18 @@ test('two people call, hear and see each other, mute, lose the line, load the pa
   expect([...mara.problems, ...jonas.problems]).toEqual([]);
 }, 180_000);
 
-test('a call is declined, begun by both at once, and refused by who already talks', async () => {
+test('a call rings again after a reload, is not answered, declined, begun by both at once, and refused by who already talks', async () => {
   const [mara, jonas, amina] = await Promise.all(['Mara', 'Jonas', 'Amina'].map((name) => world.enter(name)));
   if (!mara || !jonas || !amina) throw new Error('somebody is missing');
   await open(mara.page, 'Jonas');
+  await press(mara.page, 'Voice call');
+  await jonas.page.getByRole('button', { name: 'Accept call' }).waitFor();
+  await jonas.page.reload();
+  await jonas.page.getByRole('button', { name: 'Accept call' }).waitFor();
+  world.server.controls.ringOut();
+  await mara.page.getByText("Jonas didn't answer.").waitFor();
+  await jonas.page.getByRole('button', { name: 'Accept call' }).waitFor({ state: 'detached' });
+
   await press(mara.page, 'Voice call');
   await press(jonas.page, 'Decline call');
   await mara.page.getByText('Jonas declined the call.').waitFor();

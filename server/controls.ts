@@ -41,7 +41,12 @@ export class Controls {
 
   /** Breaks the signal connections of all calls. */
   dropCalls() {
-    this.runtime.calls.dropSockets();
+    this.runtime.rooms.dropSockets();
+  }
+
+  /** Whoever is being called has let it ring. */
+  ringOut() {
+    this.runtime.calls.ringOut();
   }
 
   dropSyncStreams() {

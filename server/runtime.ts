@@ -49,7 +49,15 @@ export type RuntimeOptions = {
   callPlace?: Required<CallPlace>;
 };
 
-export type Runtime = { port: number; tokens: Tokens; sockets: ChannelSocket; sync: SyncStreams; calls: CallRooms; close(): Promise<void> };
+export type Runtime = {
+  port: number;
+  tokens: Tokens;
+  sockets: ChannelSocket;
+  sync: SyncStreams;
+  rooms: CallRooms;
+  calls: Calls;
+  close(): Promise<void>;
+};
 
 const TIDY_MS = 15_000;
 
@@ -96,7 +104,7 @@ export async function run(
     },
     call: (channel) => {
       ownTopicOnly(channel.id, channel.caller.userId);
-      return {};
+      return { joined: () => calls.ringAgain(channel) };
     },
     user_presence: presence.topic,
     device_sync: new DeviceSync(store, connections, delivery, news).topic,
@@ -158,7 +166,8 @@ export async function run(
     tokens,
     sockets,
     sync,
-    calls: rooms,
+    rooms,
+    calls,
     async close() {
       clearInterval(tidying);
       sockets.close();

@@ -1,6 +1,7 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { now } from '../accounts/sessions';
 import type { Membership } from '../conversations/membership';
+import type { Channel } from '../realtime/channel';
 import type { Connections } from '../realtime/connections';
 import type { Caller } from '../rest/http';
 import { forbidden, notFound, Refusal } from '../rest/refusal';
@@ -114,18 +115,27 @@ export class Calls {
     };
     this.calls.set(id, call);
     this.store.insert('calls', { id, conversation_id: conversationId, call_type: type, started_by: userId, started_at: now() });
-    for (const [other, { actionToken, state }] of call.guests)
-      if (state === 'ringing')
-        this.tell(other, 'call:incoming', {
-          callId: id,
-          callerId: userId,
-          callerName: this.nameOf(userId),
-          conversationId,
-          roomName: id,
-          callType: type,
-          callActionToken: actionToken,
-        });
+    for (const other of others) this.tell(other, 'call:incoming', this.invitation(call, other));
     return call;
+  }
+
+  private invitation({ id, startedBy, conversationId, type, guests }: Call, userId: string) {
+    return {
+      callId: id,
+      callerId: startedBy,
+      callerName: this.nameOf(startedBy),
+      conversationId,
+      roomName: id,
+      callType: type,
+      callActionToken: guests.get(userId)?.actionToken,
+    };
+  }
+
+  /** Whoever comes back in the middle of the ringing hears it too. */
+  ringAgain(channel: Channel) {
+    const { userId } = channel.caller;
+    for (const call of this.calls.values())
+      if (call.guests.get(userId)?.state === 'ringing') channel.push('call:incoming', this.invitation(call, userId));
   }
 
   answer(id: string, { userId, deviceId }: Pick<Caller, 'userId' | 'deviceId'>): Call {
@@ -181,6 +191,11 @@ export class Calls {
     if (!guest) return;
     clearTimeout(guest.gone);
     if (!isHere && guest.state === 'in') guest.gone = setTimeout(() => this.leave(room, identity, 'connection_lost'), RETURN_WITHIN_MS);
+  }
+
+  /** Everything that rings has rung long enough. */
+  ringOut() {
+    for (const call of [...this.calls.values()]) if (!call.isActive) this.end(call, 'timeout', call.startedBy);
   }
 
   close() {

@@ -1,3 +1,5 @@
+import type { PhoneCall } from '@/platform/native-calls.types';
+
 export type CallType = 'voice' | 'video';
 
 /** A ringing call, as the app shows it. */
@@ -11,15 +13,25 @@ export type IncomingCall = {
 };
 
 /** The caller, as the phone's own call interface is told. */
-export type IncomingCallInfo = {
-  callId: string;
-  callerId: string;
-  callerName: string;
-  conversationId: string;
-  roomName: string;
-  hasVideo: boolean;
-  callActionToken?: string;
-};
+export type IncomingCallInfo = PhoneCall;
+
+export const textOf = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
+
+/** Who calls, from the channel, a push or the phone's own side. Nothing can be done with a call that names no call, conversation or room. */
+export function readCall(data: unknown): IncomingCallInfo | undefined {
+  const told = (data ?? {}) as Record<string, unknown>;
+  const [callId, conversationId, roomName] = [told.callId, told.conversationId, told.roomName].map(textOf);
+  if (!callId || !conversationId || !roomName) return;
+  return {
+    callId,
+    callerId: textOf(told.callerId) ?? '',
+    callerName: textOf(told.callerName) ?? 'Unknown Caller',
+    conversationId,
+    roomName,
+    hasVideo: told.callType === 'video' || told.hasVideo === true,
+    callActionToken: textOf(told.callActionToken),
+  };
+}
 
 /** What the server answers to who starts, answers or joins a call. */
 export type CallCredentials = {

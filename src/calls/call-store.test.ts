@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
+import { receiveCallEvent, receiveRinging } from './call-events';
 import type { CallEvent } from './call-records';
 import { afterEvent, type CallState, callActions, useCallStore } from './call-store';
-import { receiveCallEvent, receiveRinging } from './use-call-channel';
 
 const call = { callId: 'now', roomName: 'now', conversationId: 'c' };
 const ringing = { callId: 'next', conversationId: 'd', initiatedBy: 'Amina', roomName: 'next' };

@@ -1,6 +1,5 @@
 import { create } from 'zustand';
 import { clock } from '@/platform/clock';
-import { onClearPersonalData } from '@/platform/personal-data';
 import type { CallCredentials, CallEvent, CallType, IncomingCall } from './call-records';
 
 export type CallStatus = 'idle' | 'ringing' | 'active' | 'ended' | 'failed';
@@ -71,6 +70,9 @@ type ActiveCall = {
   peerName?: string;
 };
 
+/** Calls that are over for this device. A push that comes late, or an answer in the phone's own interface, brings none of them back. */
+export const callsOver = new Set<string>();
+
 /** At most one call in progress, and at most one that rings. */
 export const useCallStore = create<CallState>()(() => ({ ...NO_CALL, incomingCall: null }));
 
@@ -103,5 +105,3 @@ export const callActions = {
   setSpeaker: (isSpeakerOn: boolean) => setState({ isSpeakerOn }),
   setError: (callId: string, error: string) => callActions.receive({ type: 'failed', callId, error }),
 };
-
-onClearPersonalData('calls', () => setState({ ...NO_CALL, incomingCall: null }));

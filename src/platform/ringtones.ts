@@ -1,10 +1,10 @@
-import { NativeModules } from 'react-native';
+import { requireOptionalNativeModule } from 'expo';
 import { log } from './log';
 import type { Ringtones } from './ringtones.types';
 import { workQueue } from './work-queue';
 
-type Module = { playOutgoingRingtone(): Promise<void>; playIncomingRingtone(): Promise<void>; stopRingtone(): Promise<void> };
-const module = NativeModules.CallRingtoneModule as Module | undefined;
+type CallRingtoneModule = { playOutgoingRingtone(): Promise<void>; stopRingtone(): Promise<void> };
+const module = requireOptionalNativeModule<CallRingtoneModule>('CallRingtoneModule');
 
 // A stop that comes while a ringtone is still starting ends it all the same.
 const queue = workQueue();
@@ -23,9 +23,9 @@ export const ringtones: Ringtones = {
   play: (ringtone) =>
     inTurn(`playing ${ringtone} ringtone`, async () => {
       await stop();
-      // Android's notification of a ringing call has its own sound.
-      if (ringtone === 'incoming' && process.env.EXPO_OS === 'android') return;
-      await (ringtone === 'outgoing' ? module?.playOutgoingRingtone() : module?.playIncomingRingtone());
+      // Whoever is called hears the phone's own ringtone, from its call interface or notification.
+      if (ringtone === 'incoming') return;
+      await module?.playOutgoingRingtone();
       isPlaying = true;
     }),
   stop: () => inTurn('stopping all ringtones', stop),

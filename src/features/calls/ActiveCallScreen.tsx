@@ -3,10 +3,11 @@ import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { hangUp } from '@/calls/call-control';
 import { callActions, useCallStore } from '@/calls/call-store';
+import { phoneCalls } from '@/calls/phone-calls';
 import { getInitials } from '@/chat/people-names';
 import { callMedia } from '@/platform/call-media';
 import { log } from '@/platform/log';
-import { phoneCalls } from '@/platform/phone-calls';
+import { nativeCalls } from '@/platform/native-calls';
 import { Avatar } from '@/ui/components/Avatar';
 import { useDialog } from '@/ui/components/use-dialog';
 import { QueltText } from '@/ui/design';
@@ -37,8 +38,8 @@ export function ActiveCallScreen({ callId }: { callId: string }) {
   const atEar = callMedia.audio.canChoose && !isSpeakerOn && !isCameraOn && isConnected;
   useEffect(() => {
     if (!atEar) return;
-    phoneCalls.watchEar(true);
-    return () => phoneCalls.watchEar(false);
+    nativeCalls.watchEar(true);
+    return () => nativeCalls.watchEar(false);
   }, [atEar]);
 
   const toggleMute = () => {

@@ -2,7 +2,7 @@ import { type ComponentType, useEffect, useState } from 'react';
 import { useGlobalState } from '@/api/global-state';
 import { useCallStore } from '@/calls/call-store';
 import { useCallChannel } from '@/calls/use-call-channel';
-import { phoneCalls } from '@/platform/phone-calls';
+import { nativeCalls } from '@/platform/native-calls';
 import { CallLoading } from './CallLoading';
 import { IncomingCallModal } from './IncomingCallModal';
 
@@ -29,5 +29,5 @@ export function CallHost() {
   }, [isNeeded, Screen]);
 
   if (callId) return Screen ? <Screen key={callId} callId={callId} /> : <CallLoading callId={callId} hasFailed={hasFailed} />;
-  return incoming && phoneCalls.ringInApp ? <IncomingCallModal key={incoming.callId} call={incoming} /> : null;
+  return incoming && nativeCalls.ringInApp ? <IncomingCallModal key={incoming.callId} call={incoming} /> : null;
 }

@@ -2,8 +2,8 @@ import { useEffect, useState } from 'react';
 import { Animated, StyleSheet, useWindowDimensions, Vibration, View } from 'react-native';
 import { useReducedMotion } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { acceptCall, dismissCall, rejectCall } from '@/calls/call-control';
 import type { IncomingCall } from '@/calls/call-records';
+import { acceptCall, rejectCall } from '@/calls/incoming-calls';
 import { getInitials } from '@/chat/people-names';
 import { keyboard } from '@/platform/keyboard';
 import { ringtones } from '@/platform/ringtones';
@@ -14,7 +14,6 @@ import { GLYPHS, type GlyphName, QueltText, SPACING_16 } from '@/ui/design';
 import { CallGround } from './call-pieces';
 import { PulsingRings } from './PulsingRings';
 
-const GIVES_UP_AFTER_MS = 45_000;
 const VIBRATION = [0, 500, 200, 500, 200, 500];
 
 /** Somebody calls: above everything, until it is answered, declined or over. */
@@ -33,13 +32,11 @@ export function IncomingCallModal({ call }: { call: IncomingCall }) {
     Animated.spring(offset, { toValue: 0, damping: 20, stiffness: 90, useNativeDriver: process.env.EXPO_OS !== 'web' }).start();
     Vibration.vibrate(VIBRATION, true);
     ringtones.play('incoming');
-    const timer = setTimeout(() => dismissCall(callId), GIVES_UP_AFTER_MS);
     return () => {
-      clearTimeout(timer);
       Vibration.cancel();
       ringtones.stop();
     };
-  }, [callId, offset]);
+  }, [offset]);
 
   const choose = (step: () => Promise<unknown>) => async () => {
     if (isBusy) return;
@@ -94,7 +91,7 @@ export function IncomingCallModal({ call }: { call: IncomingCall }) {
             'Phone-down-fill',
             'Decline',
             '#FF3B30',
-            choose(() => rejectCall(callId)),
+            choose(() => rejectCall(callId, 'declined', call.callActionToken)),
           )}
           {button(
             'phone-fill',

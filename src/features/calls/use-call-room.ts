@@ -1,10 +1,11 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { hangUp } from '@/calls/call-control';
+import { callKeepService } from '@/calls/call-keep-service';
 import { notifyJoined } from '@/calls/call-requests';
 import { CallRoom } from '@/calls/call-room';
 import { useCallStore } from '@/calls/call-store';
+import { phoneCalls } from '@/calls/phone-calls';
 import { log } from '@/platform/log';
-import { phoneCalls } from '@/platform/phone-calls';
 import { ringtones } from '@/platform/ringtones';
 
 /** The room of the active call, for as long as the call is on the screen. */
@@ -18,7 +19,7 @@ export function useCallRoom(callId: string) {
       key: e2eeKey,
       isMuted,
       withCamera: callType === 'video',
-      microphoneReady: phoneCalls.microphoneReady(callId),
+      microphoneReady: callKeepService.microphoneReady(callId),
       onOver: () => void hangUp(callId),
     });
   });

@@ -1,0 +1,124 @@
+import type { Page } from 'playwright';
+import { openWorld } from '../e2e/world';
+import { inDatabase } from './inside-page';
+import { fillChats } from './many-chats';
+
+type Figure = { name: string; value: number; unit: string; budget: string; ok: boolean };
+
+export const needsWebBuild = true;
+
+const RUNS = 5;
+const TALK_MS = 10_000;
+/** what each side sends before its voice, while keys are exchanged */
+const SILENT_MS = 1500;
+const middle = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] ?? 0;
+
+/** Speaks a steady tone in place of the test device's short beeps, and notes when the other side's tone is first heard. */
+const SPEAK_AND_HEAR = `
+  navigator.mediaDevices.getUserMedia = async () => {
+    const context = new AudioContext();
+    const voice = context.createOscillator();
+    const out = context.createMediaStreamDestination();
+    voice.connect(out);
+    voice.start();
+    return out.stream;
+  };
+  const Connection = RTCPeerConnection;
+  globalThis.RTCPeerConnection = class extends Connection {
+    constructor(...options) {
+      super(...options);
+      this.addEventListener('track', ({ track }) => {
+        if (track.kind !== 'audio') return;
+        const context = new AudioContext();
+        const analyser = context.createAnalyser();
+        context.createMediaStreamSource(new MediaStream([track])).connect(analyser);
+        const samples = new Uint8Array(analyser.fftSize);
+        const timer = setInterval(() => {
+          analyser.getByteTimeDomainData(samples);
+          if (!samples.some((sample) => Math.abs(sample - 128) > 5)) return;
+          globalThis.heardAt = Date.now();
+          clearInterval(timer);
+          void context.close();
+        }, 5);
+      });
+    }
+  };
+`;
+
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
+
+/** From the press until a conversation lies under the finger again. */
+const hangUp = (page: Page) =>
+  page.evaluate(async () => {
+    const start = performance.now();
+    document.querySelector<HTMLElement>('[aria-label="Hang up"]')?.click();
+    const isFree = () =>
+      document
+        .elementFromPoint(innerWidth / 2, innerHeight / 2)
+        ?.closest('[role=button]')
+        ?.textContent?.includes('Chat ');
+    while (!isFree()) {
+      if (performance.now() - start > 10_000) throw new Error('The list did not come back.');
+      await new Promise(requestAnimationFrame);
+    }
+    return performance.now() - start;
+  });
+
+/** The share of the time in which the page's own script ran. */
+async function scriptShare(page: Page) {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Performance.enable');
+  const seconds = async () => {
+    const { metrics } = await session.send('Performance.getMetrics');
+    return metrics.find(({ name }) => name === 'ScriptDuration')?.value ?? Number.NaN;
+  };
+  const before = await seconds();
+  await page.waitForTimeout(TALK_MS);
+  const after = await seconds();
+  await session.detach();
+  return ((after - before) * 1000 * 100) / TALK_MS;
+}
+
+/** Mara, who has a thousand chats, is called by Jonas. */
+export async function measure(): Promise<Figure[]> {
+  const world = await openWorld();
+  try {
+    const [mara, jonas] = await Promise.all([world.enter('Mara'), world.enter('Jonas')]);
+    const me = world.server.people.find(({ alias }) => alias === 'Mara')?.id ?? '';
+    await inDatabase(mara.page, fillChats, { me, count: 1000 });
+    for (const { context, page } of [mara, jonas]) {
+      await context.addInitScript(SPEAK_AND_HEAR);
+      await page.reload();
+    }
+    await mara.page.getByText('Chat 0', { exact: true }).waitFor();
+    await jonas.page.getByRole('button', { name: /Mara/ }).first().click();
+
+    const sounds: number[] = [];
+    const returns: number[] = [];
+    let script = 0;
+    for (let run = 0; run < RUNS; run++) {
+      await press(jonas.page, 'Voice call');
+      await mara.page.getByRole('button', { name: 'Accept call' }).waitFor();
+      // As long as somebody needs to see who calls.
+      await mara.page.waitForTimeout(2000);
+      await jonas.page.evaluate('globalThis.heardAt = undefined');
+      const accepted = await mara.page.evaluate(() => {
+        document.querySelector<HTMLElement>('[aria-label="Accept call"]')?.click();
+        return Date.now();
+      });
+      await jonas.page.waitForFunction('globalThis.heardAt', undefined, { polling: 20 });
+      sounds.push((await jonas.page.evaluate<number>('heardAt')) - accepted);
+      if (!run) script = await scriptShare(mara.page);
+      returns.push(await hangUp(mara.page));
+      await jonas.page.getByRole('button', { name: 'Hang up' }).waitFor({ state: 'detached' });
+    }
+    const [sound, free] = [middle(sounds) - SILENT_MS, middle(returns)];
+    return [
+      { name: 'from "Accept" to the first sound, beyond the first silence', value: sound, unit: 'ms', budget: '< 1 s', ok: sound < 1000 },
+      { name: 'from "Hang up" to a list of 1,000 chats', value: free, unit: 'ms', budget: '< 300 ms', ok: free < 300 },
+      { name: "script on the page's thread while two talk", value: script, unit: '%', budget: '< 5 %', ok: script < 5 },
+    ];
+  } finally {
+    await world.close();
+  }
+}

@@ -1,0 +1,63 @@
+import { appState } from '@/platform/app-state';
+import { log } from '@/platform/log';
+import { nativeCalls } from '@/platform/native-calls';
+import { type IncomingCallInfo, readCall } from './call-records';
+
+type Handlers = {
+  answered(call: IncomingCallInfo): unknown;
+  declined(call: IncomingCallInfo): unknown;
+  rings(call: IncomingCallInfo): unknown;
+};
+
+/** Android's side of a call while nobody looks at the app: a ringing screen of its own, and a notification that keeps the call alive. */
+class AndroidCallService {
+  private ringing: IncomingCallInfo | null = null;
+  private activeCallId: string | null = null;
+
+  start({ answered, declined, rings }: Handlers) {
+    const read = (handle: (call: IncomingCallInfo) => unknown) => (data: unknown) => {
+      const call = readCall(data);
+      if (call) return handle(call);
+      log.error('[AndroidCallService] Missing required call data fields');
+    };
+    appState.onChange((state) => {
+      if (!this.ringing) return;
+      if (state === 'active') this.stop();
+      else this.ring(this.ringing);
+    });
+    nativeCalls.foregroundService?.listen({ answered: read(answered), declined: read(declined), opened: read(rings) });
+  }
+
+  private run(what: string, step: Promise<void> | undefined) {
+    void step?.catch((failure) => log.error(`[AndroidCallService] Failed to ${what} foreground service:`, failure));
+  }
+
+  private ring = (call: IncomingCallInfo) => this.run('start', nativeCalls.foregroundService?.start(call));
+  private stop = () => this.run('stop', nativeCalls.foregroundService?.stop());
+
+  /** The app itself rings while somebody looks at it. */
+  handleIncomingCall(call: IncomingCallInfo) {
+    this.ringing = call;
+    if (appState.current() === 'active') this.stop();
+    else this.ring(call);
+  }
+
+  /** From here on the notification tells of the call under way. */
+  updateServiceState(callId: string, text: string) {
+    this.ringing = null;
+    this.activeCallId = callId;
+    this.run('update', nativeCalls.foregroundService?.updateState(text));
+  }
+
+  /** Whoever gives up while one talks to somebody else leaves that call's notification in place. */
+  stopForegroundService(callId: string) {
+    if (this.activeCallId === callId) this.activeCallId = null;
+    else if (this.ringing?.callId !== callId) return;
+    this.ringing = null;
+    if (this.activeCallId) return;
+    this.stop();
+    this.run('lower', nativeCalls.foregroundService?.leaveLockScreen());
+  }
+}
+
+export const androidCallService = new AndroidCallService();

@@ -1,0 +1,46 @@
+import { callIsOver } from './call-control';
+import { type CallEvent, readCall, textOf } from './call-records';
+import { callActions, useCallStore } from './call-store';
+import { dismissCall, isAnswering, ring } from './incoming-calls';
+
+type Told = Record<string, unknown>;
+
+export const CALL_EVENTS = [
+  'answered',
+  'active',
+  'declined',
+  'cancelled',
+  'timeout',
+  'ended',
+  'failed',
+  'participant_joined',
+  'participant_left',
+];
+const ENDS = ['declined', 'cancelled', 'timeout', 'ended', 'failed'];
+
+export function receiveRinging(told: unknown) {
+  const call = readCall(told);
+  return call && ring(call);
+}
+
+export function receiveCallEvent(type: string, told: Told, ownId?: string) {
+  const callId = textOf(told.callId);
+  if (!callId) return;
+  // Answered in another tab of this browser.
+  const isElsewhere = type === 'answered' && told.userId === ownId && !isAnswering(callId);
+  if (ENDS.includes(type) || isElsewhere) dismissCall(callId);
+  const { disconnectReason: reason, error, endedBy, userId } = told;
+  const event = { type, callId, reason: textOf(reason), error: textOf(error), endedBy: textOf(endedBy), userId: textOf(userId) ?? '' };
+  callActions.receive(event as CallEvent, ownId);
+  const { activeCallId, callStatus, disconnectReason } = useCallStore.getState();
+  if (activeCallId === callId && (callStatus === 'ended' || callStatus === 'failed'))
+    callIsOver(callId, callStatus === 'failed' ? 'failed' : (disconnectReason ?? type));
+}
+
+/** Takes a push that is about a call, whether anybody looks at the app or not; false leaves it to others. */
+export function receiveCallPush(data: Told): boolean {
+  if (data.type === 'voip_call') void receiveRinging(data);
+  else if (data.type === 'voip_call_cancelled') receiveCallEvent('cancelled', data);
+  else return false;
+  return true;
+}

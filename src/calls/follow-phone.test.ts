@@ -1,0 +1,100 @@
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { signInWithPassword } from '@/api/auth-requests';
+import type { TestPhone } from '@/platform/native-calls.node';
+import { settings } from '@/platform/settings';
+import { type RunningServer, startServer } from '../../server/start';
+import { request, signIn, type TestPerson } from '../../server/test-person';
+import type { IncomingCallInfo } from './call-records';
+
+vi.mock('@/platform/call-window', () => ({ callWindow: { take() {}, leave() {}, isTaken: async () => false } }));
+vi.mock('@/platform/permissions', () => ({ permissions: { check: async () => 'granted' } }));
+
+let server: RunningServer;
+let caller: TestPerson;
+let conversationId: string;
+let session: Awaited<ReturnType<typeof signInWithPassword>>;
+
+beforeAll(async () => {
+  server = await startServer();
+  settings.serverUrl = server.url;
+  for (const kind of ['warn', 'error'] as const) vi.spyOn(console, kind).mockImplementation(() => {});
+  const mara = server.people.find(({ email }) => email === 'mara@mivra.example');
+  session = await signInWithPassword(mara?.email ?? '', mara?.password ?? '');
+  caller = await signIn(server, 'jonas@mivra.example', 'jonas');
+  const created = await caller.ask('POST', '/api/conversations', { type: 'direct', participants: [session.user._id] });
+  conversationId = created.body.id;
+});
+afterAll(() => server.close());
+
+const orders = (steps: string[]): string[][] =>
+  steps.length < 2 ? [steps] : steps.flatMap((step) => orders(steps.filter((other) => other !== step)).map((rest) => [step, ...rest]));
+
+/** The caller's own word comes from the server, over whatever road is open. */
+async function play(kind: 'ios' | 'android', order: string[]) {
+  // A fresh start of the app, with nothing in its memory.
+  vi.resetModules();
+  const { TestPhone: Phone } = await import('@/platform/native-calls.node');
+  const phone: TestPhone = new Phone(kind);
+  (await import('@/platform/settings')).settings.serverUrl = server.url;
+  await (await import('@/api/session')).storeUserSession(session);
+  const { followPhone } = await import('./follow-phone');
+  const { receiveCallEvent, receiveRinging } = await import('./call-events');
+  const { useCallStore } = await import('./call-store');
+  const { hangUp } = await import('./call-control');
+
+  const { body } = await caller.ask('POST', '/api/calls/initiate', { conversation_id: conversationId });
+  const call: IncomingCallInfo = {
+    callId: body.call_id,
+    callerId: caller.id,
+    callerName: 'Jonas',
+    conversationId,
+    roomName: body.room_name,
+    hasVideo: false,
+  };
+  const steps: Record<string, () => unknown> = {
+    start: followPhone,
+    push: () => phone.push(call),
+    channel: () => receiveRinging(call),
+    answer: () => phone.answer(call),
+    decline: () => phone.decline(call),
+    cancel: async () => {
+      await caller.ask('POST', `/api/calls/${call.callId}/end`);
+      receiveCallEvent('cancelled', call);
+    },
+  };
+  // Each begins while the one before is still under way.
+  await Promise.all(order.map((step) => steps[step]?.()));
+  await phone.settle();
+
+  const { activeCallId, incomingCall } = useCallStore.getState();
+  const atServer = await request(server, 'GET', `/api/calls/${call.callId}/token`, undefined, session.token);
+  const found = {
+    inApp: activeCallId === call.callId,
+    isRinging: Boolean(incomingCall),
+    atServer: atServer.status === 200,
+    onPhone: kind === 'ios' ? phone.shown.has(call.callId) : activeCallId === call.callId,
+  };
+  await hangUp();
+  await caller.ask('POST', `/api/calls/${call.callId}/end`);
+  return found;
+}
+
+const ONE = { inApp: true, isRinging: false, atServer: true, onPhone: true };
+const NONE = { inApp: false, isRinging: false, atServer: false, onPhone: false };
+
+it.each(['ios', 'android'] as const)(
+  'whatever order things are told in, %s ends with one call or none',
+  async (kind) => {
+    for (const order of orders(['start', 'push', 'channel', 'answer'])) expect(await play(kind, order), order.join(', ')).toEqual(ONE);
+    for (const steps of [
+      ['start', 'push', 'decline', 'answer'],
+      ['start', 'push', 'cancel', 'answer'],
+      ['start', 'push', 'decline', 'cancel'],
+    ])
+      for (const order of orders(steps)) {
+        const found = await play(kind, order);
+        expect(found, order.join(', ')).toEqual(found.inApp ? ONE : NONE);
+      }
+  },
+  120_000,
+);

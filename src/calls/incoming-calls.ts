@@ -1,0 +1,151 @@
+import { events } from '@/platform/events';
+import { keyValue } from '@/platform/key-value';
+import { log } from '@/platform/log';
+import { checkAndRequestCallPermissions } from '@/platform/microphone-permission';
+import { enterCall, hangUp } from './call-control';
+import type { CallCredentials, CallType, IncomingCall, IncomingCallInfo } from './call-records';
+import { answerCall, type CallError, declineCall, declineCallPublic, endCall, getCallToken, getCallTokenPublic } from './call-requests';
+import { callActions, callsOver, useCallStore } from './call-store';
+import { phoneCalls } from './phone-calls';
+
+const RINGS_FOR_MS = 45_000;
+
+const state = useCallStore.getState;
+const isRinging = (callId: string) => state().incomingCall?.callId === callId;
+
+const shownInApp = ({ callId, conversationId, callerName, roomName, callActionToken }: IncomingCallInfo): IncomingCall => ({
+  callId,
+  conversationId,
+  initiatedBy: callerName,
+  roomName,
+  callActionToken,
+});
+
+/** The channel and a push may both tell of a call, one long after the other. */
+export function ring(call: IncomingCallInfo) {
+  const { callId, callActionToken } = call;
+  const { activeCallId, incomingCall } = state();
+  if (callsOver.has(callId)) return phoneCalls.end(callId);
+  if (activeCallId === callId) return;
+  if (incomingCall?.callId === callId) {
+    if (callActionToken) callActions.setIncomingCall({ ...incomingCall, callActionToken });
+    return;
+  }
+  // Whoever talks to somebody, or is being rung by somebody, is busy for the next one.
+  if (activeCallId || incomingCall) return rejectCall(callId, 'busy', callActionToken);
+  phoneCalls.ring(call);
+  callActions.setIncomingCall(shownInApp(call));
+  setTimeout(() => {
+    if (isRinging(callId) && !answers.has(callId)) dismissCall(callId);
+  }, RINGS_FOR_MS);
+}
+
+/** The phone's own interface may have answered already; then the call has a token for whoever answered. */
+async function credentialsFor(callId: string, callActionToken?: string): Promise<CallCredentials> {
+  try {
+    return await answerCall(callId);
+  } catch (failure) {
+    if ((failure as CallError).status !== 409) throw failure;
+    return getCallToken(callId).catch((refusal) =>
+      callActionToken ? getCallTokenPublic(callId, callActionToken) : Promise.reject(refusal),
+    );
+  }
+}
+
+type Answer = 'accepted' | 'refused' | 'over' | 'failed';
+const answers = new Map<string, Promise<Answer>>();
+
+/**
+ * Answers a ringing call, once, from whichever button. 'refused' leaves it ringing, since the microphone may still be allowed; so does
+ * 'failed', as the line may come back. 'over' says that there is nothing left to answer.
+ */
+export function acceptCall(call: IncomingCall, callType: CallType = 'voice'): Promise<Answer> {
+  const { callId } = call;
+  const answer = answers.get(callId) ?? accept(call, callType).finally(() => answers.delete(callId));
+  answers.set(callId, answer);
+  return answer;
+}
+
+export const isAnswering = (callId: string) => answers.has(callId);
+
+async function accept(call: IncomingCall, callType: CallType): Promise<Answer> {
+  const { callId, roomName, conversationId, initiatedBy: peerName, callActionToken } = call;
+  if (!(await checkAndRequestCallPermissions(callType === 'video'))) return 'refused';
+  try {
+    const credentials = await credentialsFor(callId, callActionToken);
+    if (!callsOver.has(callId) && state().activeCallId !== callId) await hangUp();
+    // Declined, or given up by the caller, while the server was asked.
+    if (callsOver.has(callId)) {
+      await endCall(callId).catch(() => {});
+      return 'over';
+    }
+    enterCall({ callId, roomName, conversationId, callType, isInitiator: false, peerName }, credentials, callActionToken);
+    callActions.receive({ type: 'answered', callId });
+    return 'accepted';
+  } catch (failure) {
+    log.error('[IncomingCallModal] Failed to answer call:', failure);
+    const { status = 0 } = failure as CallError;
+    if (status !== 404 && status !== 409) return 'failed';
+    dismissCall(callId);
+    return 'over';
+  }
+}
+
+/** There the call counts as answered already, and can't go back to ringing. */
+export async function answerFromPhone(call: IncomingCallInfo) {
+  const { callId, hasVideo } = call;
+  if (callsOver.has(callId)) return phoneCalls.end(callId);
+  if (state().activeCallId === callId) return;
+  const answer = await acceptCall(shownInApp(call), hasVideo ? 'video' : 'voice');
+  if (answer !== 'refused' && answer !== 'failed') return;
+  events.emit('notice', answer === 'refused' ? 'Microphone permission is required for calls' : "The call couldn't be answered.");
+  await rejectCall(callId, 'declined', call.callActionToken);
+}
+
+/** The phone also tells of what the app itself has ended there. */
+export async function endFromPhone(callId: string, callActionToken = state().incomingCall?.callActionToken) {
+  if (state().activeCallId === callId) return hangUp(callId);
+  if (!callsOver.has(callId)) return rejectCall(callId, 'declined', callActionToken);
+}
+
+/** Takes a ringing call off this device without a word to anybody. */
+export function dismissCall(callId: string) {
+  if (state().activeCallId === callId) return;
+  callsOver.add(callId);
+  callActions.clearIncomingCall(callId);
+  phoneCalls.end(callId);
+}
+
+const DECLINING = 'decliningCall';
+
+/** A phone that wakes for a call may have nobody signed in, or no line yet: what could not be told is told when it can. */
+export async function rejectCall(callId: string, reason = 'declined', callActionToken?: string) {
+  dismissCall(callId);
+  try {
+    await declineCall(callId, reason).catch((failure: CallError) => {
+      if (failure.status !== 401 || !callActionToken) throw failure;
+      return declineCallPublic(callId, reason, callActionToken);
+    });
+  } catch (failure) {
+    log.error('[IncomingCallModal] Failed to decline call:', failure);
+    if (!(failure as CallError).status) await keyValue.write(DECLINING, JSON.stringify({ callId }));
+  }
+}
+
+/** After a time without a line: what was declined meanwhile, and whether what rings here still does. */
+export async function catchUpOnRinging() {
+  const declined = await keyValue.read(DECLINING);
+  if (declined) {
+    await keyValue.remove(DECLINING);
+    const { callId } = JSON.parse(declined) as { callId: string };
+    await endCall(callId).catch((failure) => log.error('[App] Failed to call decline API:', failure));
+  }
+  const { incomingCall } = state();
+  if (!incomingCall || isAnswering(incomingCall.callId)) return;
+  // While it rings, nobody has a place in it yet.
+  const status = await getCallToken(incomingCall.callId).then(
+    () => 200,
+    (failure: CallError) => failure.status,
+  );
+  if ((status === 200 || status === 403 || status === 404) && !isAnswering(incomingCall.callId)) dismissCall(incomingCall.callId);
+}

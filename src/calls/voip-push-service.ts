@@ -1,0 +1,58 @@
+import { getDeviceId } from '@/api/device-id';
+import { DeviceRepository } from '@/data/device-repository';
+import { getPowerSyncInstance } from '@/data/power-sync-manager';
+import { wait } from '@/platform/clock';
+import { log } from '@/platform/log';
+import { nativeCalls } from '@/platform/native-calls';
+import { callKeepService } from './call-keep-service';
+import { type IncomingCallInfo, readCall } from './call-records';
+
+const ATTEMPTS = 6;
+
+/** Lets the server ring an iPhone that sleeps: it needs the phone's token, and its pushes say who calls. */
+class VoipPushService {
+  private token?: string;
+  private userId?: string;
+
+  initialize(rings: (call: IncomingCallInfo) => unknown) {
+    nativeCalls.voipPushes?.listen({
+      token: (token) => {
+        this.token = token;
+        void this.saveTokenToDevice();
+      },
+      push: (data) => {
+        const call = readCall(data);
+        if (!call) return log.error('[VoipPushService] A push names no call');
+        // The system shows it already.
+        callKeepService.storeIncomingCallData(call);
+        nativeCalls.voipPushes?.handled(call.callId);
+        return rings(call);
+      },
+    });
+  }
+
+  setUserId(userId: string | undefined) {
+    this.userId = userId;
+    void this.saveTokenToDevice();
+  }
+
+  /** The row of this device may still be on its way from the server. */
+  private async saveTokenToDevice() {
+    const { token, userId } = this;
+    if (!token || !userId) return;
+    for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
+      try {
+        const devices = new DeviceRepository(getPowerSyncInstance().db);
+        const row = await devices.getDeviceByDeviceId(userId, await getDeviceId());
+        if (this.token !== token || this.userId !== userId) return;
+        if (row) return void (await devices.updateVoipToken(row.id, token, 'ios'));
+      } catch (failure) {
+        log.warn('[VoipPushService] The token is not saved yet:', failure);
+      }
+      if (attempt < ATTEMPTS) await wait(1000);
+    }
+    log.error('[VoipPushService] The token could not be saved; the next sign-in or token tries again');
+  }
+}
+
+export const voipPushService = new VoipPushService();

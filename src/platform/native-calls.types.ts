@@ -1,0 +1,63 @@
+/** Who calls whom, as the phone is told. */
+export type PhoneCall = {
+  callId: string;
+  callerId: string;
+  callerName: string;
+  conversationId: string;
+  roomName: string;
+  hasVideo: boolean;
+  callActionToken?: string;
+};
+
+/** What somebody does in the system's own call screen. Who listens first hears what happened before. */
+export type SystemCallEvents = {
+  answered: (callId: string) => void;
+  /** also after the app itself has ended the call there */
+  ended: (callId: string) => void;
+  muted: (callId: string, isMuted: boolean) => void;
+  /** The system hands the sound of calls to the app, or takes it away. */
+  audio: (isOurs: boolean) => void;
+};
+
+/** The system's call interface: it knows the calls of all apps, and keeps them from talking over each other. */
+export type SystemCalls = {
+  /** Whether a call's microphone stays shut until the system hands over the sound. */
+  handsOverSound: boolean;
+  setup(): Promise<void>;
+  displayIncomingCall(call: PhoneCall): void;
+  startCall(call: PhoneCall): void;
+  reportConnected(callId: string): void;
+  endCall(callId: string): void;
+  setMuted(callId: string, isMuted: boolean): void;
+  listen(events: SystemCallEvents): () => void;
+};
+
+/** Pushes that ring. The system has already shown the call when the app hears of one. */
+export type VoipPushes = {
+  /** Who listens first hears what came before. */
+  listen(events: { token: (token: string) => void; push: (data: unknown) => void }): () => void;
+  /** The system counts an app that doesn't say so as broken. */
+  handled(callId: string): void;
+};
+
+/** The app's own ringing screen for a phone that sleeps, and the notification of the call under way. */
+export type CallForegroundService = {
+  start(call: PhoneCall): Promise<void>;
+  stop(): Promise<void>;
+  updateState(text: string): Promise<void>;
+  /** Only a call lies above the lock screen, never the app without one. */
+  leaveLockScreen(): Promise<void>;
+  /** Each hands over the call as it was given to `start`. Who listens first hears what happened before. */
+  listen(events: { answered: (data: unknown) => void; declined: (data: unknown) => void; opened: (data: unknown) => void }): () => void;
+};
+
+/** What the phone has for calls beside the app; in browsers they live in the page alone. */
+export type NativeCalls = {
+  system?: SystemCalls;
+  voipPushes?: VoipPushes;
+  foregroundService?: CallForegroundService;
+  /** Whether a ringing call is shown by the app. Elsewhere the system shows it. */
+  ringInApp: boolean;
+  /** Keeps the screen dark while the phone is held to the ear. */
+  watchEar(isOn: boolean): void;
+};
