@@ -38,8 +38,8 @@ export function receiveCallEvent(type: string, told: Told, ownId?: string) {
 }
 
 /** Takes a push that is about a call, whether anybody looks at the app or not; false leaves it to others. */
-export function receiveCallPush(data: Told): boolean {
-  if (data.type === 'voip_call') void receiveRinging(data);
+export async function receiveCallPush(data: Told): Promise<boolean> {
+  if (data.type === 'voip_call') await receiveRinging(data);
   else if (data.type === 'voip_call_cancelled') receiveCallEvent('cancelled', data);
   else return false;
   return true;

@@ -1,3 +1,4 @@
+import { pushMessages } from './push-messages';
 import { readSetting } from './read-setting';
 import { isSet } from './settings';
 
@@ -10,5 +11,4 @@ export const features = {
   contactDiscovery: false,
 } as const;
 
-/** This build carries no push messaging service. */
-export const isPushAvailable = () => false;
+export const isPushAvailable = () => pushMessages.isAvailable();

@@ -1,0 +1,4 @@
+import type { PushMessages } from './push-messages.types';
+
+/** An open page hears everything over its socket. */
+export const pushMessages: PushMessages = { isAvailable: () => false, listen() {} };
