@@ -123,7 +123,7 @@ export async function run(
     ...peopleRoutes(store, membership),
     ...contactRoutes(store),
     ...deviceRoutes(store),
-    ...responseRoutes(store, membership, log),
+    ...responseRoutes(store, membership, log, reading),
     ...keyRoutes(store, new KeyDirectory(store)),
     ...callRoutes(store, membership, calls, place),
   ]);

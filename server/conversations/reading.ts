@@ -10,6 +10,8 @@ import { messageText } from './log';
 
 const BATCH = 50;
 
+type Reader = { userId: string; userName: string; readAt: string };
+
 /** Whoever hasn't answered a request looks at it unseen. */
 export const isRequest = (store: Store, conversationId: string, userId: string) =>
   store.get(
@@ -76,9 +78,12 @@ export class Reading {
           ) > 0,
       ),
     );
-    for (const { message_id: messageId, sender_id: senderId, conversation_id: conversationId } of fresh)
-      for (const channel of this.connections.channels(senderId, presenceTopic(senderId)))
-        channel.push('read_receipt', { conversationId, messageId, userId, userName, readAt });
+    for (const entry of fresh) this.tellAuthor(entry, { userId, userName, readAt });
+  }
+
+  tellAuthor({ message_id: messageId, sender_id: senderId, conversation_id: conversationId }: Entry, reader: Reader) {
+    for (const channel of this.connections.channels(senderId, presenceTopic(senderId)))
+      channel.push('read_receipt', { conversationId, messageId, ...reader });
   }
 
   /** All devices of the person learn how far they have read. */

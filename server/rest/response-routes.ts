@@ -1,6 +1,7 @@
 import { now } from '../accounts/sessions';
 import type { ConversationLog } from '../conversations/log';
 import type { Membership } from '../conversations/membership';
+import type { Reading } from '../conversations/reading';
 import type { Row, Store } from '../store/store';
 import { type Route, route } from './http';
 import { type Input, isEmoji, requiredId, requiredText } from './input';
@@ -9,7 +10,7 @@ import { badRequest, forbidden, notFound, Refusal } from './refusal';
 type Response = Row & { user_id: string };
 
 /** Reactions and read receipts: people write their own, and see those of their conversations. */
-export function responseRoutes(store: Store, membership: Membership, log: ConversationLog): Route[] {
+export function responseRoutes(store: Store, membership: Membership, log: ConversationLog, reading: Reading): Route[] {
   function own(body: Input, userId: string) {
     if (body.user_id !== userId) throw forbidden('This belongs to somebody else.');
     const conversationId = requiredText(body, 'conversation_id');
@@ -57,6 +58,8 @@ export function responseRoutes(store: Store, membership: Membership, log: Conver
         throw new Refusal(409, 'This receipt is known already.');
       const receipt = { ...own(body, caller.userId), read_at: now() };
       store.insert('message_read_receipts', receipt);
+      const entry = log.message(message);
+      if (entry) reading.tellAuthor(entry, { userId: receipt.user_id, userName: receipt.user_name, readAt: receipt.read_at });
       return receipt;
     }),
     route('DELETE', '/api/message-read-receipts/:id', remove('message_read_receipts')),

@@ -1,0 +1,154 @@
+import type { Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { signIn } from '../server/test-person';
+import { open, write } from './talk';
+import { openWorld, type Person } from './world';
+
+let world: Awaited<ReturnType<typeof openWorld>>;
+beforeAll(async () => {
+  world = await openWorld();
+});
+afterAll(() => world?.close());
+
+const message = ({ page }: Person, text: string) => page.getByRole('article', { name: text });
+const back = (page: Page) => page.getByRole('button', { name: 'Back' }).last().click();
+
+async function choose(page: Page, option: string) {
+  await page.getByRole('button', { name: 'Chat options' }).click();
+  await page.getByRole('menuitem', { name: option }).click();
+}
+
+/** What is uncovered by a swipe, or by an arrow key. */
+async function uncover(page: Page, row: string, action: string) {
+  await page.getByRole('button', { name: new RegExp(row) }).press('ArrowLeft');
+  await page.getByRole('button', { name: action, exact: true }).click();
+}
+
+test('a sentence is found again, and a conversation is put away, found, muted and brought back', { timeout: 120_000 }, async () => {
+  const mara = await world.enter('Mara');
+  const { page } = mara;
+  await open(page, 'Jonas');
+  const talk = Array.from({ length: 60 }, (_, line) => `Line ${line}`);
+  await write(page, "I don't know", 'Send me an e-mail', 'The train leaves at 12:30', ...talk, 'Don’t be late');
+  await choose(page, 'Search');
+  const field = page.getByLabel('Search messages...');
+  for (const [words, found] of Object.entries({ 'e-mail': 'Send me an e-mail', '12:30': 'The train leaves at 12:30' })) {
+    await field.fill(words);
+    await page.getByText('1 of 1').waitFor();
+    await expect.poll(() => message(mara, found).isVisible()).toBe(true);
+  }
+  await field.fill("don't");
+  await page.getByText('1 of 2').waitFor();
+  const hits = ["I don't know", 'Don’t be late'];
+  const inView = async () => {
+    const boxes = await Promise.all(
+      hits.map((hit) =>
+        message(mara, hit)
+          .boundingBox({ timeout: 200 })
+          .catch(() => null),
+      ),
+    );
+    return boxes.findIndex((box) => box && box.y > 0 && box.y < 780);
+  };
+  await expect.poll(inView).toBeGreaterThanOrEqual(0);
+  const first = await inView();
+  await field.press('Enter');
+  await page.getByText('2 of 2').waitFor();
+  await expect.poll(inView).toBe(1 - first);
+  await page.getByRole('button', { name: 'Done' }).click();
+  await back(page);
+
+  await uncover(page, 'Jonas', 'Archive');
+  await page.getByRole('button', { name: 'Archived' }).click();
+  await page.getByPlaceholder('Search archived...').fill('amina');
+  await page.getByText('No archived conversations').waitFor();
+  await page.getByPlaceholder('Search archived...').fill('jon');
+  await uncover(page, 'Jonas', 'Mute');
+  await page.getByRole('radio', { name: 'For 1 Hour' }).click();
+  await page.getByRole('button', { name: /Jonas/ }).getByLabel('Muted').waitFor();
+  await uncover(page, 'Jonas', 'Unarchive');
+  await back(page);
+  const row = page.getByRole('button', { name: /Jonas/ });
+  await row.getByLabel('Muted').waitFor();
+  await uncover(page, 'Jonas', 'Unmute');
+  await page.getByRole('radio', { name: 'Unmute' }).click();
+  await row.getByLabel('Muted').waitFor({ state: 'detached' });
+  expect(mara.problems).toEqual([]);
+});
+
+test('a group is renamed, says who came and who left, and stays readable for who is out', { timeout: 120_000 }, async () => {
+  const [mara, jonas] = await Promise.all([world.enter('Mara'), world.enter('Jonas')]);
+  for (const { page } of [mara, jonas]) await open(page, 'Sunday hike');
+  await write(mara.page, 'We meet at nine');
+  await message(jonas, 'We meet at nine').waitFor();
+  await choose(mara.page, 'Settings');
+  await mara.page.getByRole('button', { name: 'Edit', exact: true }).click();
+  await mara.page.getByLabel('Group name').fill('Monday hike');
+  await mara.page.getByRole('button', { name: 'Save' }).click();
+  await jonas.page.getByRole('heading', { name: 'Monday hike' }).waitFor();
+  // Only admins may change this group.
+  await choose(jonas.page, 'Settings');
+  await jonas.page.getByRole('tab', { name: 'Members' }).waitFor();
+  expect(await jonas.page.getByRole('button', { name: 'Edit', exact: true }).count()).toBe(0);
+  await back(jonas.page);
+
+  const member = mara.page.getByRole('listitem').filter({ hasText: 'Jonas' });
+  await member.getByRole('button').click();
+  await mara.page.getByRole('button', { name: 'Make group admin' }).click();
+  await member.filter({ hasText: 'Admin' }).click();
+  await mara.page.getByRole('button', { name: 'Remove from Group' }).click();
+  await mara.page.getByRole('button', { name: 'Remove', exact: true }).click();
+  await member.filter({ hasText: 'Left' }).waitFor();
+  await back(mara.page);
+  await mara.page.getByText('Jonas left the conversation, removed by you').waitFor();
+
+  await jonas.page.getByText('You are no longer in this group.').waitFor();
+  await back(jonas.page);
+  await jonas.page.getByRole('button', { name: 'Archived' }).click();
+  await open(jonas.page, 'Monday hike');
+  await message(jonas, 'We meet at nine').waitFor();
+  expect(await jonas.page.getByPlaceholder(/^Message /).count()).toBe(0);
+  expect([...mara.problems, ...jonas.problems]).toEqual([]);
+});
+
+test('strangers wait for an answer: one is accepted, another refused', { timeout: 120_000 }, async () => {
+  const phone = await signIn(world.server, 'mara@mivra.example', 'phone');
+  const guests = async () =>
+    ((await phone.ask('GET', '/api/users?limit=100')).body.data as { alias: string; access_role: string }[])
+      .filter(({ access_role }) => access_role === 'guest')
+      .map(({ alias }) => alias);
+  const enter = async () => {
+    const before = await guests();
+    const person = await world.person();
+    await person.page.getByRole('button', { name: 'Try the demo' }).click();
+    await person.page.getByRole('tab', { name: 'Chats' }).waitFor();
+    return { ...person, name: (await guests()).find((alias) => !before.includes(alias)) ?? '' };
+  };
+  const asked = await enter();
+  for (const [answer, text] of Object.entries({ Accept: 'May I join you?', Reject: 'Buy my watches' })) {
+    const stranger = await enter();
+    await stranger.page.getByRole('button', { name: 'New message' }).click();
+    await stranger.page.getByPlaceholder('Search your friend').fill(asked.name);
+    await stranger.page.getByRole('button', { name: new RegExp(asked.name) }).click();
+    await write(stranger.page, text);
+    await open(asked.page, text);
+    await asked.page.getByText(`Accept message request from ${stranger.name}?`).waitFor();
+    await message(asked, text).waitFor();
+    expect(await stranger.page.getByText('Online').count()).toBe(0);
+    await asked.page.getByRole('button', { name: answer }).click();
+    if (answer === 'Accept') {
+      await write(asked.page, 'With pleasure');
+      await message(stranger, 'With pleasure').waitFor();
+      await stranger.page.getByRole('article', { name: /May I join you.*read/ }).waitFor();
+      await back(asked.page);
+    } else {
+      await asked.page.getByRole('button', { name: 'New message' }).waitFor();
+      await expect.poll(() => asked.page.getByRole('button', { name: new RegExp(text) }).count()).toBe(0);
+      await write(stranger.page, 'Last offer');
+      await stranger.page.getByRole('article', { name: /Last offer.*sent/ }).waitFor();
+      expect(await asked.page.getByRole('button', { name: /Last offer/ }).count()).toBe(0);
+    }
+    expect(stranger.problems).toEqual([]);
+  }
+  expect(asked.problems).toEqual([]);
+});
