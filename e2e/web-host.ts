@@ -17,11 +17,23 @@ const TYPES: Record<string, string> = {
   '.ico': 'image/x-icon',
 };
 
+/** What the page is told of the server's addresses, by the name of the setting. */
+const SERVICES = {
+  server: '',
+  graphql: '/graphql',
+  media: '/media',
+  'site-reader': '/api/sites/read',
+  geocoder: '/places',
+  'map-picture': '/maps/picture?lat={latitude}&amp;lon={longitude}&amp;zoom={zoom}&amp;width={width}&amp;height={height}',
+  'map-page': '/maps',
+  gifs: '/gifs',
+};
+
 /** Serves the exported web build as any host of static files would; every unknown address gives the page. */
 export async function hostWebBuild(serverUrl: string, { cloudBackup = false } = {}) {
   const page = (await readFile(join(DIST, 'index.html'), 'utf8')).replace(
     '<head>',
-    `<head>${Object.entries({ server: '', graphql: '/graphql', media: '/media' })
+    `<head>${Object.entries(SERVICES)
       .map(([name, path]) => `<meta name="mivra-${name}" content="${serverUrl}${path}">`)
       .join('')}${cloudBackup ? '<meta name="mivra-cloud-backup" content="1">' : ''}`,
   );

@@ -81,7 +81,7 @@ export function copyWorker() {
 }
 
 /** The optional features that the development server has what it takes for. */
-export const features = { EXPO_PUBLIC_FEATURE_MEDIA: '1' };
+export const features = { EXPO_PUBLIC_FEATURE_MEDIA: '1', EXPO_PUBLIC_FEATURE_GIFS: '1' };
 
 /** Runs a command of the project's packages; gives its exit code. */
 export function run(command, args, env = {}) {

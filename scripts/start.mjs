@@ -53,10 +53,18 @@ start('server', 'tsx', ['server/main.ts'], { MIVRA_SERVER_PORT: String(serverPor
   if (account) people += `    ${account[1]}\n`;
   return !account;
 });
+const chosen = Object.fromEntries(Object.entries(process.env).filter(([name, value]) => name.startsWith('EXPO_PUBLIC_') && value));
 const client = {
   EXPO_PUBLIC_SERVER_URL: serverUrl,
   EXPO_PUBLIC_GRAPHQL_URL: `${serverUrl}/graphql`,
   EXPO_PUBLIC_MEDIA_URL: `${serverUrl}/media`,
+  // The development server stands in for these services; each can be a real one.
+  EXPO_PUBLIC_SITE_READER_URL: `${serverUrl}/api/sites/read`,
+  EXPO_PUBLIC_GEOCODER_URL: `${serverUrl}/places`,
+  EXPO_PUBLIC_MAP_PICTURE_URL: `${serverUrl}/maps/picture?lat={latitude}&lon={longitude}&zoom={zoom}&width={width}&height={height}`,
+  EXPO_PUBLIC_MAP_PAGE_URL: `${serverUrl}/maps`,
+  EXPO_PUBLIC_GIF_URL: `${serverUrl}/gifs`,
+  ...chosen,
   ...features,
   EXPO_PUBLIC_FEATURE_CLOUD_BACKUP: '1',
 };

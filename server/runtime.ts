@@ -21,6 +21,8 @@ import { conversationTopic } from './conversations/topic';
 import { CloudFolders } from './files/cloud-folders';
 import { StoredFiles } from './files/stored-files';
 import { graphqlEndpoint } from './graphql/endpoint';
+import type { Sites } from './links/site-reader';
+import { siteRoutes } from './links/site-routes';
 import { Connections } from './realtime/connections';
 import { DeviceSync } from './realtime/device-sync';
 import { Mailbox } from './realtime/mailbox';
@@ -36,6 +38,7 @@ import { participantRoutes } from './rest/participant-routes';
 import { peopleRoutes } from './rest/people-routes';
 import { badRequest, Refusal } from './rest/refusal';
 import { responseRoutes } from './rest/response-routes';
+import { answerForOthers } from './stand-ins/stand-ins';
 import type { Store } from './store/store';
 import { SyncStreams } from './sync/streams';
 import { tidy } from './tidy';
@@ -47,6 +50,8 @@ export type RuntimeOptions = {
   ringMs?: number;
   /** a LiveKit server; without one, calls take place here */
   callPlace?: Required<CallPlace>;
+  /** ports of this machine that stand in for websites, by name */
+  sites?: Sites;
 };
 
 export type Runtime = {
@@ -126,6 +131,7 @@ export async function run(
     ...responseRoutes(store, membership, log, reading),
     ...keyRoutes(store, new KeyDirectory(store)),
     ...callRoutes(store, membership, calls, place),
+    ...siteRoutes(options.sites),
   ]);
 
   const files = new StoredFiles(store, filesFolder);
@@ -216,6 +222,7 @@ async function answer(request: IncomingMessage, response: ServerResponse, desk: 
   if (url.pathname === '/sync/stream' || url.pathname === '/write-checkpoint2.json') return sync.handle(request, response, url.pathname);
 
   if (url.pathname === `${CallRooms.PATH}/validate`) return response.writeHead(rooms.seat(request) ? 200 : 401).end();
+  if (method === 'GET' && answerForOthers(url, request.headers.host ?? '', response)) return;
   if (files.isAddress(url.pathname)) return files.serve(request, response, url.pathname);
 
   const isGraphQL = url.pathname === '/graphql' && method === 'POST';

@@ -23,6 +23,7 @@ import { ProfileBannerScreen } from '@/features/settings/ProfileBannerScreen';
 import { DELETE_MESSAGE_TIMER, PRIVACY_CHOICES } from '@/features/settings/privacy-choices';
 import { SettingScreen } from '@/features/settings/SettingScreen';
 import { StatusScreen } from '@/features/settings/StatusScreen';
+import { useMessageLinks } from '@/messaging/links/use-message-links';
 import { useWantedConversation } from '@/navigation/open-conversation';
 import { ROUTES } from '@/navigation/routes';
 import { later } from '@/ui/components/later';
@@ -45,6 +46,7 @@ const StorageDataScreen = later(() => import('@/features/backup/StorageDataScree
 export function AppRouter() {
   useWantedConversation();
   useQrConnect();
+  useMessageLinks();
   return (
     <>
       <Stack.Navigator screenOptions={{ headerShown: false, animation: Platform.OS === 'ios' ? 'slide_from_right' : 'default' }}>

@@ -13,6 +13,17 @@ export const settings = {
   graphqlUrl: process.env.EXPO_PUBLIC_GRAPHQL_URL || readSetting('mivra-graphql') || '',
   /** where the server's files are, without a slash at its end */
   mediaUrl: (process.env.EXPO_PUBLIC_MEDIA_URL || readSetting('mivra-media') || '').replace(/\/+$/, ''),
+  /** reads other websites for a page in a browser, which can't; empty: links have no previews there */
+  siteReaderUrl: process.env.EXPO_PUBLIC_SITE_READER_URL || readSetting('mivra-site-reader') || '',
+  /** tells what people call a place, in Nominatim's protocol */
+  geocoderUrl: (process.env.EXPO_PUBLIC_GEOCODER_URL || readSetting('mivra-geocoder') || '').replace(/\/+$/, ''),
+  /** the address of a map's picture, with {latitude}, {longitude}, {zoom}, {width} and {height} in it */
+  mapPictureUrl: process.env.EXPO_PUBLIC_MAP_PICTURE_URL || readSetting('mivra-map-picture') || '',
+  /** a page that shows a place on a map, where there is no app for it */
+  mapPageUrl: process.env.EXPO_PUBLIC_MAP_PAGE_URL || readSetting('mivra-map-page') || 'https://www.openstreetmap.org/',
+  /** a service for GIFs in Tenor's protocol, and the key that it wants */
+  gifUrl: (process.env.EXPO_PUBLIC_GIF_URL || readSetting('mivra-gifs') || '').replace(/\/+$/, ''),
+  gifKey: process.env.EXPO_PUBLIC_GIF_KEY || readSetting('mivra-gif-key') || '',
 };
 
 export const apiUrl = () => `${settings.serverUrl}/api`;

@@ -1,5 +1,6 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import type { PendingGroupMessage } from '@/crypto/pending-group-messages';
+import { events } from '@/platform/events';
 import { exclusively } from '@/platform/exclusively';
 import { isId } from '@/platform/ids';
 import { log } from '@/platform/log';
@@ -92,7 +93,10 @@ export class Incoming {
     const fresh = new Map(unknown.flatMap(({ id }, at) => (outcomes[at] === 'read' ? intake.shown(id) : [])).map((row) => [row.id, row]));
     const messages = [...envelopes.keys()].flatMap((id) => fresh.get(id) ?? known.get(id) ?? []);
     show(messages);
-    if (fresh.size) this.device.otherTabs.tell({ conversationId, arrived: [...fresh.keys()] });
+    if (fresh.size) {
+      this.device.otherTabs.tell({ conversationId, arrived: [...fresh.keys()] });
+      events.emit('textsStored', { userId: this.device.userId, conversationId, messages: [...fresh.values()] });
+    }
     return { messages, waiting };
   }
 

@@ -1,6 +1,7 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import type { Queries } from '@/data/power-sync-manager';
 import type { Message } from '@/data/schema/messages';
+import { events } from '@/platform/events';
 import { isId } from '@/platform/ids';
 import { log } from '@/platform/log';
 import { hideMessages, showChange } from './message-windows';
@@ -46,7 +47,10 @@ async function edit(update: Update, device: OwnDevice, opener: IncomingOpener): 
   const outcome = await opener.edit({ ...update, id, senderId, senderDeviceId: textOf(update, 'senderDeviceId') }, editedAt, keep);
   if (outcome === 'waiting') return 'waiting';
   if (outcome === 'unreadable') return refuse(`No content for edit message ${id}, skipping update`);
-  if (row) show(device, { ...row, links: [] });
+  if (row) {
+    show(device, { ...row, links: [] });
+    events.emit('textsStored', { userId: device.userId, conversationId: row.conversationId, messages: [row] });
+  }
   return 'done';
 }
 

@@ -100,6 +100,7 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
       <MessageComposer.EditPreview />
       <MessageComposer.ReplyPreview />
       <MessageComposer.MediaAttachments />
+      <MessageComposer.LinkPreviews />
       {voice.isRecording && <MessageComposer.RecordingTimer duration={voice.recordingDuration} />}
       <Animated.View style={[styles.row, edge]}>
         {!editContext && <MessageComposer.AddMediaButton sources={sources} onMediaSelected={composer.addMedia} style={styles.send} />}

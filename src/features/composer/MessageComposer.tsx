@@ -4,6 +4,7 @@ import { KeepsFocus } from '@/platform/keeps-focus';
 import { SPACING_8, useTheme } from '@/ui/design';
 import { MessageComposerEditPreview, MessageComposerReplyPreview } from './ComposerBanner';
 import { MessageComposerAddMediaButton } from './MessageComposerAddMediaButton';
+import { MessageComposerLinkPreviews } from './MessageComposerLinkPreviews';
 import { MessageComposerMediaAttachments } from './MessageComposerMediaAttachments';
 import { MessageComposerEditButton, MessageComposerSendButton } from './MessageComposerSendButton';
 import { type ComposerTextInputHandle, MessageComposerTextInput } from './MessageComposerTextInput';
@@ -50,6 +51,7 @@ export default Object.assign(MessageComposer, {
   SendButton: MessageComposerSendButton,
   EditButton: MessageComposerEditButton,
   MediaAttachments: MessageComposerMediaAttachments,
+  LinkPreviews: MessageComposerLinkPreviews,
   AddMediaButton: MessageComposerAddMediaButton,
   AudioButton: MessageComposerAudioButton,
   RecordingTimer: MessageComposerRecordingTimer,

@@ -1,7 +1,8 @@
 import { useState } from 'react';
-import { Keyboard, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { ActivityIndicator, Keyboard, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatMedia } from '@/chat/chat-message';
+import { alerts } from '@/platform/alerts';
 import { features } from '@/platform/features';
 import { AppIconComponent } from '@/ui/components/AppIconComponent';
 import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
@@ -9,6 +10,7 @@ import { IconButton } from '@/ui/components/IconButton';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { GLYPHS, QueltText, SPACING_6, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { type AttachmentSource, pickAttachments } from './pick-attachments';
+import { useLocationShare } from './use-location-share';
 
 type Props = {
   /** all, if not given */
@@ -18,16 +20,15 @@ type Props = {
   size?: number;
   style?: StyleProp<ViewStyle>;
 };
-type Option = { id: AttachmentSource; icon: string; label: string };
+type Option = { id: AttachmentSource | 'location'; icon: string; label: string };
 
-const allOptions: Option[] = features.media
-  ? [
-      { id: 'capture', icon: 'camera', label: 'Capture Photo' },
-      { id: 'video', icon: 'video', label: 'Record Video' },
-      { id: 'media', icon: 'image', label: 'Select Photos & Videos' },
-      { id: 'files', icon: 'file', label: 'Select Files' },
-    ]
-  : [];
+const files: Option[] = [
+  { id: 'capture', icon: 'camera', label: 'Capture Photo' },
+  { id: 'video', icon: 'video', label: 'Record Video' },
+  { id: 'media', icon: 'image', label: 'Select Photos & Videos' },
+  { id: 'files', icon: 'file', label: 'Select Files' },
+];
+const allOptions: Option[] = [...(features.media ? files : []), { id: 'location', icon: 'location', label: 'Share Current Location' }];
 
 const ROW = 56;
 
@@ -42,14 +43,19 @@ export function MessageComposerAddMediaButton({
   const { colors } = useTheme();
   const { bottom } = useSafeAreaInsets();
   const [isOpen, setOpen] = useState(false);
-  const options = sources ? allOptions.filter(({ id }) => sources.includes(id)) : allOptions;
+  const place = useLocationShare();
+  const options = sources ? allOptions.filter(({ id }) => id === 'location' || sources.includes(id)) : allOptions;
 
-  const choose = (source: AttachmentSource) => {
+  const choose = (source: Option['id']) => {
     setOpen(false);
+    if (source === 'location') {
+      if (place.isEnabled) void place.handleShareCurrentLocation();
+      else alerts.show('Cannot Share Location', 'Please select a conversation first.');
+      return;
+    }
     void pickAttachments(source, allowMultiSelection).then((items) => items.length && onMediaSelected?.(items));
   };
 
-  if (!options.length) return null;
   return (
     <>
       <IconButton
@@ -61,9 +67,13 @@ export function MessageComposerAddMediaButton({
         }}
         style={[{ width: size, height: size, backgroundColor: colors.fills_primary }, style]}
       >
-        <QueltText SubheadEmphasized color={colors.labels_primary} style={{ pointerEvents: 'none' }}>
-          {GLYPHS['plus.1'].char}
-        </QueltText>
+        {place.isLoading ? (
+          <ActivityIndicator aria-label="Finding your location" size="small" color={colors.labels_primary} />
+        ) : (
+          <QueltText SubheadEmphasized color={colors.labels_primary} style={{ pointerEvents: 'none' }}>
+            {GLYPHS['plus.1'].char}
+          </QueltText>
+        )}
       </IconButton>
       <BottomSheetModal
         visible={isOpen}

@@ -1,6 +1,7 @@
 import type { ChatMedia } from '@/chat/chat-message';
 import type { ComposerReplyContext } from '@/chat/chat-state';
 import type { SendMessageInput } from '@/messaging/outgoing/new-message';
+import type { LocationData } from '@/messaging/places/location-service';
 import { log } from '@/platform/log';
 
 /** What somebody has sent, as it was at that moment, and to whom. */
@@ -9,6 +10,8 @@ export type SendSnapshot = {
   conversations: { id: string }[];
   text: string;
   media?: ChatMedia[];
+  /** a place, which goes alone */
+  place?: LocationData;
   /** the message that is answered; only one conversation has it */
   replyInfo?: ComposerReplyContext | null;
 };
@@ -20,25 +23,28 @@ class PartialSendError extends Error {
   override readonly name = 'PartialSendError';
 }
 
-async function sendToEach(
-  { composerKey, conversations, text, media = [], replyInfo = null }: SendSnapshot,
+export async function sendToEach(
+  { composerKey, conversations, text, media = [], place, replyInfo = null }: SendSnapshot,
   send: Send,
-  onHandedOver: () => void,
+  onHandedOver = () => {},
 ) {
   const count = conversations.length;
   const metadata = count > 1 ? { isMultiSend: true, originalComposerKey: composerKey } : { composerKey };
   let failures = 0;
   for (const [index, { id }] of conversations.entries()) {
-    const type = media.length ? 'media' : 'text';
-    const sending = send({ conversationId: id, content: text, type, replyInfo: count > 1 ? null : replyInfo, media, metadata });
+    const type = place ? 'location' : media.length ? 'media' : 'text';
+    const where = place && { locationData: { ...place }, locationType: 'static' };
+    const sending = send({ conversationId: id, content: text, type, replyInfo: count > 1 ? null : replyInfo, media, ...where, metadata });
     if (index === count - 1) onHandedOver();
     await sending.catch((failure) => {
       failures++;
       log.error(`Failed to send to conversation ${id}:`, failure);
+      if (place && count === 1) throw failure;
     });
   }
-  if (failures === count) throw new Error(`Failed to send to all ${count} conversations`);
-  if (failures) throw new PartialSendError(`Partial success: sent to ${count - failures} conversations, failed for ${failures}`);
+  const what = place ? 'location ' : '';
+  if (failures === count) throw new Error(`Failed to send ${what}to all ${count} conversations`);
+  if (failures) throw new PartialSendError(`Partial success: sent ${what}to ${count - failures} conversations, failed for ${failures}`);
 }
 
 /**

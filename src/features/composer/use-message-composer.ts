@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import type { ChatConversation, ChatMedia, ChatMessage } from '@/chat/chat-message';
-import { type ComposerEditContext, type ComposerReplyContext, EMPTY_ARRAY } from '@/chat/chat-state';
+import { type ComposerEditContext, type ComposerLinkPreview, type ComposerReplyContext, EMPTY_ARRAY } from '@/chat/chat-state';
 import { useChatStore, useChatStoreApi } from '@/chat/chat-store';
 import {
   createComposerKey,
@@ -10,9 +10,11 @@ import {
   normalizeConversationInput,
 } from '@/chat/composer-keys';
 import { endEdit, startEdit } from '@/chat/editing';
+import type { LocationData } from '@/messaging/places/location-service';
 import { useMessageService } from '@/messaging/use-message-service';
 import { useDeviceListener } from '@/realtime/channels-provider';
-import { createSendQueue } from './send-queue';
+import { createSendQueue, sendToEach } from './send-queue';
+import { useLinkPreviews } from './use-link-previews';
 
 const DRAFT_PAUSE_MS = 1000;
 
@@ -50,6 +52,10 @@ export type MessageComposerApi = {
   handleEditMessage(): Promise<void>;
   /** Empties the composer at once. Ends when the message has left or has to wait, and fails when it can't be sent. */
   sendMessage(): Promise<void>;
+  /** Sends a place at once. What is being written stays. */
+  sendLocationMessage(place: LocationData): Promise<void>;
+  /** what the links in the text lead to */
+  linkPreviews: ComposerLinkPreview[];
   clearAll(): void;
   retryMessage(message: ChatMessage): Promise<void>;
   retryPendingMessages(conversationId: string): Promise<void>;
@@ -68,6 +74,7 @@ export function useMessageComposer({ conversation, conversations, mode = 'single
   // Until then a message would have nowhere to go.
   const isReady = useDeviceListener() !== null;
   const [enqueue] = useState(createSendQueue);
+  const linkPreviews = useLinkPreviews(composerKey, text);
 
   const previousKey = useRef(composerKey);
   useEffect(() => {
@@ -130,8 +137,17 @@ export function useMessageComposer({ conversation, conversations, mode = 'single
       clearComposerText(composerKey);
       if (attached.length) setComposerMedia(composerKey, []);
       if (replyInfo) setComposerReplyContext(composerKey, null);
+      store.getState().setComposerLinkPreviews(composerKey, []);
       await enqueue({ composerKey, conversations: served, text: words, media: attached, replyInfo }, sendMessage);
     },
+    async sendLocationMessage(place) {
+      if (!composerKey) throw new Error('Cannot send: invalid composer key');
+      const { getComposerReplyContext, setComposerReplyContext } = store.getState();
+      const replyInfo = getComposerReplyContext(composerKey);
+      await sendToEach({ composerKey, conversations: served, text: '', place, replyInfo }, sendMessage);
+      if (replyInfo && getComposerReplyContext(composerKey) === replyInfo) setComposerReplyContext(composerKey, null);
+    },
+    linkPreviews,
     clearAll() {
       if (composerKey) store.getState().clearComposerState(composerKey);
     },

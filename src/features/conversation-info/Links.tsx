@@ -4,9 +4,9 @@ import { getParticipantName } from '@/chat/people-names';
 import { openWebsite } from '@/platform/open-website';
 import { Avatar } from '@/ui/components/Avatar';
 import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
+import { plainText } from '@/ui/components/plain-text';
 import { GLYPHS, QueltText, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { useConversationInfoContext } from './conversation-info-context';
-import { plainText } from './plain-text';
 import { TabNote } from './TabNote';
 
 type Link = NonNullable<ReturnType<typeof useConversationLinksQuery>['data']>[number];

@@ -6,6 +6,7 @@ import { isRequest } from '@/chat/may-write';
 import { useDatabase } from '@/data/use-database';
 import { alerts } from '@/platform/alerts';
 import { clock } from '@/platform/clock';
+import { events } from '@/platform/events';
 import { log } from '@/platform/log';
 import { useGoBack } from '@/ui/components/use-go-back';
 
@@ -54,6 +55,9 @@ export function useMessageRequest(conversation: ChatConversation) {
       answer('active', 'accept', () => {
         setAccepted(true);
         tellServer();
+        // Nothing that a stranger sent was looked up until now.
+        const messages = (store.getState().messages[conversationId] ?? []).filter(({ links }) => !links?.length);
+        events.emit('textsStored', { userId: user?.id ?? '', conversationId, messages });
         return markAsRead();
       }),
     reject: () => answer('left', 'reject', goBack),

@@ -10,6 +10,8 @@ import { MessageBoxContainer } from './MessageBoxContainer';
 import { MessageBoxContent } from './MessageBoxContent';
 import { MessageBoxErrorIndicator } from './MessageBoxErrorIndicator';
 import { MessageBoxHeader } from './MessageBoxHeader';
+import { MessageBoxLinkPreviews } from './MessageBoxLinkPreviews';
+import { MessageBoxLocationMessage } from './MessageBoxLocationMessage';
 import { MessageBoxMedia } from './MessageBoxMedia';
 import { MessageBoxReactions } from './MessageBoxReactions';
 import { MessageBoxReplyPreview } from './MessageBoxReplyPreview';
@@ -79,7 +81,9 @@ const MessageBoxAutoComposed = memo(function MessageBoxAutoComposed() {
       <MessageBoxBubble>
         <MessageBoxHeader />
         <MessageBoxMedia />
+        <MessageBoxLinkPreviews />
         <MessageBoxVoiceMessage />
+        <MessageBoxLocationMessage />
         <MessageBoxContent>{message.replyToMessageId && <MessageBoxReplyPreview />}</MessageBoxContent>
         <MessageBoxTimestamp />
         {Boolean(message.reactions?.length) && <MessageBoxReactions />}

@@ -18,7 +18,7 @@ export function MessageBoxContent({ children }: { children?: ReactNode }) {
   const quiet = useQuietColor();
   const notice = deletionNotice(message, isCurrentUserMessage);
   // What has no part of its own yet is named, as in the list of conversations.
-  const words = message.content || (hasMedia ? '' : getMessagePreviewText(message));
+  const words = message.content || (hasMedia || message.type === 'location' ? '' : getMessagePreviewText(message));
   if (!notice && !words) return children;
   return (
     <View style={[styles.content, hasMedia && { marginTop: 4 }]}>

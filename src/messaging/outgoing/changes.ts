@@ -2,6 +2,7 @@ import type { PushChannel } from '@/crypto/key-distribution';
 import { MessageChanges } from '@/data/message-changes';
 import type { EditedFields, Message, MessageChange, WaitingChange } from '@/data/schema/messages';
 import { clock } from '@/platform/clock';
+import { events } from '@/platform/events';
 import { hideMessages, showChange } from '@/realtime/message-windows';
 import type { OwnDevice } from '@/realtime/own-device';
 import { getUpdateErrorMessage, isDoneBefore } from './change-notices';
@@ -86,6 +87,7 @@ export class Changes extends MessageChanges {
     await this.device.messages.updateMessage(messageId, before);
     await this.device.messages.deleteMessageLinks(messageId);
     showChange(this.device, { id: messageId, conversationId }, { ...before, links: [] });
+    events.emit('textsStored', { userId: this.device.userId, conversationId, messages: [{ ...stored, ...before }] });
   }
 }
 

@@ -1,6 +1,7 @@
 import { ageOf, EDIT_TIME_LIMIT_MS } from '@/chat/editing';
 import type { Message, MessageChange } from '@/data/schema/messages';
 import { clock } from '@/platform/clock';
+import { events } from '@/platform/events';
 import { log } from '@/platform/log';
 import { hideMessages, showChange } from '@/realtime/message-windows';
 import type { OwnDevice } from '@/realtime/own-device';
@@ -43,6 +44,7 @@ export class ExistingMessages {
       await this.device.messages.deleteMessageLinks(messageId);
       const after = editedFields(row);
       showChange(this.device, message, { ...after, links: [] });
+      events.emit('textsStored', { userId: this.device.userId, conversationId: message.conversationId, messages: [row] });
       // One that the server never got goes out with its new text.
       if (message.status === 'failed') return 'done';
       return this.tell(message, {

@@ -2,6 +2,7 @@ import type { ChatMessage } from '@/chat/chat-message';
 import { mergeMessages } from '@/chat/merge-messages';
 import { countUnsent } from '@/data/unsent-messages';
 import { alerts } from '@/platform/alerts';
+import { events } from '@/platform/events';
 import { log } from '@/platform/log';
 import { singleFlight } from '@/platform/single-flight';
 import type { OwnDevice } from '@/realtime/own-device';
@@ -78,6 +79,7 @@ export class MessageService extends ExistingMessages {
     await this.device.messages.addMediaToMessage(message.id, message.conversationId, message.media);
     await this.device.messages.createMessage(message);
     this.device.otherTabs.tell({ conversationId: message.conversationId, arrived: [message.id] });
+    events.emit('textsStored', { userId: this.device.userId, conversationId: message.conversationId, messages: [message] });
   }
 
   /**

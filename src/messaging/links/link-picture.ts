@@ -1,0 +1,30 @@
+import { toBase64 } from '@/platform/base64';
+import type { Bytes } from '@/platform/crypto.types';
+import { fileSystem } from '@/platform/file-system';
+import { newId } from '@/platform/ids';
+import { pictures } from '@/platform/pictures';
+import { readInTurn } from './open-graph';
+
+const MOST_PIXELS = 160;
+
+/**
+ * A small copy of a page's picture, as an address that holds all of it. The picture's own address would be opened each time it is seen,
+ * and tell its site who sees it.
+ */
+export async function copyLinkPicture(address: string): Promise<string | undefined> {
+  const { status, contentType, bytes, isWhole } = await readInTurn(address);
+  if (status !== 200 || !isWhole || !/^image\/(avif|gif|jpeg|png|webp)\b/.test(contentType)) return undefined;
+  const [large, small] = [`${fileSystem.folders.temporary}/link-${newId()}`, `${fileSystem.folders.temporary}/link-${newId()}`];
+  try {
+    const file = await fileSystem.create(large);
+    await file.write(bytes as Bytes);
+    await file.close();
+    await pictures.shrink(large, small, MOST_PIXELS, 0.8);
+    const shrunk = await fileSystem.open(small);
+    const copy = await shrunk.read(shrunk.size);
+    await shrunk.close();
+    return `data:image/jpeg;base64,${toBase64(copy)}`;
+  } finally {
+    await Promise.all([fileSystem.remove(large), fileSystem.remove(small)]);
+  }
+}

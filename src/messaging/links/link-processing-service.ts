@@ -1,0 +1,75 @@
+import type { MessageRepository } from '@/data/message-repository';
+import type { MessageLink } from '@/data/schema/messages';
+import { clock } from '@/platform/clock';
+import { log } from '@/platform/log';
+import { reverseGeocode } from '../places/reverse-geocode';
+import { extractLinksFromText, generateLinkId } from './find-links';
+import { copyLinkPicture } from './link-picture';
+import { isMapsUrl } from './maps-links';
+import { fetchOpenGraphData } from './open-graph';
+
+type Links = Pick<MessageRepository, 'createMessageLink' | 'updateMessageLink'>;
+type Text = { id: string; conversationId: string; content?: string | null };
+
+/** Nobody reads more of one message; somebody could send thousands. */
+const MOST_LINKS = 10;
+
+/** Keeps a row for each link of a message, and fills it with what the link leads to. None of it ever fails. */
+export class LinkProcessingService {
+  constructor(
+    private readonly links: Links,
+    /** told whenever the rows of a message have changed */
+    private readonly onChange: (messageId: string, conversationId: string) => void = () => {},
+  ) {}
+
+  async processMessageLinks(messageId: string, conversationId: string, text: string) {
+    const urls = new Set(extractLinksFromText(text).map(({ url }) => url));
+    for (const url of [...urls].slice(0, MOST_LINKS)) await this.processLink(messageId, conversationId, url);
+  }
+
+  async batchProcessMessageLinks(messages: Text[]) {
+    for (const { id, conversationId, content } of messages) if (content) await this.processMessageLinks(id, conversationId, content);
+  }
+
+  async processLink(messageId: string, conversationId: string, url: string) {
+    try {
+      const id = generateLinkId(messageId, url);
+      const row = await this.links.createMessageLink({ id, messageId, conversationId, url, status: 'pending', createdAt: clock.iso() });
+      // The message was deleted meanwhile.
+      if (!row) return;
+      this.onChange(messageId, conversationId);
+      await this.fill(row);
+    } catch (failure) {
+      log.error(`[LinkProcessor] Failed to process link ${url}:`, failure);
+    }
+  }
+
+  /** Also for a row that was left when the app was closed. */
+  async fill({ id, messageId, conversationId, url }: MessageLink) {
+    try {
+      await this.links.updateMessageLink(id, { ...(await describe(url)), status: 'extracted', extractedAt: new Date(clock.now()) });
+    } catch (failure) {
+      log.warn(`[LinkProcessor] Failed to fetch Open Graph data for ${url}:`, failure);
+      await this.links.updateMessageLink(id, { title: url, status: 'failed', metadata: { error: (failure as Error).message } });
+    }
+    this.onChange(messageId, conversationId);
+  }
+}
+
+/** The fields of the row. What the page doesn't say is left out. */
+async function describe(url: string): Promise<Partial<MessageLink>> {
+  const preview = await fetchOpenGraphData(url);
+  if (!preview) return {};
+  const { title, description, image, siteName, favicon, type, locationData, url: originalUrl } = preview;
+  const address =
+    locationData && isMapsUrl(url) ? (await reverseGeocode(locationData.latitude, locationData.longitude)).address : undefined;
+  const picture = image && (await copyLinkPicture(image).catch((failure) => void log.warn('[LinkProcessor] No picture:', failure)));
+  return {
+    ...(title && { title }),
+    ...(description && { description }),
+    ...(picture && { imageUrl: picture }),
+    ...(siteName && { siteName }),
+    ...(favicon && { faviconUrl: favicon }),
+    metadata: { type, originalUrl, ...(locationData && { locationData: { ...locationData, ...(address && { address }) } }) },
+  };
+}
