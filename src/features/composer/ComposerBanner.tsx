@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
+import type { ComposerReplyContext } from '@/chat/chat-state';
 import { useUser } from '@/chat/chat-store';
 import { useQuotedPicture } from '@/features/media/use-quoted-picture';
 import { marks } from '@/ui/components/drawings';
@@ -28,11 +29,14 @@ function Banner({ label, onClose, children }: { label: string; onClose: () => vo
 }
 
 export function MessageComposerReplyPreview() {
-  const { composer } = useMessageComposerContext();
+  const { replyContext } = useMessageComposerContext().composer;
+  return replyContext && <Answer replyContext={replyContext} />;
+}
+
+function Answer({ replyContext }: { replyContext: ComposerReplyContext }) {
+  const { composerKey, setReplyContext } = useMessageComposerContext().composer;
   const ownName = useUser()?.alias;
-  const { replyContext, setReplyContext } = composer;
-  const picture = useQuotedPicture(composer.composerKey, replyContext ?? {});
-  if (!replyContext) return null;
+  const picture = useQuotedPicture(composerKey, replyContext);
   return (
     <Banner label="Answer" onClose={() => setReplyContext(null)}>
       <MessageQuote quote={replyContext} picture={picture} ownName={ownName} />

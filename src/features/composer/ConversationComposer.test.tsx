@@ -1,3 +1,4 @@
+import { BottomSheetModalProvider } from '@gorhom/bottom-sheet';
 import { useState } from 'react';
 import { KeyboardProvider } from 'react-native-keyboard-controller';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
@@ -65,7 +66,9 @@ beforeEach(async () => {
     <SafeAreaProvider>
       <KeyboardProvider>
         <ChatStoreProvider>
-          <Screen />
+          <BottomSheetModalProvider>
+            <Screen />
+          </BottomSheetModalProvider>
         </ChatStoreProvider>
       </KeyboardProvider>
     </SafeAreaProvider>,
