@@ -1,9 +1,8 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { readFile } from 'node:fs/promises';
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { type Made, makeFile, makePhoto, makeVideo } from './made-files';
+import { attach } from './attach';
+import { makeFile, makePhoto, makeVideo } from './made-files';
 import { openWorld, type Person } from './world';
 
 let world: Awaited<ReturnType<typeof openWorld>>;
@@ -18,17 +17,6 @@ beforeAll(async () => {
 beforeEach(() => Promise.all([mara, jonas].map(({ context }) => context.setOffline(false))));
 afterAll(() => world?.close());
 
-async function attach(page: Page, option: string, files: Made[]) {
-  await page.getByRole('button', { name: 'Add attachment' }).click();
-  const chooser = page.waitForEvent('filechooser');
-  await page.getByRole('button', { name: option }).click();
-  const folder = await mkdtemp(join(tmpdir(), 'mivra-picked-'));
-  const paths = files.map(({ name }) => join(folder, name));
-  await Promise.all(files.map(({ buffer }, at) => writeFile(paths[at] as string, buffer)));
-  await (await chooser).setFiles(paths);
-  await expect.poll(() => page.getByRole('button', { name: /^(Remove|Delete voice note)$/ }).count()).toBe(files.length);
-  await rm(folder, { recursive: true });
-}
 async function send(page: Page, words: string) {
   await page.getByPlaceholder(/^Message /).fill(words);
   await page.getByRole('button', { name: 'Send' }).click();

@@ -1,4 +1,8 @@
+import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { attach } from './attach';
+import { makePhoto } from './made-files';
+import { open, write } from './talk';
 import { openWorld } from './world';
 
 let world: Awaited<ReturnType<typeof openWorld>>;
@@ -37,3 +41,63 @@ test('an add link that was opened signed out ends in the conversation; links tha
   await second.page.getByRole('tab', { name: 'Chats' }).waitFor();
   expect([...jonas.problems, ...problems, ...second.problems]).toEqual([]);
 }, 120_000);
+
+const message = (page: Page, words: string) => page.getByRole('article', { name: words }).filter({ visible: true });
+const back = (page: Page) => page.getByRole('button', { name: 'Back' }).filter({ visible: true }).click();
+const drawnPictures = (page: Page) =>
+  page.locator('[role=article] img').evaluateAll((images) => images.filter((image) => (image as HTMLImageElement).naturalWidth > 0).length);
+
+test('photos go on to three conversations, before the words about them; one that never answers holds up nobody', async () => {
+  const [mara, jonas, amina] = await Promise.all(
+    ['Mara', 'Jonas', 'Amina'].map((name) => world.person().then((person) => ({ ...person, name }))),
+  );
+  if (!mara || !jonas || !amina) throw new Error('somebody is missing');
+  let silent = 'nothing yet';
+  await mara.context.routeWebSocket(/\/socket/, (socket) => {
+    const server = socket.connectToServer();
+    socket.onMessage((frame) => {
+      if (!String(frame).includes(`conversation:${silent}`)) server.send(frame);
+    });
+  });
+  await mara.page.reload();
+  await Promise.all([mara, jonas, amina].map(({ page, name }) => world.signIn(page, name)));
+
+  await mara.page.getByRole('button', { name: 'New message' }).click();
+  await mara.page.getByRole('button', { name: 'New Group' }).click();
+  await mara.page.getByRole('checkbox', { name: 'Amina' }).click();
+  await mara.page.getByRole('button', { name: 'Next' }).click();
+  await mara.page.getByLabel('Group name').fill('Allotment');
+  await mara.page.getByRole('button', { name: 'Create' }).click();
+  await mara.page.getByPlaceholder('Message Allotment').waitFor();
+  silent = new URL(mara.page.url()).pathname.split('/').at(-1) ?? '';
+  await back(mara.page);
+
+  await open(jonas.page, 'Mara');
+  await attach(jonas.page, 'Select Photos & Videos', await Promise.all([1, 2].map((number) => makePhoto(jonas.page, number))));
+  await write(jonas.page, 'from the lake');
+  await open(mara.page, 'Jonas');
+  await mara.page.getByPlaceholder('Message Jonas').fill('a draft');
+  await message(mara.page, 'from the lake').click({ button: 'right' });
+  await mara.page.getByRole('menuitem', { name: 'Forward' }).click();
+  for (const name of ['Allotment', 'Amina', 'Sunday hike']) await mara.page.getByRole('checkbox', { name }).click();
+  expect(await mara.page.getByRole('checkbox', { name: 'Jonas' }).count()).toBe(0);
+  await mara.page.getByPlaceholder('Add a message').fill('Look at this');
+  await mara.page.getByRole('button', { name: 'Send' }).filter({ visible: true }).click();
+  await mara.page.getByText('Sent to 2 of 3 conversations').waitFor();
+
+  for (const name of ['Mara', 'Sunday hike']) {
+    await open(amina.page, name);
+    await message(amina.page, 'Look at this').waitFor();
+    await expect.poll(() => drawnPictures(amina.page)).toBe(2);
+    const top = async (words: string) => (await message(amina.page, words).boundingBox())?.y ?? Number.NaN;
+    expect(await top('from the lake')).toBeLessThan(await top('Look at this'));
+    await back(amina.page);
+  }
+  // What can't be reached gets it later, and the draft is where it was.
+  await mara.page.getByText('1 of 3 conversations get it as soon as they can be reached.').waitFor();
+  expect(await mara.page.getByPlaceholder('Message Jonas').inputValue()).toBe('a draft');
+  silent = 'nobody';
+  await open(amina.page, 'Allotment');
+  await message(amina.page, 'Look at this').waitFor({ timeout: 60_000 });
+  expect([...mara.problems, ...jonas.problems, ...amina.problems]).toEqual([]);
+}, 240_000);

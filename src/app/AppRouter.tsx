@@ -39,6 +39,7 @@ const GroupSettingsPermissionsScreen = later(() =>
 const ArchivedConversationsScreen = later(() =>
   import('@/features/home/ArchivedConversationsScreen').then((loaded) => loaded.ArchivedConversationsScreen),
 );
+const ForwardToListScreen = later(() => import('@/features/share/ForwardToListScreen').then((loaded) => loaded.ForwardToListScreen));
 const MyQrCodeScreen = later(() => import('@/features/qr-connect/MyQrCodeScreen').then((loaded) => loaded.MyQrCodeScreen));
 const StorageDataScreen = later(() => import('@/features/backup/StorageDataScreen').then((loaded) => loaded.StorageDataScreen));
 
@@ -78,6 +79,7 @@ export function AppRouter() {
         <Stack.Screen name={ROUTES.STATUS_SCREEN} component={StatusScreen} />
         <Stack.Screen name={ROUTES.MEDIA_PREVIEW_SCREEN} component={MediaPreviewScreen} />
         <Stack.Screen name={ROUTES.MY_QR_CODE_SCREEN} component={MyQrCodeScreen} />
+        <Stack.Screen name={ROUTES.FORWARD} component={ForwardToListScreen} options={{ gestureEnabled: true }} />
       </Stack.Navigator>
       <DeviceKeys />
     </>

@@ -37,7 +37,6 @@ export type ComposerEditContext = {
   /** what was being written when the edit began */
   setAside?: string;
 };
-export type ComposerForwardContext = { content?: string | null; media?: ChatMedia[]; forwardCount?: number };
 export type ComposerLinkPreview = { url: string; [further: string]: unknown };
 
 export const initialChatState = {
@@ -85,7 +84,6 @@ export const initialChatState = {
   composerTexts: {} as By<string>,
   composerDrafts: {} as By<{ text: string; timestamp: Date }>,
   composerReplyContext: {} as By<ComposerReplyContext | null>,
-  composerForwardContext: {} as By<ComposerForwardContext | null>,
   composerEditContext: {} as By<ComposerEditContext | null>,
   composerLinkPreviews: {} as By<ComposerLinkPreview[]>,
 

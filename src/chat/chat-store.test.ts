@@ -79,19 +79,19 @@ it('steps through hits in a circle and scrolls to each', () => {
 });
 
 describe('composers', () => {
-  it('several conversations share a composer that no single one has; clearing one leaves the others', () => {
+  it('each composer has a text and attachments of its own; clearing one leaves the others', () => {
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     const media = [{ id: '1' }, { id: '2' }] as never[];
-    for (const key of ['c1', 'c1,c2', 'new_share']) {
+    for (const key of ['c1', 'c2', 'new_share']) {
       state().setComposerText(key, key);
       state().addComposerMedia(key, media);
     }
     state().setComposerText('no key!', 'x');
-    state().clearComposerState('c1,c2');
+    state().clearComposerState('c2');
     state().removeComposerMediaItem('c1', '1');
     expect(state().composerTexts).toEqual({ c1: 'c1', new_share: 'new_share' });
     expect(state().getComposerMedia('c1')).toEqual([{ id: '2' }]);
-    expect(state().getComposerMedia('c1,c2')).toBe(state().getComposerMedia(''));
+    expect(state().getComposerMedia('c2')).toBe(state().getComposerMedia(''));
   });
 });
 

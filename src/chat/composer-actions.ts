@@ -5,7 +5,6 @@ import {
   type Change,
   type ChatState,
   type ComposerEditContext,
-  type ComposerForwardContext,
   type ComposerLinkPreview,
   type ComposerReplyContext,
   drop,
@@ -33,7 +32,6 @@ export function composerActions(set: Change<ChatState>, get: () => ChatState) {
     getComposerMedia: (key: string) => read<ChatMedia[]>(key, (s) => s.composerMedia[key], EMPTY_ARRAY),
     getComposerText: (key: string) => read(key, (s) => s.composerTexts[key], ''),
     getComposerReplyContext: (key: string) => read<ComposerReplyContext | null>(key, (s) => s.composerReplyContext[key], null),
-    getComposerForwardContext: (key: string) => read<ComposerForwardContext | null>(key, (s) => s.composerForwardContext[key], null),
     getComposerEditContext: (key: string) => read<ComposerEditContext | null>(key, (s) => s.composerEditContext[key], null),
     getComposerLinkPreviews: (key: string) => read<ComposerLinkPreview[]>(key, (s) => s.composerLinkPreviews[key], EMPTY_ARRAY),
 
@@ -54,8 +52,6 @@ export function composerActions(set: Change<ChatState>, get: () => ChatState) {
       change(key, (s) => ({ composerDrafts: put(s.composerDrafts, key, { text, timestamp: new Date(clock.now()) }) })),
     setComposerReplyContext: (key: string, context: ComposerReplyContext | null) =>
       change(key, (s) => ({ composerReplyContext: put(s.composerReplyContext, key, context) })),
-    setComposerForwardContext: (key: string, context: ComposerForwardContext | null) =>
-      change(key, (s) => ({ composerForwardContext: put(s.composerForwardContext, key, context) })),
     setComposerEditContext: (key: string, context: ComposerEditContext | null) =>
       change(key, (s) => ({ composerEditContext: put(s.composerEditContext, key, context) })),
     clearComposerEditContext: (key: string) => change(key, (s) => ({ composerEditContext: put(s.composerEditContext, key, null) })),
@@ -77,7 +73,6 @@ export function composerActions(set: Change<ChatState>, get: () => ChatState) {
         composerTexts: drop(s.composerTexts, key),
         composerDrafts: drop(s.composerDrafts, key),
         composerReplyContext: drop(s.composerReplyContext, key),
-        composerForwardContext: drop(s.composerForwardContext, key),
         composerEditContext: drop(s.composerEditContext, key),
         composerLinkPreviews: drop(s.composerLinkPreviews, key),
       }));

@@ -12,3 +12,11 @@ export const isRequest = ({ type }: ChatConversation, own: Own) => type === 'dir
  */
 export const mayWrite = (conversation: ChatConversation, own: Own) =>
   conversation.type === 'direct' ? !isRequest(conversation, own) : conversation.canSendMessages !== false || hasAdminRole(own);
+
+/** Whether somebody reads in a group without being allowed to write there. */
+export function onlyReads(conversation: ChatConversation, userId: string | undefined): boolean {
+  const own = conversation.participants?.find((participant) => participant.userId === userId);
+  // In a group that was just made the maker's own role comes a moment later.
+  const isKnown = own && (!own.roleId || own.conversationRole);
+  return Boolean(isKnown) && !mayWrite(conversation, own);
+}

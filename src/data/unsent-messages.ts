@@ -15,8 +15,14 @@ const UNSENT = "status = 'sending' AND +sender_id = ? AND +sender_device_id = ? 
 const HAS_UPLOADS =
   "type = 'media' AND EXISTS (SELECT 1 FROM message_media m WHERE m.message_id = messages.id AND m.status IN ('pending', 'uploading'))";
 
+// Nor does it leave before the one that it belongs to, not even when that one has to be sent again.
+const IS_TOO_EARLY = `EXISTS (
+    SELECT 1 FROM messages f WHERE f.id = json_extract(messages.metadata, '$.follows') AND f.status IN ('sending', 'failed') AND f.deleted_at IS NULL
+  )`;
+
 const OLDEST = `WITH oldest AS MATERIALIZED (
-    SELECT * FROM messages WHERE ${UNSENT} AND NOT (${HAS_UPLOADS}) AND +conversation_id = ? ORDER BY created_at, id LIMIT 1
+    SELECT * FROM messages WHERE ${UNSENT} AND NOT (${HAS_UPLOADS}) AND NOT ${IS_TOO_EARLY} AND +conversation_id = ?
+    ORDER BY created_at, id LIMIT 1
   )
   SELECT oldest.*, c.id AS known, c.type AS conversation_type, c.is_encrypted,
     (SELECT json_group_array(json_object('userId', p.user_id)) FROM conversation_participants p WHERE p.conversation_id = c.id) AS participants

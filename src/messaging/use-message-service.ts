@@ -1,7 +1,7 @@
 import { useDeviceListener } from '@/realtime/channels-provider';
 import type { DeviceListener } from '@/realtime/device-listener';
 import { MessageService } from './outgoing/message-service';
-import { serviceNotice, tellPerson } from './outgoing/send-failure';
+import { SendFailure, tellPerson } from './outgoing/send-failure';
 
 type Operations = Pick<
   MessageService,
@@ -31,7 +31,9 @@ const refuse = async () => {
 };
 
 const notReady: Operations = {
-  sendMessage: async () => serviceNotice('Database not available'),
+  sendMessage: async () => {
+    throw new SendFailure('Database not available');
+  },
   retryMessage: async () => {},
   retryPendingMessages: async () => {},
   countUnsent: async () => 0,

@@ -12,7 +12,8 @@ type State = NavigationState | PartialState<NavigationState>;
 
 /** The only parameters that a browser's address shows: ids. Tokens, keys and messages never enter it. */
 const ADDRESS_IDS = ['conversationId', 'threadId'];
-const idsOf = (route: string) => (route === ROUTES.MEDIA_PREVIEW_SCREEN ? [...ADDRESS_IDS, 'messageId', 'mediaId'] : ADDRESS_IDS);
+const NAMES_MESSAGE: string[] = [ROUTES.MEDIA_PREVIEW_SCREEN, ROUTES.FORWARD];
+const idsOf = (route: string) => (NAMES_MESSAGE.includes(route) ? [...ADDRESS_IDS, 'messageId', 'mediaId'] : ADDRESS_IDS);
 
 function keepIds<Whole extends State>(state: Whole): Whole {
   const routes = state.routes.map((route) => ({
@@ -39,6 +40,7 @@ export const linking: LinkingOptions<RouteParams> = {
         screens: {
           [ROUTES.HOME]: { path: 'home', screens: { [tabsName.chats]: '', [tabsName.profile]: 'you' } },
           [ROUTES.MEDIA_PREVIEW_SCREEN]: 'media-preview',
+          [ROUTES.FORWARD]: 'forward',
           [ROUTES.CONVERSATION]: 'conversations/:conversationId',
           [ROUTES.CONVERSATION_INFO_SCREEN]: 'conversation-info',
           [ROUTES.ADD_CONVERSATION_SCREEN]: 'add-conversation',

@@ -20,6 +20,7 @@ const DEVICE_ONLY = new Set([
   'localCipherPath',
   'forwardTempSourcePath',
   'isForwarded',
+  'follows',
   'isReceiverDownload',
   'receiverFilename',
   'bookmarkData',

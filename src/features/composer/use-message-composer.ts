@@ -1,19 +1,15 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import type { ChatConversation, ChatMedia, ChatMessage } from '@/chat/chat-message';
 import { type ComposerEditContext, type ComposerLinkPreview, type ComposerReplyContext, EMPTY_ARRAY } from '@/chat/chat-state';
 import { useChatStore, useChatStoreApi } from '@/chat/chat-store';
-import {
-  createComposerKey,
-  getComposerDisplayName,
-  isMultiConversationKey,
-  NEW_SHARE_KEY,
-  normalizeConversationInput,
-} from '@/chat/composer-keys';
+import { getComposerDisplayName, NEW_SHARE_KEY, normalizeConversationInput } from '@/chat/composer-keys';
 import { endEdit, startEdit } from '@/chat/editing';
+import type { ForwardContext } from '@/chat/forward-context';
 import type { LocationData } from '@/messaging/places/location-service';
 import { useMessageService } from '@/messaging/use-message-service';
+import { newId } from '@/platform/ids';
 import { useDeviceListener } from '@/realtime/channels-provider';
-import { createSendQueue, sendToEach } from './send-queue';
+import { type SendProgress, sendToEach } from './send-to-each';
 import { useLinkPreviews } from './use-link-previews';
 
 const DRAFT_PAUSE_MS = 1000;
@@ -23,8 +19,13 @@ type Options = {
   conversation?: ChatConversation | null;
   /** or the ones that were picked, in the order of sending */
   conversations?: ChatConversation[];
-  /** In "single" nothing can be written while there is no conversation. Otherwise what is written moves along with what is picked. */
+  /**
+   * In "single" the words belong to the conversation, and nothing can be written while there is none. Otherwise they belong to the screen,
+   * whoever is picked there, and the picked conversations keep their own drafts.
+   */
   mode?: 'single' | 'multi' | 'forward';
+  /** a message that goes out again, before what is written */
+  forwardContext?: ForwardContext | null;
   autoSaveDrafts?: boolean;
 };
 
@@ -51,7 +52,7 @@ export type MessageComposerApi = {
   /** Closes the edit at once. A text that is refused comes back. */
   handleEditMessage(): Promise<void>;
   /** Empties the composer at once. Ends when the message has left or has to wait, and fails when it can't be sent. */
-  sendMessage(): Promise<void>;
+  sendMessage(onProgress?: (progress: SendProgress) => void): Promise<void>;
   /** Sends a place at once. What is being written stays. */
   sendLocationMessage(place: LocationData): Promise<void>;
   /** what the links in the text lead to */
@@ -62,10 +63,12 @@ export type MessageComposerApi = {
 };
 
 /** What a person writes to one conversation or several. It outlives the screen on which it was written. */
-export function useMessageComposer({ conversation, conversations, mode = 'single', autoSaveDrafts = true }: Options): MessageComposerApi {
+export function useMessageComposer(options: Options): MessageComposerApi {
+  const { conversation, conversations, mode = 'single', forwardContext, autoSaveDrafts = true } = options;
   const store = useChatStoreApi();
   const served = useMemo(() => normalizeConversationInput(conversation, conversations), [conversation, conversations]);
-  const composerKey = served.length ? createComposerKey(served) : mode === 'single' ? '' : NEW_SHARE_KEY;
+  const [ownKey] = useState(() => `${NEW_SHARE_KEY}:${newId()}`);
+  const composerKey = mode !== 'single' ? ownKey : (served[0]?.id ?? '');
   const text = useChatStore((state) => state.composerTexts[composerKey] ?? '');
   const media: ChatMedia[] = useChatStore((state) => state.composerMedia[composerKey] ?? EMPTY_ARRAY);
   const replyContext = useChatStore((state) => state.composerReplyContext[composerKey] ?? null);
@@ -73,21 +76,10 @@ export function useMessageComposer({ conversation, conversations, mode = 'single
   const { sendMessage, editMessage, retryMessage, retryPendingMessages } = useMessageService(composerKey);
   // Until then a message would have nowhere to go.
   const isReady = useDeviceListener() !== null;
-  const [enqueue] = useState(createSendQueue);
   const linkPreviews = useLinkPreviews(composerKey, text);
 
-  const previousKey = useRef(composerKey);
-  useEffect(() => {
-    const previous = previousKey.current;
-    previousKey.current = composerKey;
-    // Somebody who turns to another person leaves their words with the first.
-    if (mode === 'single' || !previous || previous === composerKey) return;
-    const { getComposerText, getComposerMedia, setComposerText, setComposerMedia, clearComposerState } = store.getState();
-    const [words, media] = [getComposerText(previous), getComposerMedia(previous)];
-    if (words) setComposerText(composerKey, words);
-    if (media.length) setComposerMedia(composerKey, media);
-    clearComposerState(previous);
-  }, [store, composerKey, mode]);
+  // What was to be shared or forwarded and wasn't sent is gone with its screen.
+  useEffect(() => (mode === 'single' ? undefined : () => store.getState().clearComposerState(ownKey)), [store, mode, ownKey]);
 
   useEffect(() => {
     if (!autoSaveDrafts || !composerKey || !text.trim()) return;
@@ -108,8 +100,8 @@ export function useMessageComposer({ conversation, conversations, mode = 'single
     composerKey,
     conversationCount: served.length,
     displayName: getComposerDisplayName(composerKey, served),
-    isMultiConversation: isMultiConversationKey(composerKey),
-    canSend: isReady && served.length > 0 && (text.trim() !== '' || (media.length > 0 && !editContext)),
+    isMultiConversation: served.length > 1,
+    canSend: isReady && served.length > 0 && (text.trim() !== '' || (media.length > 0 && !editContext) || Boolean(forwardContext)),
     replyContext,
     setReplyContext: (context) => store.getState().setComposerReplyContext(composerKey, context),
     editContext,
@@ -126,19 +118,21 @@ export function useMessageComposer({ conversation, conversations, mode = 'single
       if (words === originalContent || (await editMessage(messageId, words)) === 'done') return;
       if (!getComposerEditContext(composerKey)) startEdit(store, composerKey, { id: messageId, content: originalContent }, words);
     },
-    async sendMessage() {
+    async sendMessage(onProgress) {
       if (!composerKey) throw new Error('Cannot send: invalid composer key');
       const { getComposerText, clearComposerText, getComposerMedia, setComposerMedia } = store.getState();
       const { getComposerReplyContext, setComposerReplyContext } = store.getState();
       const words = getComposerText(composerKey).trim();
       const attached = getComposerMedia(composerKey);
-      if ((!words && !attached.length) || !served.length) throw new Error('Cannot send: no content or invalid composer key');
+      if ((!words && !attached.length && !forwardContext) || !served.length)
+        throw new Error('Cannot send: no content or invalid composer key');
       const replyInfo = getComposerReplyContext(composerKey);
       clearComposerText(composerKey);
       if (attached.length) setComposerMedia(composerKey, []);
       if (replyInfo) setComposerReplyContext(composerKey, null);
       store.getState().setComposerLinkPreviews(composerKey, []);
-      await enqueue({ composerKey, conversations: served, text: words, media: attached, replyInfo }, sendMessage);
+      const snapshot = { composerKey, conversations: served, text: words, media: attached, replyInfo, forwarded: forwardContext };
+      await sendToEach(snapshot, sendMessage, onProgress);
     },
     async sendLocationMessage(place) {
       if (!composerKey) throw new Error('Cannot send: invalid composer key');

@@ -3,12 +3,12 @@ import { StyleSheet } from 'react-native';
 import Animated, { FadeIn } from 'react-native-reanimated';
 import type { ChatConversation } from '@/chat/chat-message';
 import { useUser } from '@/chat/chat-store';
+import { onlyReads } from '@/chat/may-write';
 import { getConversationAvatar, getConversationName } from '@/chat/people-names';
 import { hasMessagesElsewhere } from '@/data/older-messages';
 import { useDeviceListener } from '@/realtime/channels-provider';
 import { NameAvatar } from '@/ui/components/NameAvatar';
 import { QueltText, SPACING_4, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
-import { onlyReads } from './only-reads';
 import { useHasLeft } from './use-has-left';
 
 function useMessagesElsewhere({ id, lastMessageId }: ChatConversation) {

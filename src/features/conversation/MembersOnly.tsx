@@ -3,8 +3,8 @@ import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation } from '@/chat/chat-message';
 import { useUser } from '@/chat/chat-store';
+import { onlyReads } from '@/chat/may-write';
 import { QueltText, SPACING_16, useTheme } from '@/ui/design';
-import { onlyReads } from './only-reads';
 import { useHasLeft } from './use-has-left';
 
 /** What only members can do who may write. Whoever is removed while they read, or only reads here, is told so in its place. */

@@ -4,6 +4,9 @@ import { useActiveConversation, useChatStore } from '@/chat/chat-store';
 import { replyContextOf } from '@/chat/reply-context';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useMessageService } from '@/messaging/use-message-service';
+import { navigationRef } from '@/navigation/navigation-ref';
+import { ROUTES } from '@/navigation/routes';
+import { marks } from '@/ui/components/drawings';
 import { IconButton } from '@/ui/components/IconButton';
 import { mediaPaths } from '@/ui/components/media-drawings';
 import { GLYPHS, QueltText, SPACING_8, SPACING_16, SPACING_72, useTheme } from '@/ui/design';
@@ -43,6 +46,15 @@ export function PreviewActions({ attachments, entry: { message, item }, onReply 
             <QueltText Title3_Regular color={colors.figure_gray}>
               {GLYPHS[message.isPinned ? 'unpin' : 'pin'].char}
             </QueltText>
+          </IconButton>
+          <IconButton
+            aria-label="Forward"
+            onPress={() =>
+              navigationRef.navigate(ROUTES.FORWARD, { conversationId: message.conversationId, messageId: message.id, mediaId: item.id })
+            }
+            style={styles.button}
+          >
+            <Drawing path={marks.forward} width={24} height={24} color={colors.figure_gray} />
           </IconButton>
         </View>
       )}

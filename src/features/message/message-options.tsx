@@ -5,6 +5,8 @@ import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { replyContextOf } from '@/chat/reply-context';
 import type { MessageRepository } from '@/data/message-repository';
 import type { useMessageService } from '@/messaging/use-message-service';
+import { navigationRef } from '@/navigation/navigation-ref';
+import { ROUTES } from '@/navigation/routes';
 import { alerts } from '@/platform/alerts';
 import { copyText } from '@/platform/clipboard';
 import { log } from '@/platform/log';
@@ -54,6 +56,11 @@ const OPTIONS: MessageOption[] = [
     action: ({ service, message }) => service.pinMessage(message.id),
   },
   { text: 'Edit', icon: { path: iconPaths.editModal }, isOffered: ({ message, userId }) => isEditable(message, userId), action: edit },
+  {
+    text: 'Forward',
+    icon: { path: marks.forward },
+    action: ({ message: { id, conversationId } }) => navigationRef.navigate(ROUTES.FORWARD, { conversationId, messageId: id }),
+  },
   { text: 'Delete', icon: { path: iconPaths.delete }, action: askToDelete },
 ];
 

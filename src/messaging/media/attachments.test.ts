@@ -108,13 +108,25 @@ test('a changed byte is refused and leaves nothing', async () => {
   expect(await jonas.on(() => fileSystem.list(fileSystem.folders.temporary))).toEqual([]);
 });
 
-test('what Jonas forwards without having opened it goes out anew, under a key of its own', async () => {
+test('what Jonas forwards without having opened it goes out anew, under a key of its own, and before his words about it', async () => {
   await send('for Jonas', [await picked('map.pdf', words(5000))]);
   const source = await find(jonas, 'for Jonas');
-  jonas.store.getState().setComposerForwardContext(chat, { content: 'and back', media: source.media, forwardCount: 1 });
-  const metadata = { composerKey: chat, isForward: true };
-  await jonas.on(() => jonas.service.sendMessage({ conversationId: chat, type: 'media', metadata }));
+  const forwarded = { content: 'and back', media: source.media, forwardCount: 1 };
+  const id = newId();
+  const outcomes = await jonas.on(() =>
+    Promise.all([
+      jonas.service.sendMessage({ id, conversationId: chat, type: 'media', forwarded }),
+      jonas.service.sendMessage({ conversationId: chat, type: 'text', content: 'his words', follows: id }),
+    ]),
+  );
+  expect(outcomes).toEqual(['sent', 'sent']);
   const back = await find(mara, 'and back');
+  const comment = await soon(() => {
+    const found = mara.store.getState().messages[chat]?.find(({ content }) => content === 'his words');
+    expect(found).toMatchObject({ metadata: {} });
+    return found;
+  });
+  expect(back.createdAt < (comment?.createdAt ?? '')).toBe(true);
   const address = await mara.on(() => new Attachments(mara.device).download(back, back.media[0]));
   expect((await read(address ?? '')).equals(Buffer.from(words(5000)))).toBe(true);
   expect(attachmentKeys(back.media[0])?.key).not.toBe(attachmentKeys(source.media[0])?.key);

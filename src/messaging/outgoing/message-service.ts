@@ -8,8 +8,8 @@ import { singleFlight } from '@/platform/single-flight';
 import type { OwnDevice } from '@/realtime/own-device';
 import { ExistingMessages } from './existing-messages';
 import { newMessage, type OutgoingMessage, type SendMessageInput } from './new-message';
-import { Outbox } from './outbox';
-import { serviceNotice } from './send-failure';
+import { Outbox, type SendOutcome } from './outbox';
+import { SendFailure } from './send-failure';
 import { unstored } from './unstored';
 
 const RETRY_MS = 15_000;
@@ -19,6 +19,8 @@ export class MessageService extends ExistingMessages {
   private readonly recovered: Promise<void>;
   /** the messages in the spare copy that the database couldn't take, above all on a full device */
   private readonly waiting = new Set<string>();
+  /** what others may follow: when it is stored, and when it has left or can't for now */
+  private readonly underWay = new Map<string, Record<'stored' | 'ended', Promise<unknown>>>();
   private hasTold = false;
   private retry: ReturnType<typeof setTimeout> | undefined;
 
@@ -83,20 +85,27 @@ export class MessageService extends ExistingMessages {
   }
 
   /**
-   * Ends when the server has the message, or when it has to wait, and fails when it can't be sent. Messages leave in the order of the
+   * Ends when the server has the message, or when it has to wait, which it tells, and fails when it can't be sent. Messages leave in the order of the
    * calls, so nobody has to wait for one before writing the next.
    */
-  sendMessage = async (input: SendMessageInput): Promise<void> => {
+  sendMessage = async (input: SendMessageInput): Promise<SendOutcome> => {
     const { store, userId } = this.device;
-    const { user, messages, getComposerForwardContext } = store.getState();
-    if (user?.id !== userId) return serviceNotice('User not authenticated');
-    const { isForward, composerKey = '' } = input.metadata ?? {};
-    const forwarded = isForward ? getComposerForwardContext(composerKey) : null;
-    const message = newMessage(input, this.device, forwarded, messages[input.conversationId]?.[0]);
+    const { user, messages } = store.getState();
+    if (user?.id !== userId) throw new SendFailure('User not authenticated');
+    const message = newMessage(input, this.device, messages[input.conversationId]?.[0]);
     // Storing takes longer than a frame, and the writer wants to see the text in the next one.
     unstored.keep(message);
     this.show([message]);
-    if (await this.keep(message)) await this.outbox.sendWithMedia(message);
+    const before = this.underWay.get(input.follows ?? '');
+    const stored = Promise.resolve(before?.stored).then(() => this.keep(message));
+    const ended = stored.then(async (isStored) => {
+      if (!isStored) return 'waiting';
+      await before?.ended;
+      return this.outbox.sendWithMedia(message);
+    });
+    const settled = ended.catch(() => {}).finally(() => this.underWay.delete(message.id));
+    this.underWay.set(message.id, { stored, ended: settled });
+    return ended;
   };
 
   /** Stores a new message, or lets it wait behind those that couldn't be stored either. */
@@ -135,6 +144,8 @@ export class MessageService extends ExistingMessages {
       return;
     }
     await this.outbox.sendWithMedia(message).catch((failure) => log.error('Failed to send message via channel:', failure));
+    // Another one may have waited for it.
+    void this.outbox.sendRest(message.conversationId);
   };
 
   /** Sends what hasn't left yet, in one conversation or in all: to be called with each new connection. Never fails. */

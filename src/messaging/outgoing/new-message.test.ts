@@ -3,8 +3,7 @@ import { acknowledgedFields, getChannelErrorCode, mergeLocalMessageWithAck } fro
 import { newMessage, type SendMessageInput } from './new-message';
 
 const writer = { userId: 'me', deviceId: 'phone' };
-const written = (input: Partial<SendMessageInput>, forwarded?: Parameters<typeof newMessage>[2]) =>
-  newMessage({ conversationId: 'c', type: 'text', ...input }, writer, forwarded);
+const written = (input: Partial<SendMessageInput>) => newMessage({ conversationId: 'c', type: 'text', ...input }, writer);
 
 test.each<[string, Partial<SendMessageInput>, object]>([
   ['blanks are no text', { content: ' \n ' }, { content: null, replyMediaIndex: -1, replyMedia: [], metadata: {} }],
@@ -29,7 +28,6 @@ test.each<[string, Partial<SendMessageInput>, object]>([
     { metadata: { composerKey: 'c', isMultiSend: true, messageMetadata: { hasSharedContent: true } } },
     { metadata: { hasSharedContent: true } },
   ],
-  ['a forwarded message whose source is gone', { content: 'again', metadata: { isForward: true } }, { content: 'again', forwardCount: 1 }],
   [
     'attachments',
     {
@@ -51,7 +49,7 @@ test.each<[string, Partial<SendMessageInput>, object]>([
 });
 
 test('a forwarded text is taken over unchanged and counted', () => {
-  const message = written({ content: 'ignored', metadata: { isForward: true } }, { content: ' as it was ', media: [], forwardCount: 3 });
+  const message = written({ content: 'ignored', forwarded: { content: ' as it was ', media: [], forwardCount: 3 } });
   expect(message).toMatchObject({ content: ' as it was ', forwardCount: 3, media: [] });
 });
 

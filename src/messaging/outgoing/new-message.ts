@@ -1,5 +1,6 @@
 import type { ChatMedia, ChatMessage } from '@/chat/chat-message';
-import type { ComposerForwardContext, ComposerReplyContext } from '@/chat/chat-state';
+import type { ComposerReplyContext } from '@/chat/chat-state';
+import type { ForwardContext } from '@/chat/forward-context';
 import { dateAfter } from '@/chat/message-order';
 import { messageRows } from '@/data/message-upserts';
 import type { Message, MessageMedia, MessageType } from '@/data/schema/messages';
@@ -7,9 +8,6 @@ import { isLocalAddress } from '@/platform/file-address';
 import { newId } from '@/platform/ids';
 
 export type MessageSendMetadata = {
-  /** The message forwards another one. */
-  isForward?: boolean;
-  /** the composer that holds what is forwarded */
   composerKey?: string;
   /** one of a message to several conversations */
   isMultiSend?: boolean;
@@ -19,6 +17,8 @@ export type MessageSendMetadata = {
 };
 
 export type SendMessageInput = {
+  /** made up when it is missing */
+  id?: string;
   conversationId: string;
   content?: string;
   type: MessageType;
@@ -27,13 +27,17 @@ export type SendMessageInput = {
   locationData?: Message['locationData'];
   locationType?: string | null;
   metadata?: MessageSendMetadata;
+  /** a message that goes out again in place of text and attachments */
+  forwarded?: ForwardContext | null;
+  /** the message without which this one makes no sense: it leaves first, however long its attachments take */
+  follows?: string;
 };
 
 /** A new message with its attachments; nobody has answered it yet. */
 export type OutgoingMessage = Message & { media: MessageMedia[]; readReceipts: []; reactions: []; links: [] };
 
 export function extractPersistableMessageMetadata(metadata: MessageSendMetadata = {}): Record<string, unknown> {
-  const { isForward, composerKey, isMultiSend, originalComposerKey, messageMetadata, ...rest } = metadata;
+  const { composerKey, isMultiSend, originalComposerKey, messageMetadata, ...rest } = metadata;
   const isRecord = typeof messageMetadata === 'object' && messageMetadata !== null && !Array.isArray(messageMetadata);
   return isRecord ? { ...messageMetadata } : rest;
 }
@@ -61,15 +65,14 @@ const forwardedCopy = (item: ChatMedia): ChatMedia => {
 
 /** The message as it is stored and shown before anybody is asked anything. */
 export function newMessage(
-  { conversationId, content, type, replyInfo, media, locationData, locationType, metadata }: SendMessageInput,
+  { conversationId, content, type, replyInfo, media, locationData, locationType, metadata, forwarded, ...input }: SendMessageInput,
   { userId, deviceId }: { userId: string; deviceId: string },
-  forwarded?: ComposerForwardContext | null,
   /** the newest message that the writer has seen */
   newestSeen?: ChatMessage,
 ): OutgoingMessage {
   const now = dateAfter(newestSeen);
   const row = messageRows.complete({
-    id: newId(),
+    id: input.id ?? newId(),
     type,
     conversationId,
     senderId: userId,
@@ -80,16 +83,16 @@ export function newMessage(
     replySenderName: replyInfo?.replySenderName || null,
     replyMedia: replyInfo?.replyMedia?.map(withoutFileAddress) ?? [],
     replyMediaIndex: replyInfo?.replyMediaIndex ?? -1,
-    forwardCount: metadata?.isForward ? (forwarded?.forwardCount ?? 1) : 0,
+    forwardCount: forwarded?.forwardCount ?? 0,
     locationType: locationType ?? null,
     locationData: locationData ?? null,
-    metadata: extractPersistableMessageMetadata(metadata),
+    metadata: { ...extractPersistableMessageMetadata(metadata), ...(input.follows && { follows: input.follows }) },
     createdAt: now,
     updatedAt: now,
     statusUpdatedAt: now,
     status: 'sending',
   });
-  const attachments = (forwarded?.media?.map(forwardedCopy) ?? media ?? []).map((item) => ({
+  const attachments = (forwarded?.media.map(forwardedCopy) ?? media ?? []).map((item) => ({
     id: newId(),
     messageId: row.id,
     conversationId,

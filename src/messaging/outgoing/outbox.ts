@@ -19,6 +19,9 @@ import { Changes } from './changes';
 import { Payloads } from './payloads';
 import { SendFailure, serviceNotice } from './send-failure';
 
+/** 'sent' when the server has the message, 'waiting' when it leaves with a later try. */
+export type SendOutcome = 'sent' | 'waiting';
+
 const PAUSES_MS = [1000, 2000, 5000, 10_000];
 const NOTHING_HEARD: Reply = { status: 'timeout' };
 
@@ -58,22 +61,26 @@ export class Outbox {
   }
 
   /** Like `send`, for a message whose attachments may have to be uploaded first. */
-  async sendWithMedia(message: Message) {
+  async sendWithMedia(message: Message): Promise<SendOutcome> {
     if (message.type !== 'media') return this.send(message);
-    if (!(await this.attachments.bring(message))) return;
-    await this.send(message);
+    if (!(await this.attachments.bring(message))) return 'waiting';
+    const outcome = await this.send(message);
     // What was changed in it meanwhile has waited for it.
     void this.sendRest(message.conversationId);
+    return outcome;
   }
 
   /** Ends when the message has left, or can't leave for now. Fails when it is refused. */
-  async send({ id, conversationId }: Pick<Message, 'id' | 'conversationId'>) {
+  async send({ id, conversationId }: Pick<Message, 'id' | 'conversationId'>): Promise<SendOutcome> {
     let failure: Error | undefined;
     this.refused.set(id, (reason) => {
       failure = reason;
     });
     await this.inTurn(conversationId, () => this.empty(conversationId, id)).finally(() => this.refused.delete(id));
     if (failure) throw failure;
+    const { powerSync } = this.device.instance;
+    const row = await powerSync.getOptional<Pick<Message, 'status'>>('SELECT status FROM messages WHERE id = ?', [id]);
+    return row?.status === 'sending' ? 'waiting' : 'sent';
   }
 
   /** Sends what is left in the conversation, or in all of them. Never fails. */

@@ -1,0 +1,19 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright';
+import { expect } from 'vitest';
+import type { Made } from './made-files';
+
+/** Puts files into the composer, by the option of its sheet. */
+export async function attach(page: Page, option: string, files: Made[]) {
+  await page.getByRole('button', { name: 'Add attachment' }).click();
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: option }).click();
+  const folder = await mkdtemp(join(tmpdir(), 'mivra-picked-'));
+  const paths = files.map(({ name }) => join(folder, name));
+  await Promise.all(files.map(({ buffer }, at) => writeFile(paths[at] as string, buffer)));
+  await (await chooser).setFiles(paths);
+  await expect.poll(() => page.getByRole('button', { name: /^(Remove|Delete voice note)$/ }).count()).toBe(files.length);
+  await rm(folder, { recursive: true });
+}

@@ -1,0 +1,83 @@
+import type { ChatMedia } from '@/chat/chat-message';
+import type { ComposerReplyContext } from '@/chat/chat-state';
+import type { ForwardContext } from '@/chat/forward-context';
+import type { SendMessageInput } from '@/messaging/outgoing/new-message';
+import type { SendOutcome } from '@/messaging/outgoing/outbox';
+import type { LocationData } from '@/messaging/places/location-service';
+import { newId } from '@/platform/ids';
+import { log } from '@/platform/log';
+
+/** What somebody has sent, as it was at that moment, and to whom. */
+export type SendSnapshot = {
+  composerKey: string;
+  conversations: { id: string }[];
+  text: string;
+  media?: ChatMedia[];
+  /** a place, which goes alone */
+  place?: LocationData;
+  /** the message that is answered; only one conversation has it */
+  replyInfo?: ComposerReplyContext | null;
+  /** a message that goes before the text */
+  forwarded?: ForwardContext | null;
+  /** stored with each message */
+  messageMetadata?: Record<string, unknown>;
+};
+
+/** In how many conversations everything has arrived at the server, has to wait for a connection, or was refused. */
+export type SendProgress = { count: number; sent: number; waiting: number; failed: number };
+
+type Send = (input: SendMessageInput) => Promise<SendOutcome>;
+
+/** Some of the conversations have the message, others haven't. */
+class PartialSendError extends Error {
+  override readonly name = 'PartialSendError';
+}
+
+function messagesFor(conversationId: string, snapshot: SendSnapshot): SendMessageInput[] {
+  const { composerKey, conversations, text, media = [], place, forwarded, messageMetadata } = snapshot;
+  const isMultiSend = conversations.length > 1;
+  const kept = messageMetadata && { messageMetadata };
+  const forwardId = forwarded ? newId() : undefined;
+  const messages: SendMessageInput[] = [];
+  if (forwarded) {
+    const { locationType, locationData } = forwarded;
+    const type = locationData ? 'location' : forwarded.media.length ? 'media' : 'text';
+    messages.push({ id: forwardId, conversationId, type, forwarded, locationType, locationData, metadata: { composerKey, ...kept } });
+  }
+  if (text || media.length || place) {
+    const metadata = { ...(isMultiSend ? { isMultiSend, originalComposerKey: composerKey } : { composerKey }), ...kept };
+    const replyInfo = isMultiSend ? null : (snapshot.replyInfo ?? null);
+    const type = place ? 'location' : media.length ? 'media' : 'text';
+    const where = place && { locationData: { ...place }, locationType: 'static' };
+    messages.push({ conversationId, content: text, type, replyInfo, media, ...where, metadata, follows: forwardId });
+  }
+  return messages;
+}
+
+/**
+ * Hands everything over at once, so that nothing is lost when the app is closed now and no conversation waits for another. The message
+ * service keeps the order within each.
+ */
+export async function sendToEach(snapshot: SendSnapshot, send: Send, onProgress: (progress: SendProgress) => void = () => {}) {
+  const count = snapshot.conversations.length;
+  const progress = { count, sent: 0, waiting: 0, failed: 0 };
+  let reason: unknown;
+  await Promise.all(
+    snapshot.conversations.map(async ({ id }) => {
+      try {
+        const outcomes = await Promise.all(messagesFor(id, snapshot).map(send));
+        progress[outcomes.includes('waiting') ? 'waiting' : 'sent']++;
+      } catch (failure) {
+        reason = failure;
+        progress.failed++;
+        log.error(`Failed to send to conversation ${id}:`, failure);
+      }
+      onProgress({ ...progress });
+    }),
+  );
+  const { failed } = progress;
+  const what = snapshot.place ? 'location ' : '';
+  if (failed && snapshot.place && count === 1) throw reason;
+  if (failed === count) throw new Error(`Failed to send ${what}to all ${count} conversations`);
+  if (failed) throw new PartialSendError(`Partial success: sent ${what}to ${count - failed} conversations, failed for ${failed}`);
+}

@@ -1,0 +1,129 @@
+import { useEffect, useMemo, useState } from 'react';
+import { ActivityIndicator, SectionList, StyleSheet, View } from 'react-native';
+import { useConversationsQuery } from '@/api/conversation-queries';
+import type { ChatConversation } from '@/chat/chat-message';
+import { useUser } from '@/chat/chat-store';
+import { getConversationName } from '@/chat/people-names';
+import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
+import { marks } from '@/ui/components/drawings';
+import { NameAvatar } from '@/ui/components/NameAvatar';
+import { SearchBox } from '@/ui/components/SearchBox';
+import { QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
+import { Drawing } from '@/ui/design/icons/Drawing';
+import { MivraText } from '@/ui/design/typography/MivraText';
+import { pickerSections } from './picker-sections';
+
+const PAGE = 200;
+
+type Props = {
+  /** in the order of picking */
+  selectedConversations: ChatConversation[];
+  onSelectConversations: (conversations: ChatConversation[]) => void;
+  excludeConversationId?: string;
+};
+
+/** All conversations that something can be sent to, to pick one or several. */
+export function ConversationPicker({ selectedConversations, onSelectConversations, excludeConversationId }: Props) {
+  const { colors } = useTheme();
+  const userId = useUser()?.id ?? '';
+  const [search, setSearch] = useState('');
+  const { data, isPending, error, hasNextPage, isFetchingNextPage, fetchNextPage } = useConversationsQuery({ limit: PAGE });
+  // The letters are complete only when all conversations are.
+  useEffect(() => {
+    if (hasNextPage && !isFetchingNextPage) void fetchNextPage();
+  }, [hasNextPage, isFetchingNextPage, fetchNextPage]);
+  const sections = useMemo(
+    () => pickerSections(data?.pages.flat() ?? [], { userId, search, excludedId: excludeConversationId }),
+    [data, userId, search, excludeConversationId],
+  );
+  const selected = new Set(selectedConversations.map(({ id }) => id));
+  const toggle = (conversation: ChatConversation) => {
+    const others = selectedConversations.filter(({ id }) => id !== conversation.id);
+    onSelectConversations(selected.has(conversation.id) ? others : [...others, conversation]);
+  };
+
+  if (isPending) return <ActivityIndicator size="large" color={colors.blue} style={styles.middle} />;
+  if (error)
+    return (
+      <View style={styles.middle}>
+        <QueltText BodyRegular role="alert">{`Error: ${error.message}`}</QueltText>
+      </View>
+    );
+  return (
+    <View style={styles.column}>
+      <SearchBox
+        placeholder="Search conversations"
+        searchText={search}
+        onChangeText={setSearch}
+        onClose={() => setSearch('')}
+        containerStyle={[styles.search, { backgroundColor: colors.fill_secondary, borderColor: colors.fill_secondary }]}
+      />
+      <SectionList
+        sections={sections}
+        extraData={selectedConversations}
+        keyExtractor={({ id }) => id}
+        stickySectionHeadersEnabled
+        keyboardShouldPersistTaps="handled"
+        keyboardDismissMode="on-drag"
+        initialNumToRender={16}
+        contentContainerStyle={styles.content}
+        renderSectionHeader={({ section }) => (
+          <View style={[styles.heading, { backgroundColor: colors.fill_primary }]}>
+            <MivraText Body role="heading" color={colors.figure_tertiary}>
+              {section.title}
+            </MivraText>
+          </View>
+        )}
+        renderItem={({ item, index, section }) => {
+          const name = getConversationName(item, userId) ?? '';
+          const isLast = index === section.data.length - 1;
+          return (
+            <ConversationBaseButton
+              role="checkbox"
+              aria-label={name}
+              aria-checked={selected.has(item.id)}
+              index={section.data.length === 1 ? null : isLast ? -1 : index}
+              showSeparator={!isLast}
+              leftContent={<NameAvatar name={name} size={48} />}
+              rightContent={<CheckBox isChecked={selected.has(item.id)} />}
+              onPress={() => toggle(item)}
+              style={[styles.row, { backgroundColor: colors.fill_secondary }]}
+            >
+              <QueltText BodyRegular numberOfLines={1}>
+                {name}
+              </QueltText>
+            </ConversationBaseButton>
+          );
+        }}
+        ListEmptyComponent={
+          <QueltText BodyRegular color={colors.figure_secondary} style={styles.nobody}>
+            {search ? `No conversation matches “${search.trim()}”.` : 'There is no other conversation yet.'}
+          </QueltText>
+        }
+      />
+    </View>
+  );
+}
+
+function CheckBox({ isChecked }: { isChecked: boolean }) {
+  const { colors } = useTheme();
+  const look = isChecked
+    ? { backgroundColor: colors.primary_accent_blue, borderColor: colors.primary_accent_blue }
+    : { borderColor: colors.figure_tertiary };
+  return (
+    <View aria-hidden style={[styles.box, look]}>
+      {isChecked && <Drawing path={marks.check} width={14} height={14} color={colors.white} />}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  middle: { flex: 1, alignItems: 'center', justifyContent: 'center' },
+  column: { flex: 1, width: '100%', maxWidth: 720, alignSelf: 'center' },
+  search: { minHeight: 42, height: 42, borderRadius: 36, marginHorizontal: SPACING_16, marginBottom: SPACING_8 },
+  content: { flexGrow: 1, paddingHorizontal: SPACING_16, paddingBottom: SPACING_16 },
+  heading: { paddingHorizontal: SPACING_12, paddingVertical: SPACING_8 },
+  row: { paddingVertical: SPACING_8, paddingHorizontal: SPACING_12, gap: SPACING_12 },
+  box: { width: 22, height: 22, borderRadius: 6, borderWidth: 1.5, alignItems: 'center', justifyContent: 'center' },
+  nobody: { textAlign: 'center', padding: SPACING_16 },
+});

@@ -1,0 +1,54 @@
+import { useRoute } from '@react-navigation/native';
+import { useEffect, useMemo, useState } from 'react';
+import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
+import { useChatStoreApi } from '@/chat/chat-store';
+import { forwardContextOf } from '@/chat/forward-context';
+import { useDatabase } from '@/data/use-database';
+import { useMessageComposer } from '@/features/composer/use-message-composer';
+import { log } from '@/platform/log';
+import { HeaderComponent as Header } from '@/ui/components/HeaderComponent';
+import { SendToMany } from './SendToMany';
+
+/** What the route "forward" takes: a message, or one of its attachments. */
+export type ForwardParams = { conversationId: string; messageId: string; mediaId?: string };
+
+/** Sends a message on to other conversations. */
+export function ForwardToListScreen() {
+  const { conversationId, messageId, mediaId } = (useRoute().params ?? {}) as Partial<ForwardParams>;
+  const message = useForwarded(conversationId, messageId);
+  const [selected, setSelected] = useState<ChatConversation[]>([]);
+  const forwardContext = useMemo(() => message && forwardContextOf(message, mediaId), [message, mediaId]);
+  const composer = useMessageComposer({ conversations: selected, mode: 'forward', forwardContext, autoSaveDrafts: false });
+  return (
+    <SendToMany
+      header={
+        <Header>
+          <Header.Left>
+            <Header.BackButton />
+          </Header.Left>
+          <Header.Center>
+            <Header.Title>Forward to</Header.Title>
+          </Header.Center>
+        </Header>
+      }
+      composer={composer}
+      selected={selected}
+      onSelect={setSelected}
+      excludeConversationId={conversationId}
+      isPreparing={!message}
+    />
+  );
+}
+
+/** The message as it was when somebody chose to forward it. */
+function useForwarded(conversationId = '', messageId = ''): ChatMessage | undefined {
+  const store = useChatStoreApi();
+  const { messagesRepo } = useDatabase();
+  const [message, setMessage] = useState(() => store.getState().messages[conversationId]?.find(({ id }) => id === messageId));
+  const isMissing = !message;
+  useEffect(() => {
+    if (!isMissing || !messagesRepo || !messageId) return;
+    messagesRepo.getMessage(messageId).then(setMessage, (failure) => log.error('The message could not be read:', failure));
+  }, [isMissing, messagesRepo, messageId]);
+  return message?.deletedAt ? undefined : message;
+}

@@ -1,0 +1,122 @@
+import { type ReactNode, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { KeyboardAvoidingView } from 'react-native-keyboard-controller';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import type { ChatConversation } from '@/chat/chat-message';
+import MessageComposer from '@/features/composer/MessageComposer';
+import type { SendProgress } from '@/features/composer/send-to-each';
+import type { MessageComposerApi } from '@/features/composer/use-message-composer';
+import { openConversation } from '@/navigation/open-conversation';
+import { log } from '@/platform/log';
+import { useOverlay } from '@/ui/components/overlay/overlay';
+import { useGoBack } from '@/ui/components/use-go-back';
+import { QueltText, SPACING_4, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
+import { ConversationPicker } from './ConversationPicker';
+
+type Props = {
+  header: ReactNode;
+  composer: MessageComposerApi;
+  selected: ChatConversation[];
+  onSelect: (conversations: ChatConversation[]) => void;
+  excludeConversationId?: string;
+  /** Something that is to be sent isn't ready yet. */
+  isPreparing?: boolean;
+};
+
+/** Picks conversations for something that is there already, takes a few words along, and sends it to all of them. */
+export function SendToMany({ header, composer, selected, onSelect, excludeConversationId, isPreparing = false }: Props) {
+  const { colors } = useTheme();
+  const { bottom } = useSafeAreaInsets();
+  const { showOverlay } = useOverlay();
+  const goBack = useGoBack();
+  const [progress, setProgress] = useState<SendProgress>();
+  const canSend = composer.canSend && !isPreparing;
+
+  async function send() {
+    if (!canSend || progress) return;
+    const [first, ...others] = selected;
+    let last: SendProgress = { count: selected.length, sent: 0, waiting: 0, failed: 0 };
+    if (others.length) setProgress(last);
+    const sending = composer.sendMessage((next) => {
+      last = next;
+      if (others.length) setProgress(next);
+    });
+    // The conversation shows by itself how far its message is.
+    if (first && !others.length) openConversation(first.id);
+    await sending.catch((failure) => log.error('Failed to send message:', failure));
+    if (!others.length) return;
+    const sentence = sentenceFor(last);
+    if (sentence) showOverlay({ type: 'toast', variant: last.failed ? 'error' : 'info', position: 'bottom', message: sentence });
+    goBack();
+  }
+
+  return (
+    <View style={[styles.screen, { backgroundColor: colors.fill_primary }]}>
+      {header}
+      <KeyboardAvoidingView behavior="padding" style={styles.screen}>
+        <ConversationPicker
+          selectedConversations={selected}
+          onSelectConversations={onSelect}
+          excludeConversationId={excludeConversationId}
+        />
+        {progress ? (
+          <Progress {...progress} />
+        ) : (
+          <MessageComposer composer={composer}>
+            <MessageComposer.MediaAttachments />
+            <View style={[styles.row, { paddingBottom: bottom + SPACING_4 }]}>
+              <MessageComposer.AddMediaButton onMediaSelected={composer.addMedia} style={styles.button} />
+              <View style={styles.field}>
+                <MessageComposer.TextInput
+                  placeholder={selected.length ? 'Add a message' : 'Select conversations to share'}
+                  onEnter={() => void send()}
+                />
+              </View>
+              <MessageComposer.SendButton disabled={!canSend} onSend={() => void send()} style={styles.button} />
+            </View>
+          </MessageComposer>
+        )}
+      </KeyboardAvoidingView>
+    </View>
+  );
+}
+
+/** What a person should know who sees none of the conversations now. */
+function sentenceFor({ count, waiting, failed }: SendProgress): string | undefined {
+  if (failed) return `Not sent to ${failed} of ${count} conversations. Open them to try again.`;
+  return waiting ? `${waiting} of ${count} conversations get it as soon as they can be reached.` : undefined;
+}
+
+function Progress({ count, sent, waiting, failed }: SendProgress) {
+  const { colors } = useTheme();
+  const { bottom } = useSafeAreaInsets();
+  const done = sent + waiting + failed;
+  return (
+    <View style={[styles.progress, { paddingBottom: bottom + SPACING_16 }]}>
+      <QueltText SubheadRegular role="status">{`Sent to ${sent} of ${count} conversations`}</QueltText>
+      <View
+        role="progressbar"
+        aria-label="Sending"
+        aria-valuemin={0}
+        aria-valuemax={count}
+        aria-valuenow={done}
+        style={[styles.track, { backgroundColor: colors.fill_tertiary }]}
+      >
+        <View style={[styles.bar, { width: `${(done / count) * 100}%`, backgroundColor: colors.primary_accent_blue }]} />
+      </View>
+      <QueltText FootnoteRegular color={colors.figure_secondary}>
+        You can go back. It is sent all the same.
+      </QueltText>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  screen: { flex: 1 },
+  row: { flexDirection: 'row', alignItems: 'flex-end', gap: SPACING_12, paddingTop: SPACING_4, paddingHorizontal: SPACING_16 },
+  field: { flex: 1, minWidth: 0 },
+  button: { marginVertical: 7 },
+  progress: { width: '100%', maxWidth: 720, alignSelf: 'center', padding: SPACING_16, gap: SPACING_8 },
+  track: { height: 6, borderRadius: 3, overflow: 'hidden' },
+  bar: { height: 6, borderRadius: 3 },
+});
