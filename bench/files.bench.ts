@@ -1,11 +1,17 @@
 import { createCipheriv, createHash, randomBytes } from 'node:crypto';
 import { open } from 'node:fs/promises';
+import { signInAsGuest } from '@/api/auth-requests';
+import { uploadMedia } from '@/api/media-upload';
+import { storeUserSession } from '@/api/session';
+import { downloadFile } from '@/platform/download';
 import { fileCipher } from '@/platform/file-cipher.node';
 import { fileSystem } from '@/platform/file-system.node';
+import { settings } from '@/platform/settings';
+import { startServer } from '../server/start';
 
 const MB = 1 << 20;
-const SIZE = 200 * MB;
-const ROUNDS = 5;
+const SIZE = 500 * MB;
+const ROUNDS = 3;
 
 const path = (name: string) => `${fileSystem.folders.temporary}/${name}`;
 
@@ -48,7 +54,18 @@ export async function measure() {
   await write('plain');
   const [key, iv] = [new Uint8Array(32).fill(7), new Uint8Array(12)];
   const best = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
-  const { digest } = await fileCipher.seal(path('plain'), path('sealed'), key, iv);
+  const server = await startServer();
+  Object.assign(settings, { serverUrl: server.url, graphqlUrl: `${server.url}/graphql`, mediaUrl: `${server.url}/media` });
+  await storeUserSession(await signInAsGuest());
+  let digest = new Uint8Array();
+  // First of all: later on the process has memory to spare from the rounds before.
+  const held = await heldBy(async () => {
+    digest = (await fileCipher.seal(path('plain'), path('sealed'), key, iv)).digest;
+    const { name } = await uploadMedia({ media: path('sealed'), type: 'application/octet-stream' });
+    await downloadFile(`${settings.mediaUrl}/${name}`, path('arrived'));
+    await fileCipher.open(path('arrived'), path('opened'), key, iv, digest);
+  });
+  await server.close();
   const tasks = [
     () => fileCipher.seal(path('plain'), path('sealed'), key, iv),
     () => bare(key, iv),
@@ -62,14 +79,10 @@ export async function measure() {
     }
   }
   const [seal = 0, platform = 0, opening = 0] = best;
-  const held = await heldBy(async () => {
-    for (const task of tasks.slice(0, 1)) await task();
-    await fileCipher.open(path('sealed'), path('opened'), key, iv, digest);
-  });
   const speed = (ms: number) => SIZE / MB / (ms / 1000);
   return [
     {
-      name: 'encrypt a file of 200 MB, beside the platform’s own cipher and digests',
+      name: 'encrypt a file of 500 MB, beside the platform’s own cipher and digests',
       value: speed(seal),
       unit: 'MB/s',
       ratio: seal / platform,
@@ -84,6 +97,12 @@ export async function measure() {
       budget: '1.25 ×',
       ok: opening <= 1.25 * platform,
     },
-    { name: 'memory held meanwhile', value: held, unit: 'MB', budget: '64 MB', ok: held <= 64 },
+    {
+      name: 'encrypt, upload, download and decrypt it: memory held, the server’s included',
+      value: held,
+      unit: 'MB',
+      budget: '64 MB',
+      ok: held <= 64,
+    },
   ];
 }

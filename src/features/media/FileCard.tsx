@@ -7,27 +7,37 @@ import { ProgressiveImage } from '@/ui/components/ProgressiveImage';
 import { QueltText, SPACING_8, SPACING_12, useTheme } from '@/ui/design';
 import { FileIcon } from './FileIcon';
 
-export const CARD_HEIGHT = 64;
-const PDF_PICTURE = 93;
-export const PDF_HEIGHT = CARD_HEIGHT + PDF_PICTURE;
+const PAGE_HEIGHT = 93;
 
-type Props = { item: ChatMedia; kind: FileType; address: string };
+type Props = {
+  item: ChatMedia;
+  kind: FileType;
+  address: string;
+  /** one of several, in a cell that is about as high as it is wide */
+  isCell: boolean;
+};
 
 /** A document: what it is, its name and its size; of a PDF also its first page, where that can be drawn. */
-export function FileCard({ item, kind, address }: Props) {
+export function FileCard({ item, kind, address, isCell }: Props) {
   const { colors } = useTheme();
   const page = usePdfThumbnail(kind === 'pdf' ? address : '');
   const about = [getFileExtension(item.name).toUpperCase(), formatFileSize(item.size)].filter(Boolean).join(' • ');
   return (
-    <View style={[styles.card, { backgroundColor: colors.overlay_attachment }]}>
-      {page && <ProgressiveImage source={{ uri: page }} resizeMode="cover" style={{ height: PDF_PICTURE }} />}
-      <View style={styles.row}>
+    <View style={[{ backgroundColor: colors.overlay_attachment }, isCell && styles.cell]}>
+      {page && <ProgressiveImage source={{ uri: page }} resizeMode="cover" style={{ height: PAGE_HEIGHT }} />}
+      <View style={isCell ? styles.column : styles.row}>
         <FileIcon type={kind} size={32} color={kind === 'pdf' ? colors.red : undefined} />
-        <View style={styles.words}>
-          <QueltText SubheadEmphasized numberOfLines={1} ellipsizeMode="middle" color={colors.labels_primary}>
+        <View style={isCell ? styles.words : [styles.words, styles.beside]}>
+          <QueltText
+            SubheadEmphasized
+            numberOfLines={isCell ? 2 : 1}
+            ellipsizeMode="middle"
+            color={colors.labels_primary}
+            style={isCell && styles.centred}
+          >
             {item.name}
           </QueltText>
-          <QueltText Caption1Regular color={colors.labels_secondary}>
+          <QueltText Caption1Regular color={colors.labels_secondary} style={isCell && styles.centred}>
             {about}
           </QueltText>
         </View>
@@ -37,7 +47,10 @@ export function FileCard({ item, kind, address }: Props) {
 }
 
 const styles = StyleSheet.create({
-  card: { width: '100%', height: '100%', justifyContent: 'flex-end' },
-  row: { flexDirection: 'row', alignItems: 'center', gap: SPACING_8, height: CARD_HEIGHT, paddingHorizontal: SPACING_12 },
-  words: { flex: 1, minWidth: 0 },
+  cell: { width: '100%', height: '100%', justifyContent: 'center' },
+  column: { alignItems: 'center', gap: SPACING_8, padding: SPACING_8 },
+  row: { flexDirection: 'row', alignItems: 'center', gap: SPACING_8, height: 64, paddingHorizontal: SPACING_12 },
+  words: { minWidth: 0, maxWidth: '100%' },
+  beside: { flex: 1 },
+  centred: { textAlign: 'center' },
 });

@@ -14,10 +14,9 @@ import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
 import { Touchable } from '@/platform/touchable';
 import { MivraText } from '@/ui/design/typography/MivraText';
-import { CARD_HEIGHT } from './FileCard';
 import { prepareMediaPreview } from './later-preview';
 import { MediaTile } from './MediaTile';
-import { CURVE, gridRatio, MOST_CELLS, placeCells } from './media-layout';
+import { CURVE, GAP, gridRatio, MOST_CELLS, placeCells } from './media-layout';
 import { openFile } from './open-file';
 
 type Props = { message: ChatMessage; media: MessageMedia[] };
@@ -37,8 +36,9 @@ function Grid({ attachments, message, media }: Props & { attachments: Attachment
   const navigation = useNavigation<NavigationProp<RouteParams>>();
   const window = useWindowDimensions();
   const width = Math.min(WIDEST, Math.round(window.width * 0.75) - MARGINS);
-  const isDocument = media.length === 1 && media[0] && !isViewed(media[0]);
-  const height = isDocument ? CARD_HEIGHT : Math.round(width / gridRatio(media));
+  const height = Math.round(width / gridRatio(media));
+  // Documents are read by their names, which need the width.
+  const isList = !media.some(isViewed);
   const places = placeCells(media.length, width, height);
   const isOwn = attachments.isOwn(message);
   useEffect(prepareMediaPreview, []);
@@ -51,11 +51,17 @@ function Grid({ attachments, message, media }: Props & { attachments: Attachment
   };
 
   return (
-    <View style={{ width, height }}>
-      {media.slice(0, MOST_CELLS).map((item, at) => (
-        <Touchable key={item.id} aria-label={item.name} activeOpacity={0.8} onPress={() => open(item)} style={[styles.cell, places[at]]}>
-          <MediaTile attachments={attachments} message={message} item={item} onOpen={() => open(item)} />
-          {at === MOST_CELLS - 1 && media.length > MOST_CELLS && (
+    <View style={{ width, height: isList ? undefined : height, gap: GAP }}>
+      {(isList ? media : media.slice(0, MOST_CELLS)).map((item, at) => (
+        <Touchable
+          key={item.id}
+          aria-label={item.name}
+          activeOpacity={0.8}
+          onPress={() => open(item)}
+          style={isList ? styles.document : [styles.cell, places[at]]}
+        >
+          <MediaTile attachments={attachments} message={message} item={item} onOpen={() => open(item)} isRow={isList} />
+          {!isList && at === MOST_CELLS - 1 && media.length > MOST_CELLS && (
             <View style={styles.more}>
               <MivraText Title1_medium color="#fff">{`+${media.length - MOST_CELLS}`}</MivraText>
             </View>
@@ -105,13 +111,14 @@ function Download({ attachments, message, media }: Props & { attachments: Attach
 
 const styles = StyleSheet.create({
   cell: { position: 'absolute', overflow: 'hidden' },
+  document: { borderRadius: CURVE, overflow: 'hidden' },
   more: { ...StyleSheet.absoluteFill, alignItems: 'center', justifyContent: 'center', backgroundColor: 'rgba(0, 0, 0, 0.65)' },
   offer: {
     ...StyleSheet.absoluteFill,
     alignItems: 'center',
     justifyContent: 'center',
     borderRadius: CURVE,
-    backgroundColor: 'rgba(0, 0, 0, 0.6)',
+    backgroundColor: 'rgba(0, 0, 0, 0.25)',
   },
   offerBox: {
     paddingHorizontal: 24,

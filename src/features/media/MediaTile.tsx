@@ -17,7 +17,14 @@ import { FileCard } from './FileCard';
 import { VideoFile } from './later-video';
 import { fullAddress, smallAddress } from './shown-media';
 
-type Props = { attachments: Attachments; message: ChatMessage; item: MessageMedia; onOpen: () => void };
+type Props = {
+  attachments: Attachments;
+  message: ChatMessage;
+  item: MessageMedia;
+  onOpen: () => void;
+  /** in a list of documents, not in a grid */
+  isRow?: boolean;
+};
 
 /** One attachment in the grid of its message, with what there is to say of its file. */
 export function MediaTile(props: Props) {
@@ -32,10 +39,11 @@ export function MediaTile(props: Props) {
   );
 }
 
-function Content({ item, state, isOwn, onOpen }: Props & { state: AttachmentState; isOwn: boolean }) {
+function Content({ item, state, isOwn, onOpen, isRow = false }: Props & { state: AttachmentState; isOwn: boolean }) {
   const kind = fileTypeOf(item);
   if (isGif(item)) return <AnimatedGif item={item} onOpen={onOpen} />;
-  if (kind !== 'image' && kind !== 'video') return <FileCard item={item} kind={kind} address={fullAddress(item, state, isOwn)} />;
+  if (kind !== 'image' && kind !== 'video')
+    return <FileCard item={item} kind={kind} address={fullAddress(item, state, isOwn)} isCell={!isRow} />;
   const small = smallAddress(item, state, isOwn);
   const isPicture = kind === 'image' || small !== fullAddress(item, state, isOwn);
   if (!small) return attachmentKeys(item) && state.availability === 'server' ? <Locked /> : <Waiting />;
@@ -54,7 +62,7 @@ function Content({ item, state, isOwn, onOpen }: Props & { state: AttachmentStat
 function Locked() {
   const { colors } = useTheme();
   return (
-    <View style={[styles.layer, styles.words, { backgroundColor: colors.fill_quaternary }]}>
+    <View style={[styles.layer, styles.words, styles.locked, { backgroundColor: colors.fill_quaternary }]}>
       <MivraText Callout_strong color={colors.labels_primary} style={styles.centred}>
         Encrypted Attachment
       </MivraText>
@@ -104,6 +112,8 @@ const styles = StyleSheet.create({
   layer: { ...StyleSheet.absoluteFill, alignItems: 'center', justifyContent: 'center' },
   video: { backgroundColor: 'rgba(0, 0, 0, 0.2)', pointerEvents: 'none' },
   words: { paddingHorizontal: SPACING_12, gap: SPACING_4, minHeight: 72 },
+  // Below the middle, where the offer to download stands.
+  locked: { justifyContent: 'flex-end', paddingBottom: SPACING_12 },
   centred: { textAlign: 'center' },
   notice: { paddingHorizontal: 16, paddingVertical: 12, borderRadius: 8 },
   sending: {

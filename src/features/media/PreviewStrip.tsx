@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { FlatList, StyleSheet, View } from 'react-native';
+import { FlatList, StyleSheet, useWindowDimensions, View } from 'react-native';
 import Animated, { useAnimatedStyle, withTiming } from 'react-native-reanimated';
 import { fileTypeOf, getFileExtension } from '@/chat/file-types';
 import type { Attachments } from '@/messaging/media/attachments';
@@ -12,12 +12,15 @@ import { FileIcon } from './FileIcon';
 import { smallAddress } from './shown-media';
 import type { PreviewEntry } from './use-preview-entries';
 
-export const STRIP_HEIGHT = 60;
+const STRIP_HEIGHT = 60;
+/** what a picture takes that isn't the current one, with the gap beside it */
+const NARROW = (STRIP_HEIGHT * 2) / 3 + SPACING_8;
 
 type Props = { attachments: Attachments; entries: PreviewEntry[]; index: number; onChoose: (index: number) => void };
 
 /** Small pictures of all that can be looked at, to jump between them. */
 export function PreviewStrip({ attachments, entries, index, onChoose }: Props) {
+  const { width } = useWindowDimensions();
   const list = useRef<FlatList>(null);
   useEffect(() => list.current?.scrollToIndex({ index, viewPosition: 0.5 }), [index]);
   return (
@@ -28,8 +31,8 @@ export function PreviewStrip({ attachments, entries, index, onChoose }: Props) {
       extraData={index}
       keyExtractor={({ item }) => item.id}
       showsHorizontalScrollIndicator={false}
-      getItemLayout={(_, at) => ({ length: STRIP_HEIGHT * 0.7, offset: (STRIP_HEIGHT * 0.7 + SPACING_8) * at, index: at })}
-      contentContainerStyle={styles.row}
+      getItemLayout={(_, at) => ({ length: NARROW, offset: NARROW * at, index: at })}
+      contentContainerStyle={[styles.row, entries.length * NARROW < width && styles.centred]}
       style={styles.strip}
       renderItem={({ item: entry, index: at }) => (
         <Thumbnail
@@ -72,7 +75,8 @@ function Thumbnail({ attachments, entry: { message, item }, isCurrent, label, on
 
 const styles = StyleSheet.create({
   strip: { flexGrow: 0, height: STRIP_HEIGHT, marginVertical: SPACING_8 },
-  row: { flexGrow: 1, justifyContent: 'center', gap: SPACING_8, paddingHorizontal: SPACING_8 },
+  row: { gap: SPACING_8, paddingHorizontal: SPACING_8 },
+  centred: { flexGrow: 1, justifyContent: 'center' },
   thumbnail: { height: STRIP_HEIGHT, borderRadius: SPACING_8, overflow: 'hidden' },
   press: { width: '100%', height: '100%' },
   file: { flex: 1, alignItems: 'center', justifyContent: 'center', gap: 2, padding: SPACING_4 },
