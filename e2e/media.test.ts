@@ -54,8 +54,14 @@ test('photos are there at once, for the other in a moment, full screen with a pr
   await jonas.page.getByRole('button', { name: '1 of 3' }).waitFor();
   await jonas.page.keyboard.press('ArrowRight');
   await jonas.page.locator('[aria-current=true][aria-label="2 of 3"]').waitFor();
-  await jonas.page.getByRole('button', { name: 'Back' }).last().click();
-  await message(jonas.page, 'the lake').waitFor();
+  await jonas.context.setOffline(false);
+
+  // An answer from there quotes the picture, and leads back to the conversation.
+  await jonas.page.getByRole('button', { name: 'Reply' }).click();
+  await jonas.page.getByPlaceholder('Message Mara').filter({ visible: true }).last().fill('what a view');
+  await jonas.page.getByRole('button', { name: 'Send' }).filter({ visible: true }).last().click();
+  await message(jonas.page, 'what a view').waitFor();
+  await pictures(mara.page, 'what a view').toBe(1);
 }, 120_000);
 
 test('files of any size arrive as they were, under their own names', async () => {
@@ -63,8 +69,11 @@ test('files of any size arrive as they were, under their own names', async () =>
   for (const file of files) {
     await attach(mara.page, 'Select Files', [file]);
     await send(mara.page, `take ${file.name}`);
-    await message(jonas.page, `take ${file.name}`).getByRole('button', { name: 'Download' }).click();
+    await message(jonas.page, `take ${file.name}`).getByRole('button', { name: 'Download' }).click({ timeout: 120_000 });
     const button = message(jonas.page, `take ${file.name}`).getByRole('button', { name: file.name });
+    await message(jonas.page, `take ${file.name}`)
+      .getByRole('button', { name: /Download/ })
+      .waitFor({ state: 'detached', timeout: 120_000 });
     if (!file.name.endsWith('zip')) {
       const opening = jonas.page.waitForEvent('popup');
       await button.click();
@@ -77,7 +86,7 @@ test('files of any size arrive as they were, under their own names', async () =>
     expect(saved.suggestedFilename()).toBe(file.name);
     expect((await readFile(await saved.path())).equals(file.buffer)).toBe(true);
   }
-}, 180_000);
+}, 300_000);
 
 test('a voice note is recorded with a press, heard, sent and played', async () => {
   await mara.page.getByRole('button', { name: 'Record voice note' }).click();

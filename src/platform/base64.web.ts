@@ -3,7 +3,9 @@ import type { Bytes } from './crypto.types';
 /** Most arguments that one call may have, in every browser. */
 const SLICE = 1 << 14;
 
-export function toBase64(bytes: Uint8Array): string {
+export function toBase64(bytes: Uint8Array & { toBase64?(): string }): string {
+  // Newer browsers do it themselves, ten times as fast.
+  if (bytes.toBase64) return bytes.toBase64();
   let text = '';
   // Spreading the bytes instead takes seven times as long.
   for (let at = 0; at < bytes.length; at += SLICE)

@@ -16,7 +16,7 @@ export type StreamPrimitives = {
 };
 
 /** Large enough that the file system costs little, and small enough for others to get their turn in between. */
-const SLICE = 1 << 20;
+const SLICE = 1 << 18;
 
 export function fileCipherOver({ sha256, sealer, opener }: StreamPrimitives, files: FileSystem): FileCipher {
   /** Hands on the next so many bytes of a file, while the ones after them are already being read. */
@@ -24,7 +24,10 @@ export function fileCipherOver({ sha256, sealer, opener }: StreamPrimitives, fil
     const file = await files.open(path);
     try {
       let left = Math.min(most, file.size);
-      const next = () => (left > 0 ? file.read(Math.min(SLICE, left)) : undefined);
+      // One is read into while the other is worked on: new memory for each slice costs more than the cipher.
+      const memory = [new Uint8Array(Math.min(SLICE, left)), new Uint8Array(Math.min(SLICE, left))];
+      let turn = 0;
+      const next = () => (left > 0 ? file.read(Math.min(SLICE, left), memory[turn++ % 2]) : undefined);
       let reading = next();
       while (reading) {
         const slice = await reading;

@@ -51,9 +51,9 @@ export const fileSystem: FileSystem = {
     const file = await open(path);
     return {
       size: (await file.stat()).size,
-      async read(most) {
-        const { buffer, bytesRead } = await file.read(new Uint8Array(most), 0, most);
-        return buffer.subarray(0, bytesRead);
+      async read(most, into = new Uint8Array(most)) {
+        const { bytesRead } = await file.read(into, 0, most);
+        return into.subarray(0, bytesRead);
       },
       close: () => file.close(),
     };
@@ -62,7 +62,9 @@ export const fileSystem: FileSystem = {
     await makeRoomFor(path);
     const file = await open(path, 'w');
     return {
-      write: (bytes) => file.writeFile(bytes),
+      async write(bytes) {
+        for (let at = 0; at < bytes.length; ) at += (await file.write(bytes, at)).bytesWritten;
+      },
       overwrite: async (at, bytes) => void (await file.write(bytes, 0, bytes.length, at)),
       close: () => file.close(),
       async discard() {

@@ -3,8 +3,8 @@ import type { Bytes } from './crypto.types';
 /** A file that is being read from its beginning to its end. */
 export type OpenedFile = {
   size: number;
-  /** The next bytes, at most so many; none at the end. */
-  read(most: number): Promise<Bytes>;
+  /** The next bytes, at most so many; none at the end. They may be put `into` memory that the reader has used before. */
+  read(most: number, into?: Bytes): Promise<Bytes>;
   close(): Promise<void>;
 };
 

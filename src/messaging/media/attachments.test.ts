@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { createConversation } from '@/api/conversations-api';
 import type { ChatMessage } from '@/chat/chat-message';
 import { attachmentKeys } from '@/chat/encrypted-attachment';
 import type { MessageMedia } from '@/data/schema/messages';
@@ -11,7 +12,7 @@ import { mediaStorage } from '@/platform/media-storage';
 import { network } from '@/platform/network.node';
 import { settings } from '@/platform/settings';
 import { type RunningServer, startServer } from '../../../server/start';
-import { request, soon } from '../../../server/test-person';
+import { goOnline, request, signIn, soon } from '../../../server/test-person';
 import { type ChattingDevice, chattingDevice } from '../../../test/chatting-device';
 import { Attachments } from './attachments';
 
@@ -187,4 +188,26 @@ test('what a sender names is never taken for a file of this device, nor for an a
     expect(attachments.known.getState().files[item.id]).toEqual({ availability: 'server' });
   }
   expect(new Set(asked.mock.calls.map(([address]) => address))).toEqual(new Set([`${server.url}/media/theirs`]));
+});
+
+test('to somebody who has no keys yet files go plain, and a quote tells nothing of the keys of what it quotes', async () => {
+  const email = 'amina@mivra.example';
+  const amina = await signIn(server, email, 'amina-phone');
+  const open = await mara.on(() => createConversation({ type: 'direct', participants: [amina.id] }));
+  await soon(async () => expect(await mara.device.conversations.getConversation(open.id)).toBeDefined());
+  const quoted = (await find(mara, 'two files')).media;
+  const secret = attachmentKeys(quoted[0])?.key ?? '';
+  expect(secret).toHaveLength(44);
+
+  const replyInfo = { replyToMessageId: 'm', replyMedia: quoted };
+  const media = [await picked('open.txt', words(50), 'text/plain')];
+  await mara.on(() => mara.service.sendMessage({ conversationId: open.id, content: 'for Amina', type: 'media', media, replyInfo }));
+  const online = await goOnline(server, amina);
+  const topic = online.open(open.id);
+  const received = () => JSON.stringify([topic.received, online.sync.received]);
+  await soon(() => expect(received()).toContain('for Amina'));
+  expect(received()).not.toContain(secret);
+  const [, name] = /"serverFileName":"([\w-]+)"(?!.*serverFileName)/.exec(received()) ?? [];
+  expect(await (await fetch(`${server.url}/media/${name}`)).text()).toBe(new TextDecoder().decode(words(50)));
+  await online.leave();
 });
