@@ -16,7 +16,7 @@ export type StreamPrimitives = {
 };
 
 /** Large enough that the file system costs little, and small enough for others to get their turn in between. */
-const SLICE = 1 << 18;
+const SLICE = 1 << 20;
 
 export function fileCipherOver({ sha256, sealer, opener }: StreamPrimitives, files: FileSystem): FileCipher {
   /** Hands on the next so many bytes of a file, while the ones after them are already being read. */
