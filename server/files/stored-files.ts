@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { createReadStream, mkdirSync, readdirSync, rmSync } from 'node:fs';
-import { rename, rm, stat } from 'node:fs/promises';
+import { access, rename, rm, stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
@@ -43,7 +43,13 @@ export class StoredFiles {
   async serve(request: IncomingMessage, response: ServerResponse, path: string) {
     const name = path.slice(PREFIX.length);
     const file = this.store.get<StoredFile>('SELECT name, type, size FROM stored_files WHERE name = ?', name);
-    if (!file || !['GET', 'HEAD'].includes(request.method ?? '')) throw new Refusal(404, 'There is no such file.');
+    const isThere =
+      file &&
+      (await access(join(this.folder, file.name)).then(
+        () => true,
+        () => false,
+      ));
+    if (!isThere || !['GET', 'HEAD'].includes(request.method ?? '')) throw new Refusal(404, 'There is no such file.');
     const isShown = SHOWN.test(file.type);
     response.setHeader('content-type', isShown ? file.type : 'application/octet-stream');
     response.setHeader('content-disposition', isShown ? 'inline' : 'attachment');
