@@ -1,7 +1,10 @@
 import type { Page } from 'playwright';
 
 /** As much of the database as the measurements need. */
-export type Batches = { executeBatch(sql: string, rows: unknown[][]): Promise<unknown> };
+export type Batches = {
+  executeBatch(sql: string, rows: unknown[][]): Promise<unknown>;
+  getAll(sql: string): Promise<Record<string, unknown>[]>;
+};
 
 type Message = { id: string; createdAt: string; [field: string]: unknown };
 /** As much of the chat store. */

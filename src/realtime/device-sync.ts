@@ -30,6 +30,7 @@ export class DeviceSync {
   ) {
     this.publisher = new HistoryPublisher(device);
     this.receiver = new HistoryReceiver(device, incoming, conversations.isOpen);
+    incoming.historyHasMoved = this.receiver.hasMoved;
   }
 
   follow(topic: Topic) {

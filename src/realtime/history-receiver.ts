@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { isEncryptedPayload } from '@/crypto/payload-codec';
 import { RowCipher } from '@/crypto/row-cipher';
 import { type HistoryRecord, storeHistory } from '@/data/history';
 import type { Place } from '@/data/page-place';
@@ -10,13 +11,15 @@ import { placeOf } from './history-publisher';
 import type { Incoming } from './incoming';
 import { showHistory } from './message-windows';
 import type { OwnDevice } from './own-device';
-import { normalizeIncomingMessage, textOf } from './payload-shapes';
+import { isGroupEncryptedPayload, normalizeIncomingMessage, textOf } from './payload-shapes';
 import { type Reply, reasonOf, type Topic } from './topic-registry';
 
 /** so many batches are stored together when several wait */
 const TOGETHER = 4;
 /** A device that stores more slowly than the other one sends has it stop, and goes on from there. */
 const MOST_WAITING = 40;
+/** batches that the other device may have read before something changed there, the one that is being stored here included */
+const READ_AHEAD = 3;
 /** longer than the server waits for the other device */
 const SILENCE_MS = 20_000;
 /** so long a broken transfer is taken up again by itself */
@@ -35,6 +38,8 @@ type Transfer = {
   isAsking: boolean;
   storing?: Promise<void>;
   key?: { wrapped: string; cipher: Promise<RowCipher> };
+  /** told after each batch that is stored, and at the end */
+  followers: Set<() => void>;
 };
 
 /** Takes in the messages of another one of the person's devices. */
@@ -67,7 +72,7 @@ export class HistoryReceiver {
     if (!this.topic) return log.warn('Cannot request complete sync - channel not connected');
     if (this.transfer) return;
     const place = this.unfinished?.source === source ? this.unfinished.place : null;
-    const transfer: Transfer = { source, place, hasBegun: false, waiting: [], heardAt: clock.now(), isAsking: false };
+    const transfer: Transfer = { source, place, hasBegun: false, waiting: [], heardAt: clock.now(), isAsking: false, followers: new Set() };
     this.transfer = transfer;
     this.state.setState({ ...NO_SYNC, isRequestingSync: true, sourceDeviceId: source }, true);
     const reply = await this.ask(transfer);
@@ -95,10 +100,29 @@ export class HistoryReceiver {
     return this.topic?.push('request_complete_sync', request) ?? Promise.resolve({ status: 'timeout' });
   }
 
+  /**
+   * Ends when all that the other device had read up to now is stored: what it sent, and the batch that it had ready by then. Gives nothing
+   * when no history is coming in.
+   */
+  hasMoved = (): Promise<void> | undefined => {
+    const { transfer } = this;
+    if (!transfer) return undefined;
+    return new Promise((done) => {
+      let left = transfer.waiting.length + READ_AHEAD;
+      const follow = () => {
+        if (this.transfer === transfer && --left > 0) return;
+        transfer.followers.delete(follow);
+        done();
+      };
+      transfer.followers.add(follow);
+    });
+  };
+
   /** The transfer is over, with a sentence when it failed. */
   private end(transfer: Transfer, error: string | null) {
     clearTimeout(transfer.timer);
     this.transfer = undefined;
+    for (const follow of transfer.followers) follow();
     this.unfinished = error === null ? undefined : { source: transfer.source, place: transfer.place };
     this.show({ isSyncing: false, isRequestingSync: false, isInterrupted: false, error });
   }
@@ -115,7 +139,8 @@ export class HistoryReceiver {
     if (!transfer.hasBegun) return;
     transfer.heardAt = clock.now();
     this.watch(transfer);
-    this.show({ isSyncing: true, isRequestingSync: false, isInterrupted: false });
+    const { isSyncing, isInterrupted } = this.state.getState();
+    if (!isSyncing || isInterrupted) this.show({ isSyncing: true, isRequestingSync: false, isInterrupted: false });
     transfer.waiting.push(payload.messages);
     // The server's answer to this makes it go on once all that came is stored.
     if (transfer.waiting.length === MOST_WAITING) void this.tellEnd('Waiting for the other device to store');
@@ -133,6 +158,7 @@ export class HistoryReceiver {
         if (this.transfer !== transfer) return;
         transfer.place = placeOf(normalizeIncomingMessage(entries.at(-1))) ?? transfer.place;
         const state = this.state.getState();
+        for (const _ of batches) for (const follow of transfer.followers) follow();
         this.show({
           totalMessages: state.totalMessages + entries.length - unreadable,
           unreadable: state.unreadable + unreadable,
@@ -168,11 +194,12 @@ export class HistoryReceiver {
     );
   }
 
-  /** What isn't sealed has to prove itself like any message that arrives: the server could write it in anybody's name. */
+  /** What comes in clear text the server could have written, in anybody's name: asked for sealed, no device of ours sends it. */
   private async storeOthers(entries: unknown[]): Promise<number> {
     const byConversation = new Map<string, unknown[]>();
     for (const entry of entries) {
-      const conversationId = isRecord(entry) ? textOf(entry, 'conversationId') : undefined;
+      const isEncrypted = isRecord(entry) && (isGroupEncryptedPayload(entry) || isEncryptedPayload(entry));
+      const conversationId = isEncrypted ? textOf(entry, 'conversationId') : undefined;
       if (conversationId) byConversation.set(conversationId, [...(byConversation.get(conversationId) ?? []), entry]);
     }
     let stored = 0;

@@ -1,9 +1,13 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { RowCipher } from '@/crypto/row-cipher';
 import { messageLinks, messageMedia } from '@/data/schema/messages';
+import { alerts } from '@/platform/alerts';
+import type { AlertRequest } from '@/platform/alerts.types';
 import { newId } from '@/platform/ids';
+import { keyValue } from '@/platform/key-value';
 import { settings } from '@/platform/settings';
 import { type RunningServer, startServer } from '../../server/start';
-import { soon } from '../../server/test-person';
+import { goOnline, signIn, soon } from '../../server/test-person';
 import { type ChattingDevice, chattingDevice } from '../../test/chatting-device';
 
 let server: RunningServer;
@@ -38,7 +42,9 @@ const record = (n: number, more: object = {}) => ({
 const state = () => young.listener.others.receiver.state.getState();
 const pull = () => young.on(() => young.listener.others.receiver.request('old-phone'));
 const rows = (device: ChattingDevice) =>
-  device.powerSync.getAll('SELECT id, content, created_at, status, sender_id, is_pinned, reply_preview FROM messages ORDER BY id');
+  device.powerSync.getAll<{ id: string; content: string | null }>(
+    'SELECT id, content, created_at, status, sender_id, is_pinned, reply_preview FROM messages ORDER BY id',
+  );
 
 test('a history moves over sealed, goes on after each broken connection, and both devices hold the same', async () => {
   await old.device.messages.upsertMany(Array.from({ length: 620 }, (_, n) => record(n)));
@@ -74,4 +80,76 @@ test('a history moves over sealed, goes on after each broken connection, and bot
   expect(await rows(young)).toEqual(await rows(old));
   expect(await young.db.select().from(messageMedia)).toEqual(await old.db.select().from(messageMedia));
   expect(await young.db.select().from(messageLinks)).toMatchObject([{ title: 'secret lake', messageId: 'm-0008' }]);
+}, 60_000);
+
+test('what changed here stays, what was changed there meanwhile comes along, and what nobody can open is left out', async () => {
+  await old.device.messages.upsertMany(Array.from({ length: 400 }, (_, n) => record(n)));
+  const [edited, pinned, removed, unreadable] = ['m-0001', 'm-0002', 'm-0003', 'm-0004'];
+  await young.device.messages.upsertMany([record(1), record(2), record(3)]);
+  await young.device.messages.editMessage(edited, 'said better');
+  await young.device.messages.pinMessage(pinned, young.userId);
+  await young.device.messages.hardDeleteMessages([removed]);
+  const { seal } = RowCipher.prototype;
+  const changing = vi.spyOn(RowCipher.prototype, 'seal').mockImplementation(function (this: RowCipher, row) {
+    return (row as { id: string }).id === unreadable
+      ? new RowCipher().seal.call(new RowCipher(), { ...row, id: 'other' })
+      : seal.call(this, row);
+  });
+
+  await pull();
+  await soon(() => expect(state().totalMessages).toBeGreaterThan(0));
+  // A friend takes back what hasn't moved yet, and both devices hear of it at once.
+  const news = { action: 'delete', messageIds: ['m-0390', 'm-0060'], isDeletedForAll: true, senderId: old.userId, conversationId: 'even' };
+  await Promise.all([old, young].map((device) => device.on(() => device.listener.incoming.update(news))));
+  await soon(() => expect(state().isComplete).toBe(true));
+  changing.mockRestore();
+
+  expect(state()).toMatchObject({ unreadable: 1 });
+  const held = new Map((await rows(young)).map((row) => [(row as { id: string }).id, row]));
+  expect(held.get(edited)).toMatchObject({ content: 'said better' });
+  expect(held.get(pinned)).toMatchObject({ is_pinned: 1, content: 'secret number 2' });
+  expect([removed, unreadable].map((id) => held.has(id))).toEqual([false, false]);
+  for (const id of news.messageIds) expect(held.get(id)?.content ?? null).toBeNull();
+}, 60_000);
+
+test('a device that can’t open sealed messages gets them only when the person agrees, and nobody can pass for one that can', async () => {
+  await old.device.messages.upsertMany([record(0, { replyMedia: [{ id: 'p', metadata: { e2eeAttachment: { key: 'secret key' } } }] })]);
+  const questions: AlertRequest[] = [];
+  const end = alerts.setPresenter((request) => questions.push(request));
+  const older = await goOnline(server, await signIn(server, MARA, 'older-tablet'));
+  const ask = (more = {}) => older.sync.push('request_complete_sync', { target_device_id: 'old-phone', ...more });
+  const answer = async (text: string) => {
+    await soon(() => expect(questions).toHaveLength(1));
+    questions
+      .pop()
+      ?.buttons.find((button) => button.text === text)
+      ?.onPress?.();
+  };
+  await ask();
+  await answer('Don’t send');
+  await soon(() => expect(older.sync.got('sync_cancelled')).toHaveLength(1));
+  await ask();
+  await answer('Send');
+  await soon(() => expect(older.sync.got('sync_completed')).toHaveLength(1));
+  const [batch] = older.sync.got('sync_data_batch');
+  expect(batch.messages).toMatchObject([{ id: 'm-0000', content: 'secret number 0' }]);
+  expect(JSON.stringify(batch)).not.toContain('secret key');
+
+  // The server writes in a friend's name: without the other device's seal it is a message like any that arrives.
+  const place = 'SELECT conversation_id AS conversationId, user_id AS senderId FROM conversation_participants WHERE user_id <> ? LIMIT 1';
+  const friend = await soon(() => young.powerSync.get<{ conversationId: string; senderId: string }>(place, [young.userId]));
+  const forged = { ...record(9), ...friend };
+  older.sync.channel.on('start_sync_publishing', ({ sessionId }: { sessionId: string }) =>
+    older.sync.push('publish_sync_batch', { session_id: sessionId, messages: [forged], batch_number: 1, total_batches: 1 }),
+  );
+  await young.on(() => young.listener.others.receiver.request('older-tablet'));
+  await soon(() => expect(state()).toMatchObject({ isComplete: true, totalMessages: 0, unreadable: 1 }));
+  expect(await rows(young)).toEqual([]);
+
+  await old.on(() => keyValue.write(`@mivra_sealed_history_${old.userId}_older-tablet`, 'yes'));
+  await ask();
+  await soon(() => expect(older.sync.got('sync_cancelled')).toHaveLength(2));
+  expect(questions).toEqual([]);
+  end();
+  await older.leave();
 }, 60_000);

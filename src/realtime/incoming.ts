@@ -27,6 +27,8 @@ export class Incoming {
   readonly requests: RecoveryRequests;
   readonly opener: IncomingOpener;
   private readonly waiting = new Map<string, unknown[]>();
+  /** While a whole history comes in, a change may be here before its message. */
+  historyHasMoved: () => Promise<unknown> | undefined = () => undefined;
 
   constructor(private readonly device: OwnDevice) {
     this.requests = new RecoveryRequests(device);
@@ -142,6 +144,8 @@ export class Incoming {
       topicConversationId ??
       textOf(update, 'conversationId') ??
       (typeof messageId === 'string' ? (await this.device.messages.getMessage(messageId))?.conversationId : undefined);
+    const moving = this.historyHasMoved();
+    if (moving && typeof messageId === 'string' && !(await this.device.messages.getMessage(messageId))) await moving;
     if (conversationId) await this.inTurn(conversationId, () => applyUpdate({ ...update, conversationId }, this.device, this.opener));
   }
 }

@@ -9,7 +9,7 @@ export function SyncProgress({ title, lines, percentage, onCancel }: ProgressPro
   const { colors } = useTheme();
   return (
     <View style={styles.view}>
-      <ActivityIndicator size="large" color={colors.blue} />
+      <ActivityIndicator aria-hidden={percentage !== undefined} size="large" color={colors.blue} />
       <QueltText Title3_Emphasized role="heading" color={colors.labels_primary} style={styles.title}>
         {title}
       </QueltText>

@@ -1,0 +1,83 @@
+import type { Page } from 'playwright';
+import { openWorld } from '../e2e/world';
+import { inDatabase } from './inside-page';
+import { befriend, fill } from './old-friends';
+
+export const needsWebBuild = true;
+
+const MESSAGES = 100_000;
+const SLICE = 10_000;
+
+const openDevices = async (page: Page) => {
+  await page.getByRole('tab', { name: 'You' }).click();
+  await page.getByRole('button', { name: 'Settings' }).click();
+  await page.getByRole('button', { name: 'Devices' }).click();
+};
+
+/** From now on the page notes how long it stands still. */
+const watch = (page: Page) =>
+  page.evaluate(() => {
+    const tasks: number[] = [];
+    Object.assign(globalThis, { tasks });
+    new PerformanceObserver((list) => tasks.push(...list.getEntries().map(({ duration }) => duration))).observe({ type: 'longtask' });
+  });
+const longest = (page: Page) => page.evaluate(() => Math.max(0, ...(globalThis as unknown as { tasks: number[] }).tasks));
+
+/** What the page still holds once all that is unused was thrown away, in MB. */
+async function held(page: Page) {
+  const session = await page.context().newCDPSession(page);
+  await session.send('HeapProfiler.collectGarbage');
+  const { usedSize } = await session.send('Runtime.getHeapUsage');
+  await session.detach();
+  return usedSize / 1e6;
+}
+
+/** A new device takes over the messages of years. */
+export async function measure(count = MESSAGES) {
+  const world = await openWorld();
+  try {
+    const me = world.server.people.find(({ alias }) => alias === 'Mara')?.id ?? '';
+    const old = (await world.enter('Mara')).page;
+    if (process.env.TSX) await old.evaluate('globalThis.__name = (f) => f');
+    for (let first = 0; first < count; first += SLICE) await inDatabase(old, fill, { me, first, count: Math.min(SLICE, count - first) });
+    await inDatabase(old, befriend, { me, last: `m${String(count - 1).padStart(6, '0')}` });
+    const young = (await world.enter('Mara')).page;
+    await openDevices(young);
+    await young.getByRole('button', { name: /Online/ }).click();
+    await young.waitForTimeout(3000);
+    for (const page of [old, young]) await watch(page);
+
+    const started = performance.now();
+    await young.getByRole('button', { name: 'Start Sync' }).click();
+    // Once a part has moved, everything that it takes is there.
+    const bar = young.getByRole('progressbar', { name: 'Receiving Messages' });
+    await young.waitForFunction(
+      () => Number(document.querySelector('[role=progressbar][aria-valuenow]')?.getAttribute('aria-valuenow')) >= 10,
+      undefined,
+      {
+        timeout: 120_000,
+      },
+    );
+    const before = await Promise.all([old, young].map(held));
+    await bar.waitFor({ state: 'hidden', timeout: 600_000 });
+    const seconds = (performance.now() - started) / 1000;
+    await young.getByText(`${count} messages synced`).waitFor();
+    const after = await Promise.all([old, young].map(held));
+    const growth = Math.max(...after.map((size, at) => size - (before[at] ?? 0)));
+    const row = (name: string, value: number, unit: string, budget: number) => ({
+      name,
+      value,
+      unit,
+      budget: `≤ ${budget} ${unit}`,
+      ok: value <= budget,
+    });
+    return [
+      row(`${count} messages move to a new device`, seconds, 's', 240),
+      row('… longest task on the device that sends', await longest(old), 'ms', 50),
+      row('… longest task on the device that receives', await longest(young), 'ms', 50),
+      row('… what either holds more at the end than after a tenth', growth, 'MB', 10),
+    ];
+  } finally {
+    await world.close();
+  }
+}

@@ -1,0 +1,112 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright';
+import { expect, test, vi } from 'vitest';
+import { type Batches, inDatabase } from '../bench/inside-page';
+import { befriend, fill } from '../bench/old-friends';
+import { open, write } from './talk';
+import { openWorld } from './world';
+
+const MESSAGES = 5000;
+const PHOTOS = 500;
+const SECRETS = ['See you on Sunday, by the ferry', 'key-of-photo'];
+
+async function addPhotos(database: Batches, count: number) {
+  const rows = Array.from({ length: count }, (_, n) => {
+    const photo = { name: `${n}.jpg`, type: 'image/jpeg', size: 1000 + n, url: `https://files.example/${n}`, status: 'uploaded' };
+    const metadata = JSON.stringify({ width: 40, height: 30, e2eeAttachment: { version: 1, key: `key-of-photo-${n}` } });
+    const place = { message_id: `m${String(n * 10).padStart(6, '0')}`, conversation_id: 'years', created_at: '2020-01-01T00:00:00.000Z' };
+    return [`photo-${n}`, JSON.stringify({ ...photo, ...place, metadata })];
+  });
+  await database.executeBatch('INSERT INTO ps_data_local__message_media(id, data) VALUES (?, ?)', rows);
+}
+
+/** Every message and photo that the device holds, but for the order in which it keeps the columns. */
+const contentsOf = (page: Page) =>
+  inDatabase(
+    page,
+    async (database) =>
+      JSON.stringify([
+        await database.getAll('SELECT * FROM messages ORDER BY id'),
+        await database.getAll('SELECT * FROM message_media ORDER BY id'),
+      ]),
+    null,
+  );
+
+test('years with photos move to a new device, also over a broken connection, and the server learns nothing of them', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'mivra-devices-'));
+  const said = (['log', 'warn', 'error'] as const).map((level) => vi.spyOn(console, level));
+  const world = await openWorld({ file: join(folder, 'server.db') });
+  try {
+    const me = world.server.people.find(({ alias }) => alias === 'Mara')?.id ?? '';
+    const phone = await world.enter('Mara');
+    await inDatabase(phone.page, fill, { me, first: 0, count: MESSAGES });
+    await inDatabase(phone.page, befriend, { me, last: `m${String(MESSAGES - 1).padStart(6, '0')}` });
+    await inDatabase(phone.page, addPhotos, PHOTOS);
+
+    const { page, problems } = await world.enter('Mara');
+    await page.getByRole('tab', { name: 'You' }).click();
+    await page.getByRole('button', { name: 'Settings' }).click();
+    await page.getByRole('button', { name: 'Devices' }).click();
+    await page.getByRole('button', { name: /Online/ }).click();
+    await page.getByRole('button', { name: 'Start Sync' }).click();
+    const reached = async () => Number(await page.getByRole('progressbar').getAttribute('aria-valuenow'));
+    await expect.poll(reached, { timeout: 30_000 }).toBeGreaterThan(20);
+    world.server.controls.dropSockets();
+    await page.getByText(`${MESSAGES} messages synced`).waitFor({ timeout: 90_000 });
+    expect(await contentsOf(page)).toBe(await contentsOf(phone.page));
+    expect([...phone.problems, ...problems]).toEqual([]);
+  } finally {
+    await world.close();
+  }
+  const entries = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  const files = entries.map(({ parentPath, name }) => readFileSync(join(parentPath, name)));
+  rmSync(folder, { recursive: true });
+  const lines = said.flatMap((spy) => spy.mock.calls).join('\n');
+  expect(files.some((file) => file.includes('jonas@mivra.example'))).toBe(true);
+  for (const secret of SECRETS) expect([lines, ...files].filter((text) => text.includes(secret))).toEqual([]);
+}, 180_000);
+
+test('what is corrected, deleted, pinned and read on one device is so on the other, also when that was away', async () => {
+  const world = await openWorld();
+  try {
+    const [laptop, phone, jonas] = await Promise.all(['Mara', 'Mara', 'Jonas'].map((name) => world.enter(name)));
+    if (!laptop || !phone || !jonas) throw new Error('somebody is missing');
+    const message = (page: Page, words: RegExp) => page.getByRole('article', { name: words }).last();
+    const choose = async (words: RegExp, name: string) => {
+      await message(laptop.page, words).click({ button: 'right' });
+      await laptop.page.getByRole('menuitem', { name, exact: true }).click();
+    };
+    await open(laptop.page, 'Jonas');
+    await open(jonas.page, 'Mara');
+    await write(laptop.page, 'The train leaves at sevn', 'Forget this');
+    await message(jonas.page, /Forget this/).waitFor();
+    await phone.page.getByRole('button', { name: /Jonas.*Forget this/ }).waitFor();
+
+    await phone.page.goto('about:blank');
+    await choose(/leaves at sevn/, 'Edit');
+    await laptop.page.getByPlaceholder('Message Jonas').fill('The train leaves at seven');
+    await laptop.page.keyboard.press('Enter');
+    await message(laptop.page, /leaves at seven.*edited/).waitFor();
+    await choose(/leaves at seven/, 'Pin');
+    await choose(/Forget this/, 'Delete');
+    await laptop.page.getByRole('button', { name: 'Delete for me' }).click();
+    await write(jonas.page, 'See you there');
+    await message(jonas.page, /leaves at seven/).waitFor();
+    await message(laptop.page, /See you there/).waitFor();
+
+    await phone.page.goto(world.address);
+    const chat = phone.page.getByRole('button', { name: /Jonas.*See you there/ });
+    await chat.waitFor();
+    await expect.poll(() => chat.getByLabel(/unread/).count()).toBe(0);
+    await chat.click();
+    await message(phone.page, /leaves at seven.*edited/).waitFor();
+    expect(await phone.page.getByRole('article', { name: /Forget this/ }).count()).toBe(0);
+    await message(phone.page, /leaves at seven/).click({ button: 'right' });
+    await phone.page.getByRole('menuitem', { name: 'Unpin' }).waitFor();
+    expect([...laptop.problems, ...phone.problems]).toEqual([]);
+  } finally {
+    await world.close();
+  }
+}, 120_000);
