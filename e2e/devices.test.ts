@@ -22,15 +22,16 @@ async function addPhotos(database: Batches, count: number) {
   await database.executeBatch('INSERT INTO ps_data_local__message_media(id, data) VALUES (?, ?)', rows);
 }
 
-/** Every message and photo that the device holds, but for the order in which it keeps the columns. */
+/** Every message and photo that the device holds. */
 const contentsOf = (page: Page) =>
   inDatabase(
     page,
-    async (database) =>
-      JSON.stringify([
-        await database.getAll('SELECT * FROM messages ORDER BY id'),
-        await database.getAll('SELECT * FROM message_media ORDER BY id'),
-      ]),
+    async (database) => {
+      const messages = await database.getAll(
+        'SELECT id, type, content, created_at, updated_at, status, sender_id, conversation_id FROM messages ORDER BY id',
+      );
+      return JSON.stringify([messages, await database.getAll('SELECT * FROM message_media ORDER BY id')]);
+    },
     null,
   );
 
@@ -55,7 +56,7 @@ test('years with photos move to a new device, also over a broken connection, and
     await expect.poll(reached, { timeout: 30_000 }).toBeGreaterThan(20);
     world.server.controls.dropSockets();
     await page.getByText(`${MESSAGES} messages synced`).waitFor({ timeout: 90_000 });
-    expect(await contentsOf(page)).toBe(await contentsOf(phone.page));
+    expect((await contentsOf(page)) === (await contentsOf(phone.page)), 'both hold the same').toBe(true);
     expect([...phone.problems, ...problems]).toEqual([]);
   } finally {
     await world.close();

@@ -57,6 +57,7 @@ export class Reading {
     if (!read.length) return;
     this.log.setRead(userId, channel.id, last.number);
     this.tell(userId, read);
+    this.keep(userId, channel.id, this.log.readUntil(userId, channel.id));
   }
 
   /** Tells the senders, and everybody over the sync stream. */
@@ -86,18 +87,22 @@ export class Reading {
       channel.push('read_receipt', { conversationId, messageId, ...reader });
   }
 
-  /** All devices of the person learn how far they have read. */
   close(channel: Channel) {
     if (!this.opened.delete(channel)) return;
     const { userId } = channel.caller;
     // What was on its way when they left is still unread.
     const readUntil = this.log.unread(userId, channel.id).length ? this.log.readUntil(userId, channel.id) : now();
+    this.keep(userId, channel.id, readUntil);
+  }
+
+  /** All devices of the person learn how far they have read. */
+  private keep(userId: string, conversationId: string, until: string | null) {
     this.store.run(
       `UPDATE conversation_participants SET last_read_at = ?1, updated_at = ?2
        WHERE conversation_id = ?3 AND user_id = ?4 AND coalesce(last_read_at, '') < ?1`,
-      readUntil,
+      until,
       now(),
-      channel.id,
+      conversationId,
       userId,
     );
   }

@@ -42,8 +42,7 @@ export class DeviceSync {
       left: () => {
         this.seen(channel);
         this.delivery.close(channel);
-        const transfer = this.transfers.get(userId);
-        if (transfer?.from === channel || transfer?.to === channel) this.cancel(userId, 'A device went offline');
+        this.cancelBy(channel, 'A device went offline');
       },
       events: {
         get_online_devices: () => {
@@ -52,7 +51,7 @@ export class DeviceSync {
         },
         request_complete_sync: (request) => this.request(channel, request),
         publish_sync_batch: (batch) => this.pass(userId, batch),
-        cancel_sync: ({ reason }) => this.cancel(userId, typeof reason === 'string' ? reason : 'Cancelled'),
+        cancel_sync: ({ reason }) => this.cancelBy(channel, typeof reason === 'string' ? reason : 'Cancelled'),
       },
     };
   };
@@ -92,6 +91,13 @@ export class DeviceSync {
     if (!transfer.isDone) return this.expectBatch(userId, transfer);
     clearTimeout(transfer.timer);
     target.push('sync_completed', { totalMessages: transfer.messages });
+  }
+
+  /** Only the two devices that take part can end it. */
+  private cancelBy(channel: Channel, reason: string) {
+    const { userId } = channel.caller;
+    const transfer = this.transfers.get(userId);
+    if (transfer?.from === channel || transfer?.to === channel) this.cancel(userId, reason);
   }
 
   private cancel(userId: string, reason: string) {

@@ -4,6 +4,7 @@ import { RowCipher } from '@/crypto/row-cipher';
 import { type HistoryRecord, storeHistory } from '@/data/history';
 import type { Place } from '@/data/page-place';
 import { clock, wait } from '@/platform/clock';
+import { keyValue } from '@/platform/key-value';
 import { log } from '@/platform/log';
 import { type DeviceSyncState, NO_SYNC } from './channels';
 import { cleanIncoming, cleanLinks, isRecord } from './clean-incoming';
@@ -47,14 +48,16 @@ export class HistoryReceiver {
   readonly state = createStore<DeviceSyncState>(() => NO_SYNC);
   private topic: Topic | undefined;
   private transfer: Transfer | undefined;
-  /** where an unfinished one can go on */
-  private unfinished: Pick<Transfer, 'source' | 'place'> | undefined;
+  /** where an unfinished one can go on, also when the app has ended meanwhile */
+  private readonly unfinished: string;
 
   constructor(
     private readonly device: OwnDevice,
     private readonly incoming: Incoming,
     private readonly isOpen: (conversationId: string) => boolean,
-  ) {}
+  ) {
+    this.unfinished = `@mivra_unfinished_history_${device.userId}`;
+  }
 
   follow(topic: Topic) {
     this.topic = topic;
@@ -71,16 +74,31 @@ export class HistoryReceiver {
   async request(source: string) {
     if (!this.topic) return log.warn('Cannot request complete sync - channel not connected');
     if (this.transfer) return;
-    const place = this.unfinished?.source === source ? this.unfinished.place : null;
-    const transfer: Transfer = { source, place, hasBegun: false, waiting: [], heardAt: clock.now(), isAsking: false, followers: new Set() };
+    const transfer: Transfer = {
+      source,
+      place: null,
+      hasBegun: false,
+      waiting: [],
+      heardAt: clock.now(),
+      isAsking: false,
+      followers: new Set(),
+    };
     this.transfer = transfer;
     this.state.setState({ ...NO_SYNC, isRequestingSync: true, sourceDeviceId: source }, true);
+    transfer.place = await this.placeReached(source);
     const reply = await this.ask(transfer);
     if (this.transfer !== transfer) return;
     this.watch(transfer);
     if (reply.status === 'ok' || transfer.hasBegun) return this.show({ isRequestingSync: false });
     log.error('❌ Failed to request complete sync:', reply.response);
     this.end(transfer, reasonOf(reply.response) ?? 'Failed to request complete sync');
+  }
+
+  /** Whoever has emptied the device meanwhile starts from the beginning. */
+  private async placeReached(source: string): Promise<Place | null> {
+    const kept: unknown = JSON.parse((await keyValue.read(this.unfinished)) ?? 'null');
+    const place = isRecord(kept) && kept.source === source ? placeOf(kept.place) : null;
+    return place && (await this.device.messages.getMessage(place.id)) ? place : null;
   }
 
   cancel(reason: string) {
@@ -123,7 +141,7 @@ export class HistoryReceiver {
     clearTimeout(transfer.timer);
     this.transfer = undefined;
     for (const follow of transfer.followers) follow();
-    this.unfinished = error === null ? undefined : { source: transfer.source, place: transfer.place };
+    if (error === null) void keyValue.remove(this.unfinished);
     this.show({ isSyncing: false, isRequestingSync: false, isInterrupted: false, error });
   }
 
@@ -157,6 +175,7 @@ export class HistoryReceiver {
         const unreadable = await this.store(transfer, entries);
         if (this.transfer !== transfer) return;
         transfer.place = placeOf(normalizeIncomingMessage(entries.at(-1))) ?? transfer.place;
+        await keyValue.write(this.unfinished, JSON.stringify({ source: transfer.source, place: transfer.place }));
         const state = this.state.getState();
         for (const _ of batches) for (const follow of transfer.followers) follow();
         this.show({
