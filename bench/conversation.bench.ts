@@ -76,6 +76,20 @@ async function write(page: Page, text: string) {
   return count();
 }
 
+/** From a press on the arrow to the frame in which the next hit is in view. */
+async function step(store: Store) {
+  const { messageSearchResults: hits, messageSearchIndex: at } = store.getState();
+  const next = hits?.[(at + 1) % hits.length]?.id ?? '';
+  const pressed = performance.now();
+  document.querySelector<HTMLElement>('[aria-label="Next result"]')?.click();
+  while (performance.now() - pressed < 10_000) {
+    await new Promise(requestAnimationFrame);
+    const { top = -1, bottom = 0, height = 0 } = document.getElementById(next)?.getBoundingClientRect() ?? {};
+    if (height && top >= 0 && bottom <= innerHeight) return performance.now() - pressed;
+  }
+  throw new Error('The hit did not come into view.');
+}
+
 /** An open conversation in the exported web build. */
 export async function measure(): Promise<Figure[]> {
   const world = await openWorld();
@@ -103,6 +117,19 @@ export async function measure(): Promise<Figure[]> {
     for (let n = 0; n < 6; n++) drawn.push(await inStore(page, receive, { n, sender: n % 3 ? 'friend' : me }));
     const keys = await write(page, 'On my way');
 
+    await page.getByPlaceholder(/^Message /).fill('');
+    await page.getByRole('button', { name: 'Chat options' }).click();
+    await page.getByRole('menuitem', { name: 'Search' }).click();
+    await page.getByLabel('Search messages...').fill('text');
+    await page.getByText('1 of 20').waitFor({ timeout: 60_000 });
+    await page.waitForTimeout(2000);
+    const steps: number[] = [];
+    for (let run = 0; run < RUNS; run++) {
+      steps.push(await inStore(page, step, null));
+      await page.waitForTimeout(1000);
+    }
+    const hit = middle(steps);
+
     const most = Math.max(...drawn);
     const first = middle(opened);
     return [
@@ -113,6 +140,7 @@ export async function measure(): Promise<Figure[]> {
         budget: '< 100 ms',
         ok: first < 100,
       },
+      { name: 'a step to the next hit, until it is in view', value: hit, unit: 'ms', budget: '< 100 ms', ok: hit < 100 },
       { name: 'messages drawn by a new one in a conversation of 500, at most', value: most, unit: 'boxes', budget: '1', ok: most === 1 },
       { name: 'messages drawn by nine keys pressed in the composer', value: keys, unit: 'boxes', budget: '0', ok: keys === 0 },
     ];

@@ -143,6 +143,12 @@ export async function measure(): Promise<Figure[]> {
     await messagesRepo.upsertMany(received(200_000, 1000, 'gone'));
     const deleting = await timed(() => messagesRepo.deleteMessagesByConversation('gone'));
 
+    await powerSync.execute("UPDATE ps_data_local__messages SET data = json_set(data, '$.conversation_id', ?)", [LARGEST]);
+    const found: number[] = [];
+    for (const word of frequentWords)
+      for (const typed of [word.slice(0, 1), word.slice(0, 2), word])
+        found.push(await usual(() => messagesRepo.searchMessages(typed, LARGEST), 8));
+
     return [
       against('first page of a conversation, with its lists', page, page / plainPage, 10),
       { name: 'reads that go through a whole table', value: scans.length, unit: 'reads', budget: '0', ok: !scans.length },
@@ -151,6 +157,7 @@ export async function measure(): Promise<Figure[]> {
       against('5,000 received messages written', writing.client, writing.ratio, 5),
       ms('… meanwhile the interface waits at most (99 of 100 times)', writing.held, 16),
       ms('a conversation of 1,000 messages deleted', deleting, 200),
+      ms('hits as typed in a conversation of 125,000 messages, the slowest of 15 beginnings', Math.max(...found), 50),
     ];
   } finally {
     plain.close();

@@ -11,6 +11,8 @@ type Message = { id: string; createdAt: string; [field: string]: unknown };
 export type Store = {
   getState(): {
     messages: Record<string, Message[] | undefined>;
+    messageSearchResults: { id: string }[] | null;
+    messageSearchIndex: number;
     setMessages(conversationId: string, messages: Message[] | ((window: Message[]) => Message[])): void;
   };
 };
