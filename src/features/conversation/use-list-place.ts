@@ -21,8 +21,8 @@ const AHEAD = 1.5;
 const AT_NEWEST = 2;
 /** Nobody wants to watch more than so many visible heights go by. */
 const SMOOTH = 3;
-/** From here somebody who was on their way to the newest row is taken the rest of it. */
-const CLOSE = 200;
+/** Who has gone back so far while they were being taken to the newest row wants to stay there. */
+const TURNED_BACK = 200;
 /** A smooth movement is over when nothing has moved for so long. */
 const REST_MS = 100;
 
@@ -37,7 +37,7 @@ async function untilRest(list: FlashListRef<never> | null) {
 export function useListPlace(input: Input) {
   const current = useRef(input);
   current.current = input;
-  const reader = useRef({ isAtNewest: true, isOnWay: false, isJumping: false, newest: input.newest });
+  const reader = useRef({ isAtNewest: true, isOnWay: false, isJumping: false, newest: input.newest, closest: 0, way: 0 });
 
   const measure = useCallback(() => {
     const list = current.current.listRef.current;
@@ -45,17 +45,25 @@ export function useListPlace(input: Input) {
     const { height } = list.getWindowSize();
     if (!height) return undefined;
     const fromOldest = list.getAbsoluteLastScrollOffset();
-    const fromNewest = Math.max(0, list.getFirstItemOffset() + list.getChildContainerDimensions().height - height - fromOldest);
-    return { height, fromOldest, fromNewest };
+    /** how far one can scroll */
+    const way = list.getFirstItemOffset() + list.getChildContainerDimensions().height - height;
+    return { height, way, fromOldest, fromNewest: Math.max(0, way - fromOldest) };
   }, []);
 
   const look = useCallback(() => {
     const now = measure();
     if (!now) return;
-    const { height, fromOldest, fromNewest } = now;
+    const { height, way, fromOldest, fromNewest } = now;
     const { onMove, onNearOldest, onNearNewest, reachesNewest } = current.current;
-    const { isOnWay, isJumping } = reader.current;
-    reader.current.isAtNewest = isOnWay || (fromNewest <= AT_NEWEST && reachesNewest);
+    const { isOnWay, isJumping, isAtNewest, way: before } = reader.current;
+    // Rows that have come in or changed their height lead nobody away from the newest: the list follows as soon as they have settled.
+    const hasGrown = Math.abs(way - before) > 1;
+    const isThere = fromNewest <= AT_NEWEST || (isAtNewest && hasGrown);
+    Object.assign(reader.current, {
+      way,
+      closest: Math.min(reader.current.closest, fromNewest),
+      isAtNewest: isOnWay || (isThere && reachesNewest),
+    });
     onMove({ fromOldest, fromNewest });
     // Rows that come in on the way would move the destination.
     if (isJumping || isOnWay) return;
@@ -70,13 +78,13 @@ export function useListPlace(input: Input) {
       const { height = 0, fromNewest = 0 } = measure() ?? {};
       const isSmooth = isAnimated && fromNewest < SMOOTH * height;
       const wasOnWay = reader.current.isOnWay;
-      Object.assign(reader.current, { isAtNewest: true, isOnWay: isSmooth });
+      Object.assign(reader.current, { isAtNewest: true, isOnWay: isSmooth, closest: fromNewest });
       scroll(isSmooth);
       if (!isSmooth || wasOnWay) return;
       await untilRest(list);
       reader.current.isOnWay = false;
-      // Rows that change their height on the way end a smooth movement early.
-      if ((measure()?.fromNewest ?? 0) < CLOSE) scroll(false);
+      // Rows that come in above, or change their height, end a smooth movement early.
+      if ((measure()?.fromNewest ?? 0) < reader.current.closest + TURNED_BACK) scroll(false);
       look();
     },
     [measure, look],
