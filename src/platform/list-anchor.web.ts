@@ -3,6 +3,9 @@ import type { ListRows } from './list-anchor.types';
 type To = { x?: number; y: number; animated?: boolean };
 type Scroller = Omit<HTMLElement, 'scrollTo'> & { scrollTo(to: To): void; scrollToEnd(to?: { animated?: boolean }): void };
 
+/** Where the page really is. The list goes by what it was told last, and begins with a guess. */
+export const scrollOffset = (scroller: unknown, _told: number) => (scroller as HTMLElement).scrollTop;
+
 /**
  * Keeps what a reader sees where it is while rows come, go or change their height above. Gives the function to be called whenever the
  * rows have found their places.

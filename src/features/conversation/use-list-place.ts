@@ -1,6 +1,7 @@
 import type { FlashListRef } from '@shopify/flash-list';
 import { type RefObject, useCallback, useMemo, useRef } from 'react';
 import { wait } from '@/platform/clock';
+import { scrollOffset } from '@/platform/list-anchor';
 
 /** Distances of what is visible from both ends, in points. */
 export type ListPosition = { fromNewest: number; fromOldest: number };
@@ -26,8 +27,10 @@ const TURNED_BACK = 200;
 /** A smooth movement is over when nothing has moved for so long. */
 const REST_MS = 100;
 
+const offsetOf = (list: FlashListRef<never>) => scrollOffset(list.getNativeScrollRef(), list.getAbsoluteLastScrollOffset());
+
 async function untilRest(list: FlashListRef<never> | null) {
-  for (let at = -1; list && at !== list.getAbsoluteLastScrollOffset(); await wait(REST_MS)) at = list.getAbsoluteLastScrollOffset();
+  for (let at = -1; list && at !== offsetOf(list); await wait(REST_MS)) at = offsetOf(list);
 }
 
 /**
@@ -44,7 +47,7 @@ export function useListPlace(input: Input) {
     if (!list?.getLayout(0)) return undefined;
     const { height } = list.getWindowSize();
     if (!height) return undefined;
-    const fromOldest = list.getAbsoluteLastScrollOffset();
+    const fromOldest = offsetOf(list);
     /** how far one can scroll */
     const way = list.getFirstItemOffset() + list.getChildContainerDimensions().height - height;
     return { height, way, fromOldest, fromNewest: Math.max(0, way - fromOldest) };
