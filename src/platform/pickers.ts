@@ -28,6 +28,7 @@ const chosen = ({ assets }: ImagePickerResult): PickedAsset[] =>
   }));
 
 export const pickers: Pickers = {
+  needPermission: true,
   library: async (options) => chosen(await launchImageLibraryAsync(settings(options))),
   async camera(options) {
     const taken = chosen(await launchCameraAsync(settings(options)));

@@ -11,6 +11,8 @@ export type PickOptions = {
 
 /** Each asks the person. Whoever leaves without a choice has chosen nothing; a picker that can't be opened throws. */
 export type Pickers = {
+  /** Whether the app has to ask for camera and photos itself. Browsers ask when one of them is opened. */
+  needPermission: boolean;
   library(options: PickOptions): Promise<PickedAsset[]>;
   camera(options: PickOptions): Promise<PickedAsset[]>;
   documents(options: { allowMultiSelection: boolean }): Promise<PickedDocument[]>;

@@ -24,6 +24,7 @@ const asset = (file: File): PickedAsset => ({
 });
 
 export const pickers: Pickers = {
+  needPermission: false,
   async library({ kinds, selectionLimit = 1 }) {
     const files = await choose({ accept: kinds.map((kind) => ACCEPTED[kind]).join(','), multiple: selectionLimit !== 1 });
     return files.map(asset);
@@ -32,7 +33,11 @@ export const pickers: Pickers = {
     // Phones hand the question to their own camera.
     if (matchMedia('(pointer: coarse)').matches)
       return (await choose({ accept: ACCEPTED[kind], multiple: false, capture: 'environment' })).map(asset);
-    const taken = await takeWithCamera(kind);
+    const taken = await takeWithCamera(kind).catch((failure) => {
+      // Whoever refuses has chosen nothing.
+      if (failure?.name === 'NotAllowedError') return undefined;
+      throw failure;
+    });
     return taken ? [asset(taken)] : [];
   },
   documents: async ({ allowMultiSelection }) =>

@@ -25,7 +25,7 @@ type Steps<Picked> = {
 async function choose<Picked>({ permission, pick, prepare, unopened, refused }: Steps<Picked>): Promise<ChatMedia[]> {
   let picked: Picked[];
   try {
-    if (permission && !(await mayUse(permission))) return [];
+    if (permission && pickers.needPermission && !(await mayUse(permission))) return [];
     picked = await pick();
   } catch (failure) {
     log.error('The picker could not be opened:', failure);

@@ -41,7 +41,7 @@ export function SharedMedia() {
         const open = () => navigation.navigate(ROUTES.MEDIA_PREVIEW_SCREEN, { conversationId: message.conversationId, mediaId: item.id });
         return (
           <Touchable key={item.id} aria-label={item.name} activeOpacity={0.8} onPress={open} style={[styles.tile, { width }]}>
-            <MediaTile attachments={attachments} message={message} item={item} onOpen={open} />
+            <MediaTile attachments={attachments} message={message} item={item} onOpen={open} isSmall />
           </Touchable>
         );
       })}

@@ -60,7 +60,14 @@ function Grid({ attachments, message, media }: Props & { attachments: Attachment
           onPress={() => open(item)}
           style={isList ? styles.document : [styles.cell, places[at]]}
         >
-          <MediaTile attachments={attachments} message={message} item={item} onOpen={() => open(item)} isRow={isList} />
+          <MediaTile
+            attachments={attachments}
+            message={message}
+            item={item}
+            onOpen={() => open(item)}
+            isRow={isList}
+            isSmall={media.length > 1}
+          />
           {!isList && at === MOST_CELLS - 1 && media.length > MOST_CELLS && (
             <View style={styles.more}>
               <MivraText Title1_medium color="#fff">{`+${media.length - MOST_CELLS}`}</MivraText>

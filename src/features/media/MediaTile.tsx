@@ -24,6 +24,8 @@ type Props = {
   onOpen: () => void;
   /** in a list of documents, not in a grid */
   isRow?: boolean;
+  /** There is room for one line of words. */
+  isSmall?: boolean;
 };
 
 /** One attachment in the grid of its message, with what there is to say of its file. */
@@ -33,7 +35,7 @@ export function MediaTile(props: Props) {
   return (
     <>
       <Content {...props} state={state} isOwn={attachments.isOwn(message)} />
-      {state.availability === 'missing' && <Missing />}
+      {state.availability === 'missing' && <Missing isSmall={props.isSmall} />}
       <Sending id={item.id} />
     </>
   );
@@ -79,17 +81,19 @@ function Waiting() {
   return <View style={[styles.layer, { backgroundColor: colors.fill_quaternary }]} />;
 }
 
-function Missing() {
+function Missing({ isSmall }: Pick<Props, 'isSmall'>) {
   const { colors } = useTheme();
   return (
     <View style={[styles.layer, styles.words, { backgroundColor: 'rgba(0, 0, 0, 0.7)' }]}>
-      <View style={[styles.notice, { backgroundColor: colors.soft_red }]}>
-        <MivraText Subhead_strong color="#fff" style={styles.centred}>
+      <View style={[styles.notice, isSmall && styles.smallNotice, { backgroundColor: colors.soft_red }]}>
+        <MivraText Subhead_strong={!isSmall} Caption1_strong={isSmall} numberOfLines={1} color="#fff" style={styles.centred}>
           Media Missing
         </MivraText>
-        <MivraText Caption2 color="rgba(255, 255, 255, 0.8)" style={[styles.centred, { marginTop: SPACING_4 }]}>
-          Request the user to send it again
-        </MivraText>
+        {!isSmall && (
+          <MivraText Caption2 color="rgba(255, 255, 255, 0.8)" style={[styles.centred, { marginTop: SPACING_4 }]}>
+            Request the user to send it again
+          </MivraText>
+        )}
       </View>
     </View>
   );
@@ -116,6 +120,7 @@ const styles = StyleSheet.create({
   locked: { justifyContent: 'flex-end', paddingBottom: SPACING_12 },
   centred: { textAlign: 'center' },
   notice: { paddingHorizontal: 16, paddingVertical: 12, borderRadius: 8 },
+  smallNotice: { paddingHorizontal: 8, paddingVertical: 4 },
   sending: {
     position: 'absolute',
     right: 8,
