@@ -3,20 +3,24 @@ import { type LayoutChangeEvent, StyleSheet, View } from 'react-native';
 import { useReanimatedKeyboardAnimation } from 'react-native-keyboard-controller';
 import Animated, { useAnimatedStyle } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import type { ChatConversation } from '@/chat/chat-message';
+import type { ChatConversation, ChatMedia } from '@/chat/chat-message';
 import { useUser } from '@/chat/chat-store';
 import { type GroupRight, mayInGroup } from '@/chat/group-rights';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { getConversationName } from '@/chat/people-names';
 import { features } from '@/platform/features';
+import { newId } from '@/platform/ids';
 import { log } from '@/platform/log';
 import { useDeviceListener } from '@/realtime/channels-provider';
+import { later } from '@/ui/components/later';
 import { SPACING_4, SPACING_12, SPACING_16 } from '@/ui/design';
+import type { GifItem } from './gif-service';
 import { MentionSuggestions, type MentionSuggestionsHandle } from './MentionSuggestions';
 import MessageComposer from './MessageComposer';
 import type { ComposerTextInputHandle } from './MessageComposerTextInput';
 import { mentionByName, namesIn } from './mention-text';
 import type { AttachmentSource } from './pick-attachments';
+import { saveEmojisFromText } from './recent-emojis';
 import { useAudioRecording } from './use-audio-recording';
 import { useMessageComposer } from './use-message-composer';
 import { useTypingSignal } from './use-typing-signal';
@@ -31,7 +35,7 @@ type Props = {
 
 /** What somebody may attach. Photos and videos are chosen together, so both have to be allowed. */
 function allowedMedia(conversation: ChatConversation | null, userId: string | undefined) {
-  if (conversation?.type !== 'group') return { mayRecord: true };
+  if (conversation?.type !== 'group') return { mayRecord: true, mayGif: true };
   const own = conversation.participants?.find((participant) => participant.userId === userId);
   const may = (...rights: GroupRight[]) => mayInGroup(conversation, own, 'canSendMedia', ...rights);
   const all: Record<AttachmentSource, boolean> = {
@@ -41,28 +45,34 @@ function allowedMedia(conversation: ChatConversation | null, userId: string | un
     files: may('canSendFiles'),
   };
   const sources = (Object.keys(all) as AttachmentSource[]).filter((source) => all[source]);
-  return { sources, mayRecord: may('canSendVoiceMessages') };
+  return { sources, mayRecord: may('canSendVoiceMessages'), mayGif: may('canSendPhotos') };
 }
+
+const ExpressiveMediaSelector = later(() => import('./ExpressiveMediaSelector').then((loaded) => loaded.ExpressiveMediaSelector));
 
 /** Where people write in a conversation. */
 export const ConversationComposer = memo(function ConversationComposer({ conversation, onSend, onLayout, ref }: Props) {
   const composer = useMessageComposer({ conversation, autoSaveDrafts: false });
   const typing = useTypingSignal();
   const voice = useAudioRecording(composer.composerKey, (note) => composer.addMedia([note]));
-  const edge = useLowerEdge();
+  const [showsPanel, setShowsPanel] = useState(false);
+  /** grows whenever emojis were sent */
+  const [refreshKey, setRefreshKey] = useState(0);
+  const edge = useLowerEdge(showsPanel);
   const textInputRef = useRef<ComposerTextInputHandle>(null);
   const [keyword, setKeyword] = useState('');
   const suggestions = useRef<MentionSuggestionsHandle>(null);
   const people = useDeviceListener()?.device?.conversations;
   const userId = useUser()?.id;
   const name = getConversationName(conversation, userId);
-  const { sources, mayRecord } = useMemo(() => allowedMedia(conversation, userId), [conversation, userId]);
+  const { sources, mayRecord, mayGif } = useMemo(() => allowedMedia(conversation, userId), [conversation, userId]);
   const { canSend, editContext, handleEditMessage, sendMessage, retryMessage, retryPendingMessages } = composer;
 
   useImperativeHandle(
     ref,
     () => ({
       keyboardOpen: () => textInputRef.current?.keyboardOpen(),
+      closeEmojiPicker: () => setShowsPanel(false),
       retrySendMessage: retryMessage,
       retryPendingMessages,
     }),
@@ -81,63 +91,106 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
     if (!canSend) return;
     typing.stop();
     if (editContext) return void handleEditMessage().catch((failure) => log.error('Failed to edit message:', failure));
+    if (composer.text.trim()) void saveEmojisFromText(composer.text).then(() => setRefreshKey((key) => key + 1));
     sendMessage().catch((failure) => log.error('Failed to send message:', failure));
     onSend?.();
   };
 
+  /** It goes at once, with all that is in the composer. */
+  const sendGif = (gif: GifItem) => {
+    typing.stop();
+    composer.addMedia([gifAttachment(gif)]);
+    sendMessage().catch((failure) => log.error('Failed to send GIF message:', failure));
+    onSend?.();
+  };
+
+  const pressKey = (key: string) => {
+    if (suggestions.current?.press(key)) return true;
+    if (key !== 'Escape' || !showsPanel) return false;
+    setShowsPanel(false);
+    return true;
+  };
+
   return (
-    <MessageComposer composer={composer} textInputRef={textInputRef} onLayout={onLayout}>
-      {keyword !== '' && conversation && (
-        <MentionSuggestions
-          ref={suggestions}
-          keyword={keyword}
-          conversationId={conversation.id}
-          onPick={({ id, alias }) => textInputRef.current?.insertMention({ id, name: alias })}
-          onDismiss={() => setKeyword('')}
+    <>
+      <MessageComposer composer={composer} textInputRef={textInputRef} onLayout={onLayout}>
+        {keyword !== '' && conversation && (
+          <MentionSuggestions
+            ref={suggestions}
+            keyword={keyword}
+            conversationId={conversation.id}
+            onPick={({ id, alias }) => textInputRef.current?.insertMention({ id, name: alias })}
+            onDismiss={() => setKeyword('')}
+          />
+        )}
+        <MessageComposer.AudioPreview />
+        <MessageComposer.EditPreview />
+        <MessageComposer.ReplyPreview />
+        <MessageComposer.MediaAttachments />
+        <MessageComposer.LinkPreviews />
+        {voice.isRecording && <MessageComposer.RecordingTimer duration={voice.recordingDuration} />}
+        <Animated.View style={[styles.row, edge]}>
+          {!editContext && <MessageComposer.AddMediaButton sources={sources} onMediaSelected={composer.addMedia} style={styles.send} />}
+          <View style={styles.field}>
+            <MessageComposer.TextInput
+              placeholder={name ? `Message ${name}` : ''}
+              onTypingStart={typing.start}
+              onTypingStop={typing.stop}
+              onEnter={send}
+              onKey={pressKey}
+              onFocus={() => setShowsPanel(false)}
+              onMentionKeyword={setKeyword}
+              onEndEditing={(text) => void markNames(text)}
+            />
+          </View>
+          <MessageComposer.GifButton showEmojiPicker={showsPanel} onToggleEmojiPicker={setShowsPanel} style={styles.send} />
+          {features.media && mayRecord && !editContext && (
+            <MessageComposer.AudioButton
+              isRecording={voice.isRecording}
+              onPress={voice.handlePress}
+              disabled={!voice.isRecording && composer.media.some(({ type }) => type.startsWith('audio/'))}
+              style={styles.send}
+            />
+          )}
+          {editContext ? (
+            <MessageComposer.EditButton onEdit={send} style={styles.send} />
+          ) : (
+            <MessageComposer.SendButton onSend={send} style={styles.send} />
+          )}
+        </Animated.View>
+      </MessageComposer>
+      {showsPanel && (
+        <ExpressiveMediaSelector
+          refreshKey={refreshKey}
+          hasGifs={mayGif}
+          onSelectEmoji={(emoji) => textInputRef.current?.insertText(emoji)}
+          onSelectGif={sendGif}
+          onDeleteCharacter={() => textInputRef.current?.deleteCharacter()}
+          onDismiss={() => setShowsPanel(false)}
         />
       )}
-      <MessageComposer.AudioPreview />
-      <MessageComposer.EditPreview />
-      <MessageComposer.ReplyPreview />
-      <MessageComposer.MediaAttachments />
-      <MessageComposer.LinkPreviews />
-      {voice.isRecording && <MessageComposer.RecordingTimer duration={voice.recordingDuration} />}
-      <Animated.View style={[styles.row, edge]}>
-        {!editContext && <MessageComposer.AddMediaButton sources={sources} onMediaSelected={composer.addMedia} style={styles.send} />}
-        <View style={styles.field}>
-          <MessageComposer.TextInput
-            placeholder={name ? `Message ${name}` : ''}
-            onTypingStart={typing.start}
-            onTypingStop={typing.stop}
-            onEnter={send}
-            onKey={(key) => suggestions.current?.press(key) ?? false}
-            onMentionKeyword={setKeyword}
-            onEndEditing={(text) => void markNames(text)}
-          />
-        </View>
-        {features.media && mayRecord && !editContext && (
-          <MessageComposer.AudioButton
-            isRecording={voice.isRecording}
-            onPress={voice.handlePress}
-            disabled={!voice.isRecording && composer.media.some(({ type }) => type.startsWith('audio/'))}
-            style={styles.send}
-          />
-        )}
-        {editContext ? (
-          <MessageComposer.EditButton onEdit={send} style={styles.send} />
-        ) : (
-          <MessageComposer.SendButton onSend={send} style={styles.send} />
-        )}
-      </Animated.View>
-    </MessageComposer>
+    </>
   );
 });
 
+const gifAttachment = ({ id: tenorId, title, url, previewUrl, width, height, duration }: GifItem): ChatMedia => ({
+  id: newId(),
+  name: `${title || 'gif'}.gif`,
+  url,
+  type: 'image/gif',
+  size: 0,
+  status: 'uploaded',
+  metadata: { isGif: true, previewUrl, width, height, tenorId, duration },
+});
+
 /** Keeps clear of the screen's lower edge, but for the time in which the keyboard covers it. */
-function useLowerEdge() {
+function useLowerEdge(isCovered: boolean) {
   const { bottom } = useSafeAreaInsets();
   const { progress } = useReanimatedKeyboardAnimation();
-  return useAnimatedStyle(() => ({ paddingBottom: SPACING_4 + bottom * (1 - progress.get()) }), [bottom, progress]);
+  return useAnimatedStyle(
+    () => ({ paddingBottom: SPACING_4 + (isCovered ? 0 : bottom * (1 - progress.get())) }),
+    [bottom, progress, isCovered],
+  );
 }
 
 const styles = StyleSheet.create({

@@ -4,6 +4,7 @@ import { KeepsFocus } from '@/platform/keeps-focus';
 import { SPACING_8, useTheme } from '@/ui/design';
 import { MessageComposerEditPreview, MessageComposerReplyPreview } from './ComposerBanner';
 import { MessageComposerAddMediaButton } from './MessageComposerAddMediaButton';
+import { MessageComposerGifButton } from './MessageComposerGifButton';
 import { MessageComposerLinkPreviews } from './MessageComposerLinkPreviews';
 import { MessageComposerMediaAttachments } from './MessageComposerMediaAttachments';
 import { MessageComposerEditButton, MessageComposerSendButton } from './MessageComposerSendButton';
@@ -52,6 +53,7 @@ export default Object.assign(MessageComposer, {
   EditButton: MessageComposerEditButton,
   MediaAttachments: MessageComposerMediaAttachments,
   LinkPreviews: MessageComposerLinkPreviews,
+  GifButton: MessageComposerGifButton,
   AddMediaButton: MessageComposerAddMediaButton,
   AudioButton: MessageComposerAudioButton,
   RecordingTimer: MessageComposerRecordingTimer,
