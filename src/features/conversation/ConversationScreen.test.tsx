@@ -1,3 +1,4 @@
+import { BottomSheetModalProvider } from '@gorhom/bottom-sheet';
 import { NavigationContainer } from '@react-navigation/native';
 import { createNativeStackNavigator } from '@react-navigation/native-stack';
 import { QueryClientProvider } from '@tanstack/react-query';
@@ -50,19 +51,21 @@ function Screens({ conversationId }: { conversationId: string }) {
 const open = (conversationId: string) =>
   render(
     <SafeAreaProvider>
-      <KeyboardProvider>
-        <OverlayProvider>
-          <QueryClientProvider client={queryClient}>
-            <ChatStoreProvider>
-              <PowerSyncProvider>
-                <Signed>
-                  <Screens conversationId={conversationId} />
-                </Signed>
-              </PowerSyncProvider>
-            </ChatStoreProvider>
-          </QueryClientProvider>
-        </OverlayProvider>
-      </KeyboardProvider>
+      <BottomSheetModalProvider>
+        <KeyboardProvider>
+          <OverlayProvider>
+            <QueryClientProvider client={queryClient}>
+              <ChatStoreProvider>
+                <PowerSyncProvider>
+                  <Signed>
+                    <Screens conversationId={conversationId} />
+                  </Signed>
+                </PowerSyncProvider>
+              </ChatStoreProvider>
+            </QueryClientProvider>
+          </OverlayProvider>
+        </KeyboardProvider>
+      </BottomSheetModalProvider>
     </SafeAreaProvider>,
     { wrapper: Kit },
   );
