@@ -14,7 +14,8 @@ import { BackupError } from './backup-error';
 const { SALT_LENGTH, IV_LENGTH, AUTH_TAG_LENGTH, PBKDF2_ITERATIONS, KEYCHAIN_SERVICE: KEY } = BACKUP_CONSTANTS;
 const SALT = `${KEY}-salt`;
 const KEY_LENGTH = 32;
-const SLICE_LENGTH = 1 << 20;
+/** Small enough that what was read before is gone before much more is. */
+const SLICE_LENGTH = 1 << 18;
 const IV_AT = SALT_LENGTH;
 const TAG_AT = IV_AT + IV_LENGTH;
 export const HEADER_LENGTH = TAG_AT + AUTH_TAG_LENGTH;

@@ -3,6 +3,7 @@ import { PowerSyncManager } from '@/data/power-sync-manager';
 import { archives } from '@/platform/archive';
 import { clock } from '@/platform/clock';
 import { cloud } from '@/platform/cloud-drive';
+import { events } from '@/platform/events';
 import { fileSystem } from '@/platform/file-system';
 import { temporaryFiles } from '@/platform/files';
 import { BACKUP_CONSTANTS } from './backup-constants';
@@ -61,6 +62,11 @@ export class PowerSyncBackupService {
   private currentOperation: 'backup' | 'restore' | null = null;
   private isCancelled = false;
   private signal: AbortSignal | undefined;
+
+  private constructor() {
+    // Whoever signs out takes nothing along and leaves nothing behind.
+    events.on('token', (token) => token === null && this.cancel());
+  }
 
   static getInstance(): PowerSyncBackupService {
     PowerSyncBackupService.service ??= new PowerSyncBackupService();

@@ -1,4 +1,5 @@
 import { readSession } from '@/api/session';
+import { UnfitCopy } from '@/data/database-copy';
 import { PowerSyncManager } from '@/data/power-sync-manager';
 import { alerts } from '@/platform/alerts';
 import { archives } from '@/platform/archive';
@@ -79,7 +80,9 @@ export async function importBackup() {
     );
   } catch (failure) {
     log.error('[restore] unzip / overwrite failed', failure);
-    return alerts.show('Restore Failed', 'Failed to extract and restore backup files.');
+    const isForeign = failure instanceof UnfitCopy && failure.reason === 'foreign';
+    const reason = isForeign ? 'This backup belongs to somebody else.' : 'Failed to extract and restore backup files.';
+    return alerts.show('Restore Failed', reason);
   }
   alerts.show('Restore Complete', 'Your backup has been successfully restored.', [{ text: 'OK' }]);
 }

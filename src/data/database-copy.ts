@@ -81,6 +81,7 @@ export async function takeInCopy(powerSync: CommonPowerSyncDatabase, path: strin
       await detached(tx, async () => {
         await tx.execute('BEGIN IMMEDIATE');
         try {
+          proceed();
           for await (const fraction of replaceHistory(tx)) {
             onStep('replacing', fraction);
             proceed();

@@ -29,6 +29,7 @@ export class PowerSyncManager {
   private static manager: PowerSyncManager | undefined;
   private instance: PowerSyncInstance | undefined;
   private readonly tabs = joinTabs<'restored'>('database', tellRestored);
+  private clearings = 0;
   private isRecovering = false;
   private recoveryAttempted = false;
 
@@ -74,7 +75,13 @@ export class PowerSyncManager {
 
   /** Puts the history of a copy in force and tells all windows, or fails and leaves everything as it was. */
   async takeInCopy(path: string, options: TakingIn) {
-    await takeInCopy(this.getPowerSyncInstance().powerSync, path, options);
+    const { clearings } = this;
+    const proceed = () => {
+      // Somebody has signed out meanwhile, and the history isn't the next person's.
+      if (clearings !== this.clearings) throw new Error('The database was cleared.');
+      options.proceed?.();
+    };
+    await takeInCopy(this.getPowerSyncInstance().powerSync, path, { ...options, proceed });
     this.tabs.tell('restored');
     tellRestored();
   }
@@ -114,6 +121,7 @@ export class PowerSyncManager {
    * Deleting the files instead would leave them readable through whoever holds them open.
    */
   async clearInPlace() {
+    this.clearings++;
     const { powerSync } = this.getPowerSyncInstance();
     await powerSync.disconnectAndClear();
     const searchTables = await powerSync.getAll<{ name: string }>(
