@@ -16,7 +16,7 @@ import { settings } from '@/platform/settings';
 import { type RunningServer, startServer } from '../../server/start';
 import { openDatabase } from '../../test/open-database';
 import { type SignedInDevice, signedInDevice } from '../../test/signed-in-device';
-import { resetCloudAuth } from './cloud-storage';
+import { cloudStorage, resetCloudAuth } from './cloud-storage';
 import { KeyBootstrap } from './key-bootstrap';
 
 const DAY = 86_400_000;
@@ -227,12 +227,36 @@ test('nothing is published for somebody who has signed out meanwhile', async () 
   expect(asked).toEqual(['get /keys/status', 'post /keys/register']);
 });
 
-test('a new device gets the keys back from the cloud; now and then the person confirms the passphrase', async () => {
+function turnOnCloudBackup() {
   Object.assign(features, { cloudBackup: true });
   stops.push(() => {
     Object.assign(features, { cloudBackup: false });
     resetCloudAuth();
   });
+}
+
+test('a backup that is put off is offered again after a week, and a passphrase that fails to be set leaves the former one', async () => {
+  turnOnCloudBackup();
+  const first = await start();
+  device.on(first.skipBackupOnboarding);
+  const now = Date.now();
+  const offered: boolean[] = [];
+  for (const days of [1, 8]) {
+    vi.spyOn(clock, 'now').mockImplementation(() => now + days * DAY);
+    offered.push((await start()).getState().showBackupOnboarding);
+  }
+  expect(offered).toEqual([false, true]);
+
+  const again = await start();
+  await device.on(() => again.completeBackupOnboarding('correct horse'));
+  vi.spyOn(cloudStorage(), 'upload').mockRejectedValueOnce(new Error('the line is gone'));
+  await expect(device.on(() => again.completeBackupOnboarding('battery staple'))).rejects.toThrow('Failed to backup keys to cloud');
+  expect(await device.on(() => again.handleVerifyPassphrase('correct horse'))).toBe(true);
+  await cloudStorage().remove('e2e-keys/signal-keys-backup.enc');
+});
+
+test('a new device gets the keys back from the cloud; now and then the person confirms the passphrase', async () => {
+  turnOnCloudBackup();
   const first = await start();
   expect(first.getState()).toMatchObject({ isInitialized: true, showBackupOnboarding: true });
   await device.on(() => first.completeBackupOnboarding('correct horse'));
