@@ -12,6 +12,10 @@ afterAll(() => world.close());
 const press = ({ page }: Person, name: string | RegExp) => page.getByRole('button', { name, exact: true }).last().click();
 const message = ({ page }: Person, text: string) => page.getByRole('article', { name: new RegExp(text) }).last();
 const back = (person: Person) => press(person, 'Back');
+async function openBackups(person: Person) {
+  await person.page.getByRole('tab', { name: 'You' }).click();
+  for (const name of ['Settings', /^Data and storage/, /^Cloud Backup & Storage/]) await press(person, name);
+}
 
 test('the phone is lost, and the history comes back with the passphrase', async () => {
   const [mara, jonas] = await Promise.all([world.enter('Mara'), world.enter('Jonas')]);
@@ -30,10 +34,7 @@ test('the phone is lost, and the history comes back with the passphrase', async 
   await message(mara, 'cat is fed').waitFor();
   await back(mara);
 
-  await mara.page.getByRole('tab', { name: 'You' }).click();
-  await press(mara, /Settings/);
-  await press(mara, /Data and storage/);
-  await press(mara, /Cloud Backup & Storage/);
+  await openBackups(mara);
   await press(mara, 'Back Up Now');
   await mara.page.getByText('Backup Complete', { exact: true }).waitFor();
   await mara.context.close();
@@ -53,5 +54,21 @@ test('the phone is lost, and the history comes back with the passphrase', async 
   await message(jonas, 'new phone').waitFor();
   await write(jonas.page, 'Welcome back');
   await message(phone, 'Welcome back').waitFor();
+
+  // The app ends in the middle of another restore: nothing is half replaced.
+  await back(phone);
+  await openBackups(phone);
+  await press(phone, 'Restore from Cloud');
+  await press(phone, /Latest/);
+  await phone.page.getByLabel('Passphrase', { exact: true }).fill(PASSPHRASE);
+  await phone.page.evaluate(() => {
+    const end = () => document.body.innerText.includes('Replacing database') && location.replace('/');
+    new MutationObserver(end).observe(document.body, { subtree: true, childList: true, characterData: true });
+  });
+  const ended = phone.page.waitForEvent('load');
+  await press(phone, 'Submit');
+  await ended;
+  await open(phone.page, 'Jonas');
+  for (const text of ['blue pot', 'Welcome back']) await message(phone, text).waitFor();
   expect([...jonas.problems, ...phone.problems]).toEqual([]);
-});
+}, 120_000);

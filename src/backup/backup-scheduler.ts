@@ -6,6 +6,7 @@ import { log } from '@/platform/log';
 import { BACKUP_CONSTANTS, BACKUP_PERIOD_MS, type BackupFrequency } from './backup-constants';
 import { backupMutex } from './backup-mutex';
 import { getBackupSettings, updateLastBackupInfo, useBackupSettingsStore } from './backup-settings';
+import { loadBackupService } from './load-backup-service';
 
 export type BackupService = {
   isOperationInProgress(): boolean;
@@ -78,7 +79,7 @@ export class BackupScheduler {
 /** What a backup needs is loaded with the first one. */
 const service: BackupService = {
   isOperationInProgress: backupMutex.isLocked,
-  backup: async (userId) => (await import('./backup-service')).backupService.backup(userId),
+  backup: async (userId) => (await loadBackupService()).backup(userId),
 };
 
 export const backupScheduler = new BackupScheduler(features.cloudBackup ? service : null);

@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react';
 import type { BackupProgress } from '@/backup/backup-progress';
+import { loadBackupService } from '@/backup/load-backup-service';
 import { useUser } from '@/chat/chat-store';
 import { log } from '@/platform/log';
 
@@ -16,7 +17,7 @@ export function useHistoryReturn() {
     running.current = run;
     const { signal } = run;
     try {
-      const { backupService } = await import('@/backup/backup-service');
+      const backupService = await loadBackupService();
       const [newest] = await backupService.listBackups();
       if (!newest || signal.aborted) return;
       setVisible(true);

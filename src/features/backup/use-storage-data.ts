@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
 import type { BackupListEntry, BackupProgress } from '@/backup/backup-progress';
-import { backupService } from '@/backup/backup-service';
 import { updateLastBackupInfo, useBackupSettingsStore } from '@/backup/backup-settings';
 import { KeyRecoveryService } from '@/backup/key-recovery-service';
+import { loadBackupService } from '@/backup/load-backup-service';
 import { setUpPassphrase } from '@/backup/passphrase-setup';
 import { useUser } from '@/chat/chat-store';
 import { useDatabase } from '@/data/use-database';
@@ -62,22 +62,33 @@ export function useStorageData() {
     setSheet('passphrase');
   };
 
+  /** The service reports its own end; what fails before it runs has to be told here. */
+  const tellFailure = (failure: unknown) =>
+    setProgress((shown) => {
+      if (shown?.status === 'failed' || shown?.status === 'cancelled') return shown;
+      return { status: 'failed', progress: 0, currentStep: '', error: textOf(failure) };
+    });
+
   const startBackup = async () => {
     if (!userId) return;
+    const run = begin('backup', 'Initializing...');
     try {
-      const { timestamp, size } = await backupService.backup(userId, begin('backup', 'Initializing...'));
+      const { timestamp, size } = await (await loadBackupService()).backup(userId, run);
       updateLastBackupInfo(timestamp, size);
     } catch (failure) {
       log.error('[StorageDataScreen] Backup failed:', failure);
+      if (running.current?.signal === run.signal) tellFailure(failure);
     }
   };
 
   const startRestore = async (path: string, passphrase?: string) => {
     if (!userId) return;
+    const run = begin('restore', 'Starting restore...');
     try {
-      await backupService.restore(path, userId, { passphrase, ...begin('restore', 'Starting restore...') });
+      await (await loadBackupService()).restore(path, userId, { passphrase, ...run });
     } catch (failure) {
       log.error('[StorageDataScreen] Restore failed:', failure);
+      if (running.current?.signal === run.signal) tellFailure(failure);
     }
   };
 
@@ -85,7 +96,7 @@ export function useStorageData() {
     if (!userId) return;
     const { signal } = begin('restore', 'Validating backup...');
     try {
-      const { requiresPassphrase } = await backupService.validateBackup(path, userId);
+      const { requiresPassphrase } = await (await loadBackupService()).validateBackup(path, userId);
       if (signal.aborted) return;
       if (requiresPassphrase) ask({ for: 'restore', path });
       else await startRestore(path);
@@ -118,7 +129,7 @@ export function useStorageData() {
     setLoading(true);
     setSheet('selection');
     try {
-      setBackups(await backupService.listBackups());
+      setBackups(await (await loadBackupService()).listBackups());
     } catch (failure) {
       close('selection');
       alerts.show('Error', `Failed to list backups: ${textOf(failure)}`);
@@ -129,7 +140,7 @@ export function useStorageData() {
 
   const remove = async ({ path }: BackupListEntry) => {
     try {
-      await backupService.deleteBackup(path);
+      await (await loadBackupService()).deleteBackup(path);
       setBackups((shown) => shown.filter((backup) => backup.path !== path));
       alerts.show('Success', 'Backup deleted successfully');
     } catch (failure) {
