@@ -62,7 +62,7 @@ test('the phone is lost, and the history comes back with the passphrase', async 
   await press(phone, /Latest/);
   await phone.page.getByLabel('Passphrase', { exact: true }).fill(PASSPHRASE);
   await phone.page.evaluate(() => {
-    const end = () => document.body.innerText.includes('Replacing database') && location.replace('/');
+    const end = () => document.body.textContent.includes('Replacing database') && location.replace('/');
     new MutationObserver(end).observe(document.body, { subtree: true, childList: true, characterData: true });
   });
   const ended = phone.page.waitForEvent('load');
