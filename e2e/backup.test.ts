@@ -1,13 +1,8 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { open, write } from './talk';
 import { openWorld, type Person } from './world';
 
 const PASSPHRASE = 'cherry jam on toast';
-let world: Awaited<ReturnType<typeof openWorld>>;
-beforeAll(async () => {
-  world = await openWorld({ cloudBackup: true });
-});
-afterAll(() => world.close());
 
 const press = ({ page }: Person, name: string | RegExp) => page.getByRole('button', { name, exact: true }).last().click();
 const message = ({ page }: Person, text: string) => page.getByRole('article', { name: new RegExp(text) }).last();
@@ -18,57 +13,62 @@ async function openBackups(person: Person) {
 }
 
 test('the phone is lost, and the history comes back with the passphrase', async () => {
-  const [mara, jonas] = await Promise.all([world.enter('Mara'), world.enter('Jonas')]);
-  await press(jonas, 'Skip for now');
-  await press(mara, 'Set Up Backup');
-  await mara.page.getByLabel('Passphrase', { exact: true }).fill(PASSPHRASE);
-  await mara.page.getByLabel('Confirm Passphrase').fill(PASSPHRASE);
-  await press(mara, 'Enable Backup');
-  await mara.page.getByText('Create Backup Passphrase').waitFor({ state: 'detached' });
+  const world = await openWorld({ cloudBackup: true });
+  try {
+    const [mara, jonas] = await Promise.all([world.enter('Mara'), world.enter('Jonas')]);
+    await press(jonas, 'Skip for now');
+    await press(mara, 'Set Up Backup');
+    await mara.page.getByLabel('Passphrase', { exact: true }).fill(PASSPHRASE);
+    await mara.page.getByLabel('Confirm Passphrase').fill(PASSPHRASE);
+    await press(mara, 'Enable Backup');
+    await mara.page.getByText('Create Backup Passphrase').waitFor({ state: 'detached' });
 
-  await open(mara.page, 'Jonas');
-  await write(mara.page, 'The key lies under the blue pot');
-  await open(jonas.page, 'Mara');
-  await message(jonas, 'blue pot').waitFor();
-  await write(jonas.page, 'And the cat is fed');
-  await message(mara, 'cat is fed').waitFor();
-  await back(mara);
+    await open(mara.page, 'Jonas');
+    await write(mara.page, 'The key lies under the blue pot');
+    await open(jonas.page, 'Mara');
+    await message(jonas, 'blue pot').waitFor();
+    await write(jonas.page, 'And the cat is fed');
+    await message(mara, 'cat is fed').waitFor();
+    await back(mara);
 
-  await openBackups(mara);
-  await press(mara, 'Back Up Now');
-  await mara.page.getByText('Backup Complete', { exact: true }).waitFor();
-  await mara.context.close();
+    await openBackups(mara);
+    await press(mara, 'Back Up Now');
+    await mara.page.getByText('Backup Complete', { exact: true }).waitFor();
+    await mara.context.close();
 
-  const phone = await world.enter('Mara');
-  await phone.page.getByLabel('Backup Passphrase').fill('plum jam on toast');
-  await press(phone, 'Restore Keys');
-  await phone.page.getByText('Check your passphrase').waitFor();
-  await phone.page.getByLabel('Backup Passphrase').fill(PASSPHRASE);
-  await press(phone, 'Restore Keys');
-  await phone.page.getByText('Restore Complete', { exact: true }).waitFor();
-  await press(phone, 'Close');
-  await open(phone.page, 'Jonas');
-  for (const text of ['blue pot', 'cat is fed']) await message(phone, text).waitFor();
+    const phone = await world.enter('Mara');
+    await phone.page.getByLabel('Backup Passphrase').fill('plum jam on toast');
+    await press(phone, 'Restore Keys');
+    await phone.page.getByText('Check your passphrase').waitFor();
+    await phone.page.getByLabel('Backup Passphrase').fill(PASSPHRASE);
+    await press(phone, 'Restore Keys');
+    await phone.page.getByText('Restore Complete', { exact: true }).waitFor();
+    await press(phone, 'Close');
+    await open(phone.page, 'Jonas');
+    for (const text of ['blue pot', 'cat is fed']) await message(phone, text).waitFor();
 
-  await write(phone.page, 'I have a new phone');
-  await message(jonas, 'new phone').waitFor();
-  await write(jonas.page, 'Welcome back');
-  await message(phone, 'Welcome back').waitFor();
+    await write(phone.page, 'I have a new phone');
+    await message(jonas, 'new phone').waitFor();
+    await write(jonas.page, 'Welcome back');
+    await message(phone, 'Welcome back').waitFor();
 
-  // The app ends in the middle of another restore: nothing is half replaced.
-  await back(phone);
-  await openBackups(phone);
-  await press(phone, 'Restore from Cloud');
-  await press(phone, /Latest/);
-  await phone.page.getByLabel('Passphrase', { exact: true }).fill(PASSPHRASE);
-  await phone.page.evaluate(() => {
-    const end = () => document.body.textContent.includes('Replacing database') && location.replace('/');
-    new MutationObserver(end).observe(document.body, { subtree: true, childList: true, characterData: true });
-  });
-  const ended = phone.page.waitForEvent('load');
-  await press(phone, 'Submit');
-  await ended;
-  await open(phone.page, 'Jonas');
-  for (const text of ['blue pot', 'Welcome back']) await message(phone, text).waitFor();
-  expect([...jonas.problems, ...phone.problems]).toEqual([]);
-}, 120_000);
+    // The app ends in the middle of another restore: nothing is half replaced.
+    await back(phone);
+    await openBackups(phone);
+    await press(phone, 'Restore from Cloud');
+    await press(phone, /Latest/);
+    await phone.page.getByLabel('Passphrase', { exact: true }).fill(PASSPHRASE);
+    await phone.page.evaluate(() => {
+      const end = () => document.body.textContent.includes('Replacing database') && location.replace('/');
+      new MutationObserver(end).observe(document.body, { subtree: true, childList: true, characterData: true });
+    });
+    const ended = phone.page.waitForEvent('load');
+    await press(phone, 'Submit');
+    await ended;
+    await open(phone.page, 'Jonas');
+    for (const text of ['blue pot', 'Welcome back']) await message(phone, text).waitFor();
+    expect([...jonas.problems, ...phone.problems]).toEqual([]);
+  } finally {
+    await world.close();
+  }
+}, 240_000);

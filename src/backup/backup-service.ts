@@ -1,4 +1,3 @@
-import { type TakingIn, UnfitCopy } from '@/data/database-copy';
 import { PowerSyncManager } from '@/data/power-sync-manager';
 import { archives } from '@/platform/archive';
 import { clock } from '@/platform/clock';
@@ -22,6 +21,7 @@ import {
 import { backupMutex, type Release } from './backup-mutex';
 import { type BackupListEntry, type BackupProgress, type BackupResult, BackupStatus, RestoreStatus } from './backup-progress';
 import { cloudStorage, ensureCloudAuth } from './cloud-storage';
+import { type Report, takeInHistory } from './take-in-history';
 import { aloneWithWorkingFiles } from './working-files';
 import { wrapError } from './wrap-error';
 
@@ -29,7 +29,6 @@ const { TEMP_DIR_NAME, ENCRYPTED_DB_FILENAME, MANIFEST_FILENAME, BACKUP_ARCHIVE_
 const SPARE_BYTES = 52_428_800;
 const MB = 1_048_576;
 
-type Report = (status: BackupProgress['status'], progress: number, currentStep: string, more?: Partial<BackupProgress>) => void;
 type Options = {
   passphrase?: string;
   onProgress?: (progress: BackupProgress) => void;
@@ -49,12 +48,6 @@ export function joinCloudPath(folder: string, name: string): string {
   const [inside, bare] = [folder.replace(/^\/+|\/+$/g, ''), name.replace(/^\/+/, '')];
   return inside ? `${inside}/${bare}` : bare;
 }
-
-const unfit: Record<UnfitCopy['reason'], () => BackupError> = {
-  damaged: () => new BackupError('Restored database failed integrity check', 'INTEGRITY_CHECK_FAILED'),
-  unknown: () => new BackupError('The backup holds no message history', 'DATABASE_CORRUPTED'),
-  foreign: () => new BackupError('The backup belongs to somebody else', 'USER_MISMATCH'),
-};
 
 /** Copies the message history, encrypted, to the person's cloud drive, and brings it back. */
 export class PowerSyncBackupService {
@@ -192,26 +185,8 @@ export class PowerSyncBackupService {
     this.checkCancelled();
 
     const owner = options.allowDifferentUser ? manifest.userId : userId;
-    await this.takeIn(restored, owner, report);
+    await takeInHistory(at(restored), { userId: owner, report, proceed: this.checkCancelled });
     report(RestoreStatus.COMPLETED, 100, 'Restore complete');
-  }
-
-  private async takeIn(workingFile: string, userId: string, report: Report) {
-    const steps: Record<Parameters<NonNullable<TakingIn['onStep']>>[0], (fraction: number) => void> = {
-      checking: () => report(RestoreStatus.VERIFYING_INTEGRITY, 60, 'Verifying database integrity...'),
-      closing: () => report(RestoreStatus.CLOSING_DATABASE, 70, 'Closing database...'),
-      replacing: (fraction) => report(RestoreStatus.REPLACING_DATABASE, 75 + 20 * fraction, 'Replacing database...'),
-      replaced: () => report(RestoreStatus.RECONNECTING, 95, 'Reconnecting database...', { isFinal: true }),
-    };
-    try {
-      await manager().takeInCopy(at(workingFile), {
-        userId,
-        onStep: (step, fraction) => steps[step](fraction),
-        proceed: this.checkCancelled,
-      });
-    } catch (failure) {
-      throw failure instanceof UnfitCopy ? unfit[failure.reason]() : failure;
-    }
   }
 
   async validateBackup(backupPath: string, userId: string, options: ManifestOptions = {}): Promise<BackupValidation> {

@@ -1,5 +1,4 @@
 import { readSession } from '@/api/session';
-import { UnfitCopy } from '@/data/database-copy';
 import { PowerSyncManager } from '@/data/power-sync-manager';
 import { alerts } from '@/platform/alerts';
 import { archives } from '@/platform/archive';
@@ -10,7 +9,12 @@ import { log } from '@/platform/log';
 import { pickers } from '@/platform/pickers';
 import { shareFile } from '@/platform/share-file';
 import { BACKUP_CONSTANTS } from './backup-constants';
+import { BackupError } from './backup-error';
+import type { BackupProgress } from './backup-progress';
+import { type Report, takeInHistory } from './take-in-history';
 import { aloneWithWorkingFiles } from './working-files';
+
+type Running = { onProgress?: (progress: BackupProgress) => void; signal?: AbortSignal };
 
 /** The name of the database inside the archive, which is its whole format. */
 const DATABASE = 'db';
@@ -30,20 +34,30 @@ const ownId = async () => {
   return userId;
 };
 
+function stopIfAborted(signal?: AbortSignal) {
+  if (signal?.aborted) throw new BackupError('Operation cancelled', 'CANCELLED');
+}
+
 /** Hands the person their history as a file that anybody can read. It carries nothing that would open later messages. */
-export async function exportBackup() {
+export async function exportBackup({ onProgress, signal }: Running = {}) {
   try {
     const userId = await ownId();
-    await aloneWithWorkingFiles(() =>
-      withFolder('backup', async (folder) => {
-        const [database, archive] = [`${folder}/${DATABASE}`, `${folder}/db-export.zip`];
+    await withFolder('backup', async (folder) => {
+      const [database, archive] = [`${folder}/${DATABASE}`, `${folder}/db-export.zip`];
+      await aloneWithWorkingFiles(async () => {
+        onProgress?.({ status: 'creating_snapshot', progress: 20, currentStep: 'Creating database snapshot...' });
         await PowerSyncManager.getInstance().writeCopy(database, userId);
+        stopIfAborted(signal);
+        onProgress?.({ status: 'compressing', progress: 70, currentStep: 'Compressing backup...' });
         await archives.pack(archive, [{ name: DATABASE, path: database }], { isCompressed: true });
         await fileSystem.remove(database);
-        await shareFile({ path: archive, name: 'db-export.zip', mimeType: 'application/zip', title: 'Save chat DB backup' });
-      }),
-    );
+      });
+      stopIfAborted(signal);
+      onProgress?.({ status: 'completed', progress: 100, currentStep: 'Backup complete' });
+      await shareFile({ path: archive, name: 'db-export.zip', mimeType: 'application/zip', title: 'Save chat DB backup' });
+    });
   } catch (failure) {
+    if (signal?.aborted) return;
     log.error('[backup] export failed', failure);
     alerts.show('Export Failed', 'There was an error creating the backup.');
   }
@@ -60,14 +74,16 @@ async function pick(): Promise<string | undefined> {
 }
 
 /** Until the file is checked and whole in the database, the present history stays as it is. */
-export async function importBackup() {
+export async function importBackup({ onProgress, signal }: Running = {}) {
   const address = await pick();
   if (!address) return;
+  const report: Report = (status, progress, currentStep, more) => onProgress?.({ status, progress, currentStep, ...more });
   try {
     const userId = await ownId();
     await aloneWithWorkingFiles(() =>
       withFolder('restore', async (folder) => {
         const [archive, database] = [`${folder}/picked.zip`, `${folder}/${DATABASE}`];
+        report('extracting', 30, 'Extracting backup...');
         await fileSystem.copy(address, archive);
         const found = await archives.unpack(archive, [
           { name: DATABASE, path: database },
@@ -75,13 +91,14 @@ export async function importBackup() {
           { name: `${DATABASE}-wal`, path: `${database}-wal` },
         ]);
         if (!found.includes(DATABASE)) throw new Error('The archive holds no database.');
-        await PowerSyncManager.getInstance().takeInCopy(database, { userId });
+        await takeInHistory(database, { userId, report, proceed: () => stopIfAborted(signal) });
       }),
     );
   } catch (failure) {
+    if (signal?.aborted) return;
     log.error('[restore] unzip / overwrite failed', failure);
-    const isForeign = failure instanceof UnfitCopy && failure.reason === 'foreign';
-    const reason = isForeign ? 'This backup belongs to somebody else.' : 'Failed to extract and restore backup files.';
+    const isForeign = failure instanceof BackupError && failure.code === 'USER_MISMATCH';
+    const reason = isForeign ? failure.message : 'Failed to extract and restore backup files.';
     return alerts.show('Restore Failed', reason);
   }
   alerts.show('Restore Complete', 'Your backup has been successfully restored.', [{ text: 'OK' }]);

@@ -12,7 +12,7 @@ import { MivraText } from '@/ui/design/typography/MivraText';
 import { BackupProgressModal } from './BackupProgressModal';
 import { BackupSelectionModal } from './BackupSelectionModal';
 import { momentText, sizeText } from './backup-texts';
-import { exportAfterAsking, importAfterAsking } from './local-backup-questions';
+import { askToExport, askToImport } from './local-backup-questions';
 import { PassphraseModal } from './PassphraseModal';
 import { useStorageData } from './use-storage-data';
 
@@ -90,8 +90,8 @@ export function StorageDataScreen() {
           </View>
         </ProfileCard>
         <ProfileCard caption="Local Backup">
-          <FileRow name="Export backup" onPress={exportAfterAsking} />
-          <FileRow name="Import backup" onPress={importAfterAsking} />
+          <FileRow name="Export backup" onPress={() => askToExport(data.exportFile)} />
+          <FileRow name="Import backup" onPress={() => askToImport(data.importFile)} />
         </ProfileCard>
       </ProfilePageFrame>
       <BackupProgressModal {...data.progressSheet} />

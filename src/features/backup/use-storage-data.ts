@@ -3,6 +3,7 @@ import type { BackupListEntry, BackupProgress } from '@/backup/backup-progress';
 import { updateLastBackupInfo, useBackupSettingsStore } from '@/backup/backup-settings';
 import { KeyRecoveryService } from '@/backup/key-recovery-service';
 import { loadBackupService } from '@/backup/load-backup-service';
+import { exportBackup, importBackup } from '@/backup/local-backup';
 import { setUpPassphrase } from '@/backup/passphrase-setup';
 import { useUser } from '@/chat/chat-store';
 import { useDatabase } from '@/data/use-database';
@@ -158,11 +159,29 @@ export function useStorageData() {
       ],
     );
 
+  /** The sheet comes up with the first step: until then the person is still choosing a file. */
+  const withFile = (next: BackupMode, work: typeof exportBackup) => async () => {
+    let run: ReturnType<typeof begin> | undefined;
+    const abort = new AbortController();
+    const onProgress = (report: BackupProgress) => {
+      if (!run) {
+        run = begin(next, report.currentStep);
+        run.signal.addEventListener('abort', () => abort.abort());
+      }
+      if (report.status === 'completed') close('progress');
+      else run.onProgress(report);
+    };
+    await work({ onProgress, signal: abort.signal });
+    if (run) close('progress');
+  };
+
   const passphraseMode: PassphraseMode = purpose.for === 'restore' ? 'enter' : 'set';
   return {
     askForPassphrase: () => ask({ for: 'setup' }),
     backUpNow: () => (useBackupSettingsStore.getState().passphraseConfigured ? void startBackup() : ask({ for: 'backup' })),
     restoreFromCloud: () => void restoreFromCloud(),
+    exportFile: () => void withFile('backup', exportBackup)(),
+    importFile: () => void withFile('restore', importBackup)(),
     progressSheet: { visible: sheet === 'progress', progress, mode, onCancel: cancelProgress },
     passphraseSheet: {
       visible: sheet === 'passphrase',
