@@ -67,6 +67,7 @@ const client = {
   ...chosen,
   ...features,
   EXPO_PUBLIC_FEATURE_CLOUD_BACKUP: '1',
+  EXPO_PUBLIC_FEATURE_NOTIFICATIONS: '1',
 };
 start('client', 'expo', ['start', '--localhost', '--port', String(clientPort)], client, (line) => /error|warn|fail|Unable/i.test(line));
 

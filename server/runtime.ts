@@ -16,6 +16,7 @@ import { ConversationLog } from './conversations/log';
 import { Membership } from './conversations/membership';
 import { MembershipNews } from './conversations/membership-news';
 import { Notices } from './conversations/notices';
+import { Notifications } from './conversations/notifications';
 import { Reading } from './conversations/reading';
 import { conversationTopic } from './conversations/topic';
 import { CloudFolders } from './files/cloud-folders';
@@ -136,7 +137,7 @@ export async function run(
 
   const files = new StoredFiles(store, filesFolder);
   const cloud = new CloudFolders(join(filesFolder, 'cloud'));
-  const answerGraphQL = graphqlEndpoint(files);
+  const answerGraphQL = graphqlEndpoint(files, new Notifications(store, notices));
 
   const http = createServer((request, response) => {
     answer(request, response, { findRoute, sessions, sync, controls, rooms, files, cloud, answerGraphQL }).catch((failure) => {

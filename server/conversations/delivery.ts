@@ -8,6 +8,7 @@ import type { Store } from '../store/store';
 import type { ConversationLog, Entry } from './log';
 import { messageText } from './log';
 import type { Membership } from './membership';
+import { notificationId } from './notifications';
 import { isRequest, type Reading } from './reading';
 
 const TIDY_EVERY = 100;
@@ -115,7 +116,7 @@ const formsOf = (entry: Entry, readerId: string) =>
       };
 
 const notification = (entry: Entry, isOpen: boolean) => ({
-  notificationId: `${entry.message_id}:notification`,
+  notificationId: notificationId(String(entry.message_id)),
   conversationId: entry.conversation_id,
   id: entry.message_id,
   senderId: entry.sender_id,

@@ -32,7 +32,7 @@ export type NewEntry = {
 };
 
 /** Whether somebody belonged to the conversation when an entry was written. */
-const IN_THEIR_TIME = `EXISTS (
+export const IN_THEIR_TIME = `EXISTS (
   SELECT 1 FROM memberships AS place WHERE place.conversation_id = entry.conversation_id AND place.user_id = ?1
   AND entry.number > place.after_number AND entry.number <= coalesce(place.up_to_number, entry.number))`;
 

@@ -1,9 +1,11 @@
 import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { graphql } from 'graphql';
+import type { Notifications } from '../conversations/notifications';
 import type { StoredFiles } from '../files/stored-files';
 import { answerJson, type Caller } from '../rest/http';
 import { mediaFields } from './media';
+import { notificationFields } from './notifications';
 import { readGraphQLRequest } from './read-request';
 import { schema } from './schema';
 
@@ -15,8 +17,8 @@ export type GraphQLRequest = {
 };
 
 /** Answers GraphQL requests of signed-in devices. */
-export function graphqlEndpoint(files: StoredFiles) {
-  const rootValue = { health: () => 'ok', ...mediaFields(files) };
+export function graphqlEndpoint(files: StoredFiles, notifications: Notifications) {
+  const rootValue = { health: () => 'ok', ...mediaFields(files), ...notificationFields(notifications) };
   return async (request: IncomingMessage, response: ServerResponse, caller: Caller) => {
     // Nobody outside knows the mark, so no text of theirs can pass for a file.
     const mark = randomBytes(16).toString('hex');

@@ -247,6 +247,16 @@ CREATE TABLE IF NOT EXISTS membership_notices (
 );
 CREATE INDEX IF NOT EXISTS notices_conversation ON membership_notices (conversation_id, created_at);
 
+-- What somebody has done with single notifications. All else about them follows from the messages and from what has been read.
+CREATE TABLE IF NOT EXISTS notification_marks (
+  user_id TEXT NOT NULL REFERENCES users (id),
+  notification_id TEXT NOT NULL,
+  is_read INTEGER,
+  is_viewed INTEGER,
+  is_deleted INTEGER,
+  PRIMARY KEY (user_id, notification_id)
+) WITHOUT ROWID;
+
 -- What a group was like when somebody left it: their old messages stay readable with it.
 CREATE TABLE IF NOT EXISTS kept_rows (
   user_id TEXT NOT NULL REFERENCES users (id),

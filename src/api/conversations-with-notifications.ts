@@ -1,3 +1,4 @@
+import { keepPreviousData } from '@tanstack/react-query';
 import { useCallback, useMemo, useState } from 'react';
 import type { ChatConversation } from '@/chat/chat-message';
 import { EMPTY_ARRAY } from '@/chat/chat-state';
@@ -6,11 +7,15 @@ import { getConversationName } from '@/chat/people-names';
 import { conversationListQuery } from '@/data/conversation-list';
 import { useDatabase } from '@/data/use-database';
 import { useThrottledWatchedQuery } from '@/data/watched-query';
+import { features } from '@/platform/features';
 import { groupBy } from '@/platform/group-by';
 import { useStoreWhenSeen } from '@/platform/seen';
 import { stableList } from '@/platform/stable-list';
 import { conversationKeys } from './conversation-queries';
-import { type InAppNotification, isUnreadFor, notificationTime, useNotificationsStore } from './notifications-store';
+import { graphqlNotificationClient } from './graphql-client';
+import { type UnreadNotifications, useGetUnreadChatNotificationsByConversationsQuery } from './notification-operations';
+import { type InAppNotification, idOf, isUnreadFor, notificationTime, useNotificationsStore } from './notifications-store';
+import { refreshNotifications } from './use-notifications';
 
 /** A conversation as lists show it: named, with what is new in it and who is typing. */
 export type ConversationWithNotifications = ChatConversation & {
@@ -63,7 +68,18 @@ function toItem({ conversation, userId, typing = {}, notices }: Parts): Conversa
 export const createItems = () =>
   stableList(({ conversation, userId, typing, notices }: Parts) => [conversation.id, conversation, userId, typing, ...notices], toItem);
 
-/** The person's conversations for lists, current with the local database, with the notices held on the device. */
+/** What the notification service counts as unread. Nothing where there is none, and until it has answered. */
+function useToldNotifications(conversationIDs: string[], userId: string | undefined): UnreadNotifications[] | undefined {
+  const variables = { conversationIDs };
+  const { data, isError } = useGetUnreadChatNotificationsByConversationsQuery(graphqlNotificationClient, variables, {
+    enabled: features.notificationService && Boolean(userId) && conversationIDs.length > 0,
+    // Somebody's first message makes another list of it, and the other badges stay.
+    placeholderData: keepPreviousData as never,
+  });
+  return isError ? undefined : data?.GetUnreadChatNotificationsByConversations;
+}
+
+/** The person's conversations for lists, current with the local database, with what is new in them. */
 export function useConversationsWithNotifications({ filterType = 'active' }: { filterType?: ConversationFilter } = {}) {
   const { powerSync } = useDatabase();
   const userId = useUser()?.id;
@@ -75,7 +91,14 @@ export function useConversationsWithNotifications({ filterType = 'active' }: { f
   const stored = useThrottledWatchedQuery(conversationKeys.withParticipants, query);
   const conversations: ChatConversation[] = stored.data ?? EMPTY_ARRAY;
 
-  const notices = useMemo(() => groupBy(held, ({ conversationId, conversationID }) => conversationId ?? conversationID), [held]);
+  const conversationIds = useMemo(() => conversations.map(({ id }) => id).sort(), [conversations]);
+  const told = useToldNotifications(conversationIds, userId);
+
+  const notices = useMemo(() => {
+    const silent = held.filter(({ notificationLevel }) => notificationLevel === 'SILENT');
+    const all = told ? [...told.flatMap(({ notifications }) => notifications), ...silent] : held;
+    return groupBy(all, (record) => idOf(record, 'conversation'));
+  }, [held, told]);
   const listed = useMemo(
     () => (userId ? conversations.filter((conversation) => isListed(conversation, userId, filterType)) : EMPTY_ARRAY),
     [conversations, userId, filterType],
@@ -100,7 +123,10 @@ export function useConversationsWithNotifications({ filterType = 'active' }: { f
     (id: string) => conversationsWithNotifications.find((item) => item.id === id)?.unreadCount ?? 0,
     [conversationsWithNotifications],
   );
-  const conversationIds = useMemo(() => conversations.map(({ id }) => id).sort(), [conversations]);
+  const { refetch } = stored;
+  const refresh = useCallback(async () => {
+    await Promise.all([refetch(), refreshNotifications()]);
+  }, [refetch]);
 
   return {
     conversationsWithNotifications,
@@ -109,8 +135,9 @@ export function useConversationsWithNotifications({ filterType = 'active' }: { f
     getUnreadCount,
     totalUnreadCount: conversationsWithNotifications.reduce((sum, { unreadCount }) => sum + unreadCount, 0),
     conversationIds,
-    refetch: stored.refetch,
-    refreshNotifications: stored.refetch,
+    rawNotificationsData: told,
+    refetch: refresh,
+    refreshNotifications: refresh,
     isLoading: stored.isLoading,
     error: stored.error,
     // Whoever asks for these is drawn anew at every read of the list.

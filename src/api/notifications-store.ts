@@ -24,15 +24,19 @@ export type InAppNotification = {
   [further: string]: unknown;
 };
 
+/** The app and the notification service write the names of ids apart; both are read here. */
+export const idOf = (record: InAppNotification, of: 'conversation' | 'message' | 'sender' | 'user'): string | undefined =>
+  record[`${of}Id`] ?? record[`${of}ID`];
+
 export const notificationTime = ({ messageTimestamp, createdAt }: InAppNotification) => messageTimestamp || createdAt || 0;
 
-const isNamed = (id: string) => (record: InAppNotification) => record._id === id || record.messageID === id;
+const isNamed = (id: string) => (record: InAppNotification) => record._id === id || idOf(record, 'message') === id;
 /** Unread, and from somebody else. */
-const isNews = (record: InAppNotification, userId?: string) => !record.isRead && record.senderId !== userId;
+const isNews = (record: InAppNotification, userId?: string) => !record.isRead && idOf(record, 'sender') !== userId;
 const isAudible = (record: InAppNotification) => record.notificationLevel !== 'SILENT';
 /** What a conversation's badge counts. */
 export const isUnreadFor = (record: InAppNotification, userId?: string) =>
-  isNews(record, userId) && isAudible(record) && (!userId || record.userId === userId);
+  isNews(record, userId) && isAudible(record) && (!userId || idOf(record, 'user') === userId);
 
 type NotificationsStore = {
   /** the newest arrival first */
@@ -72,15 +76,31 @@ export const useNotificationsStore = create<NotificationsStore>()((set, get) => 
     setInboxChannel: (inboxChannel) => set({ inboxChannel }),
     getInboxChannel: () => get().inboxChannel,
     getUnreadCount: (conversationId, userId) =>
-      select((record) => record.conversationId === conversationId && isUnreadFor(record, userId)).length,
+      select((record) => idOf(record, 'conversation') === conversationId && isUnreadFor(record, userId)).length,
     getTotalUnreadCount: (userId) => select((record) => isNews(record, userId) && isAudible(record)).length,
-    getNotificationsByConversation: (conversationId) => select((record) => record.conversationId === conversationId),
+    getNotificationsByConversation: (conversationId) => select((record) => idOf(record, 'conversation') === conversationId),
     getNotificationsByLevel: (levels) =>
       select(({ notificationLevel }) => Boolean(notificationLevel && levels.includes(notificationLevel))),
     getUnreadCountByLevel: (conversationId, level, userId) =>
-      select((record) => record.conversationId === conversationId && record.notificationLevel === level && isNews(record, userId)).length,
+      select((record) => idOf(record, 'conversation') === conversationId && record.notificationLevel === level && isNews(record, userId))
+        .length,
     getTotalUnreadCountByLevel: (level, userId) => select((record) => record.notificationLevel === level && isNews(record, userId)).length,
   };
 });
+
+/** Adds the lines between a conversation's messages. They come by several ways, each of which may know more of one than the others. */
+export function keepNotices(conversationId: string, told: InAppNotification[]) {
+  const { notifications, setNotifications } = useNotificationsStore.getState();
+  // A conversation may only speak for itself.
+  const own = new Map(
+    told.filter((notice) => notice._id && idOf(notice, 'conversation') === conversationId).map((notice) => [notice._id, notice]),
+  );
+  if (!own.size) return;
+  const known = new Set(notifications.map(({ _id }) => _id));
+  setNotifications([
+    ...notifications.map((notice) => (own.has(notice._id) ? { ...notice, ...own.get(notice._id) } : notice)),
+    ...[...own.values()].filter(({ _id }) => !known.has(_id)),
+  ]);
+}
 
 onClearPersonalData('notifications', () => useNotificationsStore.setState({ notifications: [], inboxChannel: null }));

@@ -26,8 +26,10 @@ import { StatusScreen } from '@/features/settings/StatusScreen';
 import { useMessageLinks } from '@/messaging/links/use-message-links';
 import { useWantedConversation } from '@/navigation/open-conversation';
 import { ROUTES } from '@/navigation/routes';
+import { features } from '@/platform/features';
 import { later } from '@/ui/components/later';
 import { BottomTabNavigator } from './BottomTabNavigator';
+import { NotificationService } from './NotificationService';
 
 const Stack = createNativeStackNavigator();
 const ConversationEditScreen = later(() =>
@@ -82,6 +84,7 @@ export function AppRouter() {
         <Stack.Screen name={ROUTES.FORWARD} component={ForwardToListScreen} options={{ gestureEnabled: true }} />
       </Stack.Navigator>
       <DeviceKeys />
+      {features.notificationService && <NotificationService />}
     </>
   );
 }

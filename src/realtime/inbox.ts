@@ -1,5 +1,5 @@
 import { apiClient } from '@/api/api-client';
-import { type InAppNotification, type NotificationLevel, useNotificationsStore } from '@/api/notifications-store';
+import { type InAppNotification, keepNotices, type NotificationLevel, useNotificationsStore } from '@/api/notifications-store';
 import type { ChatStoreApi } from '@/chat/chat-store';
 import { log } from '@/platform/log';
 import { apiUrl } from '@/platform/settings';
@@ -27,13 +27,10 @@ export async function fetchNotices(conversationId: string) {
   try {
     const { data } = await apiClient.get(`${apiUrl()}/conversations/${encodeURIComponent(conversationId)}/notices`);
     const told: unknown[] = Array.isArray(data?.notices) ? data.notices : [];
-    const { notifications, setNotifications } = useNotificationsStore.getState();
-    const known = new Set(notifications.map(({ _id }) => _id));
-    // A group may only speak for itself.
-    const news = told
-      .filter(isRecord)
-      .filter((notice) => notice.conversationID === conversationId && !known.has(String(notice.notificationId)));
-    if (news.length) setNotifications([...notifications, ...news.map((notice) => notificationOf(notice, undefined))]);
+    keepNotices(
+      conversationId,
+      told.filter(isRecord).map((notice) => notificationOf(notice, undefined)),
+    );
   } catch (failure) {
     log.warn('[Messages] Who came and left is unknown:', failure);
   }

@@ -1,13 +1,17 @@
 import { type NavigationProp, useNavigation } from '@react-navigation/native';
 import { useState } from 'react';
 import { useUpdateParticipantStatus } from '@/api/conversation-queries';
-import { useNotificationsStore } from '@/api/notifications-store';
+import { graphqlNotificationClient } from '@/api/graphql-client';
+import { useDeleteChatNotificationsByConversationMutation } from '@/api/notification-operations';
+import { idOf, useNotificationsStore } from '@/api/notifications-store';
 import type { ChatConversation } from '@/chat/chat-message';
 import { useChatStoreApi, useUser } from '@/chat/chat-store';
 import { useMessageService } from '@/messaging/use-message-service';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
 import { alerts } from '@/platform/alerts';
+import { features } from '@/platform/features';
+import { log } from '@/platform/log';
 import { Touchable } from '@/platform/touchable';
 import { DropdownTrigger } from '@/ui/components/menu/DropdownTrigger';
 import { useGoBack } from '@/ui/components/use-go-back';
@@ -56,10 +60,15 @@ function useClearChat(conversationId: string) {
   const store = useChatStoreApi();
   const goBack = useGoBack();
   const { deleteConversationMessages } = useMessageService(conversationId);
+  const { mutateAsync: deleteNotifications } = useDeleteChatNotificationsByConversationMutation(graphqlNotificationClient);
   const clear = async () => {
     if ((await deleteConversationMessages(conversationId)) === 'refused') return;
     const { notifications, setNotifications } = useNotificationsStore.getState();
-    setNotifications(notifications.filter((notice) => notice.conversationID !== conversationId));
+    setNotifications(notifications.filter((notice) => idOf(notice, 'conversation') !== conversationId));
+    if (features.notificationService)
+      deleteNotifications({ conversation: conversationId }).catch((failure) =>
+        log.warn('The notifications of a cleared chat stay:', failure),
+      );
     const { user, setLinkPreviews, setMedia, removeTypingUser, clearComposerState } = store.getState();
     setLinkPreviews(conversationId, []);
     setMedia(conversationId, []);

@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { useNotificationsStore } from '@/api/notifications-store';
+import { idOf, useNotificationsStore } from '@/api/notifications-store';
 import { EMPTY_ARRAY } from '@/chat/chat-state';
 import { useChatStore, useMessages } from '@/chat/chat-store';
 import { shownMessages } from '@/chat/message-window';
@@ -13,7 +13,7 @@ export function useConversationTimeline(conversationId?: string, unreadMessageId
   const end = useChatStore((state) => state.windowEnds[conversationId ?? '']);
   const notices = useNotificationsStore(
     useShallow(({ notifications }) =>
-      notifications.filter((notice) => notice.conversationID === conversationId && shouldDisplayNotification(notice)),
+      notifications.filter((notice) => idOf(notice, 'conversation') === conversationId && shouldDisplayNotification(notice)),
     ),
   );
   return useMemo(() => {

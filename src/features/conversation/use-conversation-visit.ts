@@ -20,7 +20,7 @@ export function useConversationVisit(conversation: ChatConversation) {
     ensureValidTokenForNavigation().catch((failure) => log.error('[ConversationScreen] Token validation failed:', failure));
   }, [id]);
 
-  useFocusEffect(useCallback(() => markNotificationsAsRead(id), [id]));
+  useFocusEffect(useCallback(() => void markNotificationsAsRead(id), [id]));
 
   useEffect(() => setActiveConversation(conversation), [conversation, setActiveConversation]);
   useEffect(() => () => setActiveConversation(null), [setActiveConversation]);

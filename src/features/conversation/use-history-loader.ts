@@ -1,16 +1,36 @@
-import { useCallback, useRef, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { graphqlNotificationClient } from '@/api/graphql-client';
+import { useGetSilentNotificationsByConversationQuery } from '@/api/notification-operations';
+import { keepNotices } from '@/api/notifications-store';
 import { useChatStore, useChatStoreApi } from '@/chat/chat-store';
 import { mergeMessages } from '@/chat/merge-messages';
 import { hasOlderMessages, MOST_HELD, readWindow, shorten, writeWindow } from '@/chat/message-window';
 import { useDatabase } from '@/data/use-database';
+import { features } from '@/platform/features';
 import { log } from '@/platform/log';
 
 export const PAGE = 40;
+
+/** Who came and left, and what was pinned, as far as the notification service knows. */
+function useSilentNotices(conversationID: string) {
+  const { data, isLoading } = useGetSilentNotificationsByConversationQuery(
+    graphqlNotificationClient,
+    { conversationID },
+    // Kept any longer, what is cleared would come back with the next visit.
+    { enabled: features.notificationService && conversationID !== '', gcTime: 0 },
+  );
+  const told = data?.GetSilentNotificationsByConversation;
+  useEffect(() => {
+    if (told) keepNotices(conversationID, told);
+  }, [told, conversationID]);
+  return isLoading;
+}
 
 /** Loads the older messages of a conversation into its window, page by page, until there are none. */
 export function useHistoryLoader(conversationId: string) {
   const { messagesRepo } = useDatabase();
   const store = useChatStoreApi();
+  const silentNotificationsLoading = useSilentNotices(conversationId);
   const [isLoading, setIsLoading] = useState(false);
   const fetchNextPage = useChatStore((state) => hasOlderMessages(state, conversationId));
   const setFetchNextPage = useCallback(
@@ -48,5 +68,5 @@ export function useHistoryLoader(conversationId: string) {
     }
   }, [conversationId, messagesRepo, store, setFetchNextPage]);
 
-  return { loadHistory, isLoading, fetchNextPage, setFetchNextPage };
+  return { loadHistory, isLoading, fetchNextPage, setFetchNextPage, silentNotificationsLoading };
 }

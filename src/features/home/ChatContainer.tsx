@@ -33,9 +33,8 @@ const SNAPSHOT_DELAY_MS = 250;
 export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) {
   const { colors } = useTheme();
   const userId = useUser()?.id;
-  const { conversations, conversationsWithNotifications, isLoading, error, refetch } = useConversationsWithNotifications({
-    filterType: 'all',
-  });
+  const { conversations, conversationsWithNotifications, rawNotificationsData, isLoading, error, refetch } =
+    useConversationsWithNotifications({ filterType: 'all' });
   const cache = useQueryClient();
   const navigation = useNavigation();
 
@@ -65,7 +64,7 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
   );
 
   const search = useHomeSearch({ items, byId, userId });
-  const { counts, setRead } = useUnreadCounts(userId, snapshot?.unread);
+  const { counts, setRead } = useUnreadCounts(userId, rawNotificationsData, snapshot?.unread);
   const { chooseMute, muteSheet } = useMuteSheet(byId);
   const actions = useRowActions({ byId, startSelection: () => setIsSelection(true), chooseMute, setRead });
   useMuteEnds(useMemo(() => firstMuteEnd(conversations, userId), [conversations, userId]));

@@ -60,7 +60,7 @@ export function useRowActions({ byId, startSelection, chooseMute, setRead }: Lis
     },
     longPress: () => startSelection?.(),
     markAsRead(conversationId) {
-      markNotificationsAsRead(conversationId);
+      void markNotificationsAsRead(conversationId);
       setRead(conversationId);
     },
     togglePin: (conversationId) => toggle(conversationId, 'isPinned', 'setPinned'),

@@ -1,4 +1,6 @@
-import { useCallback, useMemo, useRef } from 'react';
+import { useCallback, useEffect, useMemo, useRef } from 'react';
+import type { UnreadNotifications } from '@/api/notification-operations';
+import { refreshNotifications } from '@/api/use-notifications';
 import { useChatStore } from '@/chat/chat-store';
 import { findUnread, setReadUntil, type UnreadCount, unreadCounts } from '@/data/unread';
 import { useDatabase } from '@/data/use-database';
@@ -9,14 +11,22 @@ import type { HomeSnapshot } from './home-snapshot';
 const NONE: HomeSnapshot['unread'] = [];
 
 /**
- * What others have written since the person last looked, by conversation. The rows also know what came while the app was closed or
- * away, and what was read on another device. Until they are read, the last known counts hold.
+ * What others have written since the person last looked, by conversation: as the notification service tells it, and where there is none
+ * or it is out of reach, as the rows do. They also know what came while the app was closed or away, and what was read on another
+ * device. Until they are read, the last known counts hold.
  */
-export function useUnreadCounts(userId: string | undefined, known: HomeSnapshot['unread'] = NONE) {
+export function useUnreadCounts(userId: string | undefined, told?: UnreadNotifications[], known: HomeSnapshot['unread'] = NONE) {
   const { powerSync } = useDatabase();
   const openId = useChatStore((state) => state.activeConversation?.id);
   const query = useMemo(() => (userId ? unreadCounts(powerSync, userId) : null), [powerSync, userId]);
-  const { data: rows } = useThrottledWatchedQuery(['unread-messages', userId], query);
+  const { data: stored } = useThrottledWatchedQuery(['unread-messages', userId], query);
+  // A message has come, also one of those missed while away, or another device has read one: the service knows of it too.
+  const last = useRef(stored);
+  useEffect(() => {
+    if (last.current) void refreshNotifications();
+    last.current = stored;
+  }, [stored]);
+  const rows = useMemo(() => told?.map(({ conversationID: id, unreadCount: count }) => ({ id, count })) ?? stored, [told, stored]);
   // What stood there when a conversation was left has been read, though the rows say so only a moment later.
   const seen = useRef<{ id?: string; rows?: UnreadCount[] }>({});
   if (openId) seen.current = { id: openId, rows };
