@@ -3,7 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Touchable } from '@/platform/touchable';
 import { SearchBox } from '@/ui/components/SearchBox';
-import { GLYPHS, type GlyphName, QueltText, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { GLYPHS, QueltText, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import type { useMessageSearch } from './use-message-search';
 
 type Search = ReturnType<typeof useMessageSearch>;
@@ -44,18 +44,18 @@ export function SearchHeader({ handleSearch, closeSearch, nextSearchResult }: Se
 export function SearchBar({ messageSearchResults, messageSearchIndex, hasNoHits, ...search }: Search) {
   const { colors } = useTheme();
   const { bottom } = useSafeAreaInsets();
-  const step = (glyph: GlyphName, label: string, onPress: () => void) => (
-    <Touchable aria-label={label} disabled={!messageSearchResults} keepsFocus hitSlop={10} onPress={onPress}>
+  const step = (label: string, onPress: () => void, turn?: { transform: 'rotate(180deg)' }) => (
+    <Touchable aria-label={label} disabled={!messageSearchResults} keepsFocus hitSlop={10} onPress={onPress} style={turn}>
       <QueltText Title3_Regular color={messageSearchResults ? colors.blue : colors.labels_tertiary}>
-        {GLYPHS[glyph].char}
+        {GLYPHS['chevron-down-strong'].char}
       </QueltText>
     </Touchable>
   );
   const place = messageSearchResults ? `${messageSearchIndex + 1} of ${messageSearchResults.length}` : '';
   return (
     <View style={[styles.bar, { paddingBottom: bottom + SPACING_12, borderTopColor: colors.border_secondary }]}>
-      {step('chevron-up-strong', 'Previous result', search.previousSearchResult)}
-      {step('chevron-down-strong', 'Next result', search.nextSearchResult)}
+      {step('Previous result', search.previousSearchResult, { transform: 'rotate(180deg)' })}
+      {step('Next result', search.nextSearchResult)}
       <QueltText SubheadRegular role="status" color={colors.figure_secondary} style={styles.place}>
         {hasNoHits ? 'No messages found' : place}
       </QueltText>

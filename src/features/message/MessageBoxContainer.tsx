@@ -61,7 +61,7 @@ function MessageBoxReplyIcon() {
 const styles = StyleSheet.create({
   strip: { alignItems: 'flex-start', gap: 12 },
   target: { backgroundColor: 'rgba(0, 122, 255, 0.05)' },
-  hit: { backgroundColor: 'rgba(0, 122, 255, 0.16)', borderRadius: 12 },
+  hit: { backgroundColor: 'rgba(255, 204, 0, 0.25)', borderRadius: 12 },
   // Its copy stands in the same place.
   lifted: { opacity: 0 },
   icon: { width: 40, height: 40, borderRadius: 20, marginLeft: 16, alignItems: 'center', justifyContent: 'center' },
