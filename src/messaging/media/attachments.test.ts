@@ -1,4 +1,5 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createConversation } from '@/api/conversations-api';
@@ -20,13 +21,16 @@ let server: RunningServer;
 let mara: ChattingDevice;
 let jonas: ChattingDevice;
 let chat: string;
+/** all that the server keeps */
+let folder: string;
 
 beforeEach(() => {
   vi.restoreAllMocks();
   for (const level of ['warn', 'error', 'info', 'log'] as const) vi.spyOn(console, level).mockImplementation(() => {});
 });
 beforeAll(async () => {
-  server = await startServer({ syncHeartbeatMs: 100 });
+  folder = mkdtempSync(join(tmpdir(), 'mivra-server-'));
+  server = await startServer({ syncHeartbeatMs: 100, file: join(folder, 'server.db') });
   Object.assign(settings, { serverUrl: server.url, graphqlUrl: `${server.url}/graphql`, mediaUrl: `${server.url}/media` });
   mara = await chattingDevice(server, 'mara@mivra.example', 'mara-phone');
   jonas = await chattingDevice(server, 'jonas@mivra.example', 'jonas-phone');
@@ -43,6 +47,7 @@ afterAll(async () => {
   await mara.close();
   await jonas.close();
   await server.close();
+  rmSync(folder, { recursive: true });
 });
 
 const words = (length: number) => new TextEncoder().encode('the secret of the lake '.repeat(length)).slice(0, length);
@@ -95,7 +100,10 @@ test('what Mara sends arrives whole, and neither the server nor the message on i
 
   const stored = readdirSync(server.filesFolder).map((name) => readFileSync(join(server.filesFolder, name)));
   expect(stored.map(({ length }) => length).sort()).toEqual([16, 200_016]);
-  for (const content of stored) expect(content.includes('secret')).toBe(false);
+  const kept = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  expect(kept.length).toBeGreaterThan(2);
+  for (const { parentPath, name } of kept)
+    for (const word of ['of the lake', 'treasure']) expect(readFileSync(join(parentPath, name)).includes(word)).toBe(false);
 });
 
 test('a changed byte is refused and leaves nothing', async () => {
