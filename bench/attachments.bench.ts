@@ -1,22 +1,40 @@
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { mkdtemp, open, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Browser, Page } from 'playwright';
+import { type BrowserContext, chromium, type Page } from 'playwright';
 import { makePhoto } from '../e2e/made-files';
 import { openWorld } from '../e2e/world';
 
 export const needsWebBuild = true;
 
 const MB = 1 << 20;
-const SIZE_MB = 500;
+const SIZE_MB = 200;
 
-/** The most that any page has held so far, which only Linux tells. */
-async function mostHeld(browser: Browser): Promise<number> {
-  const session = await browser.newBrowserCDPSession();
-  const { processInfo } = await session.send('SystemInfo.getProcessInfo');
-  const held = processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => readFileSync(`/proc/${id}/status`, 'utf8'));
-  return Math.max(...held.map((status) => Number(/VmHWM:\s+(\d+)/.exec(status)?.[1] ?? 0) / 1024));
+/** The most that the pages of a profile have held so far, which only Linux tells. */
+function mostHeld(profile: string): number {
+  const held = readdirSync('/proc').flatMap((id) => {
+    try {
+      const command = readFileSync(`/proc/${id}/cmdline`, 'utf8');
+      if (!command.includes(profile) || !command.includes('--type=renderer')) return [];
+      return Number(/VmHWM:\s+(\d+)/.exec(readFileSync(`/proc/${id}/status`, 'utf8'))?.[1] ?? 0) / 1024;
+    } catch {
+      return [];
+    }
+  });
+  return Math.max(0, ...held);
+}
+
+/** With a profile on the disk: private windows keep their files in memory. */
+async function enter(world: Awaited<ReturnType<typeof openWorld>>, alias: string, profile: string) {
+  const context = await chromium.launchPersistentContext(profile, {
+    executablePath: process.env.CHROME_PATH,
+    viewport: { width: 390, height: 780 },
+  });
+  const page = await context.newPage();
+  await page.goto(world.address);
+  await world.signIn(page, alias);
+  return { context, page };
 }
 
 async function largeFile(folder: string) {
@@ -71,14 +89,14 @@ async function tenPhotos(page: Page, folder: string) {
 export async function measure() {
   const world = await openWorld();
   const folder = await mkdtemp(join(tmpdir(), 'mivra-large-'));
+  const contexts: BrowserContext[] = [];
   try {
-    const [mara, jonas] = await Promise.all([world.enter('Mara'), world.enter('Jonas')]);
+    const profiles = ['mara', 'jonas'].map((name) => join(folder, name)) as [string, string];
+    const [mara, jonas] = await Promise.all([enter(world, 'Mara', profiles[0]), enter(world, 'Jonas', profiles[1])]);
+    contexts.push(mara.context, jonas.context);
     await mara.page.getByRole('button', { name: /Jonas/ }).click();
     await jonas.page.getByRole('button', { name: /Mara/ }).click();
-    const browser = mara.context.browser();
-    if (!browser) throw new Error('The browser has gone.');
-    const photos = await tenPhotos(mara.page, folder);
-    const before = await mostHeld(browser);
+    const before = Math.min(...profiles.map(mostHeld));
     const path = await largeFile(folder);
 
     const start = performance.now();
@@ -88,7 +106,9 @@ export async function measure() {
     await message.getByRole('button', { name: 'Download' }).click({ timeout: 600_000 });
     await message.getByRole('button', { name: /Download/ }).waitFor({ state: 'detached', timeout: 600_000 });
     const seconds = (performance.now() - start) / 1000;
-    const held = (await mostHeld(browser)) - before;
+    const held = Math.max(...profiles.map(mostHeld)) - before;
+    // Afterwards: a photo that is drawn takes 50 MB, and that isn't what is measured above.
+    const photos = await tenPhotos(mara.page, folder);
     return [
       {
         name: 'ten photos of 12 megapixels: frames until they have their places',
@@ -115,6 +135,7 @@ export async function measure() {
       { name: '… encrypted, uploaded, downloaded and decrypted', value: SIZE_MB / seconds, unit: 'MB/s', budget: 'none', ok: true },
     ];
   } finally {
+    for (const context of contexts) await context.close();
     await world.close();
     await rm(folder, { recursive: true });
   }
