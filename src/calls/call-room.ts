@@ -1,6 +1,7 @@
 import * as livekit from 'livekit-client';
 import { callMedia } from '@/platform/call-media';
 import { wait } from '@/platform/clock';
+import { events } from '@/platform/events';
 import { log } from '@/platform/log';
 
 const { ConnectionState, createLocalAudioTrack, DisconnectReason, Room, RoomEvent, Track, VideoPresets } = livekit;
@@ -10,6 +11,8 @@ export type CallRoomState = {
   hasPeer: boolean;
   /** somebody was here already */
   hasTalked: boolean;
+  /** Those who are here, once there were several; two who talk know who they called. */
+  groupNames: string[];
   peerVideos: livekit.VideoTrack[];
   ownVideo: livekit.VideoTrack | null;
   isCameraOn: boolean;
@@ -40,6 +43,7 @@ const INITIAL: CallRoomState = {
   connection: 'connecting',
   hasPeer: false,
   hasTalked: false,
+  groupNames: [],
   peerVideos: [],
   ownVideo: null,
   isCameraOn: false,
@@ -138,6 +142,7 @@ export class CallRoom {
       await this.room?.localParticipant.setCameraEnabled(isOn, { facingMode: this.facing });
     } catch (failure) {
       log.error('Error toggling camera:', failure);
+      events.emit('notice', "The camera can't be used. Another app may have it, or Mivra isn't allowed to.");
     }
     this.look();
   }
@@ -209,6 +214,7 @@ export class CallRoom {
       connection: isConnected ? 'connected' : wasConnected ? 'reconnecting' : 'connecting',
       hasPeer: peers.length > 0,
       hasTalked: this.state.hasTalked || peers.length > 0,
+      groupNames: peers.length > 1 || this.state.groupNames.length ? peers.map(({ name }) => name || 'Unknown') : [],
       peerVideos: peers.flatMap((peer) => shown(peer.getTrackPublication(Track.Source.Camera)) ?? []),
       ownVideo: own ?? null,
       isCameraOn: Boolean(own),

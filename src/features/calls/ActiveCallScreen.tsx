@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { hangUp } from '@/calls/call-control';
 import { callActions, useCallStore } from '@/calls/call-store';
@@ -29,9 +29,11 @@ function useSeconds(isRunning: boolean) {
 export function ActiveCallScreen({ callId }: { callId: string }) {
   const insets = useSafeAreaInsets();
   const box = useDialog(true, () => {});
-  const { room, failure, connection, hasPeer, hasTalked, peerVideos, ownVideo, isCameraOn, isEncrypted, isSilenced } = useCallRoom(callId);
+  const { room, failure, connection, hasPeer, hasTalked, groupNames, peerVideos, ownVideo, isCameraOn, isEncrypted, isSilenced } =
+    useCallRoom(callId);
+  const { width, height } = useWindowDimensions();
   const { peerName, isMuted, isSpeakerOn, isInitiator } = useCallStore();
-  const name = peerName ?? 'Unknown';
+  const name = groupNames.join(', ') || peerName || 'Unknown';
   const isConnected = connection === 'connected';
   const seconds = useSeconds(isConnected && hasPeer);
 
@@ -63,35 +65,38 @@ export function ActiveCallScreen({ callId }: { callId: string }) {
         ? 'Waiting'
         : 'Exchanging encryption keys...';
 
+  const status = failure ? (
+    <QueltText BodyRegular role="alert" color="#FF8A80" style={styles.centred}>
+      {failure}
+    </QueltText>
+  ) : isConnected && hasPeer ? (
+    <CallTimer seconds={seconds} isEncrypted={isEncrypted} />
+  ) : (
+    <QueltText SubheadRegular role="status" color="rgba(255, 255, 255, 0.7)">
+      {waiting}
+    </QueltText>
+  );
+
   return (
     <CallGround>
       <View ref={box} role="dialog" aria-label={`Call with ${name}`} style={[styles.view, { paddingTop: insets.top }]}>
-        {peerVideos.map((track) => (
-          <callMedia.VideoView key={track.sid} track={track} style={peerVideos.length > 1 ? styles.share : styles.fill} />
-        ))}
-        {!peerVideos.length && (
-          <View style={styles.middle}>
-            <Avatar size={160} initial={getInitials(name)} backgroundColor="rgba(255, 255, 255, 0.14)" textColor="#FFFFFF" isBorderless />
-            <QueltText Title1_Strong role="heading" numberOfLines={2} color="#FFFFFF" style={styles.centred}>
-              {name}
-            </QueltText>
-            {failure ? (
-              <QueltText BodyRegular role="alert" color="#FF8A80" style={styles.centred}>
-                {failure}
-              </QueltText>
-            ) : isConnected && hasPeer ? (
-              <CallTimer seconds={seconds} isEncrypted={isEncrypted} />
-            ) : (
-              <QueltText SubheadRegular role="status" color="rgba(255, 255, 255, 0.7)">
-                {waiting}
-              </QueltText>
-            )}
-          </View>
-        )}
+        <View style={styles.middle}>
+          <Avatar size={160} initial={getInitials(name)} backgroundColor="rgba(255, 255, 255, 0.14)" textColor="#FFFFFF" isBorderless />
+          <QueltText Title1_Strong role="heading" numberOfLines={2} color="#FFFFFF" style={styles.centred}>
+            {name}
+          </QueltText>
+          {!peerVideos.length && status}
+        </View>
         {peerVideos.length > 0 && (
-          <View style={[styles.top, { top: insets.top + 16 }]}>
-            <CallTimer seconds={seconds} isEncrypted={isEncrypted} />
-          </View>
+          <>
+            {/* The name stands behind until the first picture comes. */}
+            <View style={[styles.fill, { flexDirection: width > height ? 'row' : 'column' }]}>
+              {peerVideos.map((track) => (
+                <callMedia.VideoView key={track.sid} track={track} style={styles.share} />
+              ))}
+            </View>
+            <View style={[styles.top, { top: insets.top + 16 }]}>{status}</View>
+          </>
         )}
         {ownVideo && (
           <callMedia.VideoView track={ownVideo} isMirrored={room.isMirrored} isAbove style={[styles.own, { top: insets.top + 60 }]} />
@@ -141,7 +146,7 @@ export function ActiveCallScreen({ callId }: { callId: string }) {
 const styles = StyleSheet.create({
   view: { flex: 1 },
   fill: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0 },
-  share: { flex: 1 },
+  share: { flex: 1, minHeight: 0, minWidth: 0 },
   middle: { flex: 1, alignItems: 'center', justifyContent: 'center', gap: 16, paddingHorizontal: 24, paddingBottom: 120 },
   centred: { textAlign: 'center' },
   top: { position: 'absolute', left: 0, right: 0, alignItems: 'center' },
@@ -154,6 +159,7 @@ const styles = StyleSheet.create({
     borderWidth: 2,
     borderColor: 'rgba(255, 255, 255, 0.6)',
     overflow: 'hidden',
+    backgroundColor: '#1C1C1E',
     boxShadow: '0 4px 16px rgba(0, 0, 0, 0.4)',
   },
   foot: { position: 'absolute', left: 0, right: 0, alignItems: 'center', gap: 16 },
