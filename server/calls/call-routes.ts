@@ -21,6 +21,7 @@ export function callRoutes(store: Store, membership: Membership, calls: Calls, p
   const tokenFor = (id: string, userId: string, host: string) => {
     const { call, guest } = calls.find(id, userId);
     if (guest.state !== 'in') throw new Refusal(409, 'Call is not active yet');
+    calls.isReturning(call, userId, guest);
     return credentials(call, userId, host);
   };
 

@@ -37,7 +37,7 @@ type Options = {
 /** The other side may not have this side's key yet: until then it hears noise, so silence goes out first. */
 const SILENT_MS = 1500;
 /** Who loses the connection, or loads the page anew, is reported as gone. Whoever hangs up is told of by the server at once. */
-const BACK_WITHIN_MS = 20_000;
+const BACK_WITHIN_MS = 35_000;
 
 const INITIAL: CallRoomState = {
   connection: 'connecting',

@@ -1,7 +1,7 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
-import { hangUp } from '@/calls/call-control';
+import { callIsOver, hangUp } from '@/calls/call-control';
 import { callKeepService } from '@/calls/call-keep-service';
-import { notifyJoined } from '@/calls/call-requests';
+import { type CallError, notifyJoined } from '@/calls/call-requests';
 import { CallRoom } from '@/calls/call-room';
 import { useCallStore } from '@/calls/call-store';
 import { phoneCalls } from '@/calls/phone-calls';
@@ -40,7 +40,11 @@ export function useCallRoom(callId: string) {
 
   useEffect(() => {
     if (!isConnected) return;
-    notifyJoined(callId).catch((error) => log.error('Error notifying backend of LiveKit join:', error));
+    notifyJoined(callId).catch((error: CallError) => {
+      log.error('Error notifying backend of LiveKit join:', error);
+      // The call ended on the way into its room, where nobody will come any more.
+      if (error.status === 404) callIsOver(callId, 'connection_lost');
+    });
     phoneCalls.connected(callId);
   }, [callId, isConnected]);
 
