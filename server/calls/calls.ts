@@ -14,7 +14,6 @@ type Guest = {
   actionToken: string;
   state: 'ringing' | 'in' | 'out';
   deviceId?: string;
-  isHere: boolean;
   gone?: NodeJS.Timeout;
 };
 export type Call = {
@@ -101,7 +100,7 @@ export class Calls {
       )
       .map((row) => row.user_id);
     if (!others.length) throw new Refusal(409, 'There is nobody here to call.');
-    const guest = (state: Guest['state']): Guest => ({ actionToken: secret(24), state, isHere: false });
+    const guest = (state: Guest['state']): Guest => ({ actionToken: secret(24), state });
     const id = randomUUID();
     const call: Call = {
       id,
