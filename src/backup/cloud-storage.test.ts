@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { cloud } from '@/platform/cloud-drive';
-import type { GoogleSignIn } from '@/platform/cloud-drive.types';
+import type { CloudDrive, GoogleSignIn } from '@/platform/cloud-drive.types';
 import { features } from '@/platform/features';
 import { cloudStorage, deleteCloudFile, ensureCloudAuth, getCloudFileInfo, resetCloudAuth } from './cloud-storage';
 
@@ -61,4 +61,29 @@ test.each<[string, Partial<GoogleSignIn>, true | string]>([
     Object.assign(cloud, { google: realCloud.google });
     await ensureCloudAuth();
   }
+});
+
+test('an expired sign-in is renewed once, then told', async () => {
+  const exists = vi
+    .fn<CloudDrive['exists']>()
+    .mockRejectedValueOnce(new Error('Request failed with status 401'))
+    .mockResolvedValueOnce(true);
+  const opened = cloud.openDrive();
+  vi.resetModules();
+  const fresh = await import('./cloud-storage');
+  const { cloud: freshCloud } = await import('@/platform/cloud-drive');
+  const { features: freshFeatures } = await import('@/platform/features');
+  Object.assign(freshFeatures, { cloudBackup: true });
+  const token = vi.fn(async () => 'access token');
+  Object.assign(freshCloud, {
+    signIn: 'google',
+    google: { ...freshCloud.google, accessToken: token },
+    openDrive: () => ({ ...opened, exists }),
+  });
+  await fresh.ensureCloudAuth();
+  expect(await fresh.cloudStorage().exists('keys')).toBe(true);
+  expect(token).toHaveBeenCalledTimes(2);
+  exists.mockRejectedValue(new Error('unauthorized'));
+  await expect(fresh.cloudStorage().exists('keys')).rejects.toMatchObject({ code: 'CLOUD_AUTH_FAILED' });
+  expect(token).toHaveBeenCalledTimes(3);
 });

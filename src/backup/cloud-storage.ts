@@ -1,5 +1,5 @@
 import { readSession } from '@/api/session';
-import { ensureValidTokenForNavigation } from '@/api/token-refresh';
+import { ensureValidTokenForNavigation, renewRefusedToken } from '@/api/token-refresh';
 import { cloud } from '@/platform/cloud-drive';
 import type { CloudDrive } from '@/platform/cloud-drive.types';
 import { features } from '@/platform/features';
@@ -11,6 +11,8 @@ export type CloudFileInfo = { size: number; createdAt: Date | null; modifiedAt: 
 
 let drive: CloudDrive | undefined;
 let isSignedIn = false;
+/** with which the drive is asked, where the person's session opens it */
+let sessionToken: string | undefined;
 
 /** The app's own space in the person's cloud drive, opened at first use. */
 export function cloudStorage(): CloudDrive {
@@ -33,6 +35,7 @@ function renewing(opened: CloudDrive): CloudDrive {
       } catch (failure) {
         if (!isSignedIn || !isExpired(failure)) throw failure;
         resetCloudAuth();
+        if (sessionToken) await renewRefusedToken(sessionToken);
         await ensureCloudAuth();
       }
       try {
@@ -113,8 +116,8 @@ const refused = (message: string, cause?: unknown) => new BackupError(message, '
 
 async function useSession() {
   if (!(await ensureValidTokenForNavigation())) throw refused('Your session could not be renewed. Please check your connection.');
-  const accessToken = (await readSession())?.token;
-  cloudStorage().setOptions({ scope: 'application-data', accessToken });
+  sessionToken = (await readSession())?.token;
+  cloudStorage().setOptions({ scope: 'application-data', accessToken: sessionToken });
 }
 
 async function signInToGoogleDrive() {
