@@ -22,6 +22,18 @@ it('says once that somebody writes and once that they pause, also after the conn
   signal.stop();
   expect(told.splice(0)).toEqual([['first', false]]);
 
+  // Whoever writes a long letter is not forgotten.
+  for (let n = 0; n < 10; n++) {
+    signal.start();
+    vi.advanceTimersByTime(2000);
+  }
+  signal.stop();
+  expect(told.splice(0)).toEqual([
+    ['first', true],
+    ['first', true],
+    ['first', false],
+  ]);
+
   signal.start();
   open(null);
   vi.advanceTimersByTime(3000);

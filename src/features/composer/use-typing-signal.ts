@@ -1,13 +1,17 @@
 import type { Channel } from 'phoenix';
 import { useEffect, useState } from 'react';
 import { type ChatStoreApi, useChatStoreApi } from '@/chat/chat-store';
+import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
 
 const IDLE_MS = 3000;
+/** Others take somebody of whom they hear nothing more for gone. */
+const AGAIN_MS = 12_000;
 
 export function typingSignal(store: ChatStoreApi) {
   /** the channel that was told and is still to hear of the end */
   let told: Channel | null = null;
+  let toldAt = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const stop = () => {
@@ -18,7 +22,10 @@ export function typingSignal(store: ChatStoreApi) {
   const start = () => {
     const channel = store.getState().getChannel();
     if (!channel) return log.warn('No channel available for typing indicator');
-    if (told !== channel) channel.push('typing', { typing: true });
+    if (told !== channel || clock.now() - toldAt > AGAIN_MS) {
+      channel.push('typing', { typing: true });
+      toldAt = clock.now();
+    }
     told = channel;
     clearTimeout(timer);
     timer = setTimeout(stop, IDLE_MS);
