@@ -1,4 +1,4 @@
-import { memo, type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react';
+import { memo, type Ref, useCallback, useImperativeHandle, useMemo, useRef, useState } from 'react';
 import { type LayoutChangeEvent, StyleSheet, View } from 'react-native';
 import { useReanimatedKeyboardAnimation } from 'react-native-keyboard-controller';
 import Animated, { useAnimatedStyle } from 'react-native-reanimated';
@@ -104,6 +104,9 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
     onSend?.();
   };
 
+  // The same function for every row of emojis, however often the text changes.
+  const insertEmoji = useCallback((emoji: string) => textInputRef.current?.insertText(emoji), []);
+
   const pressKey = (key: string) => {
     if (suggestions.current?.press(key)) return true;
     if (key !== 'Escape' || !showsPanel) return false;
@@ -163,7 +166,7 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
         <ExpressiveMediaSelector
           refreshKey={refreshKey}
           hasGifs={mayGif}
-          onSelectEmoji={(emoji) => textInputRef.current?.insertText(emoji)}
+          onSelectEmoji={insertEmoji}
           onSelectGif={sendGif}
           onDeleteCharacter={() => textInputRef.current?.deleteCharacter()}
           onDismiss={() => setShowsPanel(false)}

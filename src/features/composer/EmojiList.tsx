@@ -1,16 +1,21 @@
-import { FlashList, type FlashListRef, type ViewToken } from '@shopify/flash-list';
 import { memo, useMemo, useRef, useState } from 'react';
-import { Pressable, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import { Pressable, ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { AppIconComponent } from '@/ui/components/AppIconComponent';
 import { IconButton } from '@/ui/components/IconButton';
 import { icons } from '@/ui/components/icons';
 import { GLYPHS, type GlyphName, QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 import { emojis } from './emojis';
 
-type Row = { key: string; section: string; title?: string; emojis?: string[] };
+type Row = { key: string; section: string; title?: string; emojis?: string[]; top: number };
 
 const PER_ROW = 9;
 const CELL = 44;
+const TITLE = 34;
+/** So much is drawn above and below what is seen, and so far the list moves before it draws more. */
+const AHEAD = 400;
+const STEP = 200;
+/** The categories at the bottom cover so much. */
+const BAR = 60;
 /** For so long after a press on a category the list's own movement doesn't choose another one. */
 const MOVING_MS = 600;
 
@@ -27,13 +32,26 @@ const glyphs: Record<string, GlyphName> = {
   flags: 'flag',
 };
 
-function rowsOf(section: string, all: string[]): Row[] {
-  const rows: Row[] = [{ key: section, section, title: section.replaceAll('_', ' ').toUpperCase() }];
+function rowsOf(section: string, all: string[]): Omit<Row, 'top'>[] {
+  const rows: Omit<Row, 'top'>[] = [{ key: section, section, title: section.replaceAll('_', ' ').toUpperCase() }];
   for (let at = 0; at < all.length; at += PER_ROW) rows.push({ key: `${section}-${at}`, section, emojis: all.slice(at, at + PER_ROW) });
   return rows;
 }
 const catalogue = Object.entries(emojis).flatMap(([section, all]) => rowsOf(section, all.split(' ')));
 const categories = Object.keys(emojis);
+
+const heightOf = ({ title }: Pick<Row, 'title'>) => (title ? TITLE : CELL);
+
+/** Each row's place is known, so that the list stands with the first frame and jumps anywhere at once. */
+function place(rows: Omit<Row, 'top'>[]) {
+  let height = 0;
+  const placed = rows.map((row) => {
+    const top = height;
+    height += heightOf(row);
+    return { ...row, top };
+  });
+  return { rows: placed, height };
+}
 
 type Props = { recent: string[]; onSelectEmoji: (emoji: string) => void; onDeleteCharacter: () => void };
 
@@ -41,37 +59,43 @@ type Props = { recent: string[]; onSelectEmoji: (emoji: string) => void; onDelet
 export function EmojiList({ recent, onSelectEmoji, onDeleteCharacter }: Props) {
   const { colors } = useTheme();
   const width = Math.min(CELL, (Math.min(useWindowDimensions().width, 760) - SPACING_16) / PER_ROW);
-  const rows = useMemo(() => (recent.length ? [...rowsOf('recent', recent), ...catalogue] : catalogue), [recent]);
+  const { rows, height } = useMemo(() => place(recent.length ? [...rowsOf('recent', recent), ...catalogue] : catalogue), [recent]);
   const sections = recent.length ? ['recent', ...categories] : categories;
-  const [selected, setSelected] = useState('recent');
-  const list = useRef<FlashListRef<Row>>(null);
+  const [selected, setSelected] = useState(sections[0]);
+  const [from, setFrom] = useState(0);
+  const [screen, setScreen] = useState(0);
+  const list = useRef<ScrollView>(null);
   const movesUntil = useRef(0);
-  const [follow] = useState(() => ({ viewableItems }: { viewableItems: ViewToken<Row>[] }) => {
-    const first = viewableItems[0]?.item;
-    if (first && Date.now() > movesUntil.current) setSelected(first.section);
-  });
 
+  const look = (y: number) => {
+    setFrom(Math.round(y / STEP) * STEP);
+    const first = rows.find((row) => row.top + heightOf(row) / 2 >= y);
+    if (first && Date.now() > movesUntil.current) setSelected(first.section);
+  };
   const open = (section: string) => {
     movesUntil.current = Date.now() + MOVING_MS;
     setSelected(section);
-    const index = rows.findIndex((row) => row.section === section);
     // A long way would be drawn emoji by emoji.
-    list.current?.scrollToIndex({ index, animated: false })?.catch(() => {});
+    list.current?.scrollTo({ y: rows.find((row) => row.section === section)?.top, animated: false });
   };
+  const drawn = rows.filter(({ top }) => top > from - AHEAD && top < from + screen + AHEAD);
 
   return (
     <View style={styles.panel}>
-      <FlashList
+      <ScrollView
         ref={list}
-        data={rows}
-        keyExtractor={({ key }) => key}
-        getItemType={({ title }) => (title ? 'title' : 'emojis')}
-        renderItem={({ item }) => <EmojiRow row={item} width={width} onSelect={onSelectEmoji} />}
-        onViewableItemsChanged={follow}
-        viewabilityConfig={VIEWABLE}
+        onScroll={({ nativeEvent }) => look(nativeEvent.contentOffset.y)}
+        scrollEventThrottle={32}
+        onLayout={({ nativeEvent }) => setScreen(nativeEvent.layout.height)}
         keyboardShouldPersistTaps="always"
-        contentContainerStyle={styles.content}
-      />
+        nestedScrollEnabled
+      >
+        <View style={{ height: height + BAR }}>
+          {drawn.map((row) => (
+            <EmojiRow key={row.key} row={row} width={width} onSelect={onSelectEmoji} />
+          ))}
+        </View>
+      </ScrollView>
       <View style={[styles.bar, { backgroundColor: colors.fill_secondary, borderTopColor: colors.border_secondary }]}>
         {sections.map((section) => (
           <IconButton
@@ -94,23 +118,21 @@ export function EmojiList({ recent, onSelectEmoji, onDeleteCharacter }: Props) {
   );
 }
 
-const VIEWABLE = { itemVisiblePercentThreshold: 50, minimumViewTime: 150 };
-
 type RowProps = { row: Row; width: number; onSelect: (emoji: string) => void };
 
 const EmojiRow = memo(function EmojiRow({ row, width, onSelect }: RowProps) {
   const { colors } = useTheme();
   if (row.title)
     return (
-      <QueltText role="heading" Caption1Emphasized color={colors.figure_secondary} style={styles.title}>
+      <QueltText role="heading" Caption1Emphasized color={colors.figure_secondary} style={[styles.title, { top: row.top }]}>
         {row.title}
       </QueltText>
     );
   return (
-    <View style={styles.row}>
+    <View style={[styles.row, { top: row.top }]}>
       {row.emojis?.map((emoji) => (
         <Pressable key={emoji} role="button" aria-label={emoji} onPress={() => onSelect(emoji)} style={[styles.cell, { width }]}>
-          <Text allowFontScaling={false} style={styles.emoji}>
+          <Text allowFontScaling={false} style={[styles.emoji, { color: colors.figure_gray }]}>
             {emoji}
           </Text>
         </Pressable>
@@ -121,9 +143,8 @@ const EmojiRow = memo(function EmojiRow({ row, width, onSelect }: RowProps) {
 
 const styles = StyleSheet.create({
   panel: { flex: 1 },
-  content: { paddingHorizontal: SPACING_8, paddingBottom: 60 },
-  title: { paddingHorizontal: SPACING_8, paddingTop: 12, paddingBottom: 4 },
-  row: { flexDirection: 'row' },
+  title: { position: 'absolute', left: SPACING_16, paddingTop: 12 },
+  row: { position: 'absolute', left: SPACING_8, flexDirection: 'row' },
   cell: { height: CELL, alignItems: 'center', justifyContent: 'center' },
   emoji: { fontSize: 28, lineHeight: 36 },
   bar: {
