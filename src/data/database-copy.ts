@@ -118,8 +118,9 @@ async function tablesOf(tx: LockContext): Promise<Set<string>> {
 }
 
 async function check(tx: LockContext, userId: string) {
-  const found = await tx.getAll<{ integrity_check: string }>('PRAGMA copy.integrity_check').catch(() => []);
-  if (found.length !== 1 || found[0]?.integrity_check !== 'ok') throw new UnfitCopy('damaged');
+  // Only rows are read from a copy, never its indexes: comparing those with each other takes a browser minutes.
+  const found = await tx.getAll<{ quick_check: string }>('PRAGMA copy.quick_check').catch(() => []);
+  if (found.length !== 1 || found[0]?.quick_check !== 'ok') throw new UnfitCopy('damaged');
   const tables = await tablesOf(tx);
   const [messages, contacts, participants] = ['messages', 'contacts', 'conversation_participants'].map(rowsOf);
   if (![messages, contacts, participants].every((table) => table && tables.has(table))) throw new UnfitCopy('unknown');
