@@ -38,7 +38,6 @@ export async function measure(count = MESSAGES) {
   try {
     const me = world.server.people.find(({ alias }) => alias === 'Mara')?.id ?? '';
     const old = (await world.enter('Mara')).page;
-    if (process.env.TSX) await old.evaluate('globalThis.__name = (f) => f');
     for (let first = 0; first < count; first += SLICE) await inDatabase(old, fill, { me, first, count: Math.min(SLICE, count - first) });
     await inDatabase(old, befriend, { me, last: `m${String(count - 1).padStart(6, '0')}` });
     const young = (await world.enter('Mara')).page;
@@ -50,7 +49,6 @@ export async function measure(count = MESSAGES) {
     const started = performance.now();
     await young.getByRole('button', { name: 'Start Sync' }).click();
     // Once a part has moved, everything that it takes is there.
-    const bar = young.getByRole('progressbar', { name: 'Receiving Messages' });
     await young.waitForFunction(
       () => Number(document.querySelector('[role=progressbar][aria-valuenow]')?.getAttribute('aria-valuenow')) >= 10,
       undefined,
@@ -59,9 +57,8 @@ export async function measure(count = MESSAGES) {
       },
     );
     const before = await Promise.all([old, young].map(held));
-    await bar.waitFor({ state: 'hidden', timeout: 600_000 });
+    await young.getByText(`${count} messages synced`).waitFor({ timeout: 600_000 });
     const seconds = (performance.now() - started) / 1000;
-    await young.getByText(`${count} messages synced`).waitFor();
     const after = await Promise.all([old, young].map(held));
     const growth = Math.max(...after.map((size, at) => size - (before[at] ?? 0)));
     const row = (name: string, value: number, unit: string, budget: number) => ({

@@ -103,7 +103,7 @@ test('what is corrected, deleted, pinned and read on one device is so on the oth
     await expect.poll(() => chat.getByLabel(/unread/).count()).toBe(0);
     await chat.click();
     await message(phone.page, /leaves at seven.*edited/).waitFor();
-    expect(await phone.page.getByRole('article', { name: /Forget this/ }).count()).toBe(0);
+    await expect.poll(() => phone.page.getByRole('article', { name: /Forget this/ }).count()).toBe(0);
     await message(phone.page, /leaves at seven/).click({ button: 'right' });
     await phone.page.getByRole('menuitem', { name: 'Unpin' }).waitFor();
     expect([...laptop.problems, ...phone.problems]).toEqual([]);

@@ -36,6 +36,9 @@ it('moves history from one device to another, and says when that ends', async ()
   ]);
 
   const second = await begin();
+  await expect(old.sync.push('request_complete_sync', { target_device_id: 'young' })).rejects.toMatchObject({
+    reason: 'Another transfer is running. Try again when it has ended.',
+  });
   await young.sync.push('cancel_sync', { reason: 'Changed my mind' });
   await soon(() => expect(young.sync.got('sync_cancelled')).toEqual([{ reason: 'Changed my mind' }]));
   await expect(publish(second, 1, 'a')).rejects.toMatchObject({ code: 'NOT_FOUND' });

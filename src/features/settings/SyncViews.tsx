@@ -20,7 +20,7 @@ export function SyncProgress({ title, lines, percentage, onCancel }: ProgressPro
           aria-valuenow={percentage}
           aria-valuemin={0}
           aria-valuemax={100}
-          style={[styles.track, { backgroundColor: colors.separator_non_opaque }]}
+          style={[styles.track, { backgroundColor: colors.fill_tertiary }]}
         >
           <View style={{ width: `${percentage}%`, height: '100%', borderRadius: 4, backgroundColor: colors.blue }} />
         </View>

@@ -88,6 +88,29 @@ test.each(['direct', 'group'] as const)('in a %s chat everybody sees what is cor
   await everywhere(answerId, { content: 'Fine', replyPreview: null }, chat);
 });
 
+test('what is corrected, pinned and deleted while another device of the person is away is so there when it is back', async () => {
+  const [corrected, pinned, deleted, takenBack] = [
+    await written('frst'),
+    await written('second'),
+    await written('third'),
+    await written('last'),
+  ];
+  tablet.goOffline();
+  await soon(() => expect(tablet.connection.getState().isConnected).toBe(false));
+  await mara.on(() => mara.service.editMessage(corrected, 'first'));
+  await mara.on(() => mara.service.pinMessage(pinned));
+  await mara.on(() => mara.service.deleteMessage(deleted, false));
+  await mara.on(() => mara.service.deleteMessage(takenBack, true));
+  tablet = await restart(tablet);
+  tablet.goOnline();
+  const row = (id: string) => tablet.device.messages.getMessage(id);
+  await soon(async () => expect(await row(takenBack)).toMatchObject({ content: null, isDeletedForAll: true }));
+  expect(await row(corrected)).toMatchObject({ content: 'first', isEdited: true });
+  expect(await row(pinned)).toMatchObject({ isPinned: true, pinnedBy: mara.userId });
+  expect(await row(deleted)).toBeUndefined();
+  for (const id of Object.values(chats)) tablet.openConversation(id);
+});
+
 test('what is changed in a tunnel outlives the app, and follows what was written before it', async () => {
   const [old, gone] = [await written('old'), await written('gone')];
   mara.goOffline();
