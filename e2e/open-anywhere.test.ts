@@ -101,3 +101,29 @@ test('photos go on to three conversations, before the words about them; one that
   await message(amina.page, 'Look at this').waitFor({ timeout: 60_000 });
   expect([...mara.problems, ...jonas.problems, ...amina.problems]).toEqual([]);
 }, 240_000);
+
+test('a text shared by address, with a picture, goes to two conversations; left unsent it is gone', async () => {
+  const [mara, jonas] = await Promise.all([world.person(), world.enter('Jonas')]);
+  const address = `${world.address}/share?text=Look%20here&url=https%3A%2F%2Flake.example%2F`;
+  await mara.page.goto(address);
+  await world.signIn(mara.page, 'Mara', 'Select conversations to share');
+  await back(mara.page);
+  await mara.page.getByRole('tab', { name: 'Chats' }).waitFor();
+
+  await mara.page.goto(address);
+  const field = mara.page.getByPlaceholder('Select conversations to share');
+  await expect.poll(() => field.inputValue()).toBe('Look here\n\nhttps://lake.example/');
+  await mara.page.getByRole('checkbox', { name: 'Jonas' }).click();
+  await attach(mara.page, 'Select Photos & Videos', [await makePhoto(mara.page, 7)]);
+  await mara.page.getByRole('checkbox', { name: 'Sunday hike' }).click();
+  await mara.page.getByRole('button', { name: 'Send' }).filter({ visible: true }).click();
+  await mara.page.getByRole('tab', { name: 'Chats' }).waitFor();
+  for (const name of ['Mara', 'Sunday hike']) {
+    await open(jonas.page, name);
+    await message(jonas.page, 'Look here').waitFor();
+    await back(jonas.page);
+  }
+  await open(mara.page, 'Jonas');
+  expect(await mara.page.getByPlaceholder('Message Jonas').inputValue()).toBe('');
+  expect([...mara.problems, ...jonas.problems]).toEqual([]);
+}, 120_000);

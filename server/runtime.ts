@@ -137,7 +137,7 @@ export async function run(
 
   const files = new StoredFiles(store, filesFolder);
   const cloud = new CloudFolders(join(filesFolder, 'cloud'));
-  const answerGraphQL = graphqlEndpoint(files, new Notifications(store, notices));
+  const answerGraphQL = graphqlEndpoint(files, new Notifications(store, notices), store);
 
   const http = createServer((request, response) => {
     answer(request, response, { findRoute, sessions, sync, controls, rooms, files, cloud, answerGraphQL }).catch((failure) => {

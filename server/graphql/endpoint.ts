@@ -4,8 +4,10 @@ import { graphql } from 'graphql';
 import type { Notifications } from '../conversations/notifications';
 import type { StoredFiles } from '../files/stored-files';
 import { answerJson, type Caller } from '../rest/http';
+import type { Store } from '../store/store';
 import { mediaFields } from './media';
 import { notificationFields } from './notifications';
+import { pushTokenFields } from './push-tokens';
 import { readGraphQLRequest } from './read-request';
 import { schema } from './schema';
 
@@ -17,8 +19,9 @@ export type GraphQLRequest = {
 };
 
 /** Answers GraphQL requests of signed-in devices. */
-export function graphqlEndpoint(files: StoredFiles, notifications: Notifications) {
-  const rootValue = { health: () => 'ok', ...mediaFields(files), ...notificationFields(notifications) };
+export function graphqlEndpoint(files: StoredFiles, notifications: Notifications, store: Store) {
+  const fields = { ...mediaFields(files), ...notificationFields(notifications), ...pushTokenFields(store) };
+  const rootValue = { health: () => 'ok', ...fields };
   return async (request: IncomingMessage, response: ServerResponse, caller: Caller) => {
     // Nobody outside knows the mark, so no text of theirs can pass for a file.
     const mark = randomBytes(16).toString('hex');

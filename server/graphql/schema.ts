@@ -1,6 +1,7 @@
 import { buildSchema } from 'graphql';
 import { mediaSchema } from './media';
 import { notificationSchema } from './notifications';
+import { pushTokenSchema } from './push-tokens';
 
 /** Each subject brings types and fields of its own. */
 export const schema = buildSchema(`
@@ -8,4 +9,5 @@ export const schema = buildSchema(`
   type Mutation
   ${mediaSchema}
   ${notificationSchema}
+  ${pushTokenSchema}
 `);

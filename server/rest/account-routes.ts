@@ -5,7 +5,7 @@ import { addContact, createAccount, type User } from '../accounts/people';
 import type { Sessions } from '../accounts/sessions';
 import type { Store } from '../store/store';
 import { publicRoute, type Route, route } from './http';
-import { requiredId, requiredText } from './input';
+import { optionalText, requiredId, requiredText } from './input';
 import { badRequest, Refusal } from './refusal';
 
 const COLOURS = ['Amber', 'Silver', 'Scarlet', 'Hazel', 'Indigo', 'Olive', 'Coral', 'Ivory', 'Copper', 'Azure', 'Jade', 'Violet'];
@@ -79,7 +79,7 @@ export async function accountRoutes(store: Store, sessions: Sessions, onSignOut:
       );
     }),
     publicRoute('POST', '/api/public/auth/refresh', ({ body }) => ({ token: sessions.refresh(requiredText(body, 'refreshToken')) })),
-    route('POST', '/api/auth/logout', ({ caller }) => {
+    route('POST', '/api/auth/logout', ({ caller, body }) => {
       sessions.close(caller.sessionId);
       // Nobody is to be called or notified on a device that they left.
       store.run(
@@ -87,6 +87,7 @@ export async function accountRoutes(store: Store, sessions: Sessions, onSignOut:
         caller.userId,
         caller.deviceId,
       );
+      store.run('DELETE FROM push_tokens WHERE token = ? AND user_id = ?', optionalText(body, 'fcmToken'), caller.userId);
       onSignOut(caller.sessionId);
       return { success: true };
     }),

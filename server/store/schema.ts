@@ -322,6 +322,9 @@ CREATE TABLE IF NOT EXISTS device_events (
 );
 CREATE INDEX IF NOT EXISTS events_device ON device_events (user_id, device_id, number);
 
+-- Where phones get their pushes.
+CREATE TABLE IF NOT EXISTS push_tokens (token TEXT PRIMARY KEY, user_id TEXT NOT NULL REFERENCES users (id)) WITHOUT ROWID;
+
 -- What people have uploaded; the contents lie in a folder of their own.
 CREATE TABLE IF NOT EXISTS stored_files (
   name TEXT PRIMARY KEY,

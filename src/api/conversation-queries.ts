@@ -27,6 +27,7 @@ import { isUnanswered } from './unanswered';
 export const conversationKeys = {
   lists: ['conversations'] as const,
   list: (limit = 20) => ['conversations', { limit }] as const,
+  every: ['all-conversations'] as const,
   /** every conversation with its people and newest message, for the lists that show them all */
   withParticipants: ['local-conversations-with-participants'] as const,
   one: (id: string) => ['conversation', id] as const,
@@ -95,6 +96,22 @@ export function useConversationsQuery({ limit = 20, enabled = true }: { limit?: 
     queryFn: async ({ pageParam }) => (await conversationsRepo?.getConversationsPaginated(limit, pageParam * limit)) ?? [],
     enabled: enabled && Boolean(conversationsRepo),
   });
+}
+
+const EVERY = 10_000;
+
+/** Every conversation on the device with its people and their roles, current with the local database. */
+export function useAllConversationsQuery() {
+  const { conversationsRepo } = useDatabase();
+  const query = useMemo(
+    () =>
+      conversationsRepo && {
+        toSQL: () => ({ sql: 'SELECT * FROM conversations, conversation_participants, contacts, conversation_roles', params: [] }),
+        execute: (): Promise<ChatConversation[]> => conversationsRepo.getConversationsPaginated(EVERY),
+      },
+    [conversationsRepo],
+  );
+  return useThrottledWatchedQuery(conversationKeys.every, query);
 }
 
 type SharedPages = InfiniteData<ConversationWithRelations[], number>;

@@ -15,8 +15,14 @@ import { CallHost } from '@/features/calls/CallHost';
 import { followLink } from '@/navigation/follow-link';
 import { linking } from '@/navigation/linking';
 import { navigationRef } from '@/navigation/navigation-ref';
+import { openConversation } from '@/navigation/open-conversation';
+import { itemsOfPayload } from '@/navigation/share-items';
+import { receiveShare } from '@/navigation/share-store';
+import { chatNotifications } from '@/platform/chat-notifications';
+import { isId } from '@/platform/ids';
 import { launchLink } from '@/platform/links';
 import { log } from '@/platform/log';
+import { shareIntake } from '@/platform/share-intake';
 import { ChannelsProvider } from '@/realtime/channels-provider';
 import { SocketProvider } from '@/realtime/socket-provider';
 import { PowerSyncProvider } from '@/sync/sync-provider';
@@ -65,7 +71,16 @@ async function followLaunchLink() {
 
 /** A provider may use every one above it, never one below. */
 export function AppContent({ powerSyncInstance }: { powerSyncInstance: PowerSyncInstance }) {
-  useEffect(() => void followLaunchLink(), []);
+  useEffect(() => {
+    void followLaunchLink();
+    const ends = [
+      shareIntake.onShare((payload) => receiveShare(itemsOfPayload(payload, shareIntake.folder))),
+      chatNotifications.onOpened((conversationId) => isId(conversationId) && openConversation(conversationId, 'deeplink')),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, []);
   return (
     <KeyboardProvider>
       <OverlayProvider>

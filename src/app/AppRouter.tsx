@@ -30,6 +30,8 @@ import { features } from '@/platform/features';
 import { later } from '@/ui/components/later';
 import { BottomTabNavigator } from './BottomTabNavigator';
 import { NotificationService } from './NotificationService';
+import { useNotificationPermission } from './use-notification-permission';
+import { usePushToken } from './use-push-token';
 
 const Stack = createNativeStackNavigator();
 const ConversationEditScreen = later(() =>
@@ -42,6 +44,7 @@ const ArchivedConversationsScreen = later(() =>
   import('@/features/home/ArchivedConversationsScreen').then((loaded) => loaded.ArchivedConversationsScreen),
 );
 const ForwardToListScreen = later(() => import('@/features/share/ForwardToListScreen').then((loaded) => loaded.ForwardToListScreen));
+const ShareTargetScreen = later(() => import('@/features/share/ShareTargetScreen').then((loaded) => loaded.ShareTargetScreen));
 const MyQrCodeScreen = later(() => import('@/features/qr-connect/MyQrCodeScreen').then((loaded) => loaded.MyQrCodeScreen));
 const StorageDataScreen = later(() => import('@/features/backup/StorageDataScreen').then((loaded) => loaded.StorageDataScreen));
 
@@ -49,6 +52,8 @@ const StorageDataScreen = later(() => import('@/features/backup/StorageDataScree
 export function AppRouter() {
   useWantedConversation();
   useQrConnect();
+  usePushToken();
+  useNotificationPermission();
   useMessageLinks();
   return (
     <>
@@ -82,6 +87,7 @@ export function AppRouter() {
         <Stack.Screen name={ROUTES.MEDIA_PREVIEW_SCREEN} component={MediaPreviewScreen} />
         <Stack.Screen name={ROUTES.MY_QR_CODE_SCREEN} component={MyQrCodeScreen} />
         <Stack.Screen name={ROUTES.FORWARD} component={ForwardToListScreen} options={{ gestureEnabled: true }} />
+        <Stack.Screen name={ROUTES.SHARE_TARGET} component={ShareTargetScreen} options={{ gestureEnabled: true }} />
       </Stack.Navigator>
       <DeviceKeys />
       {features.notificationService && <NotificationService />}

@@ -1,7 +1,17 @@
+import { refreshNotifications } from '@/api/use-notifications';
 import { receiveCallPush } from '@/calls/call-events';
+import { log } from '@/platform/log';
 import type { PushData } from '@/platform/push-messages.types';
+import { handleEncryptedChatPush } from '@/realtime/chat-push';
+import { listenerFor } from '@/realtime/running-listener';
 
 /** The one place where pushes arrive. Each says by its type whose it is. */
-export async function receivePush(data: PushData) {
+export async function receivePush(data: PushData, pushId?: string) {
   await receiveCallPush(data);
+  if (data.notification_type === 'CHAT_MESSAGE' || data.notification_type === 'NEW_MESSAGE') await refreshNotifications();
+  const { code, messageId, detail } = await handleEncryptedChatPush(
+    { ...data, message_id: data.message_id || data.messageId || pushId },
+    listenerFor,
+  );
+  if (!code.startsWith('ignored')) log.info('[Push] A message came as a push:', code, messageId, detail);
 }

@@ -13,7 +13,7 @@ export function groupServices(db: Database, userId: string, deviceId: string) {
   const cipher = new GroupCipherService(senderKeys, new GroupEpochStore(db), userId, deviceId);
   const distribution = new KeyDistributionService(cipher, new SessionBuilderService(db), userId, deviceId);
   const membership = new GroupMembershipHandler(senderKeys, cipher, distribution);
-  return { cipher, distribution, membership, receiver: new SenderKeyDistributionService(db) };
+  return { senderKeys, cipher, distribution, membership, receiver: new SenderKeyDistributionService(db) };
 }
 
 export type GroupServices = ReturnType<typeof groupServices>;

@@ -1,4 +1,4 @@
-import { and, asc, eq, inArray, lt } from 'drizzle-orm';
+import { and, asc, eq, inArray, lt, or } from 'drizzle-orm';
 import type { Database, Queries } from '@/data/power-sync-manager';
 import { type PendingGroupMessage, pendingGroupMessages as pending } from '@/data/schema/keys';
 import { clock } from '@/platform/clock';
@@ -25,12 +25,12 @@ export class PendingGroupMessageStore {
     });
   }
 
-  /** In the order in which they were encrypted. */
+  /** In the order in which they were encrypted, with those of which nobody knows from which device they come. */
   async listForSender(conversationId: string, senderUserId: string, senderDeviceId: string): Promise<PendingGroupMessage[]> {
     const rows = await this.db
       .select()
       .from(pending)
-      .where(from(conversationId, senderUserId, senderDeviceId))
+      .where(or(from(conversationId, senderUserId, senderDeviceId), from(conversationId, senderUserId, '')))
       .orderBy(asc(pending.iteration));
     return rows.map((row) => ({ ...row, payload: row.payload ?? {} }));
   }

@@ -1,24 +1,18 @@
 import { parseAddLink } from '@/api/user-search';
-import { isId } from '@/platform/ids';
+import { shareIntake } from '@/platform/share-intake';
+import { conversationIn } from './conversation-link';
 import { openConversation } from './open-conversation';
 import { useQrConnectStore } from './qr-connect-store';
+import { itemsOfLink } from './share-items';
+import { receiveShare } from './share-store';
 
-/** The conversation that a link leads to. Anybody can write a link, so what is no id counts for nothing. */
-export function conversationIn(url: string): string | undefined {
-  const [, segment] = /^mivra:\/\/\/?conversations\/([^/?#]+)/i.exec(url) ?? [];
-  try {
-    const id = decodeURIComponent(segment ?? '');
-    return isId(id) ? id : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
-/** Leads to the person or the conversation that a link names, after signing in if need be. False for a link that names neither. */
+/** Leads to the person, the conversation or the share that a link names, after signing in if need be. False for a link that names none. */
 export function followLink(url: string): boolean {
   const alias = parseAddLink(url);
   const conversationId = conversationIn(url);
+  const shared = itemsOfLink(url, shareIntake.folder);
   if (alias) useQrConnectStore.getState().setPendingAlias(alias);
   else if (conversationId) openConversation(conversationId, 'deeplink');
-  return Boolean(alias || conversationId);
+  else if (shared) receiveShare(shared);
+  return Boolean(alias || conversationId || shared);
 }

@@ -41,6 +41,7 @@ export const linking: LinkingOptions<RouteParams> = {
           [ROUTES.HOME]: { path: 'home', screens: { [tabsName.chats]: '', [tabsName.profile]: 'you' } },
           [ROUTES.MEDIA_PREVIEW_SCREEN]: 'media-preview',
           [ROUTES.FORWARD]: 'forward',
+          [ROUTES.SHARE_TARGET]: 'share',
           [ROUTES.CONVERSATION]: 'conversations/:conversationId',
           [ROUTES.CONVERSATION_INFO_SCREEN]: 'conversation-info',
           [ROUTES.ADD_CONVERSATION_SCREEN]: 'add-conversation',

@@ -3,7 +3,7 @@ import { useEffect } from 'react';
 import { navigationRef } from './navigation-ref';
 import { ROUTES } from './routes';
 
-type Wanted = { conversationId: string; source?: string };
+type Wanted = { name: string; params?: { conversationId: string; source?: string } };
 
 let wanted: Wanted | null = null;
 
@@ -13,7 +13,12 @@ let wanted: Wanted | null = null;
  * there it waits for them, and a later wish takes the place of an earlier one.
  */
 export function openConversation(conversationId: string, source?: string) {
-  wanted = { conversationId, source };
+  openWhenSignedIn({ name: ROUTES.CONVERSATION, params: { conversationId, ...(source && { source }) } });
+}
+
+/** A screen without parameters shows above whatever is there. */
+export function openWhenSignedIn(route: Wanted) {
+  wanted = route;
   openWanted();
 }
 
@@ -21,14 +26,14 @@ function openWanted() {
   const router = wanted && navigationRef.current?.getRootState()?.routes.find(({ name }) => name === 'appRouter');
   // Without a key its screens aren't standing yet.
   if (!wanted || !router?.state?.key) return;
-  const { conversationId, source } = wanted;
+  const route = wanted;
   wanted = null;
   const shown = navigationRef.getCurrentRoute();
-  if (shown?.name === ROUTES.CONVERSATION && shown.params?.conversationId === conversationId) return;
-  const [base] = (router.state as NavigationState).routes;
-  const home = base?.name === ROUTES.HOME ? base : { name: ROUTES.HOME };
-  const conversation = { name: ROUTES.CONVERSATION, params: { conversationId, ...(source && { source }) } };
-  navigationRef.dispatch({ ...CommonActions.reset({ index: 1, routes: [home, conversation] } as never), target: router.state.key });
+  if (shown?.name === route.name && shown.params?.conversationId === route.params?.conversationId) return;
+  const { key, routes } = router.state as NavigationState;
+  const home = routes[0]?.name === ROUTES.HOME ? routes[0] : { name: ROUTES.HOME };
+  const below = route.params ? [home] : routes;
+  navigationRef.dispatch({ ...CommonActions.reset({ index: below.length, routes: [...below, route] } as never), target: key });
 }
 
 /** For the signed-in screens: opens what was asked for before they were there. */

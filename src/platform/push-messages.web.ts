@@ -1,4 +1,12 @@
 import type { PushMessages } from './push-messages.types';
 
 /** An open page hears everything over its socket. */
-export const pushMessages: PushMessages = { isAvailable: () => false, listen() {} };
+export const pushMessages: PushMessages = {
+  isAvailable: () => false,
+  listen() {},
+  token: async () => '',
+  tokenTries: 1,
+  onToken: () => () => {},
+  hasOneToken: false,
+  mayNotify: async () => undefined,
+};

@@ -7,6 +7,7 @@ import { log } from '@/platform/log';
 import { ChannelsContext } from './channels';
 import { DeviceListener } from './device-listener';
 import { OwnDevice } from './own-device';
+import { setRunningListener } from './running-listener';
 import { useSocket } from './socket-provider';
 import { useDeviceSyncChannel } from './use-device-sync-channel';
 import { useInboxChannel } from './use-inbox-channel';
@@ -35,6 +36,7 @@ function useOwnListener(userId: string): DeviceListener | null {
   }, [db, powerSync, userId, deviceId, store]);
 
   useEffect(() => listener?.followTabs(), [listener]);
+  useEffect(() => (listener ? setRunningListener(listener) : undefined), [listener]);
   // Before the first topic is joined, and after the last one is left.
   useEffect(() => (socket && isConnected ? listener?.conversations.follow(socket) : undefined), [socket, isConnected, listener]);
   return listener;

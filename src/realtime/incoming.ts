@@ -63,7 +63,7 @@ export class Incoming {
       const pending = await pendingGroupMessages.listForSender(conversationId, senderUserId, senderDeviceId);
       const texts = pending.filter((entry) => !isEdit(entry));
       const { waiting } = await this.settle(
-        texts.map(({ payload }) => payload),
+        texts.map(({ payload }) => ({ ...payload, senderDeviceId: textOf(payload ?? {}, 'senderDeviceId') ?? senderDeviceId })),
         conversationId,
         show,
       );

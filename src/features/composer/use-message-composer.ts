@@ -26,6 +26,8 @@ type Options = {
   mode?: 'single' | 'multi' | 'forward';
   /** a message that goes out again, before what is written */
   forwardContext?: ForwardContext | null;
+  /** stored with each message */
+  messageMetadata?: Record<string, unknown>;
   autoSaveDrafts?: boolean;
 };
 
@@ -64,7 +66,7 @@ export type MessageComposerApi = {
 
 /** What a person writes to one conversation or several. It outlives the screen on which it was written. */
 export function useMessageComposer(options: Options): MessageComposerApi {
-  const { conversation, conversations, mode = 'single', forwardContext, autoSaveDrafts = true } = options;
+  const { conversation, conversations, mode = 'single', forwardContext, messageMetadata, autoSaveDrafts = true } = options;
   const store = useChatStoreApi();
   const served = useMemo(() => normalizeConversationInput(conversation, conversations), [conversation, conversations]);
   const [ownKey] = useState(() => `${NEW_SHARE_KEY}:${newId()}`);
@@ -131,7 +133,15 @@ export function useMessageComposer(options: Options): MessageComposerApi {
       if (attached.length) setComposerMedia(composerKey, []);
       if (replyInfo) setComposerReplyContext(composerKey, null);
       store.getState().setComposerLinkPreviews(composerKey, []);
-      const snapshot = { composerKey, conversations: served, text: words, media: attached, replyInfo, forwarded: forwardContext };
+      const snapshot = {
+        composerKey,
+        conversations: served,
+        text: words,
+        media: attached,
+        replyInfo,
+        forwarded: forwardContext,
+        messageMetadata,
+      };
       await sendToEach(snapshot, sendMessage, onProgress);
     },
     async sendLocationMessage(place) {

@@ -1,6 +1,6 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useMemo, useState } from 'react';
 import { ActivityIndicator, SectionList, StyleSheet, View } from 'react-native';
-import { useConversationsQuery } from '@/api/conversation-queries';
+import { useAllConversationsQuery } from '@/api/conversation-queries';
 import type { ChatConversation } from '@/chat/chat-message';
 import { useUser } from '@/chat/chat-store';
 import { getConversationName } from '@/chat/people-names';
@@ -12,8 +12,6 @@ import { QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/des
 import { Drawing } from '@/ui/design/icons/Drawing';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { pickerSections } from './picker-sections';
-
-const PAGE = 200;
 
 type Props = {
   /** in the order of picking */
@@ -27,13 +25,9 @@ export function ConversationPicker({ selectedConversations, onSelectConversation
   const { colors } = useTheme();
   const userId = useUser()?.id ?? '';
   const [search, setSearch] = useState('');
-  const { data, isPending, error, hasNextPage, isFetchingNextPage, fetchNextPage } = useConversationsQuery({ limit: PAGE });
-  // The letters are complete only when all conversations are.
-  useEffect(() => {
-    if (hasNextPage && !isFetchingNextPage) void fetchNextPage();
-  }, [hasNextPage, isFetchingNextPage, fetchNextPage]);
+  const { data, isPending, error } = useAllConversationsQuery();
   const sections = useMemo(
-    () => pickerSections(data?.pages.flat() ?? [], { userId, search, excludedId: excludeConversationId }),
+    () => pickerSections(data ?? [], { userId, search, excludedId: excludeConversationId }),
     [data, userId, search, excludeConversationId],
   );
   const selected = new Set(selectedConversations.map(({ id }) => id));

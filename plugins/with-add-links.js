@@ -1,0 +1,15 @@
+/** A phone that scans somebody's code opens the app: the codes lead to the server that the build talks to. */
+module.exports = function withAddLinks(config) {
+  const host = new URL(process.env.EXPO_PUBLIC_SERVER_URL || 'http://localhost:4600').hostname;
+  const opensAddLinks = {
+    action: 'VIEW',
+    autoVerify: true,
+    data: [{ scheme: 'https', host, pathPrefix: '/add/' }],
+    category: ['BROWSABLE', 'DEFAULT'],
+  };
+  return {
+    ...config,
+    android: { ...config.android, intentFilters: [...(config.android?.intentFilters ?? []), opensAddLinks] },
+    ios: { ...config.ios, associatedDomains: [...(config.ios?.associatedDomains ?? []), `applinks:${host}`] },
+  };
+};

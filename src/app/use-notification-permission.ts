@@ -1,0 +1,18 @@
+import { useEffect } from 'react';
+import { appState } from '@/platform/app-state';
+import { keyValue } from '@/platform/key-value';
+import { log } from '@/platform/log';
+import { pushMessages } from '@/platform/push-messages';
+
+/** Asks once whether notifications may be shown, and notices when the person changes their mind in the phone's settings. */
+export function useNotificationPermission() {
+  useEffect(() => {
+    const learn = async (asks: boolean) => {
+      const isGranted = await pushMessages.mayNotify(asks);
+      if (pushMessages.isAvailable()) await keyValue.write('NOTIFICATION_PERMISSION_STATUS', JSON.stringify(isGranted));
+    };
+    const failed = (failure: unknown) => log.error('[useNotificationPermission] The permission is unknown:', failure);
+    learn(true).catch(failed);
+    return appState.onChange((state) => state === 'active' && pushMessages.isAvailable() && void learn(false).catch(failed));
+  }, []);
+}

@@ -1,0 +1,46 @@
+import type { ChatMedia } from '@/chat/chat-message';
+import { createInstantMediaPreview } from '@/messaging/media/media-picking';
+import { MediaProcessingService } from '@/messaging/media/media-processing';
+import type { ShareItem } from '@/navigation/share-items';
+import { fileNameOf } from '@/platform/file-name';
+import { log } from '@/platform/log';
+
+type SharedFile = Exclude<ShareItem, { data: string }>;
+
+const isFile = (item: ShareItem): item is SharedFile => !('data' in item);
+
+export const textOf = (items: ShareItem[]) => items.flatMap((item) => (isFile(item) ? [] : [item.data])).join('\n\n');
+
+/** Takes over a shared file. A temporary copy is gone afterwards. */
+async function attachmentOf({ address, isTemporary, mimeType, fileName }: SharedFile, at: number): Promise<ChatMedia> {
+  const name = fileNameOf(fileName ?? `shared-file-${at + 1}`);
+  if (!isTemporary) return createInstantMediaPreview({ uri: address, fileName: name, type: mimeType });
+  const stored = await MediaProcessingService.processShareIntent(address, name, mimeType);
+  const { width, height, thumbnailPath, stableFileName, originalSize, compressedSize } = stored;
+  const aspectRatio = width && height ? width / height : undefined;
+  const metadata = { width, height, aspectRatio, thumbnailPath, originalSize, compressedSize, stableFileName, isProcessed: true };
+  return { id: stored.mediaId, name, url: stored.filePath, type: stored.mimeType, size: compressedSize, status: 'pending', metadata };
+}
+
+/** The shared files as attachments, in their order, and the names of those that can't be taken. */
+export async function attachmentsOf(items: ShareItem[]): Promise<{ media: ChatMedia[]; refused: string[] }> {
+  const media: ChatMedia[] = [];
+  const refused: string[] = [];
+  for (const [at, item] of items.filter(isFile).entries()) {
+    try {
+      media.push(await attachmentOf(item, at));
+    } catch (failure) {
+      log.error(`processSharedDataToMedia: Error processing item ${at}:`, failure);
+      refused.push(item.fileName ?? `File ${at + 1}`);
+    }
+  }
+  return { media, refused };
+}
+
+/** What is kept with each message of a share. */
+export const shareSummary = (items: ShareItem[]) => ({
+  hasSharedContent: true,
+  sharedDataCount: items.length,
+  sharedSources: [...new Set(items.map(({ source }) => source))],
+  sharedMetadata: [],
+});

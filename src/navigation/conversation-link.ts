@@ -1,0 +1,12 @@
+import { isId } from '@/platform/ids';
+
+/** The conversation that a link leads to. Anybody can write a link, so what is no id counts for nothing. */
+export function conversationIn(url: string): string | undefined {
+  const [, segment] = /^mivra:\/\/\/?conversations\/([^/?#]+)/i.exec(url) ?? [];
+  try {
+    const id = decodeURIComponent(segment ?? '');
+    return isId(id) ? id : undefined;
+  } catch {
+    return undefined;
+  }
+}

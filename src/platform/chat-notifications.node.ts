@@ -1,0 +1,10 @@
+import type { ChatNotifications, DecryptedChatNotification } from './chat-notifications.types';
+
+const shown: DecryptedChatNotification[] = [];
+
+/** Tests read what was `shown`. */
+export const chatNotifications: ChatNotifications & { shown: DecryptedChatNotification[] } = {
+  shown,
+  show: async (notification) => void shown.push(notification),
+  onOpened: () => () => {},
+};

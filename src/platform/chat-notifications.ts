@@ -1,0 +1,87 @@
+import { requireOptionalNativeModule } from 'expo';
+import { addNotificationResponseReceivedListener, scheduleNotificationAsync, setBadgeCountAsync } from 'expo-notifications';
+import { DeviceEventEmitter, Platform } from 'react-native';
+import { appState } from './app-state';
+import type { ChatNotificationModule, ChatNotifications, DecryptedChatNotification } from './chat-notifications.types';
+import { log } from './log';
+import { singleFlight } from './single-flight';
+
+const module = Platform.OS === 'android' ? requireOptionalNativeModule<ChatNotificationModule>('ChatNotificationModule') : null;
+
+function toAndroidNotificationMap(notification: DecryptedChatNotification): Record<string, string> {
+  const { messageId, conversationId, senderId, senderName, conversationName, body, messageType, messageTimestampSec } = notification;
+  const isGroupChat = String(notification.isGroupChat);
+  return {
+    type: 'chat_message',
+    _id: messageId,
+    message_id: messageId,
+    message_type: messageType || 'text',
+    message: body,
+    sender_id: senderId,
+    sender_name: senderName,
+    conversation_id: conversationId,
+    conversation_name: conversationName,
+    is_group_chat: isGroupChat,
+    message_timestamp: String(messageTimestampSec),
+    messaging_style_message_timestamp: String(messageTimestampSec * 1000),
+    notification_tag: conversationId,
+    android_notification_tag: conversationId,
+    messaging_style_conversation_title: conversationName,
+    messaging_style_is_group_conversation: isGroupChat,
+    messaging_style_person_key: `sender_${senderId}`,
+    messaging_style_person_name: senderName,
+  };
+}
+
+const android: ChatNotifications = {
+  async show(notification) {
+    if (!module?.renderDecryptedChatNotification) throw new Error('ChatNotificationModule.renderDecryptedChatNotification is unavailable');
+    await module.renderDecryptedChatNotification(toAndroidNotificationMap(notification));
+  },
+  onOpened(listener) {
+    if (!module) return () => {};
+    // The event only says that there is one: whoever takes it clears it, so that a press opens once.
+    const take = singleFlight(async () => {
+      try {
+        const conversationId = await module.getPendingConversationId();
+        if (!conversationId) return;
+        await module.clearPendingConversationId();
+        listener(conversationId);
+      } catch (failure) {
+        log.error('[DeeplinkProvider] Error checking pending chat notification:', failure);
+      }
+    });
+    const subscription = DeviceEventEmitter.addListener('ChatNotificationOpened', take);
+    const stop = appState.onChange((state) => state === 'active' && void take());
+    void take();
+    return () => {
+      subscription.remove();
+      stop();
+    };
+  },
+};
+
+const ios: ChatNotifications = {
+  async show({ messageId, conversationId, senderId, senderName, conversationName, isGroupChat, body }) {
+    const marks = { type: 'chat_message', notification_type: 'chat_message' };
+    await scheduleNotificationAsync({
+      identifier: `chat-${messageId}`,
+      content: {
+        title: isGroupChat ? conversationName : senderName,
+        body: body || 'New message',
+        data: { ...marks, message_id: messageId, conversation_id: conversationId, sender_id: senderId },
+      },
+      trigger: null,
+    });
+  },
+  onOpened(listener) {
+    void setBadgeCountAsync(0).catch(() => {});
+    const subscription = addNotificationResponseReceivedListener(({ notification }) => {
+      const { conversation_id: conversationId } = notification.request.content.data ?? {};
+      if (typeof conversationId === 'string') listener(conversationId);
+    });
+    return () => subscription.remove();
+  },
+};
+
+export const chatNotifications = Platform.OS === 'android' ? android : ios;

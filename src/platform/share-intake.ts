@@ -1,0 +1,28 @@
+import { requireOptionalNativeModule } from 'expo';
+import { Paths } from 'expo-file-system';
+import { DeviceEventEmitter, Platform } from 'react-native';
+import { appState } from './app-state';
+import { pathOfFile } from './file-address';
+import { fileSystem } from './file-system';
+import { settings } from './settings';
+import type { ShareDataModule, ShareIntake } from './share-intake.types';
+import { takeShares } from './take-shares';
+
+const module = Platform.OS === 'android' ? requireOptionalNativeModule<ShareDataModule>('ShareDataModule') : null;
+/** The share extension of iOS can't reach the app's own folders. */
+const container = Platform.OS === 'ios' ? Paths.appleSharedContainers?.[`group.${settings.applicationId}`]?.uri : undefined;
+
+export const shareIntake: ShareIntake = {
+  folder: `${container ? pathOfFile(container).replace(/\/$/, '') : fileSystem.folders.caches}/shares`,
+  onShare(listener) {
+    if (!module) return () => {};
+    const take = takeShares(module, listener);
+    const subscription = DeviceEventEmitter.addListener('Android-ShareReceived', take);
+    const stop = appState.onChange((state) => state === 'active' && void take());
+    void take();
+    return () => {
+      subscription.remove();
+      stop();
+    };
+  },
+};

@@ -1,0 +1,20 @@
+import { createChatStore } from '@/chat/chat-store';
+import { getPowerSyncInstance } from '@/data/power-sync-manager';
+import { DeviceListener } from './device-listener';
+import { OwnDevice } from './own-device';
+
+let running: DeviceListener | null = null;
+
+/** For the app with its screens. Gives back the function that ends it. */
+export function setRunningListener(listener: DeviceListener): () => void {
+  running = listener;
+  return () => {
+    if (running === listener) running = null;
+  };
+}
+
+/** Receives for somebody whether the app's screens are there or not. */
+export function listenerFor(userId: string, deviceId: string): DeviceListener {
+  if (running?.device.isItself(userId, deviceId)) return running;
+  return new DeviceListener(new OwnDevice(getPowerSyncInstance(), userId, deviceId, createChatStore(), () => null));
+}
