@@ -63,6 +63,7 @@ export function SendToMany({ header, composer, selected, onSelect, excludeConver
           <Progress {...progress} />
         ) : (
           <MessageComposer composer={composer}>
+            <MessageComposer.LinkPreviews />
             <MessageComposer.MediaAttachments />
             <View style={[styles.row, { paddingBottom: bottom + SPACING_4 }]}>
               <MessageComposer.AddMediaButton onMediaSelected={composer.addMedia} style={styles.button} />
