@@ -57,6 +57,8 @@ test('a lost history comes back with the passphrase alone, and nothing is lost t
   await db.insert(signalSessions).values(session('of the new phone'));
   await write('new', 'written to the new phone');
   await deleteKeyFromKeychain();
+  // A tab that was closed in the middle of a restore leaves this behind for the others.
+  await powerSync.writeLock((tx) => tx.execute("ATTACH DATABASE ':memory:' AS copy"));
   const told = vi.fn();
   const stop = events.on('databaseReinitialized', told);
   const reports: BackupProgress[] = [];

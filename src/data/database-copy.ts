@@ -41,7 +41,7 @@ export async function writeCopy(powerSync: CommonPowerSyncDatabase, path: string
     await (await fileSystem.create(path)).close();
     await powerSync.readLock((tx) => tx.getAll('VACUUM INTO ?', [name]));
     await powerSync.writeLock(async (tx) => {
-      await tx.execute('ATTACH DATABASE ? AS copy', [name]);
+      await attach(tx, name);
       await detached(tx, async () => {
         // Else what is deleted could still be read in the file.
         await tx.getAll('PRAGMA copy.secure_delete = ON');
@@ -100,6 +100,9 @@ export async function takeInCopy(powerSync: CommonPowerSyncDatabase, path: strin
 }
 
 async function attach(tx: LockContext, name: string) {
+  // Tabs share the connection: one that was closed in the middle has left its copy attached.
+  const attached = await tx.getAll<{ name: string }>('PRAGMA database_list');
+  if (attached.some((database) => database.name === 'copy')) await tx.execute('DETACH DATABASE copy');
   try {
     await tx.execute('ATTACH DATABASE ? AS copy', [name]);
     await tx.getAll('SELECT count(*) FROM copy.sqlite_master');
