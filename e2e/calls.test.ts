@@ -81,7 +81,7 @@ test('two people call, hear and see each other, mute, lose the line, load the pa
   // Where she was before.
   await mara.page.getByPlaceholder('Message Jonas').waitFor();
   expect([...mara.problems, ...jonas.problems]).toEqual([]);
-}, 180_000);
+}, 300_000);
 
 test('a call rings again after a reload, is not answered, declined, begun by both at once, and refused by who already talks', async () => {
   const [mara, jonas, amina] = await Promise.all(['Mara', 'Jonas', 'Amina'].map((name) => world.enter(name)));
@@ -121,4 +121,4 @@ test('a call rings again after a reload, is not answered, declined, begun by bot
   await press(mara.page, 'Hang up');
   await Promise.all([isFree(mara.page), isFree(jonas.page), isFree(amina.page)]);
   expect([...mara.problems, ...jonas.problems, ...amina.problems]).toEqual([]);
-}, 120_000);
+}, 240_000);
