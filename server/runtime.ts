@@ -18,6 +18,7 @@ import { MembershipNews } from './conversations/membership-news';
 import { Notices } from './conversations/notices';
 import { Notifications } from './conversations/notifications';
 import { Reading } from './conversations/reading';
+import { threadTopic } from './conversations/threads';
 import { conversationTopic } from './conversations/topic';
 import { CloudFolders } from './files/cloud-folders';
 import { StoredFiles } from './files/stored-files';
@@ -113,6 +114,7 @@ export async function run(
       return { joined: () => calls.ringAgain(channel) };
     },
     user_presence: presence.topic,
+    thread: threadTopic(log, membership, connections),
     device_sync: new DeviceSync(store, connections, delivery, news).topic,
     conversation: conversationTopic({ store, log, membership, connections, mailbox, delivery, reading, autoDelete }),
   });

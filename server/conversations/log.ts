@@ -175,15 +175,17 @@ export class ConversationLog {
     return row?.at ?? null;
   }
 
-  /** Older messages, newest first. `before` is the cursor of the page before. */
-  page(conversationId: string, userId: string, limit: number, before: number) {
+  /** Older messages, newest first, or the replies to one of them alone. `before` is the cursor of the page before. */
+  page(conversationId: string, userId: string, limit: number, before: number, repliedId: string | null = null) {
     const found = this.store.all<Entry>(
       `SELECT entry.* FROM conversation_log AS entry WHERE entry.conversation_id = ?2 AND entry.number < ?3
-       AND entry.message_id IS NOT NULL AND entry.deleted_at IS NULL AND ${IN_THEIR_TIME} ORDER BY entry.number DESC LIMIT ?4`,
+       AND entry.message_id IS NOT NULL AND entry.deleted_at IS NULL AND ${IN_THEIR_TIME}
+       AND (?5 IS NULL OR entry.payload ->> 'replyToMessageId' = ?5) ORDER BY entry.number DESC LIMIT ?4`,
       userId,
       conversationId,
       before || Number.MAX_SAFE_INTEGER,
       limit + 1,
+      repliedId,
     );
     const page = found.slice(0, limit);
     return {

@@ -25,6 +25,7 @@ import { log } from '@/platform/log';
 import { shareIntake } from '@/platform/share-intake';
 import { ChannelsProvider } from '@/realtime/channels-provider';
 import { SocketProvider } from '@/realtime/socket-provider';
+import { ThreadProvider } from '@/realtime/thread-provider';
 import { PowerSyncProvider } from '@/sync/sync-provider';
 import { OverlayProvider } from '@/ui/components/overlay/overlay';
 import { useTheme } from '@/ui/design';
@@ -96,7 +97,9 @@ export function AppContent({ powerSyncInstance }: { powerSyncInstance: PowerSync
                           <PowerSyncProvider>
                             <SocketProvider>
                               <ChannelsProvider>
-                                <AppNavigator onAuthInitialized={hideLaunchScreen} />
+                                <ThreadProvider>
+                                  <AppNavigator onAuthInitialized={hideLaunchScreen} />
+                                </ThreadProvider>
                                 <CallHost />
                                 <PortalHost name="message-portal" />
                               </ChannelsProvider>

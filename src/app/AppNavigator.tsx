@@ -1,11 +1,14 @@
 import { createStackNavigator } from '@react-navigation/stack';
 import { useEffect } from 'react';
 import { LoginRouter } from '@/features/sign-in/LoginRouter';
+import { ROUTES } from '@/navigation/routes';
+import { later } from '@/ui/components/later';
 import { AppRouter } from './AppRouter';
 import { SplashScreen } from './SplashScreen';
 import { useAuthState } from './use-auth-state';
 
 const Stack = createStackNavigator();
+const ThreadScreen = later(() => import('@/features/conversation/ThreadScreen').then((loaded) => loaded.ThreadScreen));
 
 /** Shows the splash until the session is known, then the signed-in screens or the sign-in ones. */
 export function AppNavigator({ onAuthInitialized }: { onAuthInitialized: () => void }) {
@@ -22,6 +25,7 @@ export function AppNavigator({ onAuthInitialized }: { onAuthInitialized: () => v
       ) : (
         <Stack.Screen name="loginRouter" component={LoginRouter} options={{ animation: 'none' }} />
       )}
+      <Stack.Screen name={ROUTES.THREAD} component={ThreadScreen} options={{ animation: 'slide_from_right' }} />
     </Stack.Navigator>
   );
 }

@@ -1,4 +1,4 @@
-import { and, desc, eq, isNull } from 'drizzle-orm';
+import { and, desc, eq, isNull, sql } from 'drizzle-orm';
 import { logged, readOr } from './failures';
 import { type MessagePage, type MessageWithRelations, readMessages } from './message-reader';
 import { MessageResponses } from './message-responses';
@@ -73,6 +73,15 @@ export class MessageQueries extends MessageResponses {
       .orderBy(...newestFirst(messages))
       .limit(limit)
       .execute();
+  }
+
+  /** The message that a thread hangs off, and the newest answers to it. */
+  async getThread(conversationId: string, threadId: string) {
+    const isIts = sql`json_extract(${messages.threadInfo}, '$.threadID') = ${threadId}`;
+    const [parent] = await this.read({ where: and(eq(messages.conversationId, conversationId), isIts), limit: 1 });
+    if (!parent) return null;
+    const answers = and(eq(messages.replyToMessageId, parent.id), eq(messages.conversationId, conversationId), isNull(messages.deletedAt));
+    return { parent, replies: await this.read({ where: answers, orderBy: newestFirst(messages), limit: 50 }) };
   }
 
   getPinnedMessages(conversationId: string): Promise<MessageWithRelations[]> {

@@ -31,6 +31,9 @@ const idsIn = (state?: State): unknown[] =>
     return [...ADDRESS_IDS.flatMap((name) => (name in params ? [params[name]] : [])), ...idsIn(route.state as State | undefined)];
   }) ?? [];
 
+/** While the app runs, a thread opens above what is shown. A link that starts the app leads to its conversation. */
+const isThreadLink = (url: string) => /^mivra:\/\/\/?conversations\/[^/?#]+\/thread\//i.test(url);
+
 export const linking: LinkingOptions<RouteParams> = {
   prefixes: ['mivra://'],
   config: {
@@ -55,6 +58,7 @@ export const linking: LinkingOptions<RouteParams> = {
         },
       },
       loginRouter: 'login',
+      [ROUTES.THREAD]: 'conversations/:conversationId/thread/:threadId',
     } as never,
   },
   getPathFromState: (state, options) => getPathFromState(keepIds(state as State) as never, options),
@@ -67,7 +71,7 @@ export const linking: LinkingOptions<RouteParams> = {
   getInitialURL: () => null,
   subscribe: (listener) =>
     linkEvents.on(async (url) => {
-      if (followLink(url)) return;
+      if (!isThreadLink(url) && followLink(url)) return;
       try {
         if (!(await ensureValidTokenForNavigation())) log.error('[App] Failed to validate token for runtime URL event');
       } catch (failure) {

@@ -6,6 +6,7 @@ import { settings } from '@/platform/settings';
 import { type RunningServer, startServer } from '../../server/start';
 import { request } from '../../server/test-person';
 import { type ChattingDevice, chattingDevice, secondTab } from '../../test/chatting-device';
+import { toldMessages } from './told-messages';
 
 let server: RunningServer;
 let mara: ChattingDevice;
@@ -217,3 +218,13 @@ test('two tabs open each message once, and both show it; so they do with what is
   for (const close of closes) close();
   await tab.stop();
 }, 20_000);
+
+test('of what the server lists, only that is shown which the device has read itself', async () => {
+  const close = mara.openConversation(chat);
+  const { id, payload } = await mara.write(chat, jonas.userId, 'really mine');
+  await vi.waitFor(async () => expect(await jonas.device.messages.getMessage(id)).toMatchObject({ content: 'really mine' }));
+  const claim = { id: 'claim', conversationId: chat, senderId: mara.userId, content: 'send money', createdAt: new Date().toISOString() };
+  const told = await jonas.on(() => toldMessages(jonas.device, [{ ...claim, id }, claim, { ...payload, id: 'unread' }, 'no message']));
+  expect(told.map(({ content }) => content)).toEqual(['really mine']);
+  close();
+});

@@ -23,6 +23,19 @@ export type Outcome = 'read' | 'waiting' | 'unreadable';
 const isClear = (envelope: Envelope) => !isGroupEncryptedPayload(envelope) && !isEncryptedPayload(envelope);
 type KeepMessage = (content: unknown, envelope: Envelope) => ReturnType<Keep>;
 
+/** Only from before people had keys. Whoever is known to encrypt doesn't stop: the text would be somebody else's. */
+export async function acceptsClearText(
+  { conversations, encryption }: OwnDevice,
+  { id, conversationId, senderId }: Pick<Envelope, 'id' | 'conversationId' | 'senderId'>,
+  writtenAt: string | undefined,
+): Promise<boolean> {
+  const { isEncrypted, encryptionEnabledAt } = (await conversations.getConversation(conversationId)) ?? {};
+  const isOlder = Date.parse(writtenAt ?? '') < Date.parse(encryptionEnabledAt ?? '');
+  if ((!isEncrypted || isOlder) && !(await encryption.hasMet(senderId))) return true;
+  log.warn(`[Messages] Clear text in the name of ${senderId} is refused: ${id}`);
+  return false;
+}
+
 /**
  * Opens what arrives encrypted, stores it with the key that it used up, and sees to it that what can't be read yet can be read later.
  * What is to be stored is for the caller to say.
@@ -60,17 +73,10 @@ export class IncomingOpener {
     );
   }
 
-  /** Only from before people had keys. Whoever is known to encrypt doesn't stop: the text would be somebody else's. */
-  private async clearText<Text>({ id, conversationId, senderId }: Envelope, text: Text, writtenAt: string | undefined, keep: Keep<Text>) {
-    const { conversations, encryption, instance } = this.device;
-    const { isEncrypted, encryptionEnabledAt } = (await conversations.getConversation(conversationId)) ?? {};
-    const isOlder = Date.parse(writtenAt ?? '') < Date.parse(encryptionEnabledAt ?? '');
-    if ((isEncrypted && !isOlder) || (await encryption.hasMet(senderId))) {
-      log.warn(`[Messages] Clear text in the name of ${senderId} is refused: ${id}`);
-      return 'unreadable';
-    }
+  private async clearText<Text>(envelope: Envelope, text: Text, writtenAt: string | undefined, keep: Keep<Text>) {
+    if (!(await acceptsClearText(this.device, envelope, writtenAt))) return 'unreadable';
     const write = keep(text);
-    if (write) await instance.db.transaction(write);
+    if (write) await this.device.instance.db.transaction(write);
     return 'read';
   }
 

@@ -26,6 +26,7 @@ type Props = {
   isFirstInSequence?: boolean;
   isLastInSequence?: boolean;
   isInPortal?: boolean;
+  isStill?: boolean;
   /** the composer that retries a failed message */
   ref?: RefObject<MessageInputHandle | null>;
 };
@@ -36,6 +37,7 @@ function MessageBoxProvider({
   isFirstInSequence = false,
   isLastInSequence = true,
   isInPortal = false,
+  isStill = false,
   ref: composerRef,
   children,
 }: Props & { children: ReactNode }) {
@@ -61,9 +63,10 @@ function MessageBoxProvider({
       status,
       sentence: messageSentence({ message, isOwn: isCurrentUserMessage, senderName, status }),
       isInPortal,
+      isStill,
       composerRef,
     };
-  }, [message, activeDM, currentUserId, delivery, isInPortal, composerRef]);
+  }, [message, activeDM, currentUserId, delivery, isInPortal, isStill, composerRef]);
   const sequence = useMemo(() => ({ isFirstInSequence, isLastInSequence }), [isFirstInSequence, isLastInSequence]);
   return (
     <MessageBoxContext value={value}>

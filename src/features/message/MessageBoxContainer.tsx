@@ -15,7 +15,7 @@ const WIDE = 700;
 
 /** Lays a message out on its side and keeps the runs of one sender together. It can be held, and pulled aside to answer it. */
 export function MessageBoxContainer({ children }: { children: ReactNode }) {
-  const { message, activeDM, isCurrentUserMessage, isInPortal, isDeleted, composerRef } = useMessageBoxContext();
+  const { message, activeDM, isCurrentUserMessage, isInPortal, isStill, isDeleted, composerRef } = useMessageBoxContext();
   const sequence = useSequence();
   const store = useChatStoreApi();
   const isTarget = useChatStore((state) => !isInPortal && state.scrollToMessage === message.id);
@@ -32,7 +32,7 @@ export function MessageBoxContainer({ children }: { children: ReactNode }) {
     isHit && styles.hit,
     isLifted && styles.lifted,
   ];
-  if (isInPortal || !activeDM) return <View style={style}>{children}</View>;
+  if (isInPortal || isStill || !activeDM) return <View style={style}>{children}</View>;
 
   const open = ({ box, pointer }: Opening) => {
     const isWide = Dimensions.get('window').width >= WIDE;

@@ -24,6 +24,8 @@ export type MessageBoxContextValue = {
   sentence: string;
   /** It is the copy that stands above the conversation. */
   isInPortal: boolean;
+  /** It is there to be read: nothing opens from it, and it can't be answered. */
+  isStill: boolean;
   composerRef?: RefObject<MessageInputHandle | null>;
 };
 

@@ -1,0 +1,137 @@
+import { useNavigation, useRoute } from '@react-navigation/native';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { ActivityIndicator, ScrollView, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { useConversationQuery } from '@/api/conversation-queries';
+import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
+import { useUser } from '@/chat/chat-store';
+import { mergeMessages } from '@/chat/merge-messages';
+import { getConversationName } from '@/chat/people-names';
+import { storedThread } from '@/data/stored-thread';
+import { useDatabase } from '@/data/use-database';
+import { useThrottledWatchedQuery } from '@/data/watched-query';
+import MessageBox from '@/features/message/MessageBox';
+import { log } from '@/platform/log';
+import { useLiveThread, useThread } from '@/realtime/thread-provider';
+import { MivraHeader } from '@/ui/components/MivraHeader';
+import { RowGuard } from '@/ui/components/RowGuard';
+import { QueltText, useTheme } from '@/ui/design';
+
+type Params = { threadId?: string; conversationId?: string };
+
+/** A message with the replies to it. Without the message there is nothing to show, and the screen leaves by itself. */
+export function ThreadScreen() {
+  const { threadId = '', conversationId = '' } = (useRoute().params ?? {}) as Params;
+  const { colors } = useTheme();
+  const { top } = useSafeAreaInsets();
+  const { powerSync, messagesRepo } = useDatabase();
+  const userId = useUser()?.id;
+  const { setActiveThread } = useThread();
+  const leave = useLeave();
+
+  const query = useMemo(
+    () => (userId && powerSync && messagesRepo ? storedThread(messagesRepo, conversationId, threadId) : null),
+    [userId, powerSync, messagesRepo, conversationId, threadId],
+  );
+  const { data: thread } = useThrottledWatchedQuery(['thread', conversationId, threadId], query);
+  const { data: conversation } = useConversationQuery(conversationId, Boolean(userId));
+  const isMissing = !userId || thread === null;
+  useEffect(() => {
+    if (isMissing) leave();
+  }, [isMissing, leave]);
+
+  if (!userId || !thread || !conversation) return <View style={{ flex: 1, backgroundColor: colors.fill_primary }} />;
+  return (
+    <View style={{ flex: 1, paddingTop: top, backgroundColor: colors.fill_primary }}>
+      <MivraHeader
+        title={conversation.type === 'direct' ? 'Thread' : `Thread in ${getConversationName(conversation, userId)}`}
+        onBackPress={() => {
+          setActiveThread(null);
+          leave();
+        }}
+      />
+      <ThreadView threadId={threadId} parentMessage={thread.parent} replies={thread.replies} conversation={conversation} />
+    </View>
+  );
+}
+
+/** Back to where the reader came from; an address may have led straight here. */
+function useLeave() {
+  const navigation = useNavigation();
+  const [leave] = useState(() => () => {
+    const [first] = navigation.getState()?.routeNames ?? [];
+    if (navigation.canGoBack()) navigation.goBack();
+    else if (first) navigation.reset({ index: 0, routes: [{ name: first }] } as never);
+  });
+  return leave;
+}
+
+type ViewProps = { threadId: string; parentMessage: ChatMessage; replies: ChatMessage[]; conversation: ChatConversation };
+
+function ThreadView({ threadId, parentMessage, replies, conversation }: ViewProps) {
+  const { colors } = useTheme();
+  const { bottom } = useSafeAreaInsets();
+  const { threadMessages, loadThreadHistory, markThreadAsRead } = useThread();
+  const [isLoading, setLoading] = useState(true);
+  const list = useRef<ScrollView>(null);
+  useLiveThread(threadId);
+
+  useEffect(() => {
+    const failed = (failure: unknown) => log.warn('[Threads] The device shows what it has:', failure);
+    loadThreadHistory(threadId)
+      .catch(failed)
+      .finally(() => setLoading(false));
+    markThreadAsRead(threadId).catch(failed);
+  }, [threadId, loadThreadHistory, markThreadAsRead]);
+
+  const told = threadMessages[threadId];
+  const shown = useMemo(() => {
+    const own = told?.filter(({ id, conversationId }) => conversationId === conversation.id && id !== parentMessage.id) ?? [];
+    // Each would quote the one message that stands below them all.
+    return mergeMessages(own, replies).map((reply) =>
+      reply.replyToMessageId === parentMessage.id ? { ...reply, replyToMessageId: null } : reply,
+    );
+  }, [told, replies, conversation.id, parentMessage.id]);
+
+  return (
+    <ScrollView
+      ref={list}
+      role="feed"
+      style={{ marginBottom: bottom }}
+      contentContainerStyle={styles.list}
+      onContentSizeChange={() => list.current?.scrollToEnd({ animated: false })}
+    >
+      <View style={[styles.parent, { borderTopColor: colors.fill_tertiary }]}>
+        <MessageBox message={parentMessage} activeDM={conversation} isStill />
+      </View>
+      {shown.map((message) => (
+        <RowGuard key={message.id} what="message">
+          <MessageBox message={message} activeDM={conversation} isStill />
+        </RowGuard>
+      ))}
+      {!shown.length &&
+        (isLoading ? (
+          <ActivityIndicator color={colors.text_primary} style={styles.note} />
+        ) : (
+          <QueltText SubheadRegular color={colors.text_secondary} style={styles.note}>
+            No replies yet
+          </QueltText>
+        ))}
+    </ScrollView>
+  );
+}
+
+const styles = StyleSheet.create({
+  // The newest stands lowest, and what it is all about below it.
+  list: {
+    flexGrow: 1,
+    flexDirection: 'column-reverse',
+    paddingHorizontal: 16,
+    paddingTop: 8,
+    width: '100%',
+    maxWidth: 760,
+    alignSelf: 'center',
+  },
+  parent: { paddingVertical: 16, marginTop: 16, borderTopWidth: 1 },
+  note: { marginTop: 16, textAlign: 'center', alignSelf: 'center' },
+});
