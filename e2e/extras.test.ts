@@ -119,9 +119,14 @@ test('emojis go to the cursor and are remembered; a GIF arrives and moves', asyn
   await panel.getByRole('textbox', { name: 'Search for GIFs' }).fill('rosy heart');
   await panel.getByRole('button', { name: 'GIF: rosy beating heart' }).click();
   const gif = jonas.page.getByRole('button', { name: /(Open|Play) GIF/ });
+  const still = jonas.page.getByRole('button', { name: 'Play GIF' });
   await gif.waitFor();
-  await gif.click();
   const pictures = new Set<string>();
-  await expect.poll(async () => pictures.add((await gif.screenshot()).toString('base64')).size).toBeGreaterThan(2);
+  const look = async () => {
+    // It rests after a while; a press on the still plays it again.
+    if (await still.count()) await still.click();
+    return pictures.add((await gif.screenshot()).toString('base64')).size;
+  };
+  await expect.poll(look, { timeout: 20_000 }).toBeGreaterThan(2);
   expect([...mara.problems, ...jonas.problems]).toEqual([]);
 }, 120_000);
