@@ -58,7 +58,7 @@ type Props = { recent: string[]; onSelectEmoji: (emoji: string) => void; onDelet
 /** All emojis by category, with those that were sent last in front. */
 export function EmojiList({ recent, onSelectEmoji, onDeleteCharacter }: Props) {
   const { colors } = useTheme();
-  const width = Math.min(CELL, (Math.min(useWindowDimensions().width, 760) - SPACING_16) / PER_ROW);
+  const width = (Math.min(useWindowDimensions().width, 760) - SPACING_16) / PER_ROW;
   const { rows, height } = useMemo(() => place(recent.length ? [...rowsOf('recent', recent), ...catalogue] : catalogue), [recent]);
   const sections = recent.length ? ['recent', ...categories] : categories;
   const [selected, setSelected] = useState(sections[0]);

@@ -75,13 +75,13 @@ function Grid({ attachments, message, media }: Props & { attachments: Attachment
           )}
         </Touchable>
       ))}
-      {!isOwn && <Download attachments={attachments} message={message} media={media} />}
+      {!isOwn && <Download attachments={attachments} message={message} media={media} isList={isList} />}
     </View>
   );
 }
 
-/** Lies over the whole grid while something of it is only on the server. */
-function Download({ attachments, message, media }: Props & { attachments: Attachments }) {
+/** Lies over the whole grid while something of it is only on the server. Beside documents it leaves their names readable. */
+function Download({ attachments, message, media, isList }: Props & { attachments: Attachments; isList: boolean }) {
   const percent = useStore(attachments.known, ({ downloads }) => downloads[message.id]);
   const isOffered = useStore(attachments.known, ({ files }) =>
     media.some((item) => files[item.id]?.availability === 'server' && !isGif(item)),
@@ -105,10 +105,10 @@ function Download({ attachments, message, media }: Props & { attachments: Attach
       aria-label={canDownload ? 'Download' : 'Downloading'}
       disabled={!canDownload}
       onPress={() => void attachments.downloadAll(message, media)}
-      style={styles.offer}
+      style={[styles.offer, isList ? styles.offerBeside : styles.veil]}
     >
-      <View style={styles.offerBox}>
-        <MivraText Callout_strong color="#fff">
+      <View style={[styles.offerBox, isList && styles.smallBox]}>
+        <MivraText Callout_strong={!isList} Footnote={isList} color="#fff">
           {canDownload ? 'Download' : `Downloading... ${percent}%`}
         </MivraText>
       </View>
@@ -125,8 +125,9 @@ const styles = StyleSheet.create({
     alignItems: 'center',
     justifyContent: 'center',
     borderRadius: CURVE,
-    backgroundColor: 'rgba(0, 0, 0, 0.25)',
   },
+  veil: { backgroundColor: 'rgba(0, 0, 0, 0.25)' },
+  offerBeside: { alignItems: 'flex-end', justifyContent: 'flex-end', padding: 6 },
   offerBox: {
     paddingHorizontal: 24,
     paddingVertical: 12,
@@ -135,4 +136,5 @@ const styles = StyleSheet.create({
     borderColor: 'rgba(255, 255, 255, 0.3)',
     backgroundColor: 'rgba(0, 0, 0, 0.8)',
   },
+  smallBox: { paddingHorizontal: 10, paddingVertical: 4, borderRadius: 12 },
 });
