@@ -6,7 +6,7 @@ import { openWorld } from './world';
 
 /**
  * Draws docs/screens.png, the picture in the README, from the exported web build:
- * npx expo export --platform web && npx tsx e2e/screens.ts
+ * EXPO_PUBLIC_FEATURE_MEDIA=1 npx expo export --platform web && npx tsx e2e/screens.ts
  */
 const PICTURE = fileURLToPath(new URL('../docs/screens.png', import.meta.url));
 const PHONE = { width: 360, height: 700 };
@@ -53,7 +53,7 @@ async function talk(mara: Page, jonas: Page, amina: Page) {
   await back(jonas);
 
   await open(amina, 'Mara');
-  await write(amina, 'The photos from the lake are ready, come and see them 📷');
+  await write(amina, 'The photos from the lake are ready, come and see them 😄');
   await back(amina);
 
   await open(amina, 'Sunday hike');
@@ -68,8 +68,8 @@ async function talk(mara: Page, jonas: Page, amina: Page) {
   await read(jonas, 'early train');
   await write(jonas, 'Then we walk from the station together', 'There is a bakery on the way. It opens at eight.');
   await read(mara, 'bakery');
-  await write(mara, 'I’ll bring the map', '🥐');
-  await read(jonas, '🥐');
+  await write(mara, 'I’ll bring the map', '😄');
+  await read(jonas, '😄');
   await write(
     jonas,
     'And I bring the coffee. The tunnel before the mill has no signal, so write whatever you like: it all arrives afterwards.',
