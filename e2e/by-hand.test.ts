@@ -9,7 +9,7 @@ afterAll(() => world?.close());
 
 test('the settings are left by mouse, by touch and by keyboard', async () => {
   const { page, problems } = await world.person({ hasTouch: true });
-  const back = page.getByRole('button', { name: 'Back' });
+  const back = page.getByRole('button', { name: 'Back', exact: true });
   const settings = page.getByRole('heading', { name: 'Settings', exact: true });
   const dataSettings = page.getByRole('heading', { name: 'Data Settings' });
   await page.getByRole('button', { name: 'Try the demo' }).click();

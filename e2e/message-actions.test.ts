@@ -95,6 +95,9 @@ test('two people answer, react, correct, pin and take back, by finger, mouse and
   await message(jonas.page, /Until Sunday/).click({ button: 'right' });
   await choose(jonas.page, 'Pin');
   await mara.page.getByText('Jonas pinned a message').waitFor();
+  // She is still at the message that the quote led her to.
+  await mara.page.getByRole('button', { name: /newest/i }).click();
+  await mara.page.waitForTimeout(1000);
   await touch(mara.page, message(mara.page, /Until Sunday/), { holdMs: 500 });
   await choose(mara.page, 'Unpin');
   await jonas.page.getByText('Mara unpinned a message').waitFor();

@@ -42,10 +42,17 @@ export default function SwipeableComponent({
   const [shown, setShown] = useState<Side | 'both'>();
   const [keyboardSide, setKeyboardSide] = useState<Side>();
   const knownId = useRef(rowId);
+  // The last of the way back takes long: nobody sees it, and the row can be opened again meanwhile.
+  const isClosing = useRef(false);
 
   const dragged = useCallback(() => setShown('both'), []);
   const opened = useCallback((direction: SwipeDirection) => setShown(direction === SwipeDirection.RIGHT ? 'left' : 'right'), []);
+  const close = useCallback(() => {
+    isClosing.current = true;
+    row.current?.close();
+  }, []);
   const closed = useCallback(() => {
+    isClosing.current = false;
     setShown(undefined);
     setKeyboardSide(undefined);
   }, []);
@@ -55,17 +62,17 @@ export default function SwipeableComponent({
     knownId.current = rowId;
     if (!shown) return;
     row.current?.reset();
-    row.current?.close();
+    close();
     closed();
-  }, [rowId, shown, closed]);
+  }, [rowId, shown, close, closed]);
 
   useEffect(() => {
     if (!keyboardSide) return;
     return onBack(() => {
-      row.current?.close();
+      close();
       return true;
     });
-  }, [keyboardSide]);
+  }, [keyboardSide, close]);
 
   usePressGuard(content, shown !== undefined);
   useOpenPanels(content);
@@ -74,8 +81,9 @@ export default function SwipeableComponent({
   const openByKey = (event: { key: string; preventDefault(): void }) => {
     const side = { ArrowRight: 'left', ArrowLeft: 'right' }[event.key] as Side | undefined;
     const isOffered = side === 'left' ? leftSwipeEnabled && leftActions.length > 0 : rightSwipeEnabled && rightActions.length > 0;
-    if (!side || !isOffered || shown) return;
+    if (!side || !isOffered || (shown && !isClosing.current)) return;
     event.preventDefault();
+    isClosing.current = false;
     setShown(side);
     setKeyboardSide(side);
     if (side === 'left') row.current?.openLeft();
@@ -89,7 +97,7 @@ export default function SwipeableComponent({
         actions={actions}
         progress={progress}
         hasKeyboard={keyboardSide === side}
-        onPressed={() => setTimeout(() => row.current?.close(), CLOSING_DELAY)}
+        onPressed={() => setTimeout(close, CLOSING_DELAY)}
       />
     ) : (
       <View style={{ width: actions.reduce((sum, action) => sum + widthOf(action), 0) }} />
