@@ -177,13 +177,22 @@ export class ConversationRepository {
     });
   }
 
+  /** The index while it is being made, as it is on a new device: a question waits for it. */
+  private index: Promise<void> | undefined;
+
   setupSearch() {
-    return logged('Failed to set up conversations search schema and triggers:', () => prepareSearch(this.powerSync, conversationIndex()));
+    this.index = logged('Failed to set up conversations search schema and triggers:', () =>
+      prepareSearch(this.powerSync, conversationIndex()),
+    );
+    return this.index;
   }
 
   /** Finds the conversations of the user by their names, their participants and what contacts are called. */
   searchConversations(query: string, userId: string, limit = 20, isArchiveOnly = false): Promise<ConversationHit[]> {
-    return readOr([], 'Failed to search conversations:', () => findConversations(this.powerSync, { query, userId, limit, isArchiveOnly }));
+    return readOr([], 'Failed to search conversations:', async () => {
+      await this.index;
+      return findConversations(this.powerSync, { query, userId, limit, isArchiveOnly });
+    });
   }
 
   /** Members who left are found too. */

@@ -59,7 +59,6 @@ export class HomeSearch {
     const query = searchQuery.trim();
     const { conversationsRepo, messagesRepo, userId, allowedConversationIds } = this.scope;
     if (!query || !userId || !conversationsRepo || !messagesRepo) return this.publish({ ...IDLE, searchQuery });
-    this.publish({ searchQuery, isSearchActive: true });
     const allowed = allowedConversationIds?.length ? new Set(allowedConversationIds) : undefined;
     let results: Pick<HomeSearchState, 'conversationResults' | 'messageResults'>;
     try {
@@ -79,7 +78,8 @@ export class HomeSearch {
       log.error('[useUnifiedHomeSearch] Failed to run unified search:', failure);
       results = { conversationResults: NOTHING, messageResults: NOTHING };
     }
-    if (isWanted()) this.publish(results);
+    // Only now is anything said of it: an index that is still being made is no empty answer.
+    if (isWanted()) this.publish({ searchQuery, isSearchActive: true, ...results });
   }
 }
 

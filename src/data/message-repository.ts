@@ -187,12 +187,19 @@ export class MessageRepository extends MessageQueries {
     return new Set(rows.map(({ id }) => id));
   }
 
+  /** The index while it is being made, as it is on a new device: a question waits for it. */
+  private index: Promise<void> | undefined;
+
   setupSearch() {
-    return logged('Failed to set up search schema and triggers:', () => prepareSearch(this.powerSync, messageIndex()));
+    this.index = logged('Failed to set up search schema and triggers:', () => prepareSearch(this.powerSync, messageIndex()));
+    return this.index;
   }
 
   searchMessages(query: string, conversationId?: string, limit = 20): Promise<MessageHit[]> {
-    return readOr([], 'Failed to search messages:', () => findMessages(this.powerSync, query, conversationId, limit));
+    return readOr([], 'Failed to search messages:', async () => {
+      await this.index;
+      return findMessages(this.powerSync, query, conversationId, limit);
+    });
   }
 
   /** Writes the message's entry anew, as the triggers do by themselves. */
