@@ -165,30 +165,27 @@ test('each epoch has its own key; the last ones stay readable for what is still 
   const [ann, ben] = [member('ann'), member('ben')];
   const written: GroupCiphertext[] = [];
   const keys: Awaited<ReturnType<Member['key']>>[] = [];
-  for (let epoch = 1; epoch <= 7; epoch++) {
+  // The present one, the twenty before it, and one more.
+  for (let epoch = 1; epoch <= 22; epoch++) {
     keys.push(await ann.key(epoch));
     written.push(await ann.write(`in ${epoch}`, epoch));
     // An answer of the server that was overtaken makes no new key.
     expect((await ann.key(epoch - 1)).senderKeyId).toBe(keys.at(-1)?.senderKeyId);
   }
-  expect(new Set(written.map(({ senderKeyId }) => senderKeyId)).size).toBe(7);
-  expect(written.map(({ iteration }) => iteration)).toEqual(Array(7).fill(0));
+  expect(new Set(written.map(({ senderKeyId }) => senderKeyId)).size).toBe(22);
+  expect(written.map(({ iteration }) => iteration)).toEqual(Array(22).fill(0));
 
   const [first, second, ...others] = keys as [(typeof keys)[0], (typeof keys)[0], ...typeof keys];
   for (const key of [first, ...others]) await ben.takeKey(key);
-  expect(await ben.read(written[6])).toBe('in 7');
+  expect(await ben.read(written[21])).toBe('in 22');
   expect(await ben.read(written[2])).toBe('in 3');
   // Late, and from an earlier epoch: it takes the place of an even older one, not of the present one.
   await ben.takeKey(second);
-  expect(await Promise.all(written.map(ben.read))).toEqual([
-    'GROUP_MESSAGE_KEY_EXPIRED',
-    'in 2',
-    'GROUP_MESSAGE_KEY_EXPIRED',
-    'in 4',
-    'in 5',
-    'in 6',
-    'GROUP_MESSAGE_KEY_EXPIRED',
-  ]);
+  // Two were read already, and each is read once.
+  const gone = [1, 3, 22];
+  expect(await Promise.all(written.map(ben.read))).toEqual(
+    written.map((_, at) => (gone.includes(at + 1) ? 'GROUP_MESSAGE_KEY_EXPIRED' : `in ${at + 1}`)),
+  );
 });
 
 test('nothing leaves under a key that was replaced since it was handed over', async () => {
