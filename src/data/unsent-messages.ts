@@ -22,9 +22,10 @@ const IS_TOO_EARLY = `EXISTS (
     SELECT 1 FROM messages f WHERE f.id = json_extract(messages.metadata, '$.follows') AND f.status IN ('sending', 'failed') AND f.deleted_at IS NULL
   )`;
 
+// Ids grow in the order of writing. Dates don't always: those of waiting messages are moved below what came in meanwhile.
 const OLDEST = `WITH oldest AS MATERIALIZED (
     SELECT * FROM messages WHERE ${UNSENT} AND NOT (${HAS_UPLOADS}) AND NOT ${IS_TOO_EARLY} AND +conversation_id = ?
-    ORDER BY created_at, id LIMIT 1
+    ORDER BY id LIMIT 1
   )
   SELECT oldest.*, c.id AS known, c.type AS conversation_type, c.is_encrypted,
     (SELECT json_group_array(json_object('userId', p.user_id)) FROM conversation_participants p WHERE p.conversation_id = c.id) AS participants
@@ -81,7 +82,7 @@ export async function placeSent(
   const dates = new Map([[id, createdAt]]);
   await powerSync.writeTransaction(async (tx) => {
     const waiting = await tx.getAll<Pick<Message, 'id' | 'createdAt'>>(
-      `SELECT id, created_at AS createdAt FROM messages WHERE ${UNSENT} AND +conversation_id = ? AND id <> ? ORDER BY created_at, id`,
+      `SELECT id, created_at AS createdAt FROM messages WHERE ${UNSENT} AND +conversation_id = ? AND id <> ? ORDER BY id`,
       [userId, deviceId, conversationId, id],
     );
     let last = createdAt;
