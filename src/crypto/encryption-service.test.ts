@@ -160,8 +160,9 @@ test('nothing leaves for the new identity of somebody verified, nor for a device
       phone.service.encryptMessageForDevice({ type: 'text', content: id }, friend.userId, 'friend', 'c', id, { forceSessionRebuild: true }),
     );
   const isWithheld = async (message: Promise<unknown>) => {
+    const refused = expect(message).rejects.toMatchObject({ reason: 'not-agreed', userId: friend.userId });
     const sessions = await storedSessions(phone);
-    await expect(message).rejects.toMatchObject({ reason: 'not-agreed', userId: friend.userId });
+    await refused;
     return sessions;
   };
 

@@ -168,10 +168,12 @@ test('everybody has one order, whatever their clocks say and however long a mess
   jonas.goOnline();
   const order = ['a question', 'an answer', 'thanks', 'meanwhile', 'from the tunnel', 'still there'];
   await arrived(...order);
-  for (const device of all()) {
-    const texts = shown(device).map(({ content }) => content);
-    expect(texts.slice(0, order.length).reverse()).toEqual(order);
-  }
+  // What is stored is on the screen a moment later.
+  for (const device of all())
+    await soon(() => {
+      const texts = shown(device).map(({ content }) => content);
+      expect(texts.slice(0, order.length).reverse()).toEqual(order);
+    });
 });
 
 test('an app that ends between storing and sending sends after its next start, and only what it wrote itself', async () => {
