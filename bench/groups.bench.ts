@@ -28,7 +28,8 @@ function answerFor(devices: { userId: string; deviceId: string }[]) {
 
 export async function measure() {
   const { db, powerSync, devices, close } = await deviceWithSessions(Math.max(...SIZES));
-  await storeUserSession({ token: 'token', user: { _id: ME, alias: ME } } as never);
+  const token = `.${btoa(JSON.stringify({ iat: 0, exp: 3600 }))}.`;
+  await storeUserSession({ token, user: { _id: ME, alias: ME } } as never);
   let pushedAt = 0;
   const socket = answeringSocket((event) => {
     if (event === 'new:local_message') pushedAt = performance.now();

@@ -116,10 +116,10 @@ export const decryptFile = (source: string, target: string, key: Bytes) =>
   convert(source, target, async (from, to) => {
     if (from.size < HEADER_LENGTH) throw new BackupError('Encrypted file is too small - missing header', 'DECRYPTION_FAILED');
     const { iv, authTag } = unpackFile(await from.read(HEADER_LENGTH));
-    const cipher = fileStreams.opener(key, iv, authTag);
+    const cipher = fileStreams.opener(key, iv);
     for await (const slice of slicesOf(from, from.size - HEADER_LENGTH)) await to.write(await cipher.update(slice));
     try {
-      await cipher.end();
+      await cipher.end(authTag);
     } catch (failure) {
       throw new BackupError('Decryption failed - wrong passphrase or corrupted backup', 'WRONG_PASSPHRASE', failure);
     }

@@ -19,9 +19,14 @@ export const streamsOf = (openSsl: OpenSsl): StreamPrimitives => ({
       },
     };
   },
-  opener(key, iv, tag) {
+  opener(key, iv) {
     const decipher = openSsl.createDecipheriv('aes-256-gcm', key, iv);
-    decipher.setAuthTag(tag);
-    return { update: (slice) => decipher.update(slice) as unknown as Bytes, end: () => void decipher.final() };
+    return {
+      update: (slice) => decipher.update(slice) as unknown as Bytes,
+      end(tag) {
+        decipher.setAuthTag(tag);
+        decipher.final();
+      },
+    };
   },
 });

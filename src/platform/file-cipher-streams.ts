@@ -12,18 +12,18 @@ export type StreamPrimitives = {
   sha256(): { update(slice: Bytes): unknown; digest(): Bytes };
   sealer(key: Bytes, iv: Bytes): Stream & { tag(): Bytes | Promise<Bytes> };
   /** `end` fails when what was opened isn't what had been sealed. */
-  opener(key: Bytes, iv: Bytes, tag: Bytes): Stream & { end(): void | Promise<void> };
+  opener(key: Bytes, iv: Bytes): Stream & { end(tag: Bytes): void | Promise<void> };
 };
 
 /** Large enough that the file system costs little, and small enough for others to get their turn in between. */
 const SLICE = 1 << 20;
 
 export function fileCipherOver({ sha256, sealer, opener }: StreamPrimitives, files: FileSystem): FileCipher {
-  /** Hands on the next so many bytes of a file, while the ones after them are already being read. */
-  async function eachSlice(path: string, most: number, use: (slice: Bytes) => unknown) {
+  /** Hands on a file, while the bytes after these are already being read. The last `kept` bytes come back as the result. */
+  async function eachSlice(path: string, use: (slice: Bytes) => unknown, kept = 0) {
     const file = await files.open(path);
     try {
-      let left = Math.min(most, file.size);
+      let left = Math.max(0, file.size - kept);
       // One is read into while the other is worked on: new memory for each slice costs more than the cipher.
       const memory = [new Uint8Array(Math.min(SLICE, left)), new Uint8Array(Math.min(SLICE, left))];
       let turn = 0;
@@ -36,6 +36,7 @@ export function fileCipherOver({ sha256, sealer, opener }: StreamPrimitives, fil
         reading = next();
         await use(slice);
       }
+      return await file.read(kept);
     } finally {
       await file.close();
     }
@@ -57,7 +58,7 @@ export function fileCipherOver({ sha256, sealer, opener }: StreamPrimitives, fil
       const [plain, sealed, cipher] = [sha256(), sha256(), sealer(key, iv)];
       let plainSize = 0;
       await write(to, async (file) => {
-        await eachSlice(from, Number.POSITIVE_INFINITY, async (slice) => {
+        await eachSlice(from, async (slice) => {
           plainSize += slice.length;
           plain.update(slice);
           const encrypted = await cipher.update(slice);
@@ -72,23 +73,19 @@ export function fileCipherOver({ sha256, sealer, opener }: StreamPrimitives, fil
     },
 
     async open(from, to, key, iv, expected) {
-      const sealed = sha256();
-      let tag: Bytes = new Uint8Array();
-      let size = 0;
-      await eachSlice(from, Number.POSITIVE_INFINITY, (slice) => {
-        sealed.update(slice);
-        size += slice.length;
-        tag = new Uint8Array([...tag, ...slice.subarray(-TAG_BYTES)]).slice(-TAG_BYTES);
-      });
-      const digest = sealed.digest();
-      if (digest.length !== expected.length || digest.some((byte, at) => byte !== expected[at])) throw new DigestMismatch();
-
-      const cipher = opener(key, iv, tag);
+      const [sealed, cipher] = [sha256(), opener(key, iv)];
       // What isn't known to be genuine yet never lies where somebody might look for it.
       const unverified = `${files.folders.temporary}/unverified-${newId()}`;
       await write(unverified, async (file) => {
-        await eachSlice(from, size - TAG_BYTES, async (slice) => file.write(await cipher.update(slice)));
-        await cipher.end();
+        const decrypt = async (slice: Bytes) => {
+          sealed.update(slice);
+          await file.write(await cipher.update(slice));
+        };
+        const tag = await eachSlice(from, decrypt, TAG_BYTES);
+        sealed.update(tag);
+        const digest = sealed.digest();
+        if (digest.length !== expected.length || digest.some((byte, at) => byte !== expected[at])) throw new DigestMismatch();
+        await cipher.end(tag);
       });
       await files.move(unverified, to);
     },

@@ -49,11 +49,11 @@ export const webStreams: StreamPrimitives = {
     const cipher = gcm(key, iv);
     return { update: (slice) => cipher.crypt(slice, 'made'), tag: cipher.tag };
   },
-  opener(key, iv, expected) {
+  opener(key, iv) {
     const cipher = gcm(key, iv);
     return {
       update: (slice) => cipher.crypt(slice, 'given'),
-      async end() {
+      async end(expected) {
         const tag = await cipher.tag();
         if (expected.length !== BLOCK || tag.some((byte, at) => byte !== expected[at])) throw new Error('The file is not genuine.');
       },
