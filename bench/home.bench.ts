@@ -56,7 +56,7 @@ export async function measure(): Promise<Figure[]> {
     await page.waitForTimeout(1000);
 
     const runs: Awaited<ReturnType<typeof receive>>[] = [];
-    for (let n = 0; n < RUNS; n++) runs.push(await inDatabase(page, receive, { n: 5, text: `News ${n}` }));
+    for (let n = 0; n < RUNS; n++) runs.push(await inDatabase(page, receive, { n: 5, text: `News${n}` }));
     const shown = middle(runs.map(({ ms }) => ms));
     const drawn = Math.max(...runs.map((run) => run.drawn));
 
