@@ -195,7 +195,11 @@ test('what a sender names is never taken for a file of this device, nor for an a
     await jonas.on(() => attachments.look(message, item));
     expect(attachments.known.getState().files[item.id]).toEqual({ availability: 'server' });
   }
-  expect(new Set(asked.mock.calls.map(([address]) => address))).toEqual(new Set([`${server.url}/media/theirs`]));
+  // The device also tells the server that it is there, whenever it gets round to it.
+  const pictures = asked.mock.calls
+    .map(([to]) => (to instanceof Request ? to.url : `${to}`))
+    .filter((address) => !address.startsWith(`${server.url}/api/`));
+  expect(new Set(pictures)).toEqual(new Set([`${server.url}/media/theirs`]));
 });
 
 test('to somebody who has no keys yet files go plain, and a quote tells nothing of the keys of what it quotes', async () => {
