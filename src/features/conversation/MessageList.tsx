@@ -3,6 +3,7 @@ import { memo, type ReactElement, type Ref, useCallback, useImperativeHandle, us
 import { ActivityIndicator, View } from 'react-native';
 import { anchorList } from '@/platform/list-anchor';
 import { useTheme } from '@/ui/design';
+import './drawn-rows';
 import { RowHeights, RowTable } from './RowTable';
 import { type ListPosition, useListPlace } from './use-list-place';
 
