@@ -1,7 +1,7 @@
 import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { asc, eq } from 'drizzle-orm';
 import { clock } from '@/platform/clock';
-import { newId } from '@/platform/ids';
+import { orderedId } from '@/platform/ordered-id';
 import type { PowerSyncInstance } from './power-sync-manager';
 import { rowCodec } from './row-codec';
 import { type MessageChange, messageChanges, type WaitingChange } from './schema/messages';
@@ -25,7 +25,7 @@ export class MessageChanges {
   constructor(private readonly instance: PowerSyncInstance) {}
 
   async keep(conversationId: string, change: MessageChange): Promise<WaitingChange> {
-    const waiting = { id: newId(), conversationId, change, createdAt: clock.iso() };
+    const waiting = { id: orderedId(), conversationId, change, createdAt: clock.iso() };
     await this.instance.powerSync.execute(codec.insertSql, codec.insertParameters(waiting));
     return waiting;
   }

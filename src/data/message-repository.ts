@@ -93,7 +93,11 @@ export class MessageRepository extends MessageQueries {
 
   /** The person edited a message of their own. */
   editMessage(id: string, content: string) {
-    return this.change(id, (stored) => ({ ...editedMessage(stored, content), isEdited: true, updatedAt: clock.iso() }));
+    return this.change(id, (stored) => {
+      // Others take the latest edit for the last one, and the clock may have been set back since the one before.
+      const at = Math.max(clock.now(), (stored.editHistory?.at(-1)?.editedAt ?? 0) + 1);
+      return { ...editedMessage(stored, content, at), isEdited: true, updatedAt: new Date(at).toISOString() };
+    });
   }
 
   /** A channel reports an edit. A message that was deleted meanwhile stays without text. */

@@ -4,8 +4,7 @@ import { clock } from './clock';
 let last = { msecs: 0, seq: 0 };
 
 /** A time-ordered id (UUID version 7) for messages and for rows that the client makes. Those of one moment keep their order too. */
-export function newId() {
-  const msecs = clock.now();
+export function newId(msecs = clock.now()) {
   last = { msecs, seq: msecs === last.msecs ? last.seq + 1 : Math.floor(Math.random() * 2 ** 31) };
   return v7(last);
 }

@@ -6,6 +6,7 @@ import { messageRows } from '@/data/message-upserts';
 import type { Message, MessageMedia, MessageType } from '@/data/schema/messages';
 import { isLocalAddress } from '@/platform/file-address';
 import { newId } from '@/platform/ids';
+import { orderedId } from '@/platform/ordered-id';
 
 export type MessageSendMetadata = {
   composerKey?: string;
@@ -72,7 +73,7 @@ export function newMessage(
 ): OutgoingMessage {
   const now = dateAfter(newestSeen);
   const row = messageRows.complete({
-    id: input.id ?? newId(),
+    id: input.id ?? orderedId(),
     type,
     conversationId,
     senderId: userId,

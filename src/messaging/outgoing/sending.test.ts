@@ -176,6 +176,21 @@ test('everybody has one order, whatever their clocks say and however long a mess
     });
 });
 
+test('what waits leaves in the order of writing, also when the clock is set back and the app restarts meanwhile', async () => {
+  mara.goOffline();
+  const { now } = clock;
+  await mara.say(chat, 'before');
+  vi.spyOn(clock, 'now').mockImplementation(() => now() - 3_600_000);
+  await mara.say(chat, 'aftr');
+  const typo = find(mara, 'aftr') as ChatMessage;
+  await mara.on(() => mara.service.editMessage(typo.id, 'after'));
+  mara = await restart(mara);
+  mara.openConversation(chat);
+  await mara.say(chat, 'at last');
+  mara.goOnline();
+  await arrived('before', 'after', 'at last');
+});
+
 test('an app that ends between storing and sending sends after its next start, and only what it wrote itself', async () => {
   const isStored = vi.spyOn(mara.device.encryption, 'encryptMessage').mockReturnValue(new Promise(() => {}));
   void mara.say(chat, 'left behind');
