@@ -3,6 +3,7 @@ import { isGroupConversationType } from '@/chat/group-conversation';
 import { E2EError, getE2EErrorCode } from '@/crypto/e2e-error';
 import { KeyGenerationService } from '@/crypto/key-generation';
 import { registerKeys } from '@/crypto/register-keys';
+import { claim } from '@/platform/claim';
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
 import { singleFlight } from '@/platform/single-flight';
@@ -15,6 +16,8 @@ import { textOf, textsOf } from './payload-shapes';
 import { conversationTopic, type Topic, withTopic } from './topic-registry';
 
 const REFRESH_PAUSE_MS = 30_000;
+/** so long the tabs of a browser may take to hear of the same change */
+const TOGETHER_MS = 5000;
 
 type Change = { conversationId: string; participantUserId: string; action: string };
 
@@ -50,7 +53,8 @@ export class GroupEvents {
     const conversation = await this.device.conversations.getConversation(conversationId);
     const isEncrypted = payload.isEncrypted ?? conversation?.isEncrypted;
     const type = conversation?.type ?? textOf(payload, 'conversationType');
-    if (isEncrypted === true && isGroupConversationType(type)) await this.inTurn(conversationId, () => this.othersChanged(change));
+    if (isEncrypted === true && isGroupConversationType(type))
+      await this.inTurn(conversationId, () => this.othersChanged(change, payload.groupEpoch));
   }
 
   /** What came before is opened first. Keys that come later belong to the time after: the person is back. */
@@ -68,12 +72,14 @@ export class GroupEvents {
     await forgotten.finally(() => this.leaving.get(conversationId) === forgotten && this.leaving.delete(conversationId));
   }
 
-  private async othersChanged({ conversationId, participantUserId, action }: Change) {
+  private async othersChanged({ conversationId, participantUserId, action }: Change, told: unknown) {
     const { userId, deviceId, socket, groups } = this.device;
     const { cipher, membership } = groups;
     const connected = socket();
     // Whoever never wrote here has no key to hand over, or to replace.
     if (!connected || !(await cipher.hasSenderKey(conversationId, userId, deviceId))) return;
+    const change = JSON.stringify([conversationId, participantUserId, action, told]);
+    if (!(await claim(`${deviceId}:members:${change}`, TOGETHER_MS))) return;
     // Only the server's own answer says which epoch it is: a number in an event could make everybody's keys worthless.
     const epoch = await cipher.fetchGroupEpoch(conversationId);
     await withTopic(connected, conversationTopic(conversationId), async ({ channel }) => {

@@ -1,7 +1,9 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { useNotificationsStore } from '@/api/notifications-store';
+import { KeyDistributionService } from '@/crypto/key-distribution';
 import { createEncryptedEditPayload, createEncryptedPayload } from '@/crypto/payload-codec';
 import { SessionBuilderService } from '@/crypto/session-builder';
+import { wait } from '@/platform/clock';
 import { settings } from '@/platform/settings';
 import { type RunningServer, startServer } from '../../server/start';
 import { request } from '../../server/test-person';
@@ -212,6 +214,15 @@ test('two tabs open each message once, and both show it; so they do with what is
   const latest = (device: ChattingDevice) => shown(device).slice(-20);
   for (const device of [jonas, tab]) await vi.waitFor(() => expect(latest(device)).toEqual(numbers), 5000);
   for (const request of requests) expect(request).not.toHaveBeenCalled();
+
+  // One of them answers when a message is asked for again.
+  const asked = await jonas.write(chat, mara.userId, 'once more');
+  const answered = vi.spyOn(KeyDistributionService.prototype, 'sendDirectMessageRedelivery');
+  const envelope = { id: asked.id, conversationId: chat, senderId: jonas.userId, senderDeviceId: jonas.deviceId };
+  await mara.on(() => mara.listener.incoming.requests.repairSession(envelope));
+  await vi.waitFor(() => expect(answered).toHaveBeenCalled());
+  await mara.on(() => wait(300));
+  expect(answered).toHaveBeenCalledTimes(1);
 
   await tab.say(chat, 'from one tab');
   await vi.waitFor(() => expect(jonas.store.getState().messages[chat]?.[0]).toMatchObject({ content: 'from one tab', status: 'sent' }));

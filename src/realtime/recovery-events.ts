@@ -12,6 +12,8 @@ import { Throttle } from './recovery-requests';
 import type { Topic } from './topic-registry';
 
 const PAUSE_MS = 15_000;
+/** so long the tabs of a browser may take to hear of the same request */
+const TOGETHER_MS = 5000;
 const MEMBERS: unknown[] = ['active', 'pending'];
 /** so long a message to a group may be under way while somebody joins */
 const UNDER_WAY_MS = 10_000;
@@ -20,14 +22,19 @@ type Request = { conversationId: string; requesterUserId: string; requesterDevic
 
 /** Answers devices that can't open what this one sent. */
 export class RecoveryEvents {
-  private readonly resets = new Throttle(PAUSE_MS);
-  private readonly redeliveries = new Throttle(PAUSE_MS);
+  private readonly resets: Throttle;
+  private readonly redeliveries: Throttle;
+  private readonly senderKeys: Throttle;
   private readonly sessions: SessionBuilderService;
   /** what can be answered only once the writer has agreed to the requester's new identity */
   private readonly withheld = new Map<string, { userId: string; serve: () => Promise<unknown> }>();
 
   constructor(private readonly device: OwnDevice) {
     this.sessions = new SessionBuilderService(device.instance.db);
+    const once = (what: string, ms: number) => new Throttle(`${device.deviceId}:answer:${what}`, ms);
+    this.resets = once('reset', PAUSE_MS);
+    this.redeliveries = once('message', PAUSE_MS);
+    this.senderKeys = once('key', TOGETHER_MS);
   }
 
   follow(topic: Topic) {
@@ -78,26 +85,33 @@ export class RecoveryEvents {
 
   private resetSession = async ({ conversationId, requesterUserId, requesterDeviceId }: Request) => {
     const requester = JSON.stringify([requesterUserId, requesterDeviceId]);
-    if (!this.resets.take(requester)) return;
+    if (!(await this.resets.take(requester))) return;
     await this.sessions.rebuildSession(requesterUserId, requesterDeviceId);
     log.warn(`[E2E] Rebuilt direct session for requester ${requester} in conversation ${conversationId}`);
   };
 
   private sendSenderKey = async ({ conversationId, requesterUserId, requesterDeviceId }: Request) => {
     const { groups } = this.device;
-    const epoch = await groups.cipher.fetchGroupEpoch(conversationId);
-    await insist(this.device, conversationId, (channel) =>
-      groups.distribution.distributeSenderKeyToDevice(conversationId, requesterUserId, requesterDeviceId, epoch, channel, {
-        forceSessionRebuild: true,
-      }),
-    );
+    const key = JSON.stringify([conversationId, requesterUserId, requesterDeviceId]);
+    if (!(await this.senderKeys.take(key))) return;
+    try {
+      const epoch = await groups.cipher.fetchGroupEpoch(conversationId);
+      await insist(this.device, conversationId, (channel) =>
+        groups.distribution.distributeSenderKeyToDevice(conversationId, requesterUserId, requesterDeviceId, epoch, channel, {
+          forceSessionRebuild: true,
+        }),
+      );
+    } catch (failure) {
+      this.senderKeys.release(key);
+      throw failure;
+    }
   };
 
   private redeliver = async ({ conversationId, requesterUserId, requesterDeviceId }: Request, payload: Record<string, unknown>) => {
     const messageId = textOf(payload, 'messageId');
     const whom = `${requesterUserId}:${requesterDeviceId}`;
     const key = JSON.stringify([requesterUserId, requesterDeviceId, messageId]);
-    if (!messageId || !this.redeliveries.take(key)) return;
+    if (!messageId || !(await this.redeliveries.take(key))) return;
     try {
       const message = await this.device.messages.getMessage(messageId);
       if (!message) return log.warn(`[E2E] Redelivery requested for unknown message ${messageId}`);

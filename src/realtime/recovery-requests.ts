@@ -1,4 +1,4 @@
-import { clock } from '@/platform/clock';
+import { claim } from '@/platform/claim';
 import { log } from '@/platform/log';
 import { insist } from './insist';
 import type { OwnDevice } from './own-device';
@@ -6,30 +6,37 @@ import type { Envelope } from './payload-shapes';
 
 const PAUSE_MS = 30_000;
 
-/** Lets something happen for each key once in a while. */
+/** Lets something happen for each key once in a while, however many tabs want it. */
 export class Throttle {
-  private readonly times = new Map<string, number>();
-  constructor(private readonly pauseMs: number) {}
+  private readonly taken = new Map<string, () => void>();
+  constructor(
+    private readonly name: string,
+    private readonly pauseMs: number,
+  ) {}
 
   /** True for the one who may go ahead. */
-  take(key: string) {
-    if (clock.now() - (this.times.get(key) ?? 0) < this.pauseMs) return false;
-    this.times.set(key, clock.now());
-    return true;
+  async take(key: string): Promise<boolean> {
+    const giveBack = await claim(`${this.name}:${key}`, this.pauseMs);
+    if (giveBack) this.taken.set(key, giveBack);
+    return giveBack !== undefined;
   }
 
   release(key: string) {
-    this.times.delete(key);
+    this.taken.get(key)?.();
+    this.taken.delete(key);
   }
 }
 
 /** What this device asks of a sender's device when it can't open what came from there. */
 export class RecoveryRequests {
-  private readonly resets = new Throttle(PAUSE_MS);
-  private readonly redeliveries = new Throttle(PAUSE_MS);
-  private readonly senderKeys = new Throttle(PAUSE_MS);
+  private readonly resets: Throttle;
+  private readonly redeliveries: Throttle;
+  private readonly senderKeys: Throttle;
 
-  constructor(private readonly device: OwnDevice) {}
+  constructor(private readonly device: OwnDevice) {
+    const once = (what: string) => new Throttle(`${device.deviceId}:ask:${what}`, PAUSE_MS);
+    [this.resets, this.redeliveries, this.senderKeys] = [once('reset'), once('message'), once('key')];
+  }
 
   /** The session is broken for good: the other side starts a new one, and sends the message again. */
   repairSession = (envelope: Envelope) => this.askForMessage(envelope, true);
@@ -41,8 +48,8 @@ export class RecoveryRequests {
     if (!senderDeviceId) return;
     const session = JSON.stringify([conversationId, senderId, senderDeviceId]);
     const message = JSON.stringify([conversationId, senderId, senderDeviceId, id]);
-    const asksForReset = withReset && this.resets.take(session);
-    const asksForMessage = this.redeliveries.take(message);
+    const asksForReset = withReset && (await this.resets.take(session));
+    const asksForMessage = await this.redeliveries.take(message);
     if (!asksForReset && !asksForMessage) return;
     const { distribution } = this.device.groups;
     const whom = `${senderId}:${senderDeviceId} in conversation ${conversationId}`;
@@ -64,7 +71,7 @@ export class RecoveryRequests {
   /** Many messages may wait for the same key: it is asked for once. */
   async senderKey(conversationId: string, senderId: string, senderDeviceId: string) {
     const key = JSON.stringify([conversationId, senderId, senderDeviceId]);
-    if (!this.senderKeys.take(key)) return;
+    if (!(await this.senderKeys.take(key))) return;
     try {
       await insist(this.device, conversationId, (channel) =>
         this.device.groups.distribution.requestSenderKey(conversationId, senderId, senderDeviceId, channel),

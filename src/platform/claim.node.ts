@@ -1,0 +1,3 @@
+import { claims } from './claims';
+
+export const claim = claims();

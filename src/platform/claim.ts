@@ -1,0 +1,4 @@
+import { claims } from './claims';
+
+/** On a phone the app is open once. */
+export const claim = claims();
