@@ -3,6 +3,7 @@ import { isEncryptedPayload } from '@/crypto/payload-codec';
 import { RowCipher } from '@/crypto/row-cipher';
 import { type HistoryRecord, storeHistory } from '@/data/history';
 import type { Place } from '@/data/page-place';
+import type { Message } from '@/data/schema/messages';
 import { clock, wait } from '@/platform/clock';
 import { keyValue } from '@/platform/key-value';
 import { log } from '@/platform/log';
@@ -207,10 +208,19 @@ export class HistoryReceiver {
     // What the other device hasn't sent yet it will send itself.
     const sent = readable.filter(({ status }) => status !== 'sending' && status !== 'failed');
     const stored = sent.length ? await storeHistory(this.device.instance.powerSync, sent) : [];
-    showHistory(this.device, stored, this.isOpen);
+    await this.showStored(stored);
     return (
       opened.length - readable.length + (await this.storeOthers(entries.filter((entry) => !isRecord(entry) || !isRecord(entry.sealed))))
     );
+  }
+
+  private async showStored(messages: Pick<Message, 'id' | 'conversationId'>[]) {
+    const moved = new Map<string, string[]>();
+    for (const { id, conversationId } of messages) moved.set(conversationId, [...(moved.get(conversationId) ?? []), id]);
+    for (const [conversationId, ids] of moved) {
+      this.device.otherTabs.tell({ conversationId, moved: ids });
+      await showHistory(this.device, conversationId, ids, this.isOpen(conversationId));
+    }
   }
 
   /** What comes in clear text the server could have written, in anybody's name: asked for sealed, no device of ours sends it. */
@@ -223,7 +233,8 @@ export class HistoryReceiver {
     }
     let stored = 0;
     for (const [conversationId, payloads] of byConversation) {
-      const messages = await this.incoming.receive(payloads, conversationId, (shown) => showHistory(this.device, shown, this.isOpen));
+      const messages = await this.incoming.receive(payloads, conversationId);
+      await this.showStored(messages);
       stored += messages.length;
     }
     return entries.length - stored;

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { WINDOW } from '@/chat/message-actions';
 import { RowCipher } from '@/crypto/row-cipher';
 import { messageLinks, messageMedia } from '@/data/schema/messages';
 import { alerts } from '@/platform/alerts';
@@ -8,7 +9,7 @@ import { keyValue } from '@/platform/key-value';
 import { settings } from '@/platform/settings';
 import { type RunningServer, startServer } from '../../server/start';
 import { goOnline, signIn, soon } from '../../server/test-person';
-import { type ChattingDevice, chattingDevice } from '../../test/chatting-device';
+import { type ChattingDevice, chattingDevice, secondTab } from '../../test/chatting-device';
 
 let server: RunningServer;
 let old: ChattingDevice;
@@ -62,6 +63,10 @@ test('a history moves over sealed, goes on after each broken connection, and bot
     createdAt: at(1),
   });
 
+  // Two tabs of the new device have the conversation open.
+  const tab = await secondTab(young);
+  const screens = [young, tab];
+  for (const screen of screens) screen.openConversation('even');
   await pull();
   for (const [reached, who] of [
     [100, 'young'],
@@ -77,6 +82,9 @@ test('a history moves over sealed, goes on after each broken connection, and bot
   }
   await soon(() => expect(state()).toMatchObject({ isComplete: true, isSyncing: false, error: null, unreadable: 0 }));
   expect(state()).toMatchObject({ totalMessages: 620, expectedMessages: 620 });
+  const newest = (await young.device.messages.getMessagesByConversation('even', WINDOW)).map(({ id }) => id);
+  for (const { store } of screens) await soon(() => expect(store.getState().messages.even?.map(({ id }) => id)).toEqual(newest));
+  await tab.stop();
   expect(await rows(young)).toEqual(await rows(old));
   expect(await young.db.select().from(messageMedia)).toEqual(await old.db.select().from(messageMedia));
   expect(await young.db.select().from(messageLinks)).toMatchObject([{ title: 'secret lake', messageId: 'm-0008' }]);

@@ -38,15 +38,14 @@ export function showMessages({ store }: OwnDevice, conversationId: string, messa
   });
 }
 
-/** Years may come in behind what is on the screen: a window is filled up with them and doesn't grow. The reader finds the rest in the rows. */
-export function showHistory({ store }: OwnDevice, messages: ChatMessage[], isOpen: (conversationId: string) => boolean) {
-  const groups = new Map<string, ChatMessage[]>();
-  for (const message of messages) groups.set(message.conversationId, [...(groups.get(message.conversationId) ?? []), message]);
-  for (const [conversationId, group] of groups) {
-    const { messages: windows, setMessages, setHasMoreMessages } = store.getState();
-    const held = windows[conversationId]?.length ?? 0;
-    if (!held && !isOpen(conversationId)) continue;
-    setMessages(conversationId, (window) => mergeMessages(window, group).slice(0, Math.max(WINDOW, window.length)));
-    setHasMoreMessages(conversationId, true);
-  }
+/**
+ * Shows stored messages of another device in the window of their conversation. Years may come in behind what is on the screen: a window is
+ * filled up with them and doesn't grow. The reader finds the rest in the rows.
+ */
+export async function showHistory({ store, messages }: OwnDevice, conversationId: string, ids: string[], isOpen: boolean) {
+  if (!ids.length || (!isOpen && !store.getState().messages[conversationId]?.length)) return;
+  const rows = await messages.getMessagesByIds(ids, conversationId);
+  const { setMessages, setHasMoreMessages } = store.getState();
+  setMessages(conversationId, (window) => mergeMessages(window, rows).slice(0, Math.max(WINDOW, window.length)));
+  setHasMoreMessages(conversationId, true);
 }

@@ -1,8 +1,8 @@
 import { joinTabs } from '@/platform/tab-channel';
 import type { TabChannel } from '@/platform/tab-channel.types';
 
-/** Messages of one conversation that a tab has stored: new ones, and those that it has changed. */
-export type StoredNews = { conversationId: string; arrived?: string[]; changed?: string[] };
+/** Messages of one conversation that a tab has stored: new ones, those that it has changed, and old ones from another device. */
+export type StoredNews = { conversationId: string; arrived?: string[]; changed?: string[]; moved?: string[] };
 
 /**
  * The browser's tabs share what is stored, but each has a screen of its own. What one of them stores it tells the others, which show it

@@ -3,6 +3,7 @@ import { newestFirst } from '@/chat/message-order';
 import { log } from '@/platform/log';
 import { workQueue } from '@/platform/work-queue';
 import type { ConversationEvents } from './conversation-events';
+import { showHistory } from './message-windows';
 import type { StoredNews } from './other-tabs';
 import type { OwnDevice } from './own-device';
 
@@ -17,10 +18,11 @@ export function followTabs(device: OwnDevice, conversations: ConversationEvents)
 }
 
 async function showStored(
-  { store, messages }: OwnDevice,
+  device: OwnDevice,
   conversations: ConversationEvents,
-  { conversationId, arrived = [], changed = [] }: StoredNews,
+  { conversationId, arrived = [], changed = [], moved = [] }: StoredNews,
 ) {
+  const { store, messages } = device;
   const window = () => store.getState().messages[conversationId] ?? [];
   if (!window().length && !conversations.isOpen(conversationId)) return;
   const isShown = (id: string) => window().some((message) => message.id === id);
@@ -37,6 +39,7 @@ async function showStored(
         shown.flatMap((message) => (isChanged.has(message.id) ? (found.get(message.id) ?? []) : message)).sort(newestFirst),
       );
   }
+  await showHistory(device, conversationId, moved, conversations.isOpen(conversationId));
   const isNews = new Set(news);
   conversations.arrived(rows.filter(({ id }) => isNews.has(id)));
 }
