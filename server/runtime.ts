@@ -90,18 +90,20 @@ export async function run(
   const autoDelete = new AutoDelete(store, log, delivery);
   const news = new MembershipNews(store, membership, connections, mailbox, delivery);
   const notices = new Notices(store, membership, connections);
-  membership.onChange = (change) => {
-    news.tell(change);
-    notices.write(change);
-  };
-
   const place = options.callPlace ?? {
     key: 'development',
     secret: store.setting('call_secret', () => randomBytes(32).toString('base64url')),
   };
   const rooms = new CallRooms(place);
-  const calls = new Calls(store, membership, connections, options.ringMs ?? 45_000, (room) => rooms.closeRoom(room));
+  const calls = new Calls(store, membership, connections, options.ringMs ?? 45_000, (...whom) => rooms.closeRoom(...whom));
+  rooms.mayEnter = calls.mayEnter;
   rooms.onChange = (seat, isHere) => calls.follow(seat, isHere);
+
+  membership.onChange = (change) => {
+    news.tell(change);
+    notices.write(change);
+    if (change.action === 'removed' && change.conversation.type !== 'direct') calls.exclude(change.conversation.id, change.userId);
+  };
 
   const presence = new Presence(store, connections, mailbox);
   const sockets = new ChannelSocket(sessions, connections, {

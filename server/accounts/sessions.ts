@@ -62,12 +62,14 @@ export class Sessions {
     this.store.run('DELETE FROM sessions WHERE id = ?', sessionId);
   }
 
+  isOpen = (sessionId: string) => this.store.get('SELECT 1 FROM sessions WHERE id = ?', sessionId) !== undefined;
+
   /** An expired token can be refreshed; an invalid one is forged, or its session has ended. */
   find(use: TokenUse, token: string): Caller | 'expired' | 'invalid' {
     const read = this.tokens.read(use, token);
     if (read.state === 'invalid') return 'invalid';
     const { sub: userId, device: deviceId, sid: sessionId } = read.claims;
-    if (!this.store.get('SELECT 1 FROM sessions WHERE id = ?', sessionId)) return 'invalid';
+    if (!this.isOpen(sessionId)) return 'invalid';
     return read.state === 'expired' ? 'expired' : { userId, deviceId, sessionId };
   }
 

@@ -95,3 +95,20 @@ it('lets only those into a call whose call it is', async () => {
   expect(await end({ 'x-call-action-token': call_action_token })).toBe(200);
   expect((await request(server, 'GET', '/rtc/v1/validate?access_token=forged')).status).toBe(401);
 });
+
+it('has no place for somebody who was removed from the group', async () => {
+  const amina = await enter('amina@mivra.example', 'amina');
+  const people = { type: 'group', name: 'Hike', participants: [jonas.id, amina.id] };
+  const { body: group } = await mara.ask('POST', '/api/conversations', people);
+  const { call_id } = (await call(mara, 'initiate', { conversation_id: group.id })).body;
+  const mayEnter = async (token: string) => (await request(server, 'GET', `/rtc/v1/validate?access_token=${token}`)).status;
+  const seats = [await call(jonas, `${call_id}/answer`), await call(amina, `${call_id}/answer`)].map(({ body }) => body.token);
+  expect([await mayEnter(seats[0]), await mayEnter(seats[1])]).toEqual([200, 200]);
+
+  const place = group.participants.find((one: { user_id: string }) => one.user_id === jonas.id);
+  await mara.ask('DELETE', `/api/participants/${place.id}`);
+  expect([await mayEnter(seats[0]), await mayEnter(seats[1])]).toEqual([401, 200]);
+  expect((await call(jonas, `${call_id}/join`)).status).toBe(403);
+  await soon(() => expect(jonas.got('ended')).toMatchObject([{ callId: call_id, disconnectReason: 'removed' }]));
+  expect(amina.events()).not.toContain('ended');
+});

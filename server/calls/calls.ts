@@ -44,7 +44,7 @@ export class Calls {
     private readonly membership: Membership,
     private readonly connections: Connections,
     private readonly ringMs: number,
-    private readonly closeRoom: (room: string) => void,
+    private readonly closeRoom: (room: string, userId?: string) => void,
   ) {}
 
   private tell(userId: string, event: string, payload: object, isFor: (deviceId: string) => boolean = () => true) {
@@ -174,6 +174,21 @@ export class Calls {
     if (wasRinging) this.tell(userId, 'call:declined', { callId: id, disconnectReason: reason });
     else this.tellAll(call, 'call:participant_left', { userId });
   }
+
+  /** Whoever is out of a group is out of its call too, and can't come back. */
+  exclude(conversationId: string, userId: string) {
+    for (const call of [...this.calls.values()]) {
+      const guest = call.conversationId === conversationId ? call.guests.get(userId) : undefined;
+      if (!guest) continue;
+      if (guest.state !== 'out') this.leave(call.id, userId, 'removed');
+      call.guests.delete(userId);
+      if (!this.calls.has(call.id)) continue;
+      this.tell(userId, 'call:ended', { callId: call.id, disconnectReason: 'removed' });
+      this.closeRoom(call.id, userId);
+    }
+  }
+
+  mayEnter = ({ room, identity }: Seat) => this.calls.get(room)?.guests.has(identity) ?? true;
 
   private end(call: Call, end: End, endedBy: string, disconnectReason: string = end) {
     clearTimeout(call.timer);

@@ -19,6 +19,8 @@ export class CallRooms {
   private readonly sockets = new WebSocketServer({ noServer: true, maxPayload: 1_000_000 });
   /** Somebody has come into a room, or is gone from it. */
   onChange: (seat: Seat, isHere: boolean) => void = () => {};
+  /** A seat lasts for hours, and its owner's place in the call may not. */
+  mayEnter: (seat: Seat) => boolean = () => true;
 
   constructor(private readonly place: CallPlace) {}
 
@@ -34,7 +36,8 @@ export class CallRooms {
   }
 
   seat(request: IncomingMessage) {
-    return readSeat(parameter(request, 'access_token'), this.place);
+    const seat = readSeat(parameter(request, 'access_token'), this.place);
+    return seat && this.mayEnter(seat) ? seat : undefined;
   }
 
   private join(seat: Seat, { reconnect, participantSid, publisherOffer }: JoinRequest, socket: WebSocket) {
@@ -74,8 +77,10 @@ export class CallRooms {
     for (const socket of this.sockets.clients) socket.terminate();
   }
 
-  closeRoom(room: string) {
-    for (const participant of [...this.participants]) if (participant.seat.room === room) participant.leave();
+  /** For everybody, or for one person. */
+  closeRoom(room: string, identity?: string) {
+    for (const participant of [...this.participants])
+      if (participant.seat.room === room && (identity ?? participant.seat.identity) === participant.seat.identity) participant.leave();
   }
 
   close() {

@@ -83,6 +83,18 @@ it('sends again what a device may not have stored when its connection broke', as
   await soon(() => expect(ids(other.sync.got('device_sync_realtime'))).toEqual(['before', 'before', 'meanwhile']));
 });
 
+it('keeps no text of a message that was deleted for everyone, not that of an edit either', async () => {
+  const open = (await goOnline(server, mara)).open(chat);
+  await open.joined;
+  for (const id of ['gone', 'stays']) {
+    await open.push('new:local_message', message(id));
+    await open.push('message:update', { action: 'edit', message_id: id, content: `${id}, better` });
+  }
+  await open.push('message:update', { action: 'delete', message_ids: ['gone'], is_deleted_for_all: true });
+  const { sync } = await goOnline(server, jonas);
+  await soon(() => expect(sync.got('message:update').map(({ action, content }) => content ?? action)).toEqual(['stays, better', 'delete']));
+});
+
 it('keeps one conversation for two people, which comes back with the next message to who deleted it', async () => {
   const seen = async () => (await jonas.ask('GET', `/api/conversations/${chat}`)).status;
   expect((await jonas.ask('POST', '/api/conversations', { type: 'direct', participants: [mara.id] })).body.id).toBe(chat);

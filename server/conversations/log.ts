@@ -109,14 +109,24 @@ export class ConversationLog {
     return new Date(stands ? claimed : Math.max(Date.now(), after + 1)).toISOString();
   }
 
-  /** Nothing of a message that was deleted for everyone stays here but its place. */
+  /** Nothing of a message that was deleted for everyone stays here but its place: no later version either, and no copy for one device. */
   forget(messageIds: string[]) {
-    for (const id of messageIds)
+    const ids = JSON.stringify(messageIds);
+    this.store.atomically(() => {
       this.store.run(
-        "UPDATE conversation_log SET deleted_at = ?, payload = json_object('createdAt', payload ->> 'createdAt') WHERE message_id = ?",
-        now(),
-        id,
+        `WITH gone AS (SELECT number, conversation_id FROM conversation_log WHERE message_id IN (SELECT value FROM json_each(?1)))
+         DELETE FROM conversation_log WHERE conversation_id IN (SELECT conversation_id FROM gone) AND number > (SELECT min(number) FROM gone)
+         AND message_id IS NULL AND CASE WHEN kind = 'message' THEN payload ->> 'id' WHEN payload ->> 'action' = 'edit'
+         THEN payload ->> 'messageId' END IN (SELECT value FROM json_each(?1))`,
+        ids,
       );
+      this.store.run(
+        `UPDATE conversation_log SET deleted_at = ?2, payload = json_object('createdAt', payload ->> 'createdAt')
+         WHERE message_id IN (SELECT value FROM json_each(?1))`,
+        ids,
+        now(),
+      );
+    });
   }
 
   setPinned(messageId: string, pinnedAt: string | null) {

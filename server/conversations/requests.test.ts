@@ -38,6 +38,8 @@ it('tells a stranger nothing of the person until they accept', async () => {
     await opposite.push('typing', { typing: false });
     await opposite.push('read', { message_id: 'hello' });
     await asked.ask('PUT', `/api/participants/${own.id}`, { last_read_at: new Date().toISOString() });
+    const receipt = { id: 'seen', message_id: 'hello', user_id: asked.id, conversation_id: chat };
+    await asked.ask('POST', '/api/message-read-receipts', receipt);
   };
   await look();
   // The stranger's own message comes back once everything before it has been told.
@@ -52,6 +54,11 @@ it('tells a stranger nothing of the person until they accept', async () => {
   await soon(() => expect(heard()).toEqual(['presence_state', 'read_receipt', 'typing_indicator', 'user_typing']));
   expect(one.presence.got('presence_state').at(-1)).toHaveProperty(asked.id);
   expect((await place(asked, stranger)).last_read_at).not.toBeNull();
+});
+
+it('lets nobody pass for somebody else by the name or the picture of a conversation for two', async () => {
+  const changed = await stranger.ask('PUT', `/api/conversations/${chat}/powersync`, { name: 'Mara', avatar: 'mara.jpg' });
+  expect([changed.status, changed.body.name, changed.body.avatar]).toEqual([200, null, null]);
 });
 
 it('brings nothing more from whom somebody has turned down, until they write themselves', async () => {

@@ -24,6 +24,8 @@ test('a person keeps files that nobody else reaches, and an upload that breaks o
   });
   await expect(put(broken)).rejects.toThrow();
   expect(await (await ask(mara, 'keys/one.enc')).text()).toBe('sealed');
+  const headers = { authorization: `Bearer ${mara.token}` };
+  expect((await fetch(`${server.url}/cloud/%zz`, { method: 'PUT', headers, body: 'x' })).status).toBe(400);
   expect(await (await ask(mara, '')).json()).toMatchObject({ files: [{ path: 'keys/one.enc', size: 6 }] });
   expect(await (await ask(jonas, '')).json()).toEqual({ files: [] });
   expect((await ask(jonas, 'keys/one.enc')).status).toBe(404);

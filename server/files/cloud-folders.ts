@@ -3,7 +3,7 @@ import { readdir, rename, rm, stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { answerJson, type Caller } from '../rest/http';
+import { answerJson, type Caller, decoded } from '../rest/http';
 import { badRequest, Refusal } from '../rest/refusal';
 
 const PREFIX = '/cloud/';
@@ -31,6 +31,8 @@ export class CloudFolders {
     mkdirSync(folder, { recursive: true });
     // One file holds each path whole, so that none leads out of the folder.
     const name = `=${path.slice(PREFIX.length)}`;
+    // A malformed one is refused here: no list could name it.
+    decoded(name);
     if (name.includes('/') || name.length > LONGEST_NAME) throw badRequest('This is no name for a file.');
     if (request.method === 'GET' && name === '=') return answerJson(response, 200, { files: await listFiles(folder) });
     const file = join(folder, name);

@@ -18,7 +18,7 @@ export const pushTokenFields = (store: Store) => ({
     store.atomically(() => {
       store.run('DELETE FROM push_tokens WHERE token = ? AND user_id = ?', removeFcmToken, userID);
       // A phone has one person at a time.
-      store.run('INSERT OR REPLACE INTO push_tokens (token, user_id) VALUES (?, ?)', insertFcmToken, userID);
+      if (insertFcmToken) store.run('INSERT OR REPLACE INTO push_tokens (token, user_id) VALUES (?, ?)', insertFcmToken, userID);
     });
     return true;
   },

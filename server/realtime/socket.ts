@@ -29,9 +29,13 @@ export class ChannelSocket {
     this.pings = setInterval(() => this.ping(), PING_MS);
   }
 
-  /** A connection that left several pings without an answer is gone, even if nobody said so. */
+  /**
+   * A connection that left several pings without an answer is gone, even if nobody said so. One whose session has run out, or gave way to a
+   * new sign-in on the device, hears nothing more.
+   */
   private ping() {
-    for (const { socket } of this.connections.all()) {
+    for (const { socket, caller } of this.connections.all()) {
+      if (!this.sessions.isOpen(caller.sessionId)) socket.close(1000);
       const missed = this.missed.get(socket) ?? 0;
       if (missed >= MISSED_PINGS) socket.terminate();
       else socket.ping();

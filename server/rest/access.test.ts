@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { type RunningServer, startServer } from '../start';
-import { request, signIn } from '../test-person';
+import { goOnline, request, signIn, soon } from '../test-person';
 
 type Json = Record<string, unknown>;
 
@@ -40,6 +40,14 @@ it('tells an expired token from one that is over', async () => {
   await request(server, 'POST', '/api/auth/logout', {}, token);
   expect(await ask(token)).toEqual(over);
   expect((await request(server, 'POST', '/api/public/auth/refresh', { refreshToken: guest.refreshToken })).status).toBe(401);
+});
+
+it('ends the connection of a session that gave way to another on the same device', async () => {
+  const former = await goOnline(server, await signIn(server, 'amina@mivra.example', 'phone'));
+  const other = await goOnline(server, await signIn(server, 'amina@mivra.example', 'tablet'));
+  await signIn(server, 'amina@mivra.example', 'phone');
+  await soon(() => expect(former.socket.isConnected()).toBe(false));
+  expect(other.socket.isConnected()).toBe(true);
 });
 
 it('keeps what belongs to others out of reach', async () => {

@@ -43,6 +43,8 @@ const SETTINGS = [
 
 /** What a member may change who may change the group; what members may do is up to its admins. */
 const ABOUT = ['name', 'description', 'avatar', 'message_sync_enabled', 'auto_delete_messages'];
+/** Two people go by their own names and pictures: one who could give their conversation others would pass for somebody else. */
+const OF_TWO = ['message_sync_enabled'];
 
 /** "5m" is 300 seconds; "off" and "custom" carry no duration. */
 function seconds(duration: unknown): number | null {
@@ -88,7 +90,7 @@ export function conversationRoutes({ store, membership, log, presence, notices }
 
   /** Both sides of a direct conversation may mark it encrypted; nothing ever marks one unencrypted. */
   function update(conversation: Conversation, body: Input, userId: string) {
-    const changes = writable(body, SETTINGS);
+    const changes = writable(body, conversation.type === 'direct' ? OF_TWO : SETTINGS);
     const isPlain = conversation.can_edit_group_settings === 1 && Object.keys(changes).every((name) => ABOUT.includes(name));
     const mayEdit = conversation.type === 'direct' || isPlain || membership.isAdmin(conversation.id, userId);
     if (Object.keys(changes).length && !mayEdit) throw forbidden('Only admins can change this group.');

@@ -44,7 +44,7 @@ export function refuseUpgrade(stream: Duplex, status: string) {
 
 export type FindRoute = (method: string, path: string) => { route: Route; params: Record<string, string> } | undefined;
 
-function decoded(segment: string) {
+export function decoded(segment: string) {
   try {
     return decodeURIComponent(segment);
   } catch {

@@ -1,7 +1,7 @@
 import { now } from '../accounts/sessions';
 import type { ConversationLog } from '../conversations/log';
 import type { Membership } from '../conversations/membership';
-import type { Reading } from '../conversations/reading';
+import { isRequest, type Reading } from '../conversations/reading';
 import type { Row, Store } from '../store/store';
 import { type Route, route } from './http';
 import { type Input, isEmoji, requiredId, requiredText } from './input';
@@ -57,6 +57,7 @@ export function responseRoutes(store: Store, membership: Membership, log: Conver
       if (store.get('SELECT 1 FROM message_read_receipts WHERE message_id = ? AND user_id = ?', message, reader))
         throw new Refusal(409, 'This receipt is known already.');
       const receipt = { ...own(body, caller.userId), read_at: now() };
+      if (isRequest(store, receipt.conversation_id, caller.userId)) return receipt;
       store.insert('message_read_receipts', receipt);
       const entry = log.message(message);
       if (entry) reading.tellAuthor(entry, { userId: receipt.user_id, userName: receipt.user_name, readAt: receipt.read_at });

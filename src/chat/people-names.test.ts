@@ -19,3 +19,9 @@ it('what others pile onto a letter, or write into a name without end, is cut; wh
   expect(group('a'.repeat(100))).toBe('a'.repeat(100));
   expect(group('👍'.repeat(100_000))).toBe(`${'👍'.repeat(100)}…`);
 });
+
+it('two people go by their own names, whatever their conversation is called', () => {
+  const participants = ['me', 'stranger'].map((userId) => ({ userId, userAlias: userId, userAvatar: null }));
+  const nameOf = (type: 'direct' | 'group') => getConversationName({ type, name: 'Mara', avatar: null, participants }, 'me');
+  expect([nameOf('direct'), nameOf('group')]).toEqual(['stranger', 'Mara']);
+});

@@ -26,9 +26,13 @@ export const getParticipantDisplayAvatar = (participant: Maybe<Participant>): st
 export const getParticipantName = (conversation: Maybe<Conversation>, userId: string): string =>
   conversation ? getParticipantDisplayName(conversation.participants?.find((one) => one.userId === userId)) : 'Conversation not found';
 
-/** The conversation's own name, or those of the others in it. */
+/**
+ * The conversation's own name, or those of the others in it. Two people always go by their own: whoever could name their conversation
+ * would pass for somebody else.
+ */
 export function getConversationName(conversation: Maybe<Conversation>, currentUserId: Maybe<string>): string | undefined {
-  if (conversation?.name) return shortName(conversation.name);
+  const isForTwo = conversation?.type === 'direct' && conversation.participants?.length;
+  if (conversation?.name && !isForTwo) return shortName(conversation.name);
   if (!conversation?.participants) return undefined;
   const others = conversation.participants.filter(({ userId }) => userId !== currentUserId).map(getParticipantDisplayName);
   return `${conversation.type === 'direct' ? '' : 'you, '}${others.join(', ')}`;
