@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { PendingGroupMessageStore } from '@/crypto/pending-group-messages';
 import { openDatabase } from '../../test/open-database';
 import { ConversationRepository } from './conversation-repository';
 import { MessageRepository } from './message-repository';
@@ -31,10 +32,28 @@ it('what others have written since the last reading is unread, and only that', a
   await setReadUntil(powerSync, 'me', 'a', at(1));
   expect([await counts(), await findUnread(powerSync, 'me', 'a')]).toEqual([['b 1'], undefined]);
 
+  // One whose key comes after the person has read on is new to them, wherever it stands.
+  const waiting = new PendingGroupMessageStore(db);
+  const sender = { conversationId: 'a', senderUserId: 'bo', senderDeviceId: 'phone' };
+  const sealed = { senderKeyId: 1, iteration: 1, groupEpoch: 1, ciphertext: '', signature: '', payload: {}, receivedAt: at(3) };
+  await waiting.enqueue({ id: 'late', ...sender, ...sealed });
+  await setReadUntil(powerSync, 'me', 'a', at(12));
+  await waiting.deleteByIds(['late']);
+  await write('late', 'a', 'bo', 3);
+  expect([await counts(), await findUnread(powerSync, 'me', 'a')]).toEqual([
+    ['a 1', 'b 1'],
+    { firstId: 'late', last: { id: 'late', createdAt: at(3) } },
+  ]);
+  await setReadUntil(powerSync, 'me', 'a', at(3));
+  expect(await counts()).toEqual(['b 1']);
+
   const { sql, params } = unreadCounts(powerSync, 'me').toSQL();
   const plan = (await powerSync.getAll<{ detail: string }>(`EXPLAIN QUERY PLAN ${sql}`, params)).map(({ detail }) => detail);
   // Ten thousand unread messages are counted without a look at their rows, or other reads would have to wait.
-  expect(plan.filter((detail) => detail.includes('messages'))).toEqual([expect.stringContaining('COVERING INDEX')]);
+  expect(plan.filter((detail) => detail.includes('messages'))).toEqual([
+    expect.stringContaining('COVERING INDEX'),
+    expect.stringContaining('(id=?)'),
+  ]);
   expect(plan.filter((detail) => detail.startsWith('SCAN'))).toEqual([]);
   await close();
 });

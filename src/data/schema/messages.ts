@@ -118,6 +118,11 @@ export const messageLinks = sqliteTable(
 /** Messages that the person removed from this device. Only their ids are kept, so that a copy that arrives late is known. */
 export const deletedMessages = sqliteTable('deleted_messages', { id: key(), deletedAt: text('deleted_at').notNull() });
 
+/** Messages that waited for their key while the person read past them. They are new once they can be read. */
+export const passedOver = sqliteTable('passed_over', { id: key(), conversationId: text('conversation_id').notNull() }, (t) => [
+  index('passed_over_idx').on(t.conversationId),
+]);
+
 /** What a person has done to messages that are there already. */
 export type MessageChange =
   | { action: 'edit'; messageId: string; content: string; editedAt: string; before: EditedFields }

@@ -6,7 +6,7 @@ import * as peopleTables from './people';
 import * as relations from './relations';
 
 /** The part before the first dot decides whether a backup can be restored. */
-export const SCHEMA_VERSION = '1.11.0';
+export const SCHEMA_VERSION = '1.12.0';
 
 /** Every table and relation, for the typed query layer. */
 export const tables = { ...conversationTables, ...peopleTables, ...messageTables, ...keyTables, ...relations };
@@ -33,6 +33,7 @@ export const AppSchema = new DrizzleAppSchema({
   messageLinks: local(messageTables.messageLinks),
   deletedMessages: local(messageTables.deletedMessages),
   messageChanges: local(messageTables.messageChanges),
+  passedOver: local(messageTables.passedOver),
   signalIdentity: local(keyTables.signalIdentity),
   signalPrekeys: local(keyTables.signalPrekeys),
   signalSignedPrekey: local(keyTables.signalSignedPrekey),
