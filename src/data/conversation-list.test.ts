@@ -40,6 +40,16 @@ it('reads what the query layer reads, and keeps every conversation without a cha
   const after = await query.execute();
   expect(after).toEqual(await byQueryLayer());
   expect(after.map((conversation, n) => conversation === before[n])).toEqual([true, true, false]);
+
+  // The row of the conversation may still name the one before.
+  await messages.upsertMessage({
+    id: 'm3',
+    conversationId: 'a',
+    senderId: 'bo',
+    content: 'just come',
+    createdAt: '2099-01-01T00:00:00.000Z',
+  });
+  expect((await query.execute()).at(-1)?.lastMessage).toMatchObject({ id: 'm3', content: 'just come' });
   const tables = await device.powerSync.resolveTables(query.toSQL().sql, []);
   expect(tables).toHaveLength(6);
 });

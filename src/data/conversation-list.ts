@@ -69,7 +69,11 @@ export function conversationListQuery(powerSync: CommonPowerSyncDatabase): Watch
   const receiptRows = storedRows<MessageReadReceipt>(messageReadReceipts, 'message_read_receipts');
   const mediaRows = storedRows<MessageMedia>(messageMedia, 'message_media');
 
-  const newest = `(SELECT ${column('c', 'last_message_id')} FROM ${rowsOf('conversations')} c)`;
+  // The device often has a message before the server's row of the conversation names it.
+  const newestHere = `SELECT m.id FROM ${rowsOf('messages')} m WHERE ${column('m', 'conversation_id')} = c.id
+    ORDER BY ${column('m', 'created_at')} DESC LIMIT 1`;
+  const newest = `(SELECT ${column('c', 'last_message_id')} FROM ${rowsOf('conversations')} c
+    UNION SELECT (${newestHere}) FROM ${rowsOf('conversations')} c)`;
   const ofNewest = `${column('t', 'message_id')} IN ${newest}`;
   // One statement sees one state of the tables, and the worker is asked only once.
   const statement = `SELECT ${conversationRows.select()} AS chats, ${participantRows.select()} AS members, ${contactRows.select()} AS known,
@@ -110,11 +114,14 @@ export function conversationListQuery(powerSync: CommonPowerSyncDatabase): Watch
       const media = groupBy(mediaRows.read(texts.media), ({ messageId }) => messageId);
       const found = messageRows.read(texts.newest);
       const lastMessages = joinMessages(found.map((row) => ({ row, readReceipts: receipts(row.id), media: media(row.id) })));
-      const byId = new Map(lastMessages.map((message) => [message.id, message]));
+      const newestOf = groupBy(lastMessages, ({ conversationId }) => conversationId);
+      const lastOf = ({ id, lastMessageId }: Conversation) => {
+        const found = newestOf(id);
+        const named = found.find((message) => message.id === lastMessageId) ?? found[0];
+        return found.find(({ createdAt }) => named && createdAt > named.createdAt) ?? named ?? null;
+      };
       const rows = [...conversationRows.read(texts.chats)].sort(lastChangeFirst);
-      return joinConversations(
-        rows.map((row) => ({ row, participants: [...members(row.id)], lastMessage: byId.get(row.lastMessageId ?? '') ?? null })),
-      );
+      return joinConversations(rows.map((row) => ({ row, participants: [...members(row.id)], lastMessage: lastOf(row) })));
     },
   };
 }
