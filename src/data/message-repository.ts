@@ -9,9 +9,18 @@ import { addEntrySql, findMessages, type MessageHit, messageIndex, removeEntrySq
 import { messageRows, storeMessages, storeMessagesWithin } from './message-upserts';
 import { oneOf } from './one-of';
 import type { Queries } from './power-sync-manager';
-import { deletedMessages, type Message, type MessageStatus, messageLinks, messageMedia, messages } from './schema/messages';
+import {
+  deletedMessages,
+  type Message,
+  type MessageMedia,
+  type MessageStatus,
+  messageLinks,
+  messageMedia,
+  messages,
+} from './schema/messages';
 import { prepareSearch } from './search-index';
 import { type Moment, timeText } from './time-text';
+import { removeFilesOf } from './unneeded-files';
 
 type Pin = Pick<Message, 'isPinned' | 'pinnedAt' | 'pinnedBy'>;
 type Edit = { content: string; isEdited: boolean; editedAt?: Moment | null; updatedAt?: Moment | null };
@@ -141,9 +150,10 @@ export class MessageRepository extends MessageQueries {
   }
 
   /** One transaction: an app that dies halfway must not leave a message that only lost its pictures. */
-  private softDelete(ids: string[], isDeletedForAll: boolean): Promise<Message[]> {
-    return this.db.transaction(async (tx) => {
-      await tx.delete(messageMedia).where(oneOf(messageMedia.messageId, ids));
+  private async softDelete(ids: string[], isDeletedForAll: boolean): Promise<Message[]> {
+    let media: MessageMedia[] = [];
+    const changed = await this.db.transaction(async (tx) => {
+      media = await tx.delete(messageMedia).where(oneOf(messageMedia.messageId, ids)).returning();
       await tx.delete(messageLinks).where(oneOf(messageLinks.messageId, ids));
       const deleted = await tx
         .update(messages)
@@ -154,6 +164,8 @@ export class MessageRepository extends MessageQueries {
       const quotes = await tx.update(messages).set(EMPTY_QUOTE).where(oneOf(messages.replyToMessageId, ids)).returning();
       return [...deleted, ...quotes];
     });
+    void removeFilesOf(this.powerSync, media);
+    return changed;
   }
 
   hardDeleteMessage(id: string) {
@@ -165,24 +177,28 @@ export class MessageRepository extends MessageQueries {
     // Others who want to read or write have their turn between two slices.
     for (let start = 0; start < ids.length; start += SLICE) {
       const slice = ids.slice(start, start + SLICE);
-      await this.db.transaction(async (tx) => {
+      const media = await this.db.transaction(async (tx) => {
         await tx.run(rememberDeleted(sql`SELECT value AS id FROM json_each(${JSON.stringify(slice)})`));
-        await tx.delete(messageMedia).where(oneOf(messageMedia.messageId, slice));
+        const gone = await tx.delete(messageMedia).where(oneOf(messageMedia.messageId, slice)).returning();
         await tx.delete(messageLinks).where(oneOf(messageLinks.messageId, slice));
         await tx.delete(messages).where(oneOf(messages.id, slice));
+        return gone;
       });
+      if (media.length) void removeFilesOf(this.powerSync, media);
     }
   }
 
   async deleteMessagesByConversation(conversationId: string) {
-    await logged('Failed to delete messages by conversation:', () =>
+    const media = await logged('Failed to delete messages by conversation:', () =>
       this.db.transaction(async (tx) => {
         await tx.run(rememberDeleted(sql`SELECT id FROM messages WHERE conversation_id = ${conversationId}`));
-        await tx.delete(messageMedia).where(eq(messageMedia.conversationId, conversationId));
+        const gone = await tx.delete(messageMedia).where(eq(messageMedia.conversationId, conversationId)).returning();
         await tx.delete(messageLinks).where(eq(messageLinks.conversationId, conversationId));
         await tx.delete(messages).where(eq(messages.conversationId, conversationId));
+        return gone;
       }),
     );
+    void removeFilesOf(this.powerSync, media);
   }
 
   /** Which of the ids belong to messages that the person removed from this device. */

@@ -180,6 +180,23 @@ test('a picture has a preview before it is downloaded, and however often it come
   expect(state()).toMatchObject({ availability: 'available', preview: undefined });
 });
 
+test('the file of a message that is taken back goes from both devices, unless another message shows it', async () => {
+  const sent = await picked('lake.pdf', words(500));
+  await send('to be taken back', [sent]);
+  const message = await find(jonas, 'to be taken back');
+  const address = await jonas.on(() => new Attachments(jonas.device).download(message, message.media[0]));
+  const isThere = (device: ChattingDevice, file = '') => device.on(() => fileSystem.sizeOf(pathOfFile(file)));
+  await send('the same file', [{ ...sent, id: newId() }]);
+  expect([await isThere(mara, sent.url), await isThere(jonas, address)]).toEqual([500, 500]);
+
+  const takeBack = (id: string) => mara.on(() => mara.service.deleteMessage(id, true));
+  await takeBack(message.id);
+  await soon(async () => expect(await isThere(jonas, address)).toBeUndefined());
+  expect(await isThere(mara, sent.url)).toBe(500);
+  await takeBack((await find(mara, 'the same file')).id);
+  await soon(async () => expect(await isThere(mara, sent.url)).toBeUndefined());
+});
+
 test('what a sender names is never taken for a file of this device, nor for an address to ask', async () => {
   const asked = vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response());
   const attachments = jonas.on(() => new Attachments(jonas.device));

@@ -2,6 +2,7 @@ import { createStore } from 'zustand';
 import type { ChatMedia, ChatMessage } from '@/chat/chat-message';
 import { AttachmentEncryptionService } from '@/crypto/attachment-encryption';
 import type { MessageMedia } from '@/data/schema/messages';
+import { previewPath } from '@/data/unneeded-files';
 import { downloadFile } from '@/platform/download';
 import { addressOfFile, isLocalAddress, pathOfFile } from '@/platform/file-address';
 import { fileSystem } from '@/platform/file-system';
@@ -35,7 +36,6 @@ onClearPersonalData('media files', async () => {
 });
 
 const PREVIEWS_AT_ONCE = 4;
-const previewPath = (id: string) => `${fileSystem.folders.caches}/previews/${encodeURIComponent(id)}.jpg`;
 
 const isInside = (path: string, folder: string) => Boolean(folder) && path.startsWith(`${folder}/`) && !/(^|\/)\.\.?(\/|$)/.test(path);
 
