@@ -66,7 +66,7 @@ test.each<[string, Partial<GoogleSignIn>, true | string]>([
 test('an expired sign-in is renewed once, then told', async () => {
   const exists = vi
     .fn<CloudDrive['exists']>()
-    .mockRejectedValueOnce(new Error('Request failed with status 401'))
+    .mockRejectedValueOnce(new Error('Could not authenticate with Google Drive'))
     .mockResolvedValueOnce(true);
   const opened = cloud.openDrive();
   vi.resetModules();

@@ -23,7 +23,7 @@ export function cloudStorage(): CloudDrive {
   return drive;
 }
 
-const isExpired = (failure: unknown) => /\b401\b|unauthori[sz]ed|unauthenticated|authentication|invalid.credentials/i.test(textOf(failure));
+const isExpired = (failure: unknown) => /\b401\b|unauthori[sz]ed|authenticat|invalid.credentials/i.test(textOf(failure));
 
 /** A sign-in ends after an hour or so. Whatever meets that signs in once more and is tried again; a second refusal is told. */
 function renewing(opened: CloudDrive): CloudDrive {

@@ -1,5 +1,12 @@
 import { requireOptionalNativeModule } from 'expo';
-import { addNotificationResponseReceivedListener, scheduleNotificationAsync, setBadgeCountAsync } from 'expo-notifications';
+import {
+  addNotificationResponseReceivedListener,
+  clearLastNotificationResponse,
+  getLastNotificationResponse,
+  type NotificationResponse,
+  scheduleNotificationAsync,
+  setBadgeCountAsync,
+} from 'expo-notifications';
 import { DeviceEventEmitter, Platform } from 'react-native';
 import { appState } from './app-state';
 import type { ChatNotificationModule, ChatNotifications, DecryptedChatNotification } from './chat-notifications.types';
@@ -76,10 +83,18 @@ const ios: ChatNotifications = {
   },
   onOpened(listener) {
     void setBadgeCountAsync(0).catch(() => {});
-    const subscription = addNotificationResponseReceivedListener(({ notification }) => {
-      const { conversation_id: conversationId } = notification.request.content.data ?? {};
+    let taken = '';
+    const take = ({ notification: { request } }: NotificationResponse) => {
+      clearLastNotificationResponse();
+      if (request.identifier === taken) return;
+      taken = request.identifier;
+      const { conversation_id: conversationId } = request.content.data ?? {};
       if (typeof conversationId === 'string') listener(conversationId);
-    });
+    };
+    const subscription = addNotificationResponseReceivedListener(take);
+    // The press that started the app came before anybody listened, and may be told all the same.
+    const earlier = getLastNotificationResponse();
+    if (earlier) take(earlier);
     return () => subscription.remove();
   },
 };

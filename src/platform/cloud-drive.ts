@@ -1,5 +1,6 @@
 import { GoogleSignin, isErrorWithCode, statusCodes } from '@react-native-google-signin/google-signin';
 import { CloudStorage, CloudStorageProvider, CloudStorageScope } from 'react-native-cloud-storage';
+import { clock, wait } from './clock';
 import type { Cloud } from './cloud-drive.types';
 import { features } from './features';
 import { fileSystem } from './file-system';
@@ -13,10 +14,20 @@ if (features.cloudBackup && !isIos)
   GoogleSignin.configure({
     scopes: ['https://www.googleapis.com/auth/drive.appdata'],
     webClientId: process.env.EXPO_PUBLIC_GOOGLE_WEB_CLIENT_ID ?? '',
-    offlineAccess: true,
   });
 
 let tokenInUse = '';
+
+/** Until a file is on this iPhone, iCloud has another one in its place. */
+const standInOf = (path: string) => path.replace(/[^/]*$/, '.$&.icloud');
+const nameOf = (name: string) => /^\.(.+)\.icloud$/.exec(name)?.[1] ?? name;
+
+/** Ends when the file is here. */
+async function fetchFromICloud(drive: CloudStorage, path: string) {
+  await drive.triggerSync(path);
+  for (const end = clock.now() + TIMEOUT_MS; !(await drive.exists(path)); await wait(500))
+    if (clock.now() > end) throw new Error('iCloud takes too long to bring the file: no connection?');
+}
 
 export const cloud: Cloud = {
   provider: isIos ? 'icloud' : 'google-drive',
@@ -35,22 +46,25 @@ export const cloud: Cloud = {
   },
   openDrive() {
     const drive = new CloudStorage(isIos ? CloudStorageProvider.ICloud : CloudStorageProvider.GoogleDrive);
+    const placeOf = async (path: string) => (!isIos || (await drive.exists(path)) ? path : standInOf(path));
     return {
       isAvailable: () => drive.isCloudAvailable(),
-      exists: (path) => drive.exists(path),
+      exists: async (path) => drive.exists(await placeOf(path)),
       async stat(path) {
-        const { size, birthtimeMs, mtimeMs } = await drive.stat(path);
-        return { size, createdMs: birthtimeMs, modifiedMs: mtimeMs };
+        const place = await placeOf(path);
+        const { size, birthtimeMs, mtimeMs } = await drive.stat(place);
+        return { size: place === path ? size : undefined, createdMs: birthtimeMs, modifiedMs: mtimeMs };
       },
-      list: (folder) => drive.readdir(folder),
+      list: async (folder) => (await drive.readdir(folder)).map(nameOf),
       createFolder: (folder) => drive.mkdir(folder),
       upload: (path, localPath, mimeType) => drive.uploadFile(path, local(localPath), { mimeType }),
       async download(path, localPath) {
-        // iCloud first fetches what lies only with Apple.
-        if (isIos) await drive.triggerSync(path);
+        if (isIos) await fetchFromICloud(drive, path);
+        // The folder must be there, and the file must not.
+        await (await fileSystem.create(local(localPath))).discard();
         await drive.downloadFile(path, local(localPath));
       },
-      remove: (path) => drive.unlink(path),
+      remove: async (path) => drive.unlink(await placeOf(path)),
       setOptions: ({ accessToken }) =>
         drive.setProviderOptions(
           isIos

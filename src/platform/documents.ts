@@ -1,8 +1,8 @@
 import { viewDocument } from '@react-native-documents/viewer';
-import { Directory, File } from 'expo-file-system';
+import { Directory, type File } from 'expo-file-system';
 import { NativeModules, Platform } from 'react-native';
 import type { Documents } from './documents.types';
-import { addressOfFile } from './file-address';
+import { uriOf } from './file-address';
 import { fileSystem } from './file-system';
 import { freeName } from './free-name';
 
@@ -13,9 +13,26 @@ const intents: FileIntentModule | undefined = NativeModules.FileIntentModule;
 const isText = (name: string, mimeType: string) =>
   /text\/|json|xml/.test(mimeType) || /\.(txt|md|markdown|json|xml|html?|csv)$/i.test(name);
 
+const SLICE = 1 << 20;
+
+/** A file in a folder of other apps can't be copied to, only written. */
+async function writeInto(target: File, path: string) {
+  const source = await fileSystem.open(path);
+  try {
+    for (let left = source.size; left > 0; ) {
+      const slice = await source.read(Math.min(SLICE, left));
+      if (!slice.length) throw new Error('The file became shorter while it was read.');
+      target.write(slice, { append: left < source.size });
+      left -= slice.length;
+    }
+  } finally {
+    await source.close();
+  }
+}
+
 export const documents: Documents = {
   async open({ path, name, mimeType }) {
-    const address = addressOfFile(path);
+    const address = uriOf(path);
     if (Platform.OS === 'android' && intents && isText(name, mimeType)) return intents.openFileWithIntent(address, name, mimeType);
     try {
       await viewDocument({ uri: address, mimeType, headerTitle: name, grantPermissions: 'read' });
@@ -31,10 +48,19 @@ export const documents: Documents = {
       await fileSystem.copy(path, `${folder}/${free}`);
       return 'Files app';
     }
-    const folder = await Directory.pickDirectoryAsync();
-    const taken = new Set(folder.list().map((entry) => entry.name));
-    const target = folder.createFile(await freeName(name, async (candidate) => taken.has(candidate)), mimeType);
-    await new File(addressOfFile(path)).copy(target);
+    const folder = await Directory.pickDirectoryAsync().catch((failure) => {
+      if (failure.code === 'ERR_PICKER_CANCELLED') return undefined;
+      throw failure;
+    });
+    if (!folder) return undefined;
+    // The system itself finds a name that is free there.
+    const target = folder.createFile(name, mimeType);
+    try {
+      await writeInto(target, path);
+    } catch (failure) {
+      target.delete();
+      throw failure;
+    }
     return folder.name;
   },
 };

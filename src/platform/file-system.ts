@@ -1,14 +1,15 @@
 import { Directory, File, type FileHandle, Paths } from 'expo-file-system';
 import { Platform } from 'react-native';
 import type { Bytes } from './crypto.types';
+import { pathOfUri, uriOf } from './file-address';
 import type { FileSystem } from './file-system.types';
 
-const pathOf = ({ uri }: Directory) => decodeURI(uri.replace(/^file:\/\//, '')).replace(/\/$/, '');
+const pathOf = ({ uri }: Directory) => pathOfUri(uri).replace(/\/$/, '');
 const documents = pathOf(Paths.document);
 const caches = pathOf(Paths.cache);
 
-const at = (path: string) => new File(/^[a-z]+:\/\//.test(path) ? path : `file://${encodeURI(path)}`);
-const folderAt = (path: string) => new Directory(`file://${encodeURI(path)}`);
+const at = (path: string) => new File(uriOf(path));
+const folderAt = (path: string) => new Directory(uriOf(path));
 
 function makeRoomFor(path: string): File {
   const file = at(path);

@@ -2,8 +2,10 @@ import NetInfo from '@react-native-community/netinfo';
 import type { Network } from './network.types';
 import { settings } from './settings';
 
-// Our own server is asked whether the network works: by default a third party would be, and no answer from there counts as offline.
+// Our own server is asked whether the network works: by default a third party would be, on Android by the system itself, and no answer
+// from there counts as offline.
 NetInfo.configure({
+  useNativeReachability: false,
   reachabilityUrl: `${settings.serverUrl}/api/public/health`,
   reachabilityTest: async (response) => response.status < 500,
 });

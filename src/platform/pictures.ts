@@ -1,21 +1,32 @@
-import { ImageManipulator, SaveFormat } from 'expo-image-manipulator';
+import { ImageManipulator, type ImageRef, SaveFormat } from 'expo-image-manipulator';
+import { pathOfUri, uriOf } from './file-address';
 import { fileSystem } from './file-system';
-import type { Pictures } from './pictures.types';
+import type { PictureSize, Pictures } from './pictures.types';
 
-const open = (path: string) => ImageManipulator.manipulate(/^[a-z]+:\/\//.test(path) ? path : `file://${encodeURI(path)}`);
+/** Lends the picture, fitted into that size. A large photo takes 50 MB, which nobody would clear away soon. */
+async function withPicture<Result>(path: string, size: Partial<PictureSize>, use: (picture: ImageRef) => Result | Promise<Result>) {
+  const context = ImageManipulator.manipulate(uriOf(path));
+  try {
+    const picture = await (size.width || size.height ? context.resize(size) : context).renderAsync();
+    try {
+      return await use(picture);
+    } finally {
+      picture.release();
+    }
+  } finally {
+    context.release();
+  }
+}
 
 export const pictures: Pictures = {
   async shrink(from, to, most, quality) {
-    const { width, height } = await open(from).renderAsync();
-    const scale = most / Math.max(width, height);
-    const changes = open(from);
-    if (scale < 1) changes.resize(width > height ? { width: most } : { height: most });
-    const saved = await (await changes.renderAsync()).saveAsync({ compress: quality, format: SaveFormat.JPEG });
-    await fileSystem.move(decodeURI(saved.uri.replace(/^file:\/\//, '')), to);
+    const { width, height } = await pictures.sizeOf(from);
+    const fitted = width > height ? { width: most } : { height: most };
+    const saved = await withPicture(from, Math.max(width, height) > most ? fitted : {}, (picture) =>
+      picture.saveAsync({ compress: quality, format: SaveFormat.JPEG }),
+    );
+    await fileSystem.move(pathOfUri(saved.uri), to);
     return { width: saved.width, height: saved.height };
   },
-  async sizeOf(path) {
-    const { width, height } = await open(path).renderAsync();
-    return { width, height };
-  },
+  sizeOf: (path) => withPicture(path, {}, ({ width, height }) => ({ width, height })),
 };

@@ -1,5 +1,5 @@
 import { shareAsync } from 'expo-sharing';
-import { addressOfFile } from './file-address';
+import { uriOf } from './file-address';
 import type { ShareFile } from './share-file.types';
 
-export const shareFile: ShareFile = ({ path, mimeType, title }) => shareAsync(addressOfFile(path), { mimeType, dialogTitle: title });
+export const shareFile: ShareFile = ({ path, mimeType, title }) => shareAsync(uriOf(path), { mimeType, dialogTitle: title });

@@ -1,5 +1,6 @@
 import { createAudioPlayer, RecordingPresets, setAudioModeAsync } from 'expo-audio';
 import AudioModule from 'expo-audio/build/AudioModule';
+import { createRecordingOptions } from 'expo-audio/build/utils/options';
 import { pathOfFile } from './file-address';
 import { fileSystem } from './file-system';
 import type { OpenSound, SoundState, StartRecording } from './sound.types';
@@ -13,8 +14,10 @@ const levelOf = (decibels: number | undefined) => 1 - Math.max(QUIETEST_DB, Math
 
 export const startRecording: StartRecording = async (path, onProgress) => {
   await setAudioModeAsync({ allowsRecording: true, playsInSilentMode: true });
-  const recorder = new AudioModule.AudioRecorder({});
-  await recorder.prepareToRecordAsync({ ...RecordingPresets.HIGH_QUALITY, numberOfChannels: 1, isMeteringEnabled: true });
+  const options = { ...RecordingPresets.HIGH_QUALITY, numberOfChannels: 1, isMeteringEnabled: true };
+  // iOS makes the recorder at once, and refuses one without a sample rate.
+  const recorder = new AudioModule.AudioRecorder(createRecordingOptions(options));
+  await recorder.prepareToRecordAsync();
   recorder.record();
   const levels: number[] = [];
   const timer = setInterval(() => {
