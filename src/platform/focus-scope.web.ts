@@ -4,6 +4,21 @@ import type { View } from 'react-native';
 const CONTROLS = 'a[href], button, input, textarea, [tabindex="0"]';
 const open: HTMLElement[] = [];
 
+let isByPointer = false;
+globalThis.document?.addEventListener('pointerdown', () => (isByPointer = true), true);
+globalThis.document?.addEventListener('keydown', () => (isByPointer = false), true);
+
+/** A ring around the first control helps who uses the keyboard. After a press of the mouse it would look like a choice. */
+function enter(first: HTMLElement) {
+  first.focus({ preventScroll: true });
+  if (!isByPointer || first.matches('input, textarea')) return;
+  const { style } = first;
+  style.outline = 'none';
+  const show = () => style.removeProperty('outline');
+  first.addEventListener('blur', show, { once: true });
+  first.addEventListener('keydown', show, { once: true });
+}
+
 const controlsOf = (box: HTMLElement) =>
   [...box.querySelectorAll<HTMLElement>(CONTROLS)].filter(
     (one) => !one.matches(':disabled, [aria-disabled="true"]') && one.checkVisibility(),
@@ -21,7 +36,7 @@ export function useFocusScope(ref: RefObject<View | null>, isOpen: boolean, keys
     open.push(box);
     if (!box.contains(before)) {
       const first = controlsOf(box)[0];
-      if (first) first.focus({ preventScroll: true });
+      if (first) enter(first);
       else (before as HTMLElement | null)?.blur();
     }
 

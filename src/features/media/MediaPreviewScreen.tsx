@@ -20,6 +20,7 @@ import type { Attachments } from '@/messaging/media/attachments';
 import { useAttachments } from '@/messaging/media/use-attachments';
 import { onArrowKeys } from '@/platform/arrow-keys';
 import { Touchable } from '@/platform/touchable';
+import { Blank } from '@/ui/components/Blank';
 import { useGoBack } from '@/ui/components/use-go-back';
 import { GLYPHS, QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { PreviewActions } from './PreviewActions';
@@ -54,7 +55,10 @@ export function MediaPreviewScreen() {
           )}
         />
       ) : (
-        <Bar title="Media Preview" />
+        <>
+          <Bar title="Media Preview" />
+          {entries && <Blank glyph="photo-fill" title="Nothing to see" text="What was here is gone, or was never sent to you." />}
+        </>
       )}
     </View>
   );

@@ -15,6 +15,7 @@ import { MessageBoxLocationMessage } from './MessageBoxLocationMessage';
 import { MessageBoxMedia } from './MessageBoxMedia';
 import { MessageBoxReactions } from './MessageBoxReactions';
 import { MessageBoxReplyPreview } from './MessageBoxReplyPreview';
+import { MessageBoxThread } from './MessageBoxThread';
 import { MessageBoxTimestamp } from './MessageBoxTimestamp';
 import { MessageBoxVoiceMessage } from './MessageBoxVoiceMessage';
 import { MessageBoxContext, SequenceContext, useMessageBoxContext } from './message-box-context';
@@ -88,6 +89,7 @@ const MessageBoxAutoComposed = memo(function MessageBoxAutoComposed() {
         <MessageBoxVoiceMessage />
         <MessageBoxLocationMessage />
         <MessageBoxContent>{message.replyToMessageId && <MessageBoxReplyPreview />}</MessageBoxContent>
+        <MessageBoxThread />
         <MessageBoxTimestamp />
         {Boolean(message.reactions?.length) && <MessageBoxReactions />}
       </MessageBoxBubble>

@@ -7,13 +7,15 @@ import { marks } from '@/ui/components/drawings';
 import { useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
 import { liftMessage, useIsLifted } from './lifted-message';
+import { openThread } from './MessageBoxThread';
 import { useMessageBoxContext, useSequence } from './message-box-context';
 import { spaceAbove, spaceBelow } from './message-spacing';
+import { threadOf } from './thread-of';
 
 /** From here on a menu opens where the pointer is; in a narrower window it would cover what it is about. */
 const WIDE = 700;
 
-/** Lays a message out on its side and keeps the runs of one sender together. It can be held, and pulled aside to answer it. */
+/** Lays a message out on its side and keeps the runs of one sender together. It can be held, and pulled aside to answer it or to open its thread. */
 export function MessageBoxContainer({ children }: { children: ReactNode }) {
   const { message, activeDM, isCurrentUserMessage, isInPortal, isStill, isDeleted, composerRef } = useMessageBoxContext();
   const sequence = useSequence();
@@ -38,7 +40,9 @@ export function MessageBoxContainer({ children }: { children: ReactNode }) {
     const isWide = Dimensions.get('window').width >= WIDE;
     liftMessage({ ...sequence, messageId: message.id, conversation: activeDM, composerRef, box, pointer: isWide ? pointer : undefined });
   };
+  const thread = threadOf(message);
   const answer = () => {
+    if (thread) return openThread(activeDM.id, thread.id);
     store.getState().setComposerReplyContext(activeDM.id, replyContextOf(message, activeDM));
     composerRef?.current?.keyboardOpen();
   };

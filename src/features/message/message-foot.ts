@@ -1,5 +1,6 @@
 import type { MessageBoxContextValue } from './message-box-context';
 import { formatMessageTime } from './message-time';
+import { threadOf } from './thread-of';
 
 const RTL = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
 
@@ -13,8 +14,8 @@ const FAILED = 38;
  * The room that the foot takes at the end of a text's last line; 0 when it stands below. Lines that run from the right end where the
  * foot would be.
  */
-export function roomForFoot({ message, isDeleted, status, emojiCount }: MessageBoxContextValue): number {
-  if (emojiCount || (!isDeleted && (!message.content || RTL.test(message.content)))) return 0;
+export function roomForFoot({ message, isDeleted, isStill, status, emojiCount }: MessageBoxContextValue): number {
+  if (emojiCount || (threadOf(message) && !isStill) || (!isDeleted && (!message.content || RTL.test(message.content)))) return 0;
   const letters = formatMessageTime(message.createdAt).length + (message.isEdited ? 'Edited'.length : 0);
   const mark = status && (status === 'failed' ? FAILED : MARK) + GAP;
   return letters * LETTER + (message.isEdited ? GAP : 0) + (mark ?? 0) + 2 * GAP;

@@ -20,7 +20,9 @@ export function AccountScreen() {
       <ProfileCard caption="Account Information">
         {rows.map(([label, value]) => (
           <View key={label} style={styles.row}>
-            <MivraText Headline>{label}</MivraText>
+            <MivraText Headline color={colors.figure_gray}>
+              {label}
+            </MivraText>
             <MivraText Callout numberOfLines={1} color={colors.figure_secondary} style={{ flexShrink: 1 }}>
               {value}
             </MivraText>

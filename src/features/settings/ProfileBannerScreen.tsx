@@ -22,7 +22,7 @@ export function ProfileBannerScreen() {
     <SettingsFrame title="Profile Banner">
       <View style={[styles.preview, { backgroundColor: chosen }]} />
       <View style={{ gap: 8 }}>
-        <QueltText role="heading" SubheadEmphasized color={colors.labels_secondary}>
+        <QueltText role="heading" SubheadEmphasized color={colors.labels_secondary} style={{ paddingHorizontal: 16 }}>
           Pick from collection
         </QueltText>
         <View role="radiogroup" style={styles.tiles}>

@@ -1,5 +1,5 @@
 import { useNavigation } from '@react-navigation/native';
-import { StyleSheet, View } from 'react-native';
+import { ScrollView, StyleSheet, View } from 'react-native';
 import { useGlobalState } from '@/api/global-state';
 import { useUser } from '@/chat/chat-store';
 import { ROUTES } from '@/navigation/routes';
@@ -14,7 +14,11 @@ export function ProfileScreen() {
   const user = useUser();
   const navigation = useNavigation<{ navigate(name: string): void }>();
   return (
-    <View style={[styles.screen, { paddingTop: statusBarvalue, backgroundColor: colors.fill_primary }]}>
+    <ScrollView
+      alwaysBounceVertical={false}
+      style={{ backgroundColor: colors.fill_primary }}
+      contentContainerStyle={[styles.screen, { paddingTop: statusBarvalue }]}
+    >
       <UserInfoCard status={user ? 'online' : 'offline'} />
       <Touchable
         role="button"
@@ -32,7 +36,7 @@ export function ProfileScreen() {
         <View style={[styles.divider, { backgroundColor: colors.separator_non_opaque }]} />
         <IconButton glyph="settings" label="Settings" onPress={() => navigation.navigate(ROUTES.SETTINGS_SCREEN)} />
       </View>
-    </View>
+    </ScrollView>
   );
 }
 
@@ -48,7 +52,7 @@ function IconButton({ glyph, label, onPress }: { glyph: 'qr-code' | 'settings'; 
 }
 
 const styles = StyleSheet.create({
-  screen: { flex: 1, alignItems: 'center', overflow: 'hidden' },
+  screen: { flexGrow: 1, alignItems: 'center', paddingBottom: 16, overflow: 'hidden' },
   pill: {
     flexDirection: 'row',
     alignItems: 'center',

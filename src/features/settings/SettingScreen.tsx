@@ -70,7 +70,8 @@ export function SettingScreen() {
       <View>
         <Button
           name={isSending ? 'Sending your last messages…' : 'Logout'}
-          textColor={colors.colors_red}
+          textColor={colors.button_destructive_bg_prominent}
+          containerStyle={{ borderRadius: 16, backgroundColor: colors.background_grouped_secondary }}
           handlePressButton={handleLogout}
         />
       </View>

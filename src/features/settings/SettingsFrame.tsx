@@ -64,7 +64,7 @@ export function SettingsSection({ heading, footnote, children }: { heading?: str
 export function NotKeptNote() {
   const { colors } = useTheme();
   return (
-    <QueltText FootnoteRegular color={colors.labels_secondary} style={styles.inset}>
+    <QueltText FootnoteRegular color={colors.figure_secondary} style={styles.inset}>
       Mivra doesn't keep or apply what is set here yet.
     </QueltText>
   );

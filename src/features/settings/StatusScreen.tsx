@@ -46,7 +46,9 @@ export function StatusScreen() {
           }
           rightContent={<AppIconComponent name="rightArrow" size={20} />}
         >
-          <MivraText Title3_medium>Clear after</MivraText>
+          <MivraText Title3_medium color={colors.figure_gray}>
+            Clear after
+          </MivraText>
         </ConversationBaseButton>
       </ProfileCard>
       <NotKeptNote />

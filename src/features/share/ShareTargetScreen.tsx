@@ -22,7 +22,7 @@ export function ShareTargetScreen() {
   return (
     <View style={{ flex: 1, backgroundColor: colors.fill_primary }}>
       <Title />
-      <Blank glyph="share" title="Nothing to share" text="Share a text, a link or a file from another app, and it shows here." />
+      <Blank glyph="unarchive-fill" title="Nothing to share" text="Share a text, a link or a file from another app, and it shows here." />
     </View>
   );
 }

@@ -1,12 +1,12 @@
 import { Children, type ReactNode } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { AppIconComponent } from '@/ui/components/AppIconComponent';
 import { BorderedListCard } from '@/ui/components/BorderedListCard';
-import { iconPaths } from '@/ui/components/drawings';
 import { IconButton } from '@/ui/components/IconButton';
+import { icons } from '@/ui/components/icons';
 import { MivraTitleRow } from '@/ui/components/MivraTitle';
 import { useGoBack } from '@/ui/components/use-go-back';
-import { Drawing } from '@/ui/design/icons/Drawing';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
 import { MivraText } from '@/ui/design/typography/MivraText';
 
@@ -19,10 +19,10 @@ export function ProfilePageFrame({ title, children }: { title: string; children:
     <View style={[styles.page, { paddingTop: top + 8, backgroundColor: colors.fill_primary }]}>
       <MivraTitleRow
         title={title}
-        headerStyle={styles.inset}
+        headerStyle={styles.header}
         leftContent={
           <IconButton aria-label="Back" onPress={goBack} style={styles.end}>
-            <Drawing path={iconPaths.backArrow} width={24} height={24} color={colors.figure_gray} />
+            <AppIconComponent name={icons.leftArrow} size={24} fill={colors.figure_gray} />
           </IconButton>
         }
         rightContent={<View style={styles.end} />}
@@ -57,6 +57,8 @@ export function ProfileCard({ caption, children }: { caption?: string; children:
 
 const styles = StyleSheet.create({
   page: { flex: 1 },
+  // The arrow stands where other headers have theirs.
+  header: { paddingHorizontal: 6 },
   inset: { paddingHorizontal: 16 },
   end: { width: 44, height: 44 },
   body: { width: '100%', maxWidth: 640, alignSelf: 'center', padding: 16, gap: 32 },

@@ -4,7 +4,7 @@ import { Pressable, ScrollView, StyleSheet, Text, useWindowDimensions, View } fr
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Touchable } from '@/platform/touchable';
-import { useTheme } from '@/ui/design';
+import { useFontConfig, useTheme } from '@/ui/design';
 import { runAction } from '../run-action';
 import { useDialog } from '../use-dialog';
 import { type Placement, placeMenu, type Rect } from './menu-place';
@@ -32,6 +32,7 @@ export const DropdownMenu = ({ visible, ...menu }: Props) =>
 
 function OpenMenu({ onDismiss, items, triggerPosition, minWidth = 150, maxWidth = 250, placement = 'auto' }: Omit<Props, 'visible'>) {
   const { colors } = useTheme();
+  const { regular: fontFamily } = useFontConfig();
   const { width, height } = useWindowDimensions();
   const { top, bottom } = useSafeAreaInsets();
   const box = useDialog(true, onDismiss, 'menu');
@@ -84,7 +85,7 @@ function OpenMenu({ onDismiss, items, triggerPosition, minWidth = 150, maxWidth 
                   style={[styles.item, item.disabled && styles.disabled]}
                 >
                   {item.icon && <View style={styles.icon}>{item.icon}</View>}
-                  <Text numberOfLines={2} style={[styles.label, { color: colorOf(item) }]}>
+                  <Text numberOfLines={2} style={[styles.label, { fontFamily, color: colorOf(item) }]}>
                     {item.label}
                   </Text>
                 </Touchable>

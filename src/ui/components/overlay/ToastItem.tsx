@@ -4,6 +4,7 @@ import { Gesture, GestureDetector } from 'react-native-gesture-handler';
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from 'react-native-reanimated';
 import { impactLight } from '@/platform/haptics';
 import { Touchable } from '@/platform/touchable';
+import { useFontConfig } from '@/ui/design';
 import { drawable } from '@/ui/design/typography/drawable';
 import { releaseSpeed } from '../release-speed';
 import { useDragGuard } from '../use-drag-guard';
@@ -34,6 +35,7 @@ const buttons = {
 export function ToastItem({ toast, onHide }: Props) {
   const { title, message, variant, actions = [] } = toast;
   const { width } = useWindowDimensions();
+  const fonts = useFontConfig();
   const look = looks[variant ?? 'plain'] ?? looks.plain;
   const drop = useSharedValue(-100);
   const slide = useSharedValue(0);
@@ -107,12 +109,12 @@ export function ToastItem({ toast, onHide }: Props) {
         style={[styles.card, { backgroundColor: look.background, borderLeftColor: look.bar }, place]}
       >
         {title ? (
-          <Text numberOfLines={2} style={styles.title}>
+          <Text numberOfLines={2} style={[styles.title, { fontFamily: fonts.medium }]}>
             {drawable(title, 2)}
           </Text>
         ) : null}
         {message ? (
-          <Text numberOfLines={6} style={styles.message}>
+          <Text numberOfLines={6} style={[styles.message, { fontFamily: fonts.regular }]}>
             {drawable(message, 6)}
           </Text>
         ) : null}
@@ -127,7 +129,7 @@ export function ToastItem({ toast, onHide }: Props) {
                   onPress={() => leave(action)}
                   style={[styles.button, { backgroundColor: fill, borderColor: border }]}
                 >
-                  <Text style={[styles.label, { color: label }]}>{action.label}</Text>
+                  <Text style={[styles.label, { fontFamily: fonts.medium, color: label }]}>{action.label}</Text>
                 </Touchable>
               );
             })}
@@ -148,9 +150,9 @@ const styles = StyleSheet.create({
     borderLeftWidth: 4,
     boxShadow: '0 2px 4px rgba(0, 0, 0, 0.1)',
   },
-  title: { fontSize: 16, fontWeight: '600', color: '#1a1a1a', marginBottom: 4 },
+  title: { fontSize: 16, color: '#1a1a1a', marginBottom: 4 },
   message: { fontSize: 14, lineHeight: 20, color: '#4a4a4a' },
   actions: { flexDirection: 'row', flexWrap: 'wrap', gap: 8, marginTop: 12 },
   button: { paddingHorizontal: 16, paddingVertical: 8, borderRadius: 8, borderWidth: 1 },
-  label: { fontSize: 14, fontWeight: '500' },
+  label: { fontSize: 14 },
 });

@@ -45,7 +45,7 @@ type Props = {
 export default function ListCard(props: Props) {
   const { colors } = useTheme();
   const { title, subtitle, isLeftIcon, showImage, showToggle, handlePressListCard } = props;
-  const height = props.tallList ? 60 : 52;
+  const minHeight = props.tallList ? 60 : 52;
   return (
     <Touchable
       activeOpacity={0.7}
@@ -54,7 +54,7 @@ export default function ListCard(props: Props) {
       role={handlePressListCard && !showToggle ? (props.isChosen === undefined ? 'button' : 'radio') : undefined}
       aria-checked={props.isChosen}
       focusable={Boolean(handlePressListCard)}
-      style={[{ flexDirection: 'row', alignItems: 'center', gap: SPACING_12, paddingLeft: SPACING_16, height }, props.containerStyle]}
+      style={[{ flexDirection: 'row', alignItems: 'center', gap: SPACING_12, paddingLeft: SPACING_16, minHeight }, props.containerStyle]}
     >
       {isLeftIcon ? (
         <View style={{ width: 32, alignItems: 'center', justifyContent: 'center' }} aria-hidden>
@@ -72,19 +72,19 @@ export default function ListCard(props: Props) {
             flexDirection: 'row',
             alignItems: 'center',
             justifyContent: 'space-between',
-            height,
+            minHeight,
             borderBottomWidth: isLeftIcon || showImage ? 0.5 : 0,
             borderBottomColor: colors.separator_non_opaque,
           },
           props.wrapperStyle,
         ]}
       >
-        <View style={{ flexGrow: 1, flexShrink: 1, maxWidth: '88%', justifyContent: 'center' }}>
-          <QueltText BodyRegular numberOfLines={1} color={props.titleColor || colors.labels_primary}>
+        <View style={{ flexGrow: 1, flexShrink: 1, maxWidth: '88%', justifyContent: 'center', paddingVertical: 4 }}>
+          <QueltText BodyRegular numberOfLines={2} color={props.titleColor || colors.labels_primary}>
             {title}
           </QueltText>
           {Boolean(subtitle) && (
-            <QueltText SubheadRegular numberOfLines={1} color={props.subtitleColor || colors.labels_secondary}>
+            <QueltText SubheadRegular numberOfLines={2} color={props.subtitleColor || colors.labels_secondary}>
               {subtitle}
             </QueltText>
           )}
