@@ -1,4 +1,6 @@
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { once } from 'node:events';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { WebSocket } from 'ws';
 import { type RunningServer, startServer } from '../start';
 import { type Answer, goOnline, joinTopic, request, signIn, soon, type TestPerson } from '../test-person';
 
@@ -111,4 +113,24 @@ it('has no place for somebody who was removed from the group', async () => {
   expect((await call(jonas, `${call_id}/join`)).status).toBe(403);
   await soon(() => expect(jonas.got('ended')).toMatchObject([{ callId: call_id, disconnectReason: 'removed' }]));
   expect(amina.events()).not.toContain('ended');
+});
+
+it('notices when a phone in a call is gone without a word', async () => {
+  const { call_id, token } = await ring();
+  const seats = [token, (await call(jonas, `${call_id}/answer`)).body.token];
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  try {
+    const [gone, here] = seats.map((seat, index) => {
+      const address = `${server.url.replace('http', 'ws')}/rtc/v1?access_token=${seat}`;
+      return new WebSocket(address, { autoPong: index === 1 });
+    }) as [WebSocket, WebSocket];
+    await Promise.all([once(gone, 'open'), once(here, 'open')]);
+    for (let round = 0; round < 4; round++) {
+      vi.advanceTimersByTime(3000);
+      await new Promise((done) => setTimeout(done, 100));
+    }
+    expect([gone.readyState, here.readyState]).toEqual([WebSocket.CLOSED, WebSocket.OPEN]);
+  } finally {
+    vi.useRealTimers();
+  }
 });

@@ -3,6 +3,7 @@ import type { Duplex } from 'node:stream';
 import { gunzipSync } from 'node:zlib';
 import { DisconnectReason, JoinRequest, LeaveRequest_Action, WrappedJoinRequest, WrappedJoinRequest_Compression } from '@livekit/protocol';
 import { type WebSocket, WebSocketServer } from 'ws';
+import { endWhenSilent } from '../realtime/silence';
 import { addressOf, refuseUpgrade } from '../rest/http';
 import { Participant, send } from './participant';
 import { type CallPlace, readSeat, type Seat } from './seats';
@@ -31,6 +32,7 @@ export class CallRooms {
     if (!join) return refuseUpgrade(stream, '401 Unauthorized');
     this.sockets.handleUpgrade(request, stream, head, (socket) => {
       socket.on('error', () => socket.terminate());
+      endWhenSilent(socket);
       this.join(seat, join, socket);
     });
   }

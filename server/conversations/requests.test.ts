@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { type RunningServer, startServer } from '../start';
-import { goOnline, signIn, soon, type TestPerson } from '../test-person';
+import { goOnline, joinTopic, signIn, soon, type TestPerson } from '../test-person';
 
 let server: RunningServer;
 let stranger: TestPerson;
@@ -32,10 +32,13 @@ it('tells a stranger nothing of the person until they accept', async () => {
   await soon(() => expect(opposite.got('new:local_message')).toHaveLength(1));
   const own = await place(asked);
   expect(own.status).toBe('pending');
+  const [thread, theirThread] = [joinTopic(one.socket, 'thread:hello'), joinTopic(two.socket, 'thread:hello')];
+  await Promise.all([thread.joined, theirThread.joined]);
 
   const look = async () => {
     await opposite.push('typing', { typing: true });
     await opposite.push('typing', { typing: false });
+    await theirThread.push('typing_start', {});
     await opposite.push('read', { message_id: 'hello' });
     await asked.ask('PUT', `/api/participants/${own.id}`, { last_read_at: new Date().toISOString() });
     const receipt = { id: 'seen', message_id: 'hello', user_id: asked.id, conversation_id: chat };
@@ -44,14 +47,14 @@ it('tells a stranger nothing of the person until they accept', async () => {
   await look();
   // The stranger's own message comes back once everything before it has been told.
   await open.push('new:local_message', message('hello-again'));
-  const heard = () => [...new Set([...one.presence.received, ...open.received].map(({ event }) => event))].sort();
+  const heard = () => [...new Set([...one.presence.received, ...open.received, ...thread.received].map(({ event }) => event))].sort();
   expect(heard()).toEqual(['presence_state']);
   expect(one.presence.got('presence_state').some((people) => asked.id in people)).toBe(false);
   expect((await place(asked, stranger)).last_read_at).toBeNull();
 
   await asked.ask('PUT', `/api/participants/${own.id}`, { status: 'active' });
   await look();
-  await soon(() => expect(heard()).toEqual(['presence_state', 'read_receipt', 'typing_indicator', 'user_typing']));
+  await soon(() => expect(heard()).toEqual(['presence_state', 'read_receipt', 'typing_indicator', 'typing_update', 'user_typing']));
   expect(one.presence.got('presence_state').at(-1)).toHaveProperty(asked.id);
   expect((await place(asked, stranger)).last_read_at).not.toBeNull();
 });

@@ -7,17 +7,16 @@ import { entryOf } from '../rest/input';
 import { Channel, type Connection, Refused, type Topic } from './channel';
 import type { Connections } from './connections';
 import { type Frame, Payload, readFrame, writeFrame } from './frames';
+import { endWhenSilent } from './silence';
 
-const PING_MS = 3000;
-const MISSED_PINGS = 2;
+const SESSION_CHECK_MS = 3000;
 /** clearing a long conversation names each of its messages */
 const LARGEST_FRAME = 32_000_000;
 
 /** The channel socket. It knows nothing of what its topics do. */
 export class ChannelSocket {
   private readonly server = new WebSocketServer({ noServer: true, maxPayload: LARGEST_FRAME });
-  private readonly pings: NodeJS.Timeout;
-  private readonly missed = new WeakMap<WebSocket, number>();
+  private readonly checks: NodeJS.Timeout;
   /** in tests: the replies to the next pushes that are not sent */
   repliesToLose = 0;
 
@@ -26,21 +25,12 @@ export class ChannelSocket {
     private readonly connections: Connections,
     private readonly topics: Record<string, Topic>,
   ) {
-    this.pings = setInterval(() => this.ping(), PING_MS);
+    this.checks = setInterval(() => this.endOldSessions(), SESSION_CHECK_MS);
   }
 
-  /**
-   * A connection that left several pings without an answer is gone, even if nobody said so. One whose session has run out, or gave way to a
-   * new sign-in on the device, hears nothing more.
-   */
-  private ping() {
-    for (const { socket, caller } of this.connections.all()) {
-      if (!this.sessions.isOpen(caller.sessionId)) socket.close(1000);
-      const missed = this.missed.get(socket) ?? 0;
-      if (missed >= MISSED_PINGS) socket.terminate();
-      else socket.ping();
-      this.missed.set(socket, missed + 1);
-    }
+  /** Whose session has run out, or gave way to a new sign-in on the device, hears nothing more. */
+  private endOldSessions() {
+    for (const { socket, caller } of this.connections.all()) if (!this.sessions.isOpen(caller.sessionId)) socket.close(1000);
   }
 
   upgrade(request: IncomingMessage, stream: Duplex, head: Buffer) {
@@ -55,10 +45,8 @@ export class ChannelSocket {
   private open(socket: WebSocket, caller: Caller, token: string) {
     const connection: Connection = { caller, socket, channels: new Map() };
     const forget = this.connections.add(connection);
-    const isAlive = () => this.missed.delete(socket);
-    socket.on('pong', isAlive);
+    endWhenSilent(socket);
     socket.on('message', (data) => {
-      isAlive();
       const frame = readFrame(String(data));
       if (frame) this.receive(connection, frame, token);
     });
@@ -128,7 +116,7 @@ export class ChannelSocket {
   }
 
   close() {
-    clearInterval(this.pings);
+    clearInterval(this.checks);
     this.drop();
     this.server.close();
   }
