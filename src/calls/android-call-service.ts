@@ -49,12 +49,14 @@ class AndroidCallService {
     this.run('update', nativeCalls.foregroundService?.updateState(text));
   }
 
-  /** Whoever gives up while one talks to somebody else leaves that call's notification in place. */
+  /**
+   * Whoever gives up while one talks to somebody else leaves that call's notification in place. A call that nothing is known of may still
+   * have brought the app over the lock screen.
+   */
   stopForegroundService(callId: string) {
     if (this.activeCallId === callId) this.activeCallId = null;
-    else if (this.ringing?.callId !== callId) return;
-    this.ringing = null;
-    if (this.activeCallId) return;
+    if (this.ringing?.callId === callId) this.ringing = null;
+    if (this.activeCallId || this.ringing) return;
     this.stop();
     this.run('lower', nativeCalls.foregroundService?.leaveLockScreen());
   }

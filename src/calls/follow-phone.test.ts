@@ -76,6 +76,7 @@ async function play(kind: 'ios' | 'android', order: string[]) {
   };
   await hangUp();
   await caller.ask('POST', `/api/calls/${call.callId}/end`);
+  expect(phone.isOverLockScreen, `the chats lie open after ${order.join(', ')}`).toBe(false);
   return found;
 }
 

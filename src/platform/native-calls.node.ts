@@ -36,6 +36,8 @@ export class TestPhone {
   private readonly events = new Events();
   /** the calls that the phone itself shows now, ringing or not */
   readonly shown = new Set<string>();
+  /** a call has brought the app to the front, for whoever holds the phone */
+  isOverLockScreen = false;
 
   private readonly system: SystemCalls = {
     handsOverSound: false,
@@ -56,7 +58,9 @@ export class TestPhone {
     start: async ({ callId }) => void this.shown.add(callId),
     stop: async () => this.shown.clear(),
     updateState: async () => {},
-    leaveLockScreen: async () => {},
+    leaveLockScreen: async () => {
+      this.isOverLockScreen = false;
+    },
     listen: (events) => this.events.listen(events),
   };
 
@@ -69,10 +73,14 @@ export class TestPhone {
   /** The phone shows the call before the app learns of it. */
   push(call: PhoneCall) {
     this.shown.add(call.callId);
+    this.isOverLockScreen = this.kind === 'android';
     this.events.tell(this.kind === 'ios' ? 'push' : 'opened', call);
   }
 
-  answer = (call: PhoneCall) => this.events.tell('answered', this.kind === 'ios' ? call.callId : call);
+  answer(call: PhoneCall) {
+    this.isOverLockScreen = this.kind === 'android';
+    this.events.tell('answered', this.kind === 'ios' ? call.callId : call);
+  }
 
   decline(call: PhoneCall) {
     this.shown.delete(call.callId);

@@ -17,9 +17,10 @@ private fun take(context: Context, intent: Intent) {
 class CallActivity : Activity() {
   override fun onCreate(state: Bundle?) {
     super.onCreate(state)
+    LockScreen.cover()
     take(this, intent)
     packageManager.getLaunchIntentForPackage(packageName)?.let {
-      startActivity(it.addFlags(Intent.FLAG_ACTIVITY_NEW_TASK or Intent.FLAG_ACTIVITY_SINGLE_TOP).putExtra(EXTRA_EVENT, true))
+      startActivity(it.addFlags(Intent.FLAG_ACTIVITY_NEW_TASK or Intent.FLAG_ACTIVITY_SINGLE_TOP))
     }
     finish()
   }

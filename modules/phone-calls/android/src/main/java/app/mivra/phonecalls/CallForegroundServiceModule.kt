@@ -30,8 +30,6 @@ class CallForegroundServiceModule : Module() {
       CallForegroundService.end(context)
     }
 
-    AsyncFunction("leaveLockScreen") {
-      appContext.currentActivity?.let { it.runOnUiThread { it.liesOverLockScreen(false) } }
-    }
+    AsyncFunction("leaveLockScreen") { LockScreen.leave(appContext.currentActivity) }
   }
 }
