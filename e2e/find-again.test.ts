@@ -50,11 +50,24 @@ test('a sentence is found again, and a conversation is put away, found, muted an
     );
     return boxes.findIndex((box) => box && box.y > 0 && box.y < 780);
   };
-  await expect.poll(inView).toBeGreaterThanOrEqual(0);
-  const first = await inView();
+  const atRest = async () => {
+    let at = -1;
+    for (let now = await inView(); now < 0 || now !== at; now = await inView()) {
+      at = now;
+      await page.waitForTimeout(500);
+    }
+    return at;
+  };
+  const first = await atRest();
   await field.press('Enter');
   await page.getByText('2 of 2').waitFor();
   await expect.poll(inView).toBe(1 - first);
+  // Whoever leaves in the middle of a search begins the next one, elsewhere, without its hits.
+  await page.goBack();
+  await open(page, 'Amina');
+  await choose(page, 'Search');
+  await page.getByRole('button', { name: 'Done' }).waitFor();
+  expect(await page.getByText('2 of 2').count()).toBe(0);
   await page.getByRole('button', { name: 'Done' }).click();
   await back(page);
 

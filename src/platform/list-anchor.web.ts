@@ -3,8 +3,8 @@ import type { ListRows } from './list-anchor.types';
 type To = { x?: number; y: number; animated?: boolean };
 type Scroller = Omit<HTMLElement, 'scrollTo'> & { scrollTo(to: To): void; scrollToEnd(to?: { animated?: boolean }): void };
 
-/** Where the page really is. The list goes by what it was told last, and begins with a guess. */
-export const scrollOffset = (scroller: unknown, _told: number) => (scroller as HTMLElement).scrollTop;
+/** Where the page really is. The list goes by what it was told last, and begins with a guess. One that has left the page stands still. */
+export const scrollOffset = (scroller: unknown, told: number) => (scroller as HTMLElement | null)?.scrollTop ?? told;
 
 /**
  * Keeps what a reader sees where it is while rows come, go or change their height above. Gives the function to be called whenever the

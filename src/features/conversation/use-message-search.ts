@@ -30,7 +30,14 @@ export function useMessageSearch(conversationId: string, source?: string) {
         if (hits[0]) setScrollToMessage(hits[0].id);
       }),
   );
-  useEffect(() => question.drop, [question]);
+  useEffect(
+    () => () => {
+      question.drop();
+      // The next conversation that is searched would show them as its own.
+      store.getState().setMessageSearchResults(null);
+    },
+    [question, store],
+  );
 
   const closeSearch = useCallback(() => {
     question.drop();

@@ -62,10 +62,13 @@ function MessageBoxReplyIcon() {
   );
 }
 
+const HIT = 'rgba(255, 204, 0, 0.25)';
+
 const styles = StyleSheet.create({
   strip: { alignItems: 'flex-start', gap: 12 },
   target: { backgroundColor: 'rgba(0, 122, 255, 0.05)' },
-  hit: { backgroundColor: 'rgba(255, 204, 0, 0.25)', borderRadius: 12 },
+  // Reaches around the message, which covers much of its own strip.
+  hit: { backgroundColor: HIT, borderRadius: 12, boxShadow: `0 0 0 6px ${HIT}` },
   // Its copy stands in the same place.
   lifted: { opacity: 0 },
   icon: { width: 40, height: 40, borderRadius: 20, marginLeft: 16, alignItems: 'center', justifyContent: 'center' },
