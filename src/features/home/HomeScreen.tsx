@@ -59,8 +59,7 @@ export function HomeScreen() {
             <Blank glyph="exclamation-mark-circle-fill" title="Your conversations can't be shown" text={error} />
           </View>
         ) : (
-          // The database tells within moments whether there is anything to wait for.
-          isReady && <AppLoader status={isOnline ? 'Syncing conversations...' : 'Your conversations come as soon as you are online.'} />
+          <AppLoader status={isOnline ? 'Syncing conversations...' : 'Your conversations come as soon as you are online.'} />
         )}
       </View>
     </TouchableWithoutFeedback>
