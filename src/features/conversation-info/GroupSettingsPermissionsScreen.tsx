@@ -4,11 +4,13 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation } from '@/chat/chat-message';
 import { hasAdminRole } from '@/chat/roles';
 import type { Conversation } from '@/data/schema/conversations';
+import { Touchable } from '@/platform/touchable';
 import { autoDeleteOptions } from '@/ui/components/AutoDeleteModal';
 import { AutoDeleteSetting, TimerDisc } from '@/ui/components/AutoDeleteSetting';
 import { CircleCheckbox } from '@/ui/components/CircleCheckbox';
 import { RowEnd, SettingsCard, SettingsRow, SwitchRow } from '@/ui/components/SettingsCard';
-import { GLYPHS, type GlyphName, QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { Toggle } from '@/ui/components/Toggle';
+import { GLYPHS, type GlyphName, QueltText, SPACING_8, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { InfoFrame } from './InfoFrame';
 import { useChangeConversation } from './use-change-conversation';
 import { WithConversation } from './WithConversation';
@@ -61,16 +63,15 @@ function Permissions({ conversation, isAdmin }: { conversation: ChatConversation
         {isAdmin && (
           <SettingsCard title="What can members of this group do?">
             {permission('canSendMessages', 'Send Messages')}
-            {permission('canSendMedia', 'Send Media')}
-            <SettingsRow
-              label="Kinds of media"
-              onPress={() => setShowsMedia(!showsMedia)}
-              end={
+            <View style={styles.media}>
+              <Touchable aria-expanded={showsMedia} activeOpacity={1} onPress={() => setShowsMedia(!showsMedia)} style={styles.kinds}>
+                <QueltText BodyRegular>Send Media</QueltText>
                 <QueltText BodyRegular color={colors.primary_accent_blue}>
                   {`${allowed}/${MEDIA.length} ${showsMedia ? '▲' : '▼'}`}
                 </QueltText>
-              }
-            />
+              </Touchable>
+              <Toggle aria-label="Send Media" value={isOn('canSendMedia')} onValueChange={(canSendMedia) => change({ canSendMedia })} />
+            </View>
             {showsMedia &&
               MEDIA.map(({ key, label, glyph, color }) => (
                 <SettingsRow
@@ -109,5 +110,8 @@ function Permissions({ conversation, isAdmin }: { conversation: ChatConversation
 
 const styles = StyleSheet.create({
   page: { width: '100%', maxWidth: 720, alignSelf: 'center', gap: SPACING_24, padding: SPACING_16 },
-  disc: { width: 28, height: 28, borderRadius: 14, alignItems: 'center', justifyContent: 'center' },
+  media: { flexDirection: 'row', alignItems: 'center', paddingRight: SPACING_16 },
+  // Reaches from edge to edge of the row, but for the switch.
+  kinds: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: SPACING_8, minHeight: 56, paddingLeft: SPACING_16 },
+  disc: { marginLeft: SPACING_8, width: 28, height: 28, borderRadius: 14, alignItems: 'center', justifyContent: 'center' },
 });
