@@ -11,7 +11,7 @@ beforeAll(async () => {
 });
 afterAll(() => world?.close());
 
-test('an add link that was opened signed out ends in the conversation; links that lead nowhere say so', async () => {
+test('an add link that was opened signed out ends in the conversation; links to nobody, oneself or somebody blocked say so', async () => {
   const jonas = await world.enter('Jonas', { permissions: ['clipboard-read', 'clipboard-write'] });
   await jonas.page.getByRole('tab', { name: 'You' }).click();
   await jonas.page.getByRole('button', { name: 'QR code' }).click();
@@ -25,7 +25,20 @@ test('an add link that was opened signed out ends in the conversation; links tha
   await page.goto(world.address + path);
   await world.signIn(page, 'Amina', 'Message Jonas');
   const { pathname } = new URL(page.url());
-  await page.getByRole('button', { name: 'Back' }).click();
+
+  await page.getByRole('heading', { name: 'Jonas' }).click();
+  await page.getByRole('button', { name: 'More' }).click();
+  await page.getByRole('button', { name: 'Block' }).click();
+  await page.getByRole('alertdialog', { name: 'Block Jonas?' }).getByRole('button', { name: 'Block' }).click();
+  await back(page);
+  await page.getByText('You have blocked Jonas.').waitFor();
+  await page.goto(world.address + path);
+  await page.getByText('You have blocked @Jonas').waitFor();
+  await page.getByRole('button', { name: 'OK' }).click();
+  await open(page, 'Jonas');
+  await page.getByRole('button', { name: 'Unblock' }).click();
+  await page.getByPlaceholder('Message Jonas').waitFor();
+  await back(page);
   await page.getByRole('tab', { name: 'Chats' }).waitFor();
 
   await page.goto(`${world.address}/add/nobody%20here`);
@@ -84,6 +97,7 @@ test('photos go on to three conversations, before the words about them; one that
   await mara.page.getByPlaceholder('Add a message').fill('Look at this');
   await mara.page.getByRole('button', { name: 'Send' }).filter({ visible: true }).click();
   await mara.page.getByText('Sent to 2 of 3 conversations').waitFor();
+  await mara.page.getByText('1 of 3 conversations get it as soon as they can be reached.').waitFor({ timeout: 60_000 });
 
   for (const name of ['Mara', 'Sunday hike']) {
     await open(amina.page, name);
@@ -93,8 +107,7 @@ test('photos go on to three conversations, before the words about them; one that
     expect(await top('from the lake')).toBeLessThan(await top('Look at this'));
     await back(amina.page);
   }
-  // What can't be reached gets it later, and the draft is where it was.
-  await mara.page.getByText('1 of 3 conversations get it as soon as they can be reached.').waitFor();
+  // The draft is where it was, and what couldn't be reached gets its messages now.
   expect(await mara.page.getByPlaceholder('Message Jonas').inputValue()).toBe('a draft');
   silent = 'nobody';
   await open(amina.page, 'Allotment');
@@ -121,6 +134,7 @@ test('a text shared by address, with a picture, goes to two conversations; left 
   for (const name of ['Mara', 'Sunday hike']) {
     await open(jonas.page, name);
     await message(jonas.page, 'Look here').waitFor();
+    await expect.poll(() => drawnPictures(jonas.page)).toBe(1);
     await back(jonas.page);
   }
   await open(mara.page, 'Jonas');

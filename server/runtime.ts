@@ -131,7 +131,7 @@ export async function run(
     ...conversationRoutes({ store, membership, log, presence, notices }),
     ...participantRoutes(store, membership, presence),
     ...peopleRoutes(store, membership),
-    ...contactRoutes(store),
+    ...contactRoutes(store, presence),
     ...deviceRoutes(store),
     ...responseRoutes(store, membership, log, reading),
     ...keyRoutes(store, new KeyDirectory(store)),

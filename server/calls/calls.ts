@@ -92,13 +92,7 @@ export class Calls {
     const former = this.activeFor(userId);
     if (former) this.leave(former.id, userId, 'ended');
 
-    const others = this.store
-      .all<{ user_id: string }>(
-        "SELECT user_id FROM conversation_participants WHERE conversation_id = ? AND status = 'active' AND user_id <> ?",
-        conversationId,
-        userId,
-      )
-      .map((row) => row.user_id);
+    const others = this.membership.activeIds(conversationId).filter((otherId) => otherId !== userId);
     if (!others.length) throw new Refusal(409, 'There is nobody here to call.');
     const guest = (state: Guest['state']): Guest => ({ actionToken: secret(24), state });
     const id = randomUUID();

@@ -58,14 +58,26 @@ export class Membership {
       .map((row) => row.user_id);
   }
 
-  /** Without those who haven't answered a request. */
+  /** Without those who haven't answered a request, or have blocked the other one of a direct conversation. */
   activeIds(conversationId: string) {
+    const { direct_participants_key: pair } = this.conversation(conversationId);
     return this.store
       .all<{ user_id: string }>(
         "SELECT user_id FROM conversation_participants WHERE conversation_id = ? AND status = 'active'",
         conversationId,
       )
-      .map((row) => row.user_id);
+      .map((row) => row.user_id)
+      .filter((userId) => !pair?.split(':').some((otherId) => this.hasBlocked(userId, otherId)));
+  }
+
+  private hasBlocked(userId: string, otherId: string) {
+    const sql = 'SELECT 1 FROM contacts WHERE owner_user_id = ? AND contact_user_id = ? AND is_blocked = 1';
+    return this.store.get(sql, userId, otherId) !== undefined;
+  }
+
+  /** Whether the other one of a direct conversation has blocked somebody. */
+  isBlocked({ direct_participants_key: pair }: Conversation, userId: string) {
+    return pair?.split(':').some((otherId) => this.hasBlocked(otherId, userId)) ?? false;
   }
 
   role(participant?: Participant): string | undefined {
@@ -118,9 +130,10 @@ export class Membership {
 
   /**
    * The other side of a direct conversation. It comes as a request from whoever isn't among the person's contacts, and from those whom
-   * they have turned down not at all.
+   * they have turned down or blocked not at all.
    */
   invite(conversation: Conversation, userId: string, byId: string) {
+    if (this.hasBlocked(userId, byId)) return;
     const isKnown = this.store.get('SELECT 1 FROM contacts WHERE owner_user_id = ? AND contact_user_id = ?', userId, byId) !== undefined;
     if (!isKnown && this.participant(conversation.id, userId)?.status === 'left') return;
     this.add(conversation, userId, { status: isKnown ? 'active' : 'pending' });

@@ -37,6 +37,7 @@ export function receiveMessage({ store, log, membership, delivery, autoDelete }:
   if (conversation.is_encrypted && !encrypted) throw new Refused('ENCRYPTION_REQUIRED', 'This conversation is encrypted.');
   if (!conversation.can_send_messages && conversation.type !== 'direct' && !membership.isAdmin(channel.id, userId))
     throw new Refused('FORBIDDEN', 'Only admins can write here.');
+  if (membership.isBlocked(conversation, userId)) throw new Refused('FORBIDDEN', 'This person takes no messages from you.');
 
   const sent = {
     ...message,

@@ -25,6 +25,8 @@ export function reactions({ store, log, membership, connections }: ConversationS
 
   return {
     'reaction:add': (payload: Input) => {
+      if (membership.isBlocked(membership.conversation(channel.id), userId))
+        throw new Refused('FORBIDDEN', 'This person takes no reactions from you.');
       const reaction = read(payload);
       store.run(
         `INSERT INTO message_reactions (id, message_id, user_id, user_name, emoji, conversation_id, created_at)

@@ -78,3 +78,27 @@ it('brings nothing more from whom somebody has turned down, until they write the
   await open.push('new:local_message', message('thanks'));
   await soon(() => expect(device.sync.got('device_sync_realtime').map((event) => event.message.id)).toEqual(['thanks']));
 });
+
+it('keeps away whoever somebody has blocked, until they no longer do', async () => {
+  const [mara, jonas] = [await signIn(server, 'mara@mivra.example', 'phone'), await signIn(server, 'jonas@mivra.example', 'phone')];
+  chat = (await mara.ask('POST', '/api/conversations', { type: 'direct', participants: [jonas.id] })).body.id;
+  const [one, two] = [await goOnline(server, mara), await goOnline(server, jonas)];
+  const open = two.open(chat);
+  await Promise.all([open.joined, one.open(chat).joined]);
+  await soon(() => expect(two.presence.got('presence_state').at(-1)).toHaveProperty(mara.id));
+  const { data } = (await mara.ask('GET', '/api/contacts')).body;
+  const { id } = data.find((contact: { contact_user_id: string }) => contact.contact_user_id === jonas.id);
+
+  await mara.ask('PUT', `/api/contacts/${id}`, { is_blocked: true });
+  await soon(() => expect(two.presence.got('presence_diff').at(-1)?.leaves).toHaveProperty(mara.id));
+  await expect(open.push('new:local_message', message('hello'))).rejects.toMatchObject({ code: 'FORBIDDEN' });
+  await open.push('typing', { typing: true });
+  expect((await jonas.ask('POST', '/api/calls/initiate', { conversation_id: chat, call_type: 'voice' })).status).toBe(409);
+
+  await mara.ask('PUT', `/api/contacts/${id}`, { is_blocked: false });
+  await soon(() => expect(two.presence.got('presence_state').at(-1)).toHaveProperty(mara.id));
+  await open.push('new:local_message', message('thanks'));
+  // It is the first thing that Mara gets from him.
+  await soon(() => expect(one.inbox.got('notification:msg').map((notice) => notice.id)).toEqual(['thanks']));
+  expect(one.presence.got('typing_indicator')).toEqual([]);
+});

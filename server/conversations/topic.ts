@@ -44,7 +44,9 @@ export function conversationTopic(services: ConversationServices): Topic {
     if (!membership.isIn(channel.id, channel.caller.userId)) throw new Refused('NOT_PARTICIPANT', 'You are not in this conversation.');
     let isTyping = false;
     const setTyping = (typing: boolean) => {
-      if (typing === isTyping || isRequest(store, channel.id, channel.caller.userId)) return;
+      const { userId } = channel.caller;
+      if (typing === isTyping || isRequest(store, channel.id, userId)) return;
+      if (typing && membership.isBlocked(membership.conversation(channel.id), userId)) return;
       isTyping = typing;
       tellTyping(channel, typing);
     };

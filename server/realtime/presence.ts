@@ -15,10 +15,15 @@ export const ownTopicOnly = (id: string, ownId: string) => {
   if (id !== ownId) throw new Refused('FORBIDDEN', 'This topic belongs to somebody else.');
 };
 
-/** Who may see somebody: their own contacts, and whoever is in a conversation that they take part in. A request waits for its answer. */
-const SEEN_BY = `SELECT owner_user_id AS seen, contact_user_id AS viewer FROM contacts UNION
-  SELECT place.user_id, other.user_id FROM conversation_participants AS place JOIN members AS other USING (conversation_id)
-  WHERE place.status = 'active' AND other.user_id <> place.user_id`;
+/**
+ * Who may see somebody: their own contacts, and whoever is in a conversation that they take part in. A request waits for its answer, and
+ * whoever is blocked sees nothing.
+ */
+const SEEN_BY = `SELECT seen, viewer FROM (
+    SELECT owner_user_id AS seen, contact_user_id AS viewer FROM contacts UNION
+    SELECT place.user_id, other.user_id FROM conversation_participants AS place JOIN members AS other USING (conversation_id)
+    WHERE place.status = 'active' AND other.user_id <> place.user_id)
+  EXCEPT SELECT owner_user_id, contact_user_id FROM contacts WHERE is_blocked = 1`;
 
 /** Who is here, for those who may see it. */
 export class Presence {
@@ -81,6 +86,15 @@ export class Presence {
     const state = Payload.of(Object.fromEntries(here));
     for (const userId of userIds)
       for (const channel of this.connections.channels(userId, presenceTopic(userId))) channel.push('presence_state', state);
+  }
+
+  /** Somebody has blocked the other person, or does so no longer. */
+  showTo(viewerId: string, userId: string) {
+    const { [userId]: seen } = this.stateFor(viewerId);
+    const [event, payload] = seen
+      ? ['presence_state', { [userId]: seen }]
+      : ['presence_diff', { friendId: userId, joins: {}, leaves: { [userId]: { metas: [] } } }];
+    for (const channel of this.connections.channels(viewerId, presenceTopic(viewerId))) channel.push(event, payload);
   }
 
   private stateFor(userId: string) {

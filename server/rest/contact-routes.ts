@@ -1,5 +1,6 @@
 import { addContact } from '../accounts/people';
 import { now } from '../accounts/sessions';
+import type { Presence } from '../realtime/presence';
 import type { Store } from '../store/store';
 import { type Route, route } from './http';
 import { optionalId, requiredText, wholeNumber } from './input';
@@ -9,7 +10,7 @@ import { badRequest, notFound, Refusal } from './refusal';
 /** The rest of a contact is the person's own, and follows their profile. */
 const OWN = ['status', 'custom_nickname', 'is_favorite', 'is_blocked', 'last_interaction_at'] as const;
 
-export function contactRoutes(store: Store): Route[] {
+export function contactRoutes(store: Store, presence: Presence): Route[] {
   const find = (id: string, ownerId: string) => {
     const contact = store.get('SELECT * FROM contacts WHERE id = ? AND owner_user_id = ?', id, ownerId);
     if (!contact) throw notFound('Contact');
@@ -40,9 +41,11 @@ export function contactRoutes(store: Store): Route[] {
       return asRecord(find(id, caller.userId));
     }),
     route('PUT', '/api/contacts/:id', ({ params, body, caller }) => {
-      find(params.id as string, caller.userId);
+      const before = find(params.id as string, caller.userId);
       update(params.id as string, body);
-      return asRecord(find(params.id as string, caller.userId));
+      const contact = find(params.id as string, caller.userId);
+      if (contact.is_blocked !== before.is_blocked) presence.showTo(contact.contact_user_id as string, caller.userId);
+      return asRecord(contact);
     }),
     route('DELETE', '/api/contacts/:id', ({ params, caller }) => {
       find(params.id as string, caller.userId);

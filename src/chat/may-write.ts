@@ -6,14 +6,20 @@ type Own = ChatParticipant | null | undefined;
 /** Somebody wrote to the person who isn't among their contacts, and they haven't answered yet. */
 export const isRequest = ({ type }: ChatConversation, own: Own) => type === 'direct' && own?.status === 'pending';
 
+/** Whether the person has blocked the other one of a direct conversation. */
+export const isBlocked = ({ type, participants }: ChatConversation) =>
+  type === 'direct' && Boolean(participants?.some(({ contact }) => contact?.isBlocked));
+
 /**
  * Whether somebody may write in a conversation: in a group whose members may not, only its admins do. A request is answered before
- * anything else.
+ * anything else, and nobody writes to whom they have blocked.
  */
 export const mayWrite = (conversation: ChatConversation, own: Own) =>
-  conversation.type === 'direct' ? !isRequest(conversation, own) : conversation.canSendMessages !== false || hasAdminRole(own);
+  conversation.type === 'direct'
+    ? !isRequest(conversation, own) && !isBlocked(conversation)
+    : conversation.canSendMessages !== false || hasAdminRole(own);
 
-/** Whether somebody reads in a group without being allowed to write there. */
+/** Whether somebody reads in a conversation without being allowed to write there. */
 export function onlyReads(conversation: ChatConversation, userId: string | undefined): boolean {
   const own = conversation.participants?.find((participant) => participant.userId === userId);
   // In a group that was just made the maker's own role comes a moment later.

@@ -5,12 +5,14 @@ import type { ChatConversation, ChatParticipant } from '@/chat/chat-message';
 import { useChatStoreApi, useUser } from '@/chat/chat-store';
 import { mayInGroup } from '@/chat/group-rights';
 import { getConversationName } from '@/chat/people-names';
+import { useBlock } from '@/features/block/use-block';
 import { MuteSheet } from '@/features/mute/MuteSheet';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
 import { BottomContainerModal } from '@/ui/components/sheets/BottomContainerModal';
 import { OptionSheet } from '@/ui/components/sheets/OptionSheet';
 import { ConversationInfo } from './ConversationInfo';
+import { ConversationOptionsModal } from './ConversationOptionsModal';
 import { GroupOptionsModal } from './GroupOptionsModal';
 import { InfoFrame } from './InfoFrame';
 import { SharedGroupsModal } from './SharedGroupsModal';
@@ -37,8 +39,9 @@ function Details({ conversation, own }: { conversation: ChatConversation; own: C
   const links = useConversationLinksQuery(id);
   const sharedGroups = useSharedGroups(conversation, userId);
   const saveContact = useSaveContact();
+  const { isBlocked, toggleBlocked } = useBlock(conversation);
 
-  const [openSheet, setOpenSheet] = useState<'mute' | 'groups' | 'member'>();
+  const [openSheet, setOpenSheet] = useState<'mute' | 'options' | 'groups' | 'member'>();
   const close = () => setOpenSheet(undefined);
   // The chosen member stays while the sheet slides out.
   const [chosenId, setChosenId] = useState<string>();
@@ -47,6 +50,11 @@ function Details({ conversation, own }: { conversation: ChatConversation; own: C
     setChosenId(participantId);
     setOpenSheet('member');
   }, []);
+
+  const block = () => {
+    close();
+    toggleBlocked();
+  };
 
   /** Back to the conversation where it stands beneath this screen. */
   const show = (params: { conversationId: string; messageId?: string; source?: string }) =>
@@ -86,6 +94,7 @@ function Details({ conversation, own }: { conversation: ChatConversation; own: C
             <ConversationInfo.ActionButtons
               onMutePress={() => setOpenSheet('mute')}
               onSearchPress={search}
+              onMorePress={type === 'direct' ? () => setOpenSheet('options') : undefined}
               isSavingContact={saveContact.isPending}
               onSaveContactPress={() => others[0] && !saveContact.isPending && saveContact.mutate({ contactUserId: others[0].userId })}
             />
@@ -108,6 +117,11 @@ function Details({ conversation, own }: { conversation: ChatConversation; own: C
             <ConversationInfo.TabBar tabs={TABS}>{(label) => tab[label]()}</ConversationInfo.TabBar>
           </ConversationInfo.Container>
         </ConversationInfo.Body>
+        {type === 'direct' && (
+          <OptionSheet title="Options" initialHeight={200} visible={openSheet === 'options'} onClose={close}>
+            <ConversationOptionsModal isBlocked={isBlocked} onBlockPress={block} />
+          </OptionSheet>
+        )}
         <BottomContainerModal visible={openSheet === 'member'} onRequestClose={close} headerTitle="Options">
           {chosen && <GroupOptionsModal participant={chosen} onClose={close} />}
         </BottomContainerModal>

@@ -3,7 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation } from '@/chat/chat-message';
 import { useUser } from '@/chat/chat-store';
-import { isRequest } from '@/chat/may-write';
+import { isBlocked, isRequest } from '@/chat/may-write';
 import { getConversationAvatar, getConversationName } from '@/chat/people-names';
 import { Touchable } from '@/platform/touchable';
 import { useChannels } from '@/realtime/channels';
@@ -32,7 +32,7 @@ export const ChatHeader = memo(function ChatHeader({ conversation, title: givenT
   const showDetails = useShowDetails(conversation?.id);
   const hasLeft = useHasLeft(conversation?.id);
   const own = conversation?.participants?.find((participant) => participant.userId === userId);
-  const canCall = conversation && !hasLeft && !isDemoBot(conversation) && !isRequest(conversation, own);
+  const canCall = conversation && !hasLeft && !isDemoBot(conversation) && !isRequest(conversation, own) && !isBlocked(conversation);
   const title = (conversation && getConversationName(conversation, userId)) ?? givenTitle;
   const presence = conversation && !hasLeft && presenceLine(conversation, userId, getFriendPresence);
   return (

@@ -16,6 +16,7 @@ test('conversations stand under their first sign, without those that nobody can 
     group('6', 'Only admins write', { canSendMessages: false }),
     group('7', 'Left', { participants: [{ ...me, status: 'left' }] }),
     group('8', 'A stranger', { type: 'direct', participants: [{ ...me, status: 'pending' }] }),
+    group('10', 'Blocked', { type: 'direct', participants: [me, { userId: 'them', contact: { isBlocked: true } }] }),
     group('9', 'Where it comes from'),
   ];
   const titles = (search: string) =>
