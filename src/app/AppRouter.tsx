@@ -24,12 +24,13 @@ import { DELETE_MESSAGE_TIMER, PRIVACY_CHOICES } from '@/features/settings/priva
 import { SettingScreen } from '@/features/settings/SettingScreen';
 import { StatusScreen } from '@/features/settings/StatusScreen';
 import { useMessageLinks } from '@/messaging/links/use-message-links';
+import { openBeside } from '@/navigation/open-beside';
 import { useWantedConversation } from '@/navigation/open-conversation';
 import { ROUTES } from '@/navigation/routes';
 import { features } from '@/platform/features';
 import { later } from '@/ui/components/later';
-import { BottomTabNavigator } from './BottomTabNavigator';
 import { NotificationService } from './NotificationService';
+import { Home, SideBySide } from './SideBySide';
 import { useNotificationPermission } from './use-notification-permission';
 import { usePushToken } from './use-push-token';
 
@@ -57,8 +58,12 @@ export function AppRouter() {
   useMessageLinks();
   return (
     <>
-      <Stack.Navigator screenOptions={{ headerShown: false, animation: Platform.OS === 'ios' ? 'slide_from_right' : 'default' }}>
-        <Stack.Screen name={ROUTES.HOME} component={BottomTabNavigator} />
+      <Stack.Navigator
+        screenOptions={{ headerShown: false, animation: Platform.OS === 'ios' ? 'slide_from_right' : 'default' }}
+        layout={(props) => <SideBySide {...props} />}
+        UNSTABLE_router={openBeside}
+      >
+        <Stack.Screen name={ROUTES.HOME} component={Home} />
         <Stack.Screen name={ROUTES.ARCHIVED_CONVERSATIONS_SCREEN} component={ArchivedConversationsScreen} />
         <Stack.Screen name={ROUTES.CONVERSATION} component={ConversationScreen} />
         <Stack.Screen name={ROUTES.CONVERSATION_INFO_SCREEN} component={ConversationInfoScreen} />

@@ -1,3 +1,4 @@
+import { createContext, useContext } from 'react';
 import { useWindowDimensions } from 'react-native';
 
 /** Whether the window is as large as a tablet's, and a nominal size as it should be there. */
@@ -5,4 +6,21 @@ export function useScreenSize() {
   const { width, height } = useWindowDimensions();
   const isTablet = Math.min(width, height) >= 600;
   return { isTablet, scaled: (size: number) => (isTablet ? size * 1.25 : size) };
+}
+
+/** From here on a list and what was opened from it stand side by side. No phone is as wide, not even on its side. */
+const SIDE_BY_SIDE = 960;
+export const LIST_WIDTH = 360;
+
+export const useIsSideBySide = () => useWindowDimensions().width >= SIDE_BY_SIDE;
+
+/** A screen has its window to itself, or it is the list at the left of a wide one, or what stands beside that list. */
+export const PlaceContext = createContext<'alone' | 'list' | 'beside'>('alone');
+export const usePlace = () => useContext(PlaceContext);
+
+/** The part of the window that the screen has. */
+export function useScreenFrame() {
+  const { width, height } = useWindowDimensions();
+  const left = usePlace() === 'beside' ? LIST_WIDTH : 0;
+  return { left, width: width - left, height };
 }

@@ -1,5 +1,6 @@
 import { memo, useMemo, useRef, useState } from 'react';
-import { Pressable, ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
+import { useScreenFrame } from '@/platform/screen-size';
 import { AppIconComponent } from '@/ui/components/AppIconComponent';
 import { IconButton } from '@/ui/components/IconButton';
 import { icons } from '@/ui/components/icons';
@@ -58,7 +59,7 @@ type Props = { recent: string[]; onSelectEmoji: (emoji: string) => void; onDelet
 /** All emojis by category, with those that were sent last in front. */
 export function EmojiList({ recent, onSelectEmoji, onDeleteCharacter }: Props) {
   const { colors } = useTheme();
-  const width = (Math.min(useWindowDimensions().width, 760) - SPACING_16) / PER_ROW;
+  const width = (Math.min(useScreenFrame().width, 760) - SPACING_16) / PER_ROW;
   const { rows, height } = useMemo(() => place(recent.length ? [...rowsOf('recent', recent), ...catalogue] : catalogue), [recent]);
   const sections = recent.length ? ['recent', ...categories] : categories;
   const [selected, setSelected] = useState(sections[0]);

@@ -10,7 +10,17 @@ import type { ConversationRowActions } from './use-row-actions';
 type Props = RowContent & { actions: ConversationRowActions };
 
 export const ConversationRow = memo(
-  function ConversationRow({ item, localLatestMessage, unreadCount, userId, isSearchResult, isSelection, selected, actions }: Props) {
+  function ConversationRow({
+    item,
+    localLatestMessage,
+    unreadCount,
+    userId,
+    isSearchResult,
+    isSelection,
+    selected,
+    isOpen,
+    actions,
+  }: Props) {
     const { colors } = useTheme();
     const row = deriveRow(item, localLatestMessage, userId);
     const archive = (
@@ -27,7 +37,8 @@ export const ConversationRow = memo(
         rowId={item.id}
         activeOpacity={0.6}
         hitSlop={{ top: 5, bottom: 5 }}
-        backgroundColor={colors.fill_primary}
+        backgroundColor={isOpen ? colors.fill_tertiary : colors.fill_primary}
+        aria-current={isOpen ? 'page' : undefined}
         containerStyle={rowPadding}
         isSelection={isSelection}
         selected={selected}

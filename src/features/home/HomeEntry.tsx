@@ -1,6 +1,7 @@
 import { memo } from 'react';
 import { StyleSheet } from 'react-native';
-import { useChatStoreApi } from '@/chat/chat-store';
+import { useChatStore, useChatStoreApi } from '@/chat/chat-store';
+import { usePlace } from '@/platform/screen-size';
 import { useStoreWhenSeen } from '@/platform/seen';
 import { RowGuard } from '@/ui/components/RowGuard';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
@@ -43,7 +44,9 @@ type RowProps = Omit<Props, 'entry'> & { item: Extract<HomeListEntry, { type: 'c
 
 function LiveConversationRow(props: RowProps) {
   const localLatestMessage = useStoreWhenSeen(useChatStoreApi(), (state) => state.messages[props.item.id]?.[0] ?? null);
-  return <ConversationRow {...props} localLatestMessage={localLatestMessage} />;
+  const isBeside = usePlace() === 'list';
+  const isOpen = useChatStore(({ activeConversation }) => isBeside && activeConversation?.id === props.item.id);
+  return <ConversationRow {...props} localLatestMessage={localLatestMessage} isOpen={isOpen} />;
 }
 
 const styles = StyleSheet.create({ heading: { paddingHorizontal: SPACING_16, paddingTop: SPACING_16, paddingBottom: SPACING_8 } });

@@ -8,6 +8,7 @@ import { usePowerSyncContext } from '@/data/use-database';
 import { useMessageService } from '@/messaging/use-message-service';
 import { ROUTES } from '@/navigation/routes';
 import { keyboard } from '@/platform/keyboard';
+import { usePlace } from '@/platform/screen-size';
 import { SeenContext } from '@/platform/seen';
 import { Touchable } from '@/platform/touchable';
 import { useSocket } from '@/realtime/socket-provider';
@@ -23,7 +24,8 @@ export function HomeScreen() {
   const { left, right } = useSafeAreaInsets();
   const { statusBarvalue } = useGlobalState();
   const { isReady, error, networkStatus: isOnline } = usePowerSyncContext();
-  const isSeen = useIsFocused();
+  const isBeside = usePlace() === 'list';
+  const isSeen = useIsFocused() || isBeside;
   const hasSynced = useHasSynced();
   const userId = useUser()?.id;
   const [snapshot] = useState(() => readHomeSnapshot(userId));

@@ -14,6 +14,8 @@ export type RowContent = {
   isSearchResult: boolean;
   isSelection: boolean;
   selected: boolean;
+  /** It is read right beside the list. */
+  isOpen?: boolean;
 };
 
 const timeOrNull = (message: ChatMessage | null | undefined) => (message?.createdAt ? timeOf(message.createdAt) : null);
@@ -67,6 +69,7 @@ export function rowSignature({ item, localLatestMessage, userId, ...marks }: Row
     marks.isSearchResult,
     marks.isSelection,
     marks.selected,
+    marks.isOpen,
   ];
   return JSON.stringify(shown);
 }

@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect } from 'react';
-import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { Pressable, StyleSheet, View } from 'react-native';
 import Animated, { useAnimatedStyle, useSharedValue, withSpring } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatMessage } from '@/chat/chat-message';
@@ -8,6 +8,7 @@ import { useDatabase } from '@/data/use-database';
 import { useMessageService } from '@/messaging/use-message-service';
 import { AboveKeyboard } from '@/platform/above-keyboard';
 import { keyboard } from '@/platform/keyboard';
+import { useScreenFrame } from '@/platform/screen-size';
 import { useDialog } from '@/ui/components/use-dialog';
 import { FloatingEmojiPicker, PICKER_HEIGHT, PICKER_WIDTH } from './FloatingEmojiPicker';
 import { closePortalAnimation, type Lifted, useLiftedMessage } from './lifted-message';
@@ -47,7 +48,8 @@ function MessagePortal({ lifted, message }: { lifted: Lifted; message: ChatMessa
   const service = useMessageService(conversation.id);
   const { messagesRepo } = useDatabase();
   const seen = useLiftedMessage(({ frame }) => frame);
-  const { width, height } = useWindowDimensions();
+  const { left, width, height } = useScreenFrame();
+  const x = box.x - left;
   const { top, bottom } = useSafeAreaInsets();
   const menu = useDialog(true, closePortalAnimation, 'menu');
   useEffect(() => keyboard.dismiss(), []);
@@ -64,9 +66,9 @@ function MessagePortal({ lifted, message }: { lifted: Lifted; message: ChatMessa
     : placeLifted(box.y + above, { bar, message: shown, menu: options }, room);
 
   const side = (own: number) => {
-    if (pointer) return { left: Math.max(EDGE, Math.min(pointer.x, width - own - EDGE)) };
-    if (isOwn) return { right: width - box.x - box.width };
-    return { left: box.x + (conversation.type === 'direct' ? 0 : GUTTER) };
+    if (pointer) return { left: Math.max(EDGE, Math.min(pointer.x - left, width - own - EDGE)) };
+    if (isOwn) return { right: width - x - box.width };
+    return { left: x + (conversation.type === 'direct' ? 0 : GUTTER) };
   };
   const react = (emoji: string) => {
     void store.getState().toggleReaction(message.id, emoji, conversation.id);
@@ -85,7 +87,7 @@ function MessagePortal({ lifted, message }: { lifted: Lifted; message: ChatMessa
       <Moving shift={pointer ? 0 : place.shift}>
         {!pointer && (
           <View aria-hidden style={[styles.seen, { top: seen.top, height: seen.bottom - seen.top }, place.isCovered && styles.cut]}>
-            <View style={[styles.piece, { left: box.x, top: box.y - seen.top, width: box.width }]}>
+            <View style={[styles.piece, { left: x, top: box.y - seen.top, width: box.width }]}>
               <MessageBox
                 message={message}
                 activeDM={conversation}

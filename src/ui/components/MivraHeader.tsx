@@ -1,6 +1,7 @@
 import { type ComponentProps, memo } from 'react';
-import { type ColorValue, Platform, type StyleProp, StyleSheet, useWindowDimensions, View, type ViewStyle } from 'react-native';
+import { type ColorValue, Platform, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { useGlobalState } from '@/api/global-state';
+import { useScreenFrame } from '@/platform/screen-size';
 import { Touchable } from '@/platform/touchable';
 import { SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, SPACING_32, SPACING_44 } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
@@ -61,7 +62,7 @@ export const MivraHeader = memo(function MivraHeader({
 }: Props) {
   const { colors } = useAppTheme();
   const { statusBarvalue } = useGlobalState();
-  const { width } = useWindowDimensions();
+  const { width } = useScreenFrame();
   const goBack = useGoBack();
   const raise = screenType || screenTypeWithBackIcon ? 2.8 : isDropDown ? 1 : 0;
   const clearsStatusBar = Platform.OS !== 'ios' || iosPaddingTop;
