@@ -1,13 +1,11 @@
 import type { Bytes } from './crypto.types';
 import { fileSystem } from './file-system';
+import { NotNow } from './not-now';
 import { streamingFetch } from './streaming-fetch';
 
 const IDLE_MS = 30_000;
 /** Small pieces are gathered: each write has its price. */
 const SLICE = 1 << 20;
-
-/** The line broke before the file was here: another try may well succeed. */
-export class DownloadBroken extends Error {}
 
 /**
  * Fetches an address into a file and gives the answer's status; the file is there only when that is 200. Fails when nothing has come
@@ -57,7 +55,7 @@ export async function downloadFile(
 }
 
 const broken = (failure: unknown) => {
-  throw new DownloadBroken(`The download broke off: ${(failure as Error)?.message}`);
+  throw new NotNow(`The download broke off: ${(failure as Error)?.message}`);
 };
 
 function gather(write: (slice: Bytes) => Promise<void>) {

@@ -1,3 +1,5 @@
+import { NotNow } from './not-now';
+
 const IDLE_MS = 10_000;
 
 type Answer<Result> = { id: number; result: Result } | { id: number; failure: string };
@@ -26,7 +28,9 @@ export function workerOrders<Order extends object, Result>(start: () => Worker) 
     };
     begun.onerror = ({ message }) => {
       end();
-      for (const { failed } of waiting.values()) failed(new Error(message || 'The browser could not start the work.'));
+      // Its code is a file like any other, and in a tunnel there may be none.
+      const failure = message ? new Error(message) : new NotNow('The browser could not start the work.');
+      for (const { failed } of waiting.values()) failed(failure);
       waiting.clear();
     };
     return begun;

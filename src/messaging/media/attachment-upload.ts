@@ -2,10 +2,10 @@ import { uploadMedia } from '@/api/media-upload';
 import { isUnanswered } from '@/api/unanswered';
 import { AttachmentEncryptionService, type EncryptedAttachmentResult } from '@/crypto/attachment-encryption';
 import type { MessageMedia } from '@/data/schema/messages';
-import { DownloadBroken } from '@/platform/download';
 import { addressOfFile, pathOfFile } from '@/platform/file-address';
 import { fileSystem } from '@/platform/file-system';
 import { log } from '@/platform/log';
+import { NotNow } from '@/platform/not-now';
 import { SendFailure } from '../outgoing/send-failure';
 import { fetchAttachment } from './fetch-attachment';
 import { MediaProcessingService } from './media-processing';
@@ -113,7 +113,7 @@ export async function uploadAttachment(picked: MessageMedia, isEncrypted: boolea
       await steps.keep({ status: 'uploaded', metadata: { ...metadata, serverFileName } });
     }
   } catch (failure) {
-    if (failure instanceof SendFailure || isUnanswered(failure) || failure instanceof DownloadBroken) throw failure;
+    if (failure instanceof SendFailure || isUnanswered(failure) || failure instanceof NotNow) throw failure;
     log.error('Error in handleUpload:', failure);
     throw new SendFailure('Failed to upload a media file.');
   } finally {

@@ -5,6 +5,7 @@ import { fileSystem } from '@/platform/file-system';
 import { newId } from '@/platform/ids';
 import { log } from '@/platform/log';
 import { mediaStorage } from '@/platform/media-storage';
+import { NotNow } from '@/platform/not-now';
 import type { PickedAsset, PickedDocument } from '@/platform/pickers.types';
 import { pictures } from '@/platform/pictures';
 import type { PictureSize } from '@/platform/pictures.types';
@@ -66,7 +67,11 @@ export async function createInstantMediaPreview(asset: PickedAsset): Promise<Cha
 export const createInstantMediaPreviews = (assets: PickedAsset[]) => Promise.all(assets.map(createInstantMediaPreview));
 
 async function processDocument({ uri, name = 'Unknown File', type = 'application/octet-stream' }: PickedDocument): Promise<ChatMedia> {
-  const stored = await MediaProcessingService.processPickedMedia(uri, name, type);
+  const stored = await MediaProcessingService.processPickedMedia(uri, name, type).catch((failure) => {
+    if (!(failure instanceof NotNow)) throw failure;
+  });
+  // It is made smaller when it is sent.
+  if (!stored) return { ...(await createInstantMediaPreview({ uri, fileName: name, type })), name };
   const { width, height, thumbnailPath } = stored;
   return {
     id: stored.mediaId,

@@ -4,6 +4,7 @@ import { freeName } from '@/platform/free-name';
 import { newId } from '@/platform/ids';
 import { log } from '@/platform/log';
 import { mediaStorage } from '@/platform/media-storage';
+import { NotNow } from '@/platform/not-now';
 import { pictures } from '@/platform/pictures';
 import { videos } from '@/platform/videos';
 import { workQueue } from '@/platform/work-queue';
@@ -114,6 +115,8 @@ async function process(source: Source): Promise<ProcessedMedia> {
   if (source.mimeType.startsWith('video/')) return storeVideo(source);
   if (!source.mimeType.startsWith('image/')) return storeUnchanged(source, 'files');
   return storePicture(source).catch((failure) => {
+    // The photo as it was taken is large, and may say where that was.
+    if (failure instanceof NotNow) throw failure;
     log.error('MediaProcessingService: Compression failed, falling back to original:', failure);
     return storeUnchanged(source, 'images');
   });
