@@ -37,8 +37,6 @@ export const startRecording: StartRecording = async (path, onProgress) => {
     return pathOfFile(uri);
   };
   return {
-    pause: () => recorder.pause(),
-    resume: () => recorder.record(),
     cancel: async () => fileSystem.remove(await end()),
     async stop() {
       const target = `${path}.m4a`;

@@ -7,8 +7,6 @@ export type Recorded = {
 
 /** What the microphone hears goes into a file until somebody ends it. */
 export type Recording = {
-  pause(): void;
-  resume(): void;
   stop(): Promise<Recorded>;
   /** Ends it and leaves no file. */
   cancel(): Promise<void>;

@@ -35,10 +35,12 @@ export const startRecording: StartRecording = async (path, onProgress) => {
   const levels: number[] = [];
   recorder.ondataavailable = ({ data }) => pieces.push(data);
   recorder.start(1000);
+  const startedAt = performance.now();
   const timer = setInterval(() => {
     if (recorder.state !== 'recording') return;
     levels.push(microphone.level());
-    onProgress((levels.length * PROGRESS_MS) / 1000);
+    // A tab in the background counts slowly.
+    onProgress((performance.now() - startedAt) / 1000);
   }, PROGRESS_MS);
 
   const end = async () => {
@@ -54,8 +56,6 @@ export const startRecording: StartRecording = async (path, onProgress) => {
     for (const track of stream.getTracks()) track.stop();
   };
   return {
-    pause: () => recorder.pause(),
-    resume: () => recorder.resume(),
     cancel: end,
     async stop() {
       await end();
