@@ -5,24 +5,38 @@ import { join } from 'node:path';
 import { type BrowserContext, chromium, type Page } from 'playwright';
 import { makePhoto } from '../e2e/made-files';
 import { openWorld } from '../e2e/world';
+import { attach } from './attach';
 
 export const needsWebBuild = true;
 
 const MB = 1 << 20;
 const SIZE_MB = 200;
 
-/** The most that the pages of a profile have held so far, which only Linux tells. */
-function mostHeld(profile: string): number {
+/** The most that a process of a profile has held lately, which only Linux tells. */
+function lately(profile: string): number {
   const held = readdirSync('/proc').flatMap((id) => {
     try {
-      const command = readFileSync(`/proc/${id}/cmdline`, 'utf8');
-      if (!command.includes(profile) || !command.includes('--type=renderer')) return [];
+      if (!readFileSync(`/proc/${id}/cmdline`, 'utf8').includes(profile)) return [];
       return Number(/VmHWM:\s+(\d+)/.exec(readFileSync(`/proc/${id}/status`, 'utf8'))?.[1] ?? 0) / 1024;
     } catch {
       return [];
     }
   });
   return Math.max(0, ...held);
+}
+
+/** Gives the most that has been held until then. Chromium sets its own mark back now and then, so looking once isn't enough. */
+function watch(profiles: string[]) {
+  let most = 0;
+  const look = () => {
+    most = Math.max(most, ...profiles.map(lately));
+  };
+  const timer = setInterval(look, 500);
+  return () => {
+    clearInterval(timer);
+    look();
+    return most;
+  };
 }
 
 /** With a profile on the disk: private windows keep their files in memory. */
@@ -44,18 +58,6 @@ async function largeFile(folder: string) {
   for (let at = 0; at < SIZE_MB; at++) await file.write(slice.fill(at));
   await file.close();
   return path;
-}
-
-async function attach(page: Page, option: string, paths: string[], words: string) {
-  await page.getByRole('button', { name: 'Add attachment' }).click();
-  const chooser = page.waitForEvent('filechooser');
-  await page.getByRole('button', { name: option }).click();
-  await (await chooser).setFiles(paths);
-  await page
-    .getByRole('button', { name: 'Remove' })
-    .nth(paths.length - 1)
-    .waitFor({ timeout: 300_000 });
-  await page.getByPlaceholder(/^Message /).fill(words);
 }
 
 /** How soon ten photos of 12 megapixels have their places, and the longest time for which the page stands still while they leave. */
@@ -96,9 +98,10 @@ export async function measure() {
     contexts.push(mara.context, jonas.context);
     await mara.page.getByRole('button', { name: /Jonas/ }).click();
     await jonas.page.getByRole('button', { name: /Mara/ }).click();
-    const before = Math.min(...profiles.map(mostHeld));
+    const before = Math.min(...profiles.map(lately));
     const path = await largeFile(folder);
 
+    const mostHeld = watch(profiles);
     const start = performance.now();
     await attach(mara.page, 'Select Files', [path], 'a large one');
     await mara.page.getByRole('button', { name: 'Send' }).click();
@@ -106,7 +109,7 @@ export async function measure() {
     await message.getByRole('button', { name: 'Download' }).click({ timeout: 600_000 });
     await message.getByRole('button', { name: /Download/ }).waitFor({ state: 'detached', timeout: 600_000 });
     const seconds = (performance.now() - start) / 1000;
-    const held = Math.max(...profiles.map(mostHeld)) - before;
+    const held = mostHeld() - before;
     // Afterwards: a photo that is drawn takes 50 MB, and that isn't what is measured above.
     const photos = await tenPhotos(mara.page, folder);
     return [
