@@ -55,6 +55,16 @@ test('photos are there at once, for the other in a moment, full screen with a pr
   await jonas.page.keyboard.press('ArrowRight');
   await jonas.page.locator('[aria-current=true][aria-label="2 of 3"]').waitFor();
   await jonas.context.setOffline(false);
+  const saving = jonas.page.waitForEvent('download');
+  await jonas.page.getByRole('button', { name: 'Save' }).click();
+  expect((await saving).suggestedFilename()).toMatch(/\.jpg$/);
+
+  // Whoever closes it has thought better of the answer.
+  await jonas.page.getByRole('button', { name: 'Reply' }).click();
+  await jonas.page.getByRole('button', { name: 'Close' }).click();
+  await message(jonas.page, 'the lake').getByRole('button').first().click();
+  await jonas.page.getByRole('button', { name: '2 of 3' }).click();
+  expect(await jonas.page.getByRole('group', { name: 'Answer' }).count()).toBe(0);
 
   // An answer from there quotes the picture, and leads back to the conversation.
   await jonas.page.getByRole('button', { name: 'Reply' }).click();
@@ -100,15 +110,29 @@ test('a voice note is recorded with a press, heard, sent and played', async () =
   await message(jonas.page, 'listen').getByRole('button', { name: 'Play' }).click();
   await message(jonas.page, 'listen').getByRole('button', { name: 'Pause' }).waitFor();
   await message(jonas.page, 'listen').getByRole('button', { name: 'Play' }).waitFor();
+
+  // It stays, as the documents do.
+  await jonas.page.reload();
+  await message(jonas.page, 'listen').waitFor();
+  await jonas.context.setOffline(true);
+  await message(jonas.page, 'listen').getByRole('button', { name: 'Play' }).click();
+  await message(jonas.page, 'listen').getByRole('button', { name: 'Pause' }).waitFor();
+  const opening = jonas.page.waitForEvent('popup');
+  await message(jonas.page, 'take report.pdf').getByRole('button', { name: 'report.pdf' }).click();
+  await (await opening).close();
+  await jonas.context.setOffline(false);
 }, 120_000);
 
 test('what is sent in a tunnel arrives after it; when one of three is refused, a press sends it again', async () => {
+  // Nothing that it takes to send a photo has been loaded yet.
+  await mara.page.reload();
+  await message(mara.page, 'listen').waitFor();
   await mara.context.setOffline(true);
-  await attach(mara.page, 'Select Photos & Videos', [await makeVideo(mara.page)]);
+  await attach(mara.page, 'Select Photos & Videos', [await makeVideo(mara.page), await makePhoto(mara.page, 7)]);
   await send(mara.page, 'from the tunnel');
-  await pictures(mara.page, 'from the tunnel').toBe(1);
+  await pictures(mara.page, 'from the tunnel').toBe(2);
   await mara.context.setOffline(false);
-  await pictures(jonas.page, 'from the tunnel').toBe(1);
+  await pictures(jonas.page, 'from the tunnel').toBe(2);
 
   const photos = await Promise.all([4, 5, 6].map((number) => makePhoto(mara.page, number)));
   await attach(mara.page, 'Select Photos & Videos', photos);

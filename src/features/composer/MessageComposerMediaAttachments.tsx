@@ -2,6 +2,7 @@ import { ScrollView, StyleSheet, View } from 'react-native';
 import type { ChatMedia } from '@/chat/chat-message';
 import { fileTypeOf, getFileExtension } from '@/chat/file-types';
 import { FileIcon } from '@/features/media/FileIcon';
+import { VideoStill } from '@/features/media/later-video';
 import { usePdfThumbnail } from '@/messaging/media/pdf-thumbnail';
 import { marks } from '@/ui/components/drawings';
 import { IconButton } from '@/ui/components/IconButton';
@@ -43,7 +44,12 @@ function Tile({ item }: { item: ChatMedia }) {
       {picture ? (
         <ProgressiveImage source={{ uri: picture }} resizeMode="cover" />
       ) : kind === 'video' ? (
-        <Drawing path={mediaPaths.play} width={24} height={24} color={colors.figure_gray} />
+        <>
+          {item.url && <VideoStill address={item.url} isStill />}
+          <View style={styles.play}>
+            <Drawing path={mediaPaths.play} width={24} height={24} color="#fff" />
+          </View>
+        </>
       ) : (
         <>
           <FileIcon type={kind} size={28} />
@@ -70,5 +76,12 @@ const styles = StyleSheet.create({
   row: { flexDirection: 'row', gap: SPACING_12, paddingTop: SPACING_12, paddingHorizontal: SPACING_16 },
   block: { flexWrap: 'wrap' },
   tile: { width: '100%', height: '100%', borderRadius: SPACING_8, overflow: 'hidden', alignItems: 'center', justifyContent: 'center' },
+  play: {
+    ...StyleSheet.absoluteFill,
+    alignItems: 'center',
+    justifyContent: 'center',
+    backgroundColor: 'rgba(0, 0, 0, 0.2)',
+    pointerEvents: 'none',
+  },
   remove: { position: 'absolute', top: -7, right: -7, width: 20, height: 20 },
 });

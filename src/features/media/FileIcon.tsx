@@ -9,6 +9,7 @@ const drawn: Partial<Record<FileType, keyof typeof mediaPaths>> = {
   presentation: 'presentation',
   archive: 'archive',
   audio: 'audio',
+  video: 'play',
 };
 
 export function FileIcon({ type, size, color }: { type: FileType; size: number; color?: ColorValue }) {

@@ -13,6 +13,7 @@ import { KeyboardAvoidingView } from 'react-native-keyboard-controller';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatMessage } from '@/chat/chat-message';
 import { useActiveConversation, useChatStore, useUser } from '@/chat/chat-store';
+import { fileTypeOf } from '@/chat/file-types';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { getParticipantName } from '@/chat/people-names';
 import { ConversationComposer } from '@/features/composer/ConversationComposer';
@@ -21,12 +22,18 @@ import { useAttachments } from '@/messaging/media/use-attachments';
 import { onArrowKeys } from '@/platform/arrow-keys';
 import { Touchable } from '@/platform/touchable';
 import { Blank } from '@/ui/components/Blank';
+import { marks } from '@/ui/components/drawings';
+import { IconButton } from '@/ui/components/IconButton';
 import { useGoBack } from '@/ui/components/use-go-back';
 import { GLYPHS, QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
-import { PreviewActions } from './PreviewActions';
+import { Drawing } from '@/ui/design/icons/Drawing';
+import { ACTIONS_HEIGHT, PreviewActions } from './PreviewActions';
 import { PreviewPage } from './PreviewPage';
-import { PreviewStrip } from './PreviewStrip';
+import { PreviewStrip, STRIP_SPACE } from './PreviewStrip';
 import { type PreviewEntry, type PreviewParams, usePreviewEntries } from './use-preview-entries';
+
+const BAR_HEIGHT = 64;
+const LOW = 480;
 
 const timeFormat = new Intl.DateTimeFormat('en-US', {
   weekday: 'short',
@@ -66,11 +73,19 @@ export function MediaPreviewScreen() {
 
 function Gallery({ attachments, entries, first }: { attachments: Attachments; entries: PreviewEntry[]; first: number }) {
   const { width, height } = useWindowDimensions();
+  const edges = useSafeAreaInsets();
+  // On a phone that lies on its side the picture needs the height.
+  const hasStrip = entries.length > 1 && height >= LOW;
+  /** what the bars cover, at the top as much as at the bottom: a picture stays in the middle when they go */
+  const covered = Math.max(edges.top + BAR_HEIGHT, edges.bottom + ACTIONS_HEIGHT + (hasStrip ? STRIP_SPACE : 0));
   const pages = useRef<FlatList<PreviewEntry>>(null);
   const [index, setIndex] = useState(first);
-  const [hasBars, setBars] = useState(true);
+  const [isBare, setBare] = useState(false);
   const at = Math.min(index, entries.length - 1);
   const current = entries[at];
+  // A video's own controls take the presses that would bring the bars back.
+  const hasOwnControls = (entry: PreviewEntry | undefined) => entry !== undefined && fileTypeOf(entry.item) === 'video';
+  const hasBars = !isBare || hasOwnControls(current);
 
   const composer = useRef<MessageInputHandle>(null);
   const conversation = useActiveConversation();
@@ -79,7 +94,7 @@ function Gallery({ attachments, entries, first }: { attachments: Attachments; en
   const goBack = useGoBack();
   const pressed = () => {
     if (isReplying && conversation) setReplyContext(conversation.id, null);
-    else setBars(!hasBars);
+    else if (!hasOwnControls(current)) setBare(hasBars);
   };
 
   const turnTo = (next: number) => {
@@ -120,15 +135,20 @@ function Gallery({ attachments, entries, first }: { attachments: Attachments; en
         style={StyleSheet.absoluteFill}
         renderItem={({ item: entry, index: page }) => (
           <Pressable accessible={false} tabIndex={-1} onPress={pressed} style={{ width, height }}>
-            <PreviewPage attachments={attachments} entry={entry} isCurrent={page === at} />
+            <PreviewPage
+              attachments={attachments}
+              entry={entry}
+              isCurrent={page === at}
+              covered={hasBars || hasOwnControls(entry) ? covered : 0}
+            />
           </Pressable>
         )}
       />
       {hasBars && current && (
         <>
           <Title message={current.message} />
-          <View style={styles.bottom}>
-            {entries.length > 1 && <PreviewStrip attachments={attachments} entries={entries} index={at} onChoose={turnTo} />}
+          <View style={[styles.bottom, isReplying && { display: 'none' }]}>
+            {hasStrip && <PreviewStrip attachments={attachments} entries={entries} index={at} onChoose={turnTo} />}
             <PreviewActions attachments={attachments} entry={current} onReply={() => composer.current?.keyboardOpen()} />
           </View>
         </>
@@ -161,6 +181,13 @@ function Bar({ title, children }: { title: string; children?: ReactNode }) {
   const { colors } = useTheme();
   const { top } = useSafeAreaInsets();
   const goBack = useGoBack();
+  const conversation = useActiveConversation();
+  const setReplyContext = useChatStore((state) => state.setComposerReplyContext);
+  /** Unlike the way back it also drops the answer that was begun here. */
+  const close = () => {
+    if (conversation) setReplyContext(conversation.id, null);
+    goBack();
+  };
   return (
     <View style={[styles.bar, { paddingTop: top + SPACING_8, backgroundColor: colors.fill_primary }]}>
       <Touchable aria-label="Back" hitSlop={20} onPress={goBack}>
@@ -174,6 +201,9 @@ function Bar({ title, children }: { title: string; children?: ReactNode }) {
         </QueltText>
         {children}
       </View>
+      <IconButton aria-label="Close" hitSlop={20} onPress={close}>
+        <Drawing path={marks.close} width={24} height={24} color={colors.figure_gray} />
+      </IconButton>
     </View>
   );
 }

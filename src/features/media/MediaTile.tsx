@@ -4,17 +4,18 @@ import { useChatStore } from '@/chat/chat-store';
 import { attachmentKeys } from '@/chat/encrypted-attachment';
 import { fileTypeOf } from '@/chat/file-types';
 import type { MessageMedia } from '@/data/schema/messages';
-import { isGif } from '@/messaging/media/attachment-address';
+import { isGif, previewOf } from '@/messaging/media/attachment-address';
 import type { AttachmentState, Attachments } from '@/messaging/media/attachments';
 import { useAttachment } from '@/messaging/media/use-attachments';
+import { AppIconComponent } from '@/ui/components/AppIconComponent';
 import { mediaPaths } from '@/ui/components/media-drawings';
-import { ProgressiveImage } from '@/ui/components/ProgressiveImage';
 import { QueltText, SPACING_4, SPACING_12, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { AnimatedGif } from './AnimatedGif';
 import { FileCard } from './FileCard';
-import { VideoFile } from './later-video';
+import { MissingNotice } from './MissingNotice';
+import { Still } from './Still';
 import { fullAddress, smallAddress } from './shown-media';
 
 type Props = {
@@ -35,23 +36,24 @@ export function MediaTile(props: Props) {
   return (
     <>
       <Content {...props} state={state} isOwn={attachments.isOwn(message)} />
-      {state.availability === 'missing' && <Missing isSmall={props.isSmall} />}
+      {state.availability === 'missing' && <Missing isRow={props.isRow} isSmall={props.isSmall} />}
       <Sending id={item.id} />
     </>
   );
 }
 
-function Content({ item, state, isOwn, onOpen, isRow = false }: Props & { state: AttachmentState; isOwn: boolean }) {
+function Content({ item, state, isOwn, onOpen, isRow = false, isSmall }: Props & { state: AttachmentState; isOwn: boolean }) {
   const kind = fileTypeOf(item);
   if (isGif(item)) return <AnimatedGif item={item} onOpen={onOpen} />;
   if (kind !== 'image' && kind !== 'video')
     return <FileCard item={item} kind={kind} address={fullAddress(item, state, isOwn)} isCell={!isRow} />;
   const small = smallAddress(item, state, isOwn);
-  const isPicture = kind === 'image' || small !== fullAddress(item, state, isOwn);
-  if (!small) return attachmentKeys(item) && state.availability === 'server' ? <Locked /> : <Waiting />;
+  // Most have a small picture, which is here in a moment.
+  const isLocked = attachmentKeys(item) && state.availability === 'server' && (!previewOf(item) || state.preview === '');
+  if (!small) return isLocked ? <Locked kind={kind} isSmall={isSmall} /> : <Waiting />;
   return (
     <>
-      {isPicture ? <ProgressiveImage source={{ uri: small }} resizeMode="cover" /> : <VideoFile address={small} isStill />}
+      <Still item={item} state={state} isOwn={isOwn} />
       {kind === 'video' && (
         <View style={[styles.layer, styles.video]}>
           <Drawing path={mediaPaths.play} width={36} height={36} color="#fff" />
@@ -61,8 +63,14 @@ function Content({ item, state, isOwn, onOpen, isRow = false }: Props & { state:
   );
 }
 
-function Locked() {
+function Locked({ kind, isSmall }: Pick<Props, 'isSmall'> & { kind: 'image' | 'video' }) {
   const { colors } = useTheme();
+  if (isSmall)
+    return (
+      <View style={[styles.layer, { backgroundColor: colors.fill_quaternary }]}>
+        <AppIconComponent name={kind} size={24} color={colors.labels_secondary} />
+      </View>
+    );
   return (
     <View style={[styles.layer, styles.words, styles.locked, { backgroundColor: colors.fill_quaternary }]}>
       <MivraText Callout_strong color={colors.labels_primary} style={styles.centred}>
@@ -81,20 +89,11 @@ function Waiting() {
   return <View style={[styles.layer, { backgroundColor: colors.fill_quaternary }]} />;
 }
 
-function Missing({ isSmall }: Pick<Props, 'isSmall'>) {
-  const { colors } = useTheme();
+/** Over a picture that isn't there; a document's name stays readable beside it. */
+function Missing({ isRow, isSmall }: Pick<Props, 'isRow' | 'isSmall'>) {
   return (
-    <View style={[styles.layer, styles.words, { backgroundColor: 'rgba(0, 0, 0, 0.7)' }]}>
-      <View style={[styles.notice, isSmall && styles.smallNotice, { backgroundColor: colors.soft_red }]}>
-        <MivraText Subhead_strong={!isSmall} Caption1_strong={isSmall} numberOfLines={1} color="#fff" style={styles.centred}>
-          Media Missing
-        </MivraText>
-        {!isSmall && (
-          <MivraText Caption2 color="rgba(255, 255, 255, 0.8)" style={[styles.centred, { marginTop: SPACING_4 }]}>
-            Request the user to send it again
-          </MivraText>
-        )}
-      </View>
+    <View style={[styles.layer, isRow ? styles.beside : styles.dark]}>
+      <MissingNotice isSmall={isRow || isSmall} />
     </View>
   );
 }
@@ -119,8 +118,8 @@ const styles = StyleSheet.create({
   // Below the middle, where the offer to download stands.
   locked: { justifyContent: 'flex-end', paddingBottom: SPACING_12 },
   centred: { textAlign: 'center' },
-  notice: { paddingHorizontal: 16, paddingVertical: 12, borderRadius: 8 },
-  smallNotice: { paddingHorizontal: 8, paddingVertical: 4 },
+  dark: { backgroundColor: 'rgba(0, 0, 0, 0.7)' },
+  beside: { alignItems: 'flex-end', justifyContent: 'flex-end', padding: 6 },
   sending: {
     position: 'absolute',
     right: 8,

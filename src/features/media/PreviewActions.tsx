@@ -14,6 +14,8 @@ import { Drawing } from '@/ui/design/icons/Drawing';
 import { saveFile } from './open-file';
 import type { PreviewEntry } from './use-preview-entries';
 
+export const ACTIONS_HEIGHT = 56;
+
 type Props = { attachments: Attachments; entry: PreviewEntry; onReply: () => void };
 
 /** What can be done with the attachment that is looked at, and with its message. */
@@ -66,7 +68,7 @@ export function PreviewActions({ attachments, entry: { message, item }, onReply 
 }
 
 const styles = StyleSheet.create({
-  row: { flexDirection: 'row', justifyContent: 'center', minHeight: 56, paddingHorizontal: SPACING_16, paddingTop: SPACING_8 },
+  row: { flexDirection: 'row', justifyContent: 'center', minHeight: ACTIONS_HEIGHT, paddingHorizontal: SPACING_16, paddingTop: SPACING_8 },
   pill: { flexDirection: 'row', gap: SPACING_8, paddingHorizontal: SPACING_8, borderRadius: SPACING_72 },
   button: { width: 40, height: 40 },
   save: { position: 'absolute', right: SPACING_16, top: SPACING_8 },

@@ -1,43 +1,79 @@
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { attachmentKeys } from '@/chat/encrypted-attachment';
 import { fileTypeOf } from '@/chat/file-types';
 import { isGif } from '@/messaging/media/attachment-address';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useAttachment } from '@/messaging/media/use-attachments';
+import { Touchable } from '@/platform/touchable';
 import { ProgressiveImage } from '@/ui/components/ProgressiveImage';
+import { MivraText } from '@/ui/design/typography/MivraText';
 import { DocumentPreview } from './DocumentPreview';
 import { VideoFile } from './later-video';
+import { MissingNotice } from './MissingNotice';
 import { fullAddress, smallAddress } from './shown-media';
 import type { PreviewEntry } from './use-preview-entries';
 
-type Props = { attachments: Attachments; entry: PreviewEntry; isCurrent: boolean };
+type Props = {
+  attachments: Attachments;
+  entry: PreviewEntry;
+  isCurrent: boolean;
+  /** So much of it lies under the bars, above as much as below. */
+  covered: number;
+};
 
 /** One attachment as large as the screen. What is only on the server comes while somebody looks at it. */
-export function PreviewPage({ attachments, entry: { message, item }, isCurrent }: Props) {
+export function PreviewPage({ attachments, entry: { message, item }, isCurrent, covered }: Props) {
   const state = useAttachment(attachments, message, item);
   const kind = isGif(item) ? 'image' : fileTypeOf(item);
   const isViewed = kind === 'image' || kind === 'video';
   const isOwn = attachments.isOwn(message);
   const mustDownload = isViewed && isCurrent && state.availability === 'server' && Boolean(attachmentKeys(item));
 
+  const [hasFailed, setFailed] = useState(false);
+
   useEffect(() => {
-    if (mustDownload) void attachments.download(message, item);
-  }, [attachments, message, item, mustDownload]);
+    if (mustDownload && !hasFailed) void attachments.download(message, item).then((address) => setFailed(!address));
+  }, [attachments, message, item, mustDownload, hasFailed]);
 
   if (!isViewed) return <DocumentPreview attachments={attachments} message={message} item={item} kind={kind} />;
   const full = fullAddress(item, state, isOwn);
-  if (full && kind === 'video') return <VideoFile address={full} isCurrent={isCurrent} />;
+  const page = [styles.page, { paddingVertical: covered }];
+  if (full && kind === 'video')
+    return (
+      <View style={page}>
+        <VideoFile address={full} isCurrent={isCurrent} />
+      </View>
+    );
   const shown = full || smallAddress(item, state, isOwn);
   return (
-    <View style={styles.page}>
+    <View style={page}>
       {shown !== '' && <ProgressiveImage key={shown} source={{ uri: shown }} resizeMode="contain" />}
-      {!full && state.availability !== 'missing' && <ActivityIndicator color="#fff" style={styles.coming} />}
+      {!full && (
+        <View style={styles.middle}>
+          {state.availability === 'missing' ? (
+            <MissingNotice />
+          ) : hasFailed ? (
+            <Touchable onPress={() => setFailed(false)} style={[styles.sign, styles.again]}>
+              <MivraText Callout_strong color="#fff">
+                Download
+              </MivraText>
+            </Touchable>
+          ) : (
+            <View style={[styles.sign, styles.coming]}>
+              <ActivityIndicator color="#fff" />
+            </View>
+          )}
+        </View>
+      )}
     </View>
   );
 }
 
 const styles = StyleSheet.create({
   page: { width: '100%', height: '100%' },
-  coming: { ...StyleSheet.absoluteFill, pointerEvents: 'none' },
+  middle: { ...StyleSheet.absoluteFill, alignItems: 'center', justifyContent: 'center', pointerEvents: 'box-none' },
+  sign: { borderRadius: 24, backgroundColor: 'rgba(0, 0, 0, 0.6)' },
+  coming: { padding: 12, pointerEvents: 'none' },
+  again: { paddingHorizontal: 24, paddingVertical: 12 },
 });

@@ -5,14 +5,15 @@ import { fileTypeOf, getFileExtension } from '@/chat/file-types';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useAttachment } from '@/messaging/media/use-attachments';
 import { Touchable } from '@/platform/touchable';
-import { ProgressiveImage } from '@/ui/components/ProgressiveImage';
 import { SPACING_4, SPACING_8, useTheme } from '@/ui/design';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { FileIcon } from './FileIcon';
+import { Still } from './Still';
 import { smallAddress } from './shown-media';
 import type { PreviewEntry } from './use-preview-entries';
 
 const STRIP_HEIGHT = 60;
+export const STRIP_SPACE = STRIP_HEIGHT + 2 * SPACING_8;
 /** what a picture takes that isn't the current one, with the gap beside it */
 const NARROW = (STRIP_HEIGHT * 2) / 3 + SPACING_8;
 
@@ -53,13 +54,14 @@ function Thumbnail({ attachments, entry: { message, item }, isCurrent, label, on
   const { colors } = useTheme();
   const state = useAttachment(attachments, message, item);
   const kind = fileTypeOf(item);
-  const small = smallAddress(item, state, attachments.isOwn(message));
+  const isOwn = attachments.isOwn(message);
+  const hasPicture = (kind === 'image' || kind === 'video') && smallAddress(item, state, isOwn) !== '';
   const width = useAnimatedStyle(() => ({ width: withTiming(STRIP_HEIGHT * (isCurrent ? 1 : 2 / 3), { duration: 200 }) }), [isCurrent]);
   return (
     <Animated.View style={[styles.thumbnail, { backgroundColor: colors.fill_tertiary }, width]}>
       <Touchable aria-label={label} aria-current={isCurrent} onPress={onPress} style={styles.press}>
-        {kind === 'image' && small ? (
-          <ProgressiveImage source={{ uri: small }} resizeMode="cover" />
+        {hasPicture ? (
+          <Still item={item} state={state} isOwn={isOwn} />
         ) : (
           <View style={styles.file}>
             <FileIcon type={kind} size={24} />

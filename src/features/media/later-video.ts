@@ -1,4 +1,7 @@
 import { later } from '@/ui/components/later';
 
 /** The player's code is large, and most conversations have no video. */
-export const VideoFile = later(() => import('./VideoFile').then((loaded) => loaded.VideoFile));
+const load = () => import('./VideoFile').then((loaded) => loaded.VideoFile);
+export const VideoFile = later(load);
+/** for the first picture alone */
+export const VideoStill = later(load, { isNeeded: false });

@@ -21,7 +21,12 @@ import { FilenameGenerationService } from './filename-generation';
 /** "server": only there. "missing": nowhere. */
 export type MediaAvailability = 'available' | 'server' | 'missing';
 /** What this device knows of an attachment's file. */
-export type AttachmentState = { availability?: MediaAvailability; address?: string; preview?: string };
+export type AttachmentState = {
+  availability?: MediaAvailability;
+  address?: string;
+  /** the address of a small picture; empty when it can't be had */
+  preview?: string;
+};
 
 export type KnownAttachments = {
   files: Record<string, AttachmentState>;
@@ -134,6 +139,7 @@ export class Attachments {
         this.learn(item.id, { preview: addressOfFile(previewPath(item.id)) });
       } catch (failure) {
         log.warn(`[MediaGrid] Failed to load encrypted media preview thumbnail: ${item.id}`, failure);
+        this.learn(item.id, { preview: '' });
       } finally {
         await AttachmentEncryptionService.cleanupFile(encrypted);
       }
