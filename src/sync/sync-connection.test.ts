@@ -103,6 +103,22 @@ it('tries three times, then waits longer after each failed round, but not when t
   expect([calls.length, ...state()]).toEqual([8, 'connected', null]);
 });
 
+it('says so when the database never opens, until it does', async () => {
+  stop();
+  let open = () => {};
+  const { powerSync } = getPowerSyncInstance();
+  const opening = vi.spyOn(powerSync, 'init').mockReturnValue(new Promise((done) => (open = () => done(undefined))));
+  begin();
+  await pass(14_000);
+  expect(state()).toEqual(['disconnected', null]);
+  await pass(1000);
+  expect(state()).toEqual(['disconnected', expect.stringContaining('start Mivra again')]);
+  open();
+  await pass(0);
+  expect(state()).toEqual(['disconnected', null]);
+  opening.mockRestore();
+});
+
 it('clears what the server fills, tells the screens and connects again', async () => {
   const heard = vi.fn();
   const off = events.on('databaseReinitialized', heard);

@@ -27,6 +27,8 @@ export type Account = { token: string; userId: string };
 const TRIES = 3;
 const BACKGROUND_MS = 15_000;
 const LONGEST_PAUSE_MS = 5 * 60_000;
+/** So long people may think that it is only slow. In a browser whose worker didn't load the database never answers. */
+const OPENING_MS = 15_000;
 /** the sync service's code for an expired sync token */
 const EXPIRED = 'PSYNC_S2103';
 
@@ -216,10 +218,14 @@ export class SyncConnection {
 
   /** Finds a damaged file also while nobody is signed in or the device is offline. */
   private async open() {
+    const error = 'The database doesn’t open. If this stays so, please start Mivra again.';
+    const timer = setTimeout(() => this.change({ error }), OPENING_MS);
     try {
       await this.state.powerSync.init();
-      this.change({ isReady: true });
+      clearTimeout(timer);
+      this.change({ isReady: true, ...(this.state.error === error && { error: null }) });
     } catch (failure) {
+      clearTimeout(timer);
       log.error('[PowerSync] Failed to initialize database:', failure);
       if (isCorruption(failure)) await this.recover();
       else this.change({ error: 'Failed to initialize database' });
