@@ -6,8 +6,9 @@ import { setConversationSnapshot } from '@/api/snapshot-cache';
 import { ensureValidTokenForNavigation } from '@/api/token-refresh';
 import { markNotificationsAsRead } from '@/api/use-notifications';
 import type { ChatConversation } from '@/chat/chat-message';
-import { useSetActiveConversation } from '@/chat/chat-store';
+import { useChatStoreApi, useSetActiveConversation } from '@/chat/chat-store';
 import { log } from '@/platform/log';
+import { keepLastPage } from './last-page';
 import { persistMessageSequenceFlagsCache } from './sequence-flags-cache';
 
 /** What the rest of the app has to know of while somebody is in a conversation. */
@@ -24,6 +25,9 @@ export function useConversationVisit(conversation: ChatConversation) {
 
   useEffect(() => setActiveConversation(conversation), [conversation, setActiveConversation]);
   useEffect(() => () => setActiveConversation(null), [setActiveConversation]);
+
+  const store = useChatStoreApi();
+  useEffect(() => keepLastPage(store, id), [store, id]);
 
   // Every new message changes the conversation. Writing all snapshots each time would hold up the screen.
   const latest = useRef(conversation);

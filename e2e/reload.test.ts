@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { open, read, write } from './talk';
+import { openWorld } from './world';
+
+test('after a reload the open conversation stands before the database is open, and goes on from there', async () => {
+  const world = await openWorld();
+  try {
+    const [{ page, context }, jonas] = await Promise.all([world.enter('Mara'), world.enter('Jonas')]);
+    await open(page, 'Jonas');
+    await open(jonas.page, 'Mara');
+    await write(page, 'word 1', 'word 2');
+    await expect.poll(() => read(page, 'word')).toEqual(['word 1', 'word 2']);
+    let openDatabase = () => {};
+    const isOpen = new Promise<void>((done) => {
+      openDatabase = done;
+    });
+    await context.route(/@powersync/, async (route) => {
+      await isOpen;
+      await route.continue();
+    });
+    await page.reload();
+    await expect.poll(() => read(page, 'word')).toEqual(['word 1', 'word 2']);
+    await write(page, 'word 3');
+    await expect.poll(() => read(page, 'word')).toEqual(['word 1', 'word 2', 'word 3']);
+    openDatabase();
+    await expect.poll(() => read(jonas.page, 'word')).toEqual(['word 1', 'word 2', 'word 3']);
+    expect(await read(page, 'word')).toEqual(['word 1', 'word 2', 'word 3']);
+  } finally {
+    await world.close();
+  }
+});
