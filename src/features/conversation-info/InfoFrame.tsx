@@ -21,7 +21,7 @@ export function InfoFrame({ title, action, children }: { title: string; action?:
         <Header.Right>
           {action && (
             <Touchable hitSlop={10} disabled={action.isDisabled} onPress={action.onPress}>
-              <QueltText BodyEmphasized color={action.isDisabled ? colors.labels_tertiary : colors.blue}>
+              <QueltText BodyEmphasized color={action.isDisabled ? colors.labels_tertiary : colors.primary_accent_blue}>
                 {action.label}
               </QueltText>
             </Touchable>

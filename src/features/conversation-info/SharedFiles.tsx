@@ -82,7 +82,7 @@ function More({ onPress }: { onPress: () => void }) {
   const { colors } = useTheme();
   return (
     <Touchable onPress={onPress} style={styles.more}>
-      <QueltText SubheadEmphasized color={colors.blue}>
+      <QueltText SubheadEmphasized color={colors.primary_accent_blue}>
         Show more
       </QueltText>
     </Touchable>

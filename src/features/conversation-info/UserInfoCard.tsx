@@ -33,8 +33,12 @@ export function UserInfoCard({ onAddDescriptionPress }: { onAddDescriptionPress?
         </QueltText>
       )}
       {type === 'group' && !description && onAddDescriptionPress && (
-        <Touchable hitSlop={8} onPress={onAddDescriptionPress} style={[styles.pill, { backgroundColor: colors.fills_primary }]}>
-          <QueltText FootnoteEmphasized color={colors.blue}>
+        <Touchable
+          hitSlop={8}
+          onPress={onAddDescriptionPress}
+          style={[styles.pill, { backgroundColor: colors.background_grouped_secondary }]}
+        >
+          <QueltText FootnoteEmphasized color={colors.primary_accent_blue}>
             {`${GLYPHS.edit.char} Add Group Description`}
           </QueltText>
         </Touchable>

@@ -40,7 +40,7 @@ export function ConversationNotFound({ conversationId, error }: Props) {
                 name="Try Again"
                 handlePressButton={goBack}
                 textColor={colors.white}
-                containerStyle={{ backgroundColor: colors.blue }}
+                containerStyle={{ backgroundColor: colors.primary_accent_blue }}
               />
             )}
             <Button name="Back to Conversations" handlePressButton={() => navigate(ROUTES.HOME, undefined, { pop: true })} />

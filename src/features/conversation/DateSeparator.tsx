@@ -4,11 +4,11 @@ import { QueltText, useTheme } from '@/ui/design';
 /** The start of a day, or of what is still unread. */
 export function DateSeparator({ dateText, isUnreadMarker }: { dateText: string; isUnreadMarker: boolean }) {
   const { colors } = useTheme();
-  const rule = <View style={[styles.rule, { backgroundColor: isUnreadMarker ? colors.blue : colors.border_secondary }]} />;
+  const rule = <View style={[styles.rule, { backgroundColor: isUnreadMarker ? colors.primary_accent_blue : colors.border_secondary }]} />;
   return (
     <View style={styles.line}>
       {rule}
-      <QueltText FootnoteEmphasized color={isUnreadMarker ? colors.blue : colors.labels_secondary}>
+      <QueltText FootnoteEmphasized color={isUnreadMarker ? colors.primary_accent_blue : colors.labels_secondary}>
         {dateText}
       </QueltText>
       {rule}

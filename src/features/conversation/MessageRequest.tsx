@@ -36,7 +36,7 @@ export function MessageRequest({ conversation, children }: { conversation: ChatC
       </QueltText>
       <View style={styles.buttons}>
         {button('Reject', colors.red, reject)}
-        {button('Accept', colors.blue, accept)}
+        {button('Accept', colors.primary_accent_blue, accept)}
       </View>
     </View>
   );

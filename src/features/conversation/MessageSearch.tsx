@@ -32,7 +32,7 @@ export function SearchHeader({ handleSearch, closeSearch, nextSearchResult }: Se
         containerStyle={[styles.box, { backgroundColor: colors.fill_secondary, borderColor: colors.fill_secondary }]}
       />
       <Touchable hitSlop={12} onPress={closeSearch}>
-        <QueltText BodyRegular color={colors.blue}>
+        <QueltText BodyRegular color={colors.primary_accent_blue}>
           Cancel
         </QueltText>
       </Touchable>
@@ -46,7 +46,7 @@ export function SearchBar({ messageSearchResults, messageSearchIndex, hasNoHits,
   const { bottom } = useSafeAreaInsets();
   const step = (label: string, onPress: () => void, turn?: { transform: 'rotate(180deg)' }) => (
     <Touchable aria-label={label} disabled={!messageSearchResults} keepsFocus hitSlop={10} onPress={onPress} style={turn}>
-      <QueltText Title3_Regular color={messageSearchResults ? colors.blue : colors.labels_tertiary}>
+      <QueltText Title3_Regular color={messageSearchResults ? colors.primary_accent_blue : colors.labels_tertiary}>
         {GLYPHS['chevron-down-strong'].char}
       </QueltText>
     </Touchable>
@@ -60,7 +60,7 @@ export function SearchBar({ messageSearchResults, messageSearchIndex, hasNoHits,
         {hasNoHits ? 'No messages found' : place}
       </QueltText>
       <Touchable hitSlop={12} onPress={search.closeSearch}>
-        <QueltText BodyEmphasized color={colors.blue}>
+        <QueltText BodyEmphasized color={colors.primary_accent_blue}>
           Done
         </QueltText>
       </Touchable>

@@ -64,7 +64,7 @@ export function NewIdentityNotice({ conversation }: { conversation: ChatConversa
             {`${identity.name} has a new safety number. Your messages wait until you agree to send them.`}
           </QueltText>
           <Touchable role="button" hitSlop={SPACING_12} onPress={ask}>
-            <QueltText SubheadEmphasized color={colors.blue}>
+            <QueltText SubheadEmphasized color={colors.primary_accent_blue}>
               Review
             </QueltText>
           </Touchable>

@@ -8,9 +8,12 @@ import { beforeAll, expect, it } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { queryClient } from '@/api/query-client';
+import type { ChatMessage } from '@/chat/chat-message';
 import { ChatStoreProvider, useChatStoreApi } from '@/chat/chat-store';
 import { MessageRepository } from '@/data/message-repository';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
+import MessageBox from '@/features/message/MessageBox';
+import { navigationRef } from '@/navigation/navigation-ref';
 import { ThreadProvider } from '@/realtime/thread-provider';
 import { PowerSyncProvider } from '@/sync/sync-provider';
 import { OverlayProvider } from '@/ui/components/overlay/overlay';
@@ -30,7 +33,20 @@ function Person({ id, children }: { id?: string; children: ReactNode }) {
   return isKnown && children;
 }
 
-const open = (threadId: string, userId?: string) =>
+function Home() {
+  const [message, setMessage] = useState<ChatMessage>();
+  useEffect(() => {
+    void new MessageRepository(db, powerSync).getMessage('parent').then((found) => setMessage(found ?? undefined));
+  }, []);
+  return (
+    <>
+      <Text>Home</Text>
+      {message && <MessageBox message={message} />}
+    </>
+  );
+}
+
+const open = (threadId?: string, userId?: string) =>
   render(
     <SafeAreaProvider>
       <OverlayProvider>
@@ -40,10 +56,13 @@ const open = (threadId: string, userId?: string) =>
               <ThreadProvider>
                 <Person id={userId}>
                   <NavigationContainer
-                    initialState={{ routes: [{ name: 'home' }, { name: 'thread', params: { conversationId: 'hike', threadId } }] }}
+                    ref={navigationRef}
+                    initialState={{
+                      routes: [{ name: 'home' }, ...(threadId ? [{ name: 'thread', params: { conversationId: 'hike', threadId } }] : [])],
+                    }}
                   >
                     <Stack.Navigator screenOptions={{ headerShown: false }}>
-                      <Stack.Screen name="home">{() => <Text>Home</Text>}</Stack.Screen>
+                      <Stack.Screen name="home" component={Home} />
                       <Stack.Screen name="thread" component={ThreadScreen} />
                     </Stack.Navigator>
                   </NavigationContainer>
@@ -86,11 +105,18 @@ it('a thread stands without a connection, newest reply lowest, above what it is 
   await expect.element(page.getByText('Home')).toBeVisible();
 });
 
+it('a message leads to the replies that hang off it', async () => {
+  await open(undefined, 'me');
+  await page.getByRole('link', { name: '2 replies' }).click();
+  await expect.element(page.getByRole('heading', { name: 'Thread in Hike' })).toBeVisible();
+  await expect.element(page.getByText('Thanks!')).toBeVisible();
+});
+
 it.each([
   ['a message that isn’t there', 'unknown', 'me'],
   ['nobody who is signed in', 't', undefined],
 ])('with %s the screen leaves by itself', async (_, threadId, userId) => {
   await open(threadId, userId);
   await expect.element(page.getByText('Home')).toBeVisible();
-  expect(page.getByText('Who brings the map?').elements()).toEqual([]);
+  expect(page.getByRole('heading').elements()).toEqual([]);
 });

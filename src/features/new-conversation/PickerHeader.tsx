@@ -15,9 +15,9 @@ export function PickerHeader({ title, subtitle, left = <Header.BackButton />, ri
     <Header backgroundColor={colors.background_grouped_primary} style={styles.header}>
       <Header.Left>{left}</Header.Left>
       <Header.Center style={styles.titles}>
-        <Header.Title>{title}</Header.Title>
+        <Header.Title style={styles.whole}>{title}</Header.Title>
         {subtitle !== undefined && (
-          <QueltText FootnoteRegular numberOfLines={1} color={colors.figure_secondary}>
+          <QueltText FootnoteRegular numberOfLines={1} color={colors.figure_secondary} style={styles.whole}>
             {subtitle}
           </QueltText>
         )}
@@ -54,5 +54,6 @@ export function HeaderButton({ label, disabled = false, onPress }: { label: stri
 const styles = StyleSheet.create({
   header: { minHeight: 64 },
   titles: { flexDirection: 'column' },
+  whole: { flexShrink: 0 },
   off: { opacity: 0.5 },
 });
