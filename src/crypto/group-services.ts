@@ -15,5 +15,3 @@ export function groupServices(db: Database, userId: string, deviceId: string) {
   const membership = new GroupMembershipHandler(senderKeys, cipher, distribution);
   return { senderKeys, cipher, distribution, membership, receiver: new SenderKeyDistributionService(db) };
 }
-
-export type GroupServices = ReturnType<typeof groupServices>;
