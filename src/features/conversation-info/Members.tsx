@@ -40,7 +40,8 @@ export function Members({ currentUserParticipant: own, onMemberPress }: Props) {
       keyExtractor={({ id }) => id}
       style={{ borderRadius: 16, backgroundColor: colors.background_grouped_secondary }}
       getItemLayout={(_, index) => ({ length: height, offset: height * index, index })}
-      initialNumToRender={12}
+      // More than the head of the screen leaves in view; the others follow.
+      initialNumToRender={6}
       windowSize={9}
       renderItem={({ item, index }) => {
         const isOwn = item.userId === ownId;
