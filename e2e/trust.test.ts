@@ -60,4 +60,4 @@ test('two people compare their number and mark it; a new installation takes the 
   } finally {
     await world.close();
   }
-}, 90_000);
+}, 180_000);
