@@ -3,6 +3,7 @@ import { MessageChanges } from '@/data/message-changes';
 import type { EditedFields, Message, MessageChange, WaitingChange } from '@/data/schema/messages';
 import { clock } from '@/platform/clock';
 import { events } from '@/platform/events';
+import { workQueue } from '@/platform/work-queue';
 import { hideMessages, showChange } from '@/realtime/message-windows';
 import type { OwnDevice } from '@/realtime/own-device';
 import { getUpdateErrorMessage, isDoneBefore } from './change-notices';
@@ -11,6 +12,9 @@ import { SendFailure, tellPerson } from './send-failure';
 
 /** What becomes of a change that holds on this device, from its way out to the answer. */
 export class Changes extends MessageChanges {
+  /** One thing after the other happens to a message, so that an edit taken back never returns with a later one. */
+  readonly ofMessage = workQueue();
+
   constructor(
     private readonly device: OwnDevice,
     private readonly payloads: Payloads,
@@ -73,7 +77,7 @@ export class Changes extends MessageChanges {
   async fail(waiting: WaitingChange, failure: SendFailure) {
     const { change, conversationId } = waiting;
     await this.drop(waiting);
-    if (change.action === 'edit') await this.rollbackEdit(conversationId, change);
+    if (change.action === 'edit') await this.ofMessage(change.messageId, () => this.rollbackEdit(conversationId, change));
     tellPerson(failure.message);
   }
 

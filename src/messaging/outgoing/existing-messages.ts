@@ -1,5 +1,5 @@
 import { ageOf, EDIT_TIME_LIMIT_MS } from '@/chat/editing';
-import type { Message, MessageChange } from '@/data/schema/messages';
+import type { Message, WaitingChange } from '@/data/schema/messages';
 import { clock } from '@/platform/clock';
 import { events } from '@/platform/events';
 import { log } from '@/platform/log';
@@ -47,7 +47,7 @@ export class ExistingMessages {
       events.emit('textsStored', { userId: this.device.userId, conversationId: message.conversationId, messages: [row] });
       // One that the server never got goes out with its new text.
       if (message.status === 'failed') return 'done';
-      return this.tell(message, {
+      return this.changes.keep(message.conversationId, {
         action: 'edit',
         messageId,
         content: text,
@@ -70,7 +70,12 @@ export class ExistingMessages {
       }
       for (const row of await messages.softDeleteMessages([messageId], isDeletedForAll))
         showChange(this.device, row, row.id === messageId ? { ...row, media: [], links: [] } : row);
-      return this.tell(message, { action: 'delete', messageIds: [messageId], deletedAt: clock.iso(), isDeletedForAll });
+      return this.changes.keep(message.conversationId, {
+        action: 'delete',
+        messageIds: [messageId],
+        deletedAt: clock.iso(),
+        isDeletedForAll,
+      });
     });
 
   pinMessage = (messageId: string) => this.setPinned(messageId, true);
@@ -88,7 +93,7 @@ export class ExistingMessages {
       else await messages.unpinMessage(messageId);
       const pin = isPinned ? { isPinned, pinnedAt, pinnedBy: userId } : { isPinned, pinnedAt: null, pinnedBy: null };
       showChange(this.device, message, pin);
-      return this.tell(message, isPinned ? { action: 'pin', messageId, pinnedAt } : { action: 'unpin', messageId });
+      return this.changes.keep(message.conversationId, isPinned ? { action: 'pin', messageId, pinnedAt } : { action: 'unpin', messageId });
     });
   }
 
@@ -133,27 +138,23 @@ export class ExistingMessages {
   private async attempt(
     messageId: string,
     failed: string,
-    change: (message: Message | undefined) => Promise<ChangeOutcome>,
+    change: (message: Message | undefined) => Promise<ChangeOutcome | WaitingChange>,
   ): Promise<ChangeOutcome> {
     const { store, userId, messages } = this.device;
     if (store.getState().user?.id !== userId) return refuse('User not authenticated');
     if (!messageId) return refuse('Invalid message ID');
-    const before = await messages.getMessage(messageId);
     try {
-      return await change(before);
+      const outcome = await this.changes.ofMessage(messageId, async () => change(await messages.getMessage(messageId)));
+      if (typeof outcome === 'string') return outcome;
+      return await this.outbox.send(outcome).then(
+        () => 'done' as const,
+        () => 'refused' as const,
+      );
     } catch (failure) {
       log.error(`${failed}:`, failure);
       const stored = await messages.getMessage(messageId);
       if (stored) showChange(this.device, stored, stored);
       return refuse(failed);
     }
-  }
-
-  private async tell({ conversationId }: Pick<Message, 'conversationId'>, change: MessageChange): Promise<ChangeOutcome> {
-    const waiting = await this.changes.keep(conversationId, change);
-    return this.outbox.send(waiting).then(
-      () => 'done',
-      () => 'refused',
-    );
   }
 }

@@ -21,6 +21,7 @@ test.each([
   ['*Ask @[Ida *](u1) now*', '<i>Ask </i><at><i>@Ida *</i></at><i> now</i>'],
   ['one<br/>two <b>tag</b> 1 < 2', 'one\ntwo tag 1 < 2'],
   ['See https://mivra.example/a_b_c.', 'See <a>https://mivra.example/a_b_c</a>.'],
+  ['https://[ leads nowhere', 'https://[ leads nowhere'],
   ['[a](https://x.example) # > ---', '[a](<a>https://x.example</a>) # > —'],
   ['"So..." she said -- it\'s (c)', '“So…” she said – it’s ©'],
   ['    code *here*', '<code>code *here*</code>'],

@@ -1,3 +1,4 @@
+import { parseUrl } from '@/platform/parse-url';
 import { findMarkup, parseText } from './mentions';
 
 /** A run of text of one look. */
@@ -83,7 +84,7 @@ export function parseMarkdown(text: string): Markdown {
       else if (sign.startsWith('http')) {
         const link = sign.replace(/[.,:;!?'")\]]+$/, '');
         end = start + link.length;
-        run = { text: link, link };
+        run = { text: link, ...(parseUrl(link) && { link }) };
       } else {
         const mark = MARKS[sign] as Mark;
         const [before, after] = [part[start - 1], part[end]];
