@@ -10,10 +10,10 @@ export function ConversationOptionsModal({ isBlocked, onBlockPress }: { isBlocke
     <View style={styles.rows}>
       <ConversationBaseButton
         onPress={onBlockPress}
-        leftContent={<AppIconComponent name="block" size={24} color={colors.primary_red} />}
+        leftContent={<AppIconComponent name="block" size={24} color={colors.button_destructive_bg_prominent} />}
         style={[styles.row, { backgroundColor: colors.background_tertiary }]}
       >
-        <QueltText BodyRegular color={colors.primary_red}>
+        <QueltText BodyRegular color={colors.button_destructive_bg_prominent}>
           {isBlocked ? 'Unblock' : 'Block'}
         </QueltText>
       </ConversationBaseButton>

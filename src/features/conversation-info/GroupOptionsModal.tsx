@@ -60,7 +60,7 @@ export function GroupOptionsModal({ participant, onClose }: Props) {
       <View style={styles.rows}>
         {shown.map((option, index) => {
           const { icon, label, data } = options[option];
-          const color = option === 'remove_from_group' ? colors.primary_red : colors.figure_gray;
+          const color = option === 'remove_from_group' ? colors.button_destructive_bg_prominent : colors.figure_gray;
           return (
             <ConversationBaseButton
               key={option}

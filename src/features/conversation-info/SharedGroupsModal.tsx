@@ -5,11 +5,12 @@ import { NameAvatar } from '@/ui/components/NameAvatar';
 import { SPACING_16, SPACING_24 } from '@/ui/design';
 import type { SharedGroupEntry } from './shared-groups';
 
-type RowProps = { group: SharedGroupEntry; index?: number; onPress: (groupId: string) => void };
+type RowProps = { group: SharedGroupEntry; index?: number; isInSheet?: boolean; onPress: (groupId: string) => void };
 
-export const SharedGroupRow = ({ group: { id, label, subLabel, avatarUrl }, index, onPress }: RowProps) => (
+export const SharedGroupRow = ({ group: { id, label, subLabel, avatarUrl }, index, isInSheet, onPress }: RowProps) => (
   <ActionRow
     index={index}
+    isInSheet={isInSheet}
     start={<NameAvatar name={label} picture={avatarUrl} size={40} />}
     label={label || subLabel}
     text={label ? subLabel : undefined}
@@ -25,7 +26,7 @@ export const SharedGroupsModal = ({ sharedGroups, onPress }: Props) => (
     data={sharedGroups}
     keyExtractor={({ id }: SharedGroupEntry) => id}
     renderItem={({ item, index }: { item: SharedGroupEntry; index: number }) => (
-      <SharedGroupRow group={item} index={index === sharedGroups.length - 1 ? -1 : index} onPress={onPress} />
+      <SharedGroupRow group={item} index={index === sharedGroups.length - 1 ? -1 : index} isInSheet onPress={onPress} />
     )}
     contentContainerStyle={styles.list}
   />

@@ -35,7 +35,7 @@ export function MessageRequest({ conversation, children }: { conversation: ChatC
         {`If you accept, ${name} will be able to send you messages and also receive messages from you. They won't be able to see if you have seen the messages until you accept.`}
       </QueltText>
       <View style={styles.buttons}>
-        {button('Reject', colors.red, reject)}
+        {button('Reject', colors.button_destructive_bg_prominent, reject)}
         {button('Accept', colors.primary_accent_blue, accept)}
       </View>
     </View>

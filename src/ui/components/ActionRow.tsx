@@ -11,11 +11,13 @@ type Props = {
   text?: string;
   /** its place in a group of rows: 0 the first, -1 the last, nothing when it stands alone */
   index?: number;
+  /** Sheets have a lighter ground than screens. */
+  isInSheet?: boolean;
   onPress: () => void;
 };
 
 /** Leads on to something else. */
-export function ActionRow({ icon, start, label, text, index, onPress }: Props) {
+export function ActionRow({ icon, start, label, text, index, isInSheet = false, onPress }: Props) {
   const { colors } = useTheme();
   return (
     <ConversationBaseButton
@@ -36,7 +38,7 @@ export function ActionRow({ icon, start, label, text, index, onPress }: Props) {
           {GLYPHS['chevron-right'].char}
         </QueltText>
       }
-      style={[styles.row, { backgroundColor: colors.background_grouped_secondary }]}
+      style={[styles.row, { backgroundColor: isInSheet ? colors.background_tertiary : colors.background_grouped_secondary }]}
     >
       <QueltText BodyRegular numberOfLines={1}>
         {label}
