@@ -64,5 +64,10 @@ test('a wide window shows the list beside what is open, and a narrow one goes on
   await message.waitFor();
   await press(page, 'Back');
   await page.getByText('Choose a conversation').waitFor();
+
+  await page.getByRole('tab', { name: 'You' }).click();
+  await press(page, 'Settings');
+  await page.reload();
+  await page.getByRole('heading', { name: 'Settings', exact: true }).waitFor();
   expect(problems).toEqual([]);
 }, 120_000);

@@ -31,6 +31,9 @@ const idsIn = (state?: State): unknown[] =>
     return [...ADDRESS_IDS.flatMap((name) => (name in params ? [params[name]] : [])), ...idsIn(route.state as State | undefined)];
   }) ?? [];
 
+/** A screen without an address of its own stands under its name, so that whoever loads the page anew finds it again. */
+const NAMED = Object.fromEntries(Object.values(ROUTES).flatMap((name) => (name.endsWith('Screen') ? [[name, name]] : [])));
+
 /** While the app runs, a thread opens above what is shown. A link that starts the app leads to its conversation. */
 const isThreadLink = (url: string) => /^mivra:\/\/\/?conversations\/[^/?#]+\/thread\//i.test(url);
 
@@ -41,6 +44,7 @@ export const linking: LinkingOptions<RouteParams> = {
       appRouter: {
         initialRouteName: ROUTES.HOME,
         screens: {
+          ...NAMED,
           [ROUTES.HOME]: { path: 'home', screens: { [tabsName.chats]: '', [tabsName.profile]: 'you' } },
           [ROUTES.MEDIA_PREVIEW_SCREEN]: 'media-preview',
           [ROUTES.FORWARD]: 'forward',
