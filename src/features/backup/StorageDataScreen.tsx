@@ -3,6 +3,7 @@ import { BACKUP_PERIOD_MS, type BackupFrequency } from '@/backup/backup-constant
 import { useBackupSettingsStore } from '@/backup/backup-settings';
 import { getCloudProviderName } from '@/backup/cloud-storage';
 import { alerts } from '@/platform/alerts';
+import { features } from '@/platform/features';
 import { AppIconComponent } from '@/ui/components/AppIconComponent';
 import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
 import { ProfileCard, ProfilePageFrame } from '@/ui/components/ProfilePageFrame';
@@ -49,46 +50,52 @@ export function StorageDataScreen() {
   return (
     <>
       <ProfilePageFrame title="Storage and Data">
-        <ProfileCard caption={`Cloud Backup (${provider})`}>
-          <ConversationBaseButton
-            disabled
-            rightContent={
-              <Toggle
-                aria-label="Auto Backup"
-                value={enabled}
-                onValueChange={(value) => (value && !passphraseConfigured ? data.askForPassphrase() : setEnabled(value))}
+        {features.cloudBackup && (
+          <ProfileCard caption={`Cloud Backup (${provider})`}>
+            <ConversationBaseButton
+              disabled
+              rightContent={
+                <Toggle
+                  aria-label="Auto Backup"
+                  value={enabled}
+                  onValueChange={(value) => (value && !passphraseConfigured ? data.askForPassphrase() : setEnabled(value))}
+                />
+              }
+            >
+              <Named
+                name="Auto Backup"
+                note={passphraseConfigured ? `Encrypted backups to ${provider}` : 'Set up passphrase to enable encrypted backups'}
               />
-            }
-          >
-            <Named
-              name="Auto Backup"
-              note={passphraseConfigured ? `Encrypted backups to ${provider}` : 'Set up passphrase to enable encrypted backups'}
-            />
-          </ConversationBaseButton>
-          {enabled && (
-            <ConversationBaseButton role="button" onPress={chooseFrequency} rightContent={<AppIconComponent name="rightArrow" size={20} />}>
-              <Named name="Frequency" note={`Currently: ${capitalised(frequency)}`} />
             </ConversationBaseButton>
-          )}
-          {passphraseConfigured && (
-            <MivraText Callout color={colors.figure_secondary} style={styles.line}>
-              🔒 All backups are encrypted and can be restored on any device
-            </MivraText>
-          )}
-          {lastBackupAt !== null && (
-            <View style={styles.line}>
-              <Pair name="Last Backup" value={momentText(new Date(lastBackupAt))} />
-              <Pair name="Size" value={lastBackupSize ? sizeText(lastBackupSize) : '—'} />
+            {enabled && (
+              <ConversationBaseButton
+                role="button"
+                onPress={chooseFrequency}
+                rightContent={<AppIconComponent name="rightArrow" size={20} />}
+              >
+                <Named name="Frequency" note={`Currently: ${capitalised(frequency)}`} />
+              </ConversationBaseButton>
+            )}
+            {passphraseConfigured && (
+              <MivraText Callout color={colors.figure_secondary} style={styles.line}>
+                🔒 All backups are encrypted and can be restored on any device
+              </MivraText>
+            )}
+            {lastBackupAt !== null && (
+              <View style={styles.line}>
+                <Pair name="Last Backup" value={momentText(new Date(lastBackupAt))} />
+                <Pair name="Size" value={lastBackupSize ? sizeText(lastBackupSize) : '—'} />
+              </View>
+            )}
+            <View style={styles.buttons}>
+              <View style={styles.row}>
+                <CardButton title="Back Up Now" onPress={data.backUpNow} isFilled />
+                <CardButton title="Restore from Cloud" onPress={data.restoreFromCloud} />
+              </View>
+              {passphraseConfigured && <CardButton title="Change Passphrase" onPress={() => askToChange(data.askForPassphrase)} />}
             </View>
-          )}
-          <View style={styles.buttons}>
-            <View style={styles.row}>
-              <CardButton title="Back Up Now" onPress={data.backUpNow} isFilled />
-              <CardButton title="Restore from Cloud" onPress={data.restoreFromCloud} />
-            </View>
-            {passphraseConfigured && <CardButton title="Change Passphrase" onPress={() => askToChange(data.askForPassphrase)} />}
-          </View>
-        </ProfileCard>
+          </ProfileCard>
+        )}
         <ProfileCard caption="Local Backup">
           <FileRow name="Export backup" onPress={() => askToExport(data.exportFile)} />
           <FileRow name="Import backup" onPress={() => askToImport(data.importFile)} />
