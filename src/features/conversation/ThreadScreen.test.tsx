@@ -33,17 +33,14 @@ function Person({ id, children }: { id?: string; children: ReactNode }) {
   return isKnown && children;
 }
 
-function Home() {
+const Home = () => <Text>Home</Text>;
+
+function Conversation() {
   const [message, setMessage] = useState<ChatMessage>();
   useEffect(() => {
     void new MessageRepository(db, powerSync).getMessage('parent').then((found) => setMessage(found ?? undefined));
   }, []);
-  return (
-    <>
-      <Text>Home</Text>
-      {message && <MessageBox message={message} />}
-    </>
-  );
+  return message && <MessageBox message={message} />;
 }
 
 const open = (threadId?: string, userId?: string) =>
@@ -62,7 +59,7 @@ const open = (threadId?: string, userId?: string) =>
                     }}
                   >
                     <Stack.Navigator screenOptions={{ headerShown: false }}>
-                      <Stack.Screen name="home" component={Home} />
+                      <Stack.Screen name="home" component={threadId ? Home : Conversation} />
                       <Stack.Screen name="thread" component={ThreadScreen} />
                     </Stack.Navigator>
                   </NavigationContainer>
@@ -107,7 +104,7 @@ it('a thread stands without a connection, newest reply lowest, above what it is 
 
 it('a message leads to the replies that hang off it', async () => {
   await open(undefined, 'me');
-  await page.getByRole('link', { name: '2 replies' }).click();
+  await page.getByRole('link', { name: 'Thread' }).click();
   await expect.element(page.getByRole('heading', { name: 'Thread in Hike' })).toBeVisible();
   await expect.element(page.getByText('Thanks!')).toBeVisible();
 });

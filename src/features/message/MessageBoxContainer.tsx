@@ -40,9 +40,9 @@ export function MessageBoxContainer({ children }: { children: ReactNode }) {
     const isWide = Dimensions.get('window').width >= WIDE;
     liftMessage({ ...sequence, messageId: message.id, conversation: activeDM, composerRef, box, pointer: isWide ? pointer : undefined });
   };
-  const thread = threadOf(message);
+  const threadId = threadOf(message);
   const answer = () => {
-    if (thread) return openThread(activeDM.id, thread.id);
+    if (threadId) return openThread(activeDM.id, threadId);
     store.getState().setComposerReplyContext(activeDM.id, replyContextOf(message, activeDM));
     composerRef?.current?.keyboardOpen();
   };

@@ -11,19 +11,18 @@ export const openThread = (conversationId: string, threadId: string) => navigati
 export function MessageBoxThread() {
   const { message, isCurrentUserMessage, isStill } = useMessageBoxContext();
   const { colors, colorScheme } = useTheme();
-  const thread = threadOf(message);
-  if (!thread || isStill) return null;
-  const { id, replyCount } = thread;
+  const threadId = threadOf(message);
+  if (!threadId || isStill) return null;
   return (
     <Touchable
       role="link"
       activeOpacity={0.6}
       hitSlop={8}
-      onPress={() => openThread(message.conversationId, id)}
+      onPress={() => openThread(message.conversationId, threadId)}
       style={{ paddingHorizontal: 10, paddingVertical: 4 }}
     >
       <QueltText SubheadEmphasized color={isCurrentUserMessage && colorScheme === 'dark' ? colors.white : colors.link}>
-        {replyCount ? `${replyCount} ${replyCount === 1 ? 'reply' : 'replies'}` : 'Thread'}
+        Thread
       </QueltText>
     </Touchable>
   );
