@@ -70,6 +70,9 @@ export async function countUnsent(powerSync: CommonPowerSyncDatabase, { userId, 
   return count;
 }
 
+/** What waits is put so far ahead that it needn't move again with each message that comes or goes meanwhile. */
+const AHEAD_MS = 10_000;
+
 /**
  * Gives a message the date under which the server has it, and puts what is still to be sent in the conversation below it. Gives the new
  * dates by message.
@@ -87,7 +90,8 @@ export async function placeSent(
     );
     let last = createdAt;
     for (const message of waiting) {
-      if (message.createdAt <= last) dates.set(message.id, new Date(Date.parse(last) + 1).toISOString());
+      const ahead = dates.size > 1 ? 1 : AHEAD_MS;
+      if (message.createdAt <= last) dates.set(message.id, new Date(Date.parse(last) + ahead).toISOString());
       last = dates.get(message.id) ?? message.createdAt;
     }
     const changes = [...dates].map(([id, date]) => [date, id]);
