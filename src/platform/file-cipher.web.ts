@@ -1,12 +1,7 @@
 import type { FileCipher, SealedFile } from './file-cipher.types';
-import type { CipherOrder } from './file-cipher-worker.web';
-import { workerOrders } from './worker-orders.web';
-
-type Order = Pick<CipherOrder, 'seal'> | Pick<CipherOrder, 'open'>;
-
-const order = workerOrders<Order, unknown>(() => new Worker(new URL('./file-cipher-worker.web', import.meta.url)));
+import { orderFileWork } from './file-work.web';
 
 export const fileCipher: FileCipher = {
-  seal: async (...seal) => (await order({ seal })) as SealedFile,
-  open: async (...open) => void (await order({ open })),
+  seal: async (...given) => (await orderFileWork({ name: 'seal', given })) as SealedFile,
+  open: async (...given) => void (await orderFileWork({ name: 'open', given })),
 };

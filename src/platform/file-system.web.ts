@@ -3,7 +3,7 @@ import type { FileSystem } from './file-system.types';
 import { pickedFile } from './picked-files.web';
 
 /** The origin-private file system: real files that no other page can see. */
-async function locate(path: string, create: boolean) {
+export async function locate(path: string, create: boolean) {
   const steps = path.split('/').filter(Boolean);
   const name = steps.pop();
   if (!name) throw new Error('a file needs a name');
@@ -11,6 +11,9 @@ async function locate(path: string, create: boolean) {
   for (const step of steps) folder = await folder.getDirectoryHandle(step, { create });
   return { folder, name };
 }
+
+/** Most browsers can do it, which takes no time however large the file is. */
+type Movable = FileSystemFileHandle & { move?(folder: FileSystemDirectoryHandle, name: string): Promise<void> };
 
 const isMissing = (failure: unknown) => failure instanceof DOMException && ['NotFoundError', 'TypeMismatchError'].includes(failure.name);
 const ifThere = <Result>(reading: Promise<Result>) =>
@@ -94,6 +97,13 @@ export const fileSystem: FileSystem = {
   create,
   copy,
   async move(from, to) {
+    const [source, target] = [await locate(from, false), await locate(to, true)];
+    const file: Movable = await source.folder.getFileHandle(source.name);
+    const isMoved = await file.move?.(target.folder, target.name).then(
+      () => true,
+      () => false,
+    );
+    if (isMoved) return;
     await copy(from, to);
     await remove(from);
   },

@@ -1,8 +1,9 @@
+import { fileSystem } from './file-system';
 import { fileAt } from './file-system.web';
+import { orderFileWork } from './file-work.web';
 import type { MakeUploadBody } from './upload-body.types';
-import { writeUploadFile } from './upload-file';
 
-export const makeUploadBody: MakeUploadBody = async (before, path, after) => {
-  const { target, ...body } = await writeUploadFile(before, path, after);
-  return { ...body, data: await fileAt(target) };
+export const makeUploadBody: MakeUploadBody = async (...given) => {
+  const { target, size } = (await orderFileWork({ name: 'body', given })) as { target: string; size: number };
+  return { data: await fileAt(target), size, discard: () => fileSystem.remove(target) };
 };

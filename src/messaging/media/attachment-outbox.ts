@@ -6,6 +6,7 @@ import { showChange } from '@/realtime/message-windows';
 import type { OwnDevice } from '@/realtime/own-device';
 import { SendFailure } from '../outgoing/send-failure';
 import { uploadAttachment } from './attachment-upload';
+import { removeOldWorkingFiles } from './working-files';
 
 const PAUSES_MS = [1000, 2000, 5000, 10_000];
 
@@ -27,7 +28,9 @@ export class AttachmentOutbox {
   constructor(
     private readonly device: OwnDevice,
     private readonly owner: Owner,
-  ) {}
+  ) {
+    removeOldWorkingFiles().catch((failure) => log.warn('Old working files stay until the next start:', failure));
+  }
 
   /** Gives whether the message can leave; it may also have to wait. Fails with a `SendFailure` when its writer has to decide. */
   bring(message: Message): Promise<boolean> {

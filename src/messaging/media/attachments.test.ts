@@ -16,6 +16,7 @@ import { type RunningServer, startServer } from '../../../server/start';
 import { goOnline, request, signIn, soon } from '../../../server/test-person';
 import { type ChattingDevice, chattingDevice } from '../../../test/chatting-device';
 import { Attachments } from './attachments';
+import { removeOldWorkingFiles } from './working-files';
 
 let server: RunningServer;
 let mara: ChattingDevice;
@@ -115,6 +116,17 @@ test('a changed byte is refused and leaves nothing', async () => {
   const damaged = { ...item, metadata: { ...item.metadata, e2eeAttachment } };
   expect(await jonas.on(() => attachments.download(message, damaged))).toBeUndefined();
   expect(await jonas.on(() => fileSystem.list(fileSystem.folders.temporary))).toEqual([]);
+});
+
+test('what the app was working on when it was closed is gone a day later, and nothing else', async () => {
+  const names = [Date.now() - 25 * 3600 * 1000, Date.now()].map((time) => `enc-${newId(time)}-report.pdf`);
+  const left = await mara.on(async () => {
+    const { temporary } = fileSystem.folders;
+    for (const name of [...names, 'signal-keys-1.enc']) await (await fileSystem.create(`${temporary}/${name}`)).close();
+    await removeOldWorkingFiles();
+    return fileSystem.list(temporary);
+  });
+  expect(left.map(({ name }) => name).sort()).toEqual([names[1], 'signal-keys-1.enc']);
 });
 
 test('what Jonas forwards without having opened it goes out anew, under a key of its own, and before his words about it', async () => {
