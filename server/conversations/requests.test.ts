@@ -89,16 +89,18 @@ it('keeps away whoever somebody has blocked, until they no longer do', async () 
   const { data } = (await mara.ask('GET', '/api/contacts')).body;
   const { id } = data.find((contact: { contact_user_id: string }) => contact.contact_user_id === jonas.id);
 
+  await open.push('new:local_message', message('before'));
   await mara.ask('PUT', `/api/contacts/${id}`, { is_blocked: true });
   await soon(() => expect(two.presence.got('presence_diff').at(-1)?.leaves).toHaveProperty(mara.id));
   await expect(open.push('new:local_message', message('hello'))).rejects.toMatchObject({ code: 'FORBIDDEN' });
+  const edit = { action: 'edit', message_id: 'before', content: 'hello' };
+  await expect(open.push('message:update', edit)).rejects.toMatchObject({ code: 'FORBIDDEN' });
   await open.push('typing', { typing: true });
   expect((await jonas.ask('POST', '/api/calls/initiate', { conversation_id: chat, call_type: 'voice' })).status).toBe(409);
 
   await mara.ask('PUT', `/api/contacts/${id}`, { is_blocked: false });
   await soon(() => expect(two.presence.got('presence_state').at(-1)).toHaveProperty(mara.id));
   await open.push('new:local_message', message('thanks'));
-  // It is the first thing that Mara gets from him.
-  await soon(() => expect(one.inbox.got('notification:msg').map((notice) => notice.id)).toEqual(['thanks']));
+  await soon(() => expect(one.inbox.got('notification:msg').map((notice) => notice.id)).toEqual(['before', 'thanks']));
   expect(one.presence.got('typing_indicator')).toEqual([]);
 });

@@ -20,8 +20,9 @@ export const threadTopic =
         load_history: ({ cursor }) => log.page(parent.conversation_id, userId, PAGE, Number(cursor) || 0, channel.id),
         mark_as_read: () => {},
         typing_start() {
-          // Neither from whoever hasn't answered a request nor from somebody who is gone.
+          // Neither from whoever hasn't answered a request nor from somebody who is gone or blocked.
           if (!membership.activeIds(parent.conversation_id).includes(userId)) return;
+          if (membership.isBlocked(membership.conversation(parent.conversation_id), userId)) return;
           for (const memberId of membership.memberIds(parent.conversation_id))
             if (memberId !== userId)
               for (const other of connections.channels(memberId, channel.topic))

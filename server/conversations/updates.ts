@@ -57,9 +57,12 @@ const ACTIONS: Record<string, Action> = {
     if (message.sender_id !== channel.caller.userId) throw new Refused('UNAUTHORIZED', 'Only its author can edit a message.');
     if (Date.now() - Date.parse(message.received_at) > EDIT_LIMIT_MS)
       throw new Refused('EDIT_TIME_EXPIRED', 'It is too late to edit this message.');
+    const conversation = services.membership.conversation(channel.id);
+    // It would be another way to write.
+    if (services.membership.isBlocked(conversation, channel.caller.userId))
+      throw new Refused('FORBIDDEN', 'This person takes no messages from you.');
     const encrypted = isEncrypted(update);
-    if (!encrypted && services.membership.conversation(channel.id).is_encrypted)
-      throw new Refused('ENCRYPTION_REQUIRED', 'This conversation is encrypted.');
+    if (!encrypted && conversation.is_encrypted) throw new Refused('ENCRYPTION_REQUIRED', 'This conversation is encrypted.');
     if (!encrypted && typeof update.content !== 'string') throw new Refused('INVALID_PAYLOAD', 'The new text is missing.');
     const { messageId, content, editedAt, encryptionVersion, recipients, groupCiphertext } = update;
     const text = encrypted ? { encryptionVersion, recipients, groupCiphertext } : { content };
