@@ -1,4 +1,5 @@
 import { alerts } from './alerts';
+import type { AlertButton } from './alerts.types';
 import { wait } from './clock';
 import { log } from './log';
 import { permissions } from './permissions';
@@ -43,14 +44,22 @@ export const MicrophonePermissionUtil = {
 };
 
 const openSettings = () =>
-  void permissions.openSettings().catch((failure) => log.error('[useCallPermissions] Error opening settings:', failure));
+  void MicrophonePermissionUtil.openMicrophoneSettings().catch((failure) =>
+    log.error('[useCallPermissions] Error opening settings:', failure),
+  );
 
-function showBlocked() {
-  alerts.show('Microphone Permission Required', `Microphone access is blocked. Please enable it in ${permissions.microphoneSettings}.`, [
-    { text: permissions.canOpenSettings ? 'Cancel' : 'OK', style: 'cancel' },
-    ...(permissions.canOpenSettings ? [{ text: 'Open Settings', onPress: openSettings }] : []),
-  ]);
-}
+/** Leads from an alert to where the microphone can be allowed, where an app can do that. */
+export const settingsButtons = (): AlertButton[] => [
+  { text: permissions.canOpenSettings ? 'Cancel' : 'OK', style: 'cancel' },
+  ...(permissions.canOpenSettings ? [{ text: 'Open Settings', onPress: openSettings }] : []),
+];
+
+const showBlocked = () =>
+  alerts.show(
+    'Microphone Permission Required',
+    `Microphone access is blocked. Please enable it in ${permissions.microphoneSettings}.`,
+    settingsButtons(),
+  );
 
 async function mayUseMicrophone(): Promise<boolean> {
   let found = await MicrophonePermissionUtil.checkMicrophonePermission();

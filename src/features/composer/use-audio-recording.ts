@@ -5,7 +5,7 @@ import { alerts } from '@/platform/alerts';
 import { wait } from '@/platform/clock';
 import { impactLight } from '@/platform/haptics';
 import { log } from '@/platform/log';
-import { MicrophonePermissionUtil, type PermissionResult } from '@/platform/microphone-permission';
+import { MicrophonePermissionUtil, type PermissionResult, settingsButtons } from '@/platform/microphone-permission';
 import { permissions } from '@/platform/permissions';
 
 /** Such as "01:05". */
@@ -13,14 +13,9 @@ export const formatDuration = (seconds: number) =>
   [Math.floor(seconds / 60), seconds % 60].map((part) => String(part).padStart(2, '0')).join(':');
 
 function explain(result: PermissionResult) {
-  alerts.show('Microphone Access Required', MicrophonePermissionUtil.getPermissionErrorMessage(result), [
-    { text: 'Cancel', style: 'cancel' },
-    {
-      text: 'Open Settings',
-      onPress: () =>
-        void MicrophonePermissionUtil.openMicrophoneSettings().catch((failure) => log.error('The settings stay closed:', failure)),
-    },
-  ]);
+  const why = MicrophonePermissionUtil.getPermissionErrorMessage(result);
+  const where = result.status === 'denied' ? ` Please enable it in ${permissions.microphoneSettings}.` : '';
+  alerts.show('Microphone Access Required', why + where, settingsButtons());
 }
 
 async function mayRecord(): Promise<boolean> {

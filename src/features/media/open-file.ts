@@ -7,6 +7,7 @@ import { pathOfFile } from '@/platform/file-address';
 import { log } from '@/platform/log';
 
 const isMarkdown = ({ name, type }: MessageMedia) => /\.(md|markdown)$/i.test(name) || type.includes('markdown');
+const isText = ({ type }: MessageMedia) => /text\/|json|xml/.test(type) && !type.includes('openxml');
 
 /** The file on this device, decrypted. Tells the person when it can't be had. */
 async function fetched(attachments: Attachments, message: ChatMessage, item: MessageMedia) {
@@ -24,7 +25,7 @@ export async function openFile(attachments: Attachments, message: ChatMessage, i
     log.error('viewDocument failed:', failure);
     if (isMarkdown(item))
       alerts.show('No Markdown App Found', 'Please install a text editor or markdown viewer from the Play Store to open .md files.');
-    else alerts.show('Unable to Open', 'No app found to open this file type');
+    else alerts.show('Unable to Open', `No app found to open this file type${isText(item) ? '. Try installing a text editor.' : ''}`);
   }
 }
 
