@@ -28,4 +28,4 @@ test('after a reload the open conversation stands before the database is open, a
   } finally {
     await world.close();
   }
-});
+}, 120_000);

@@ -30,7 +30,7 @@ beforeAll(async () => {
     device.goOnline();
     await vi.waitFor(() => expect(device.connection.getState().isConnected).toBe(true), 5000);
   }
-}, 30_000);
+});
 afterAll(async () => {
   for (const device of [mara, jonas]) await device.close();
   await server.close();

@@ -39,7 +39,7 @@ beforeAll(async () => {
   // From now on Jonas has the key that Mara writes with.
   await writeToGroup('welcome');
   await socketBrings('welcome', group);
-}, 30_000);
+});
 afterAll(async () => {
   for (const device of [mara, jonas]) await device.close();
   await server.close();

@@ -29,7 +29,7 @@ beforeAll(async () => {
   chat = (await request(server, 'POST', '/api/conversations', { type: 'direct', participants: [jonas.userId] }, userToken)).body.id;
   for (const device of [mara, jonas, tablet]) device.goOnline();
   for (const device of [mara, jonas, tablet]) await vi.waitFor(() => expect(device.connection.getState().isConnected).toBe(true), 5000);
-}, 30_000);
+});
 afterAll(async () => {
   for (const device of [mara, jonas, tablet]) await device.close();
   await server.close();
@@ -228,7 +228,7 @@ test('two tabs open each message once, and both show it; so they do with what is
   await vi.waitFor(() => expect(jonas.store.getState().messages[chat]?.[0]).toMatchObject({ content: 'from one tab', status: 'sent' }));
   for (const close of closes) close();
   await tab.stop();
-}, 20_000);
+});
 
 test('of what the server lists, only that is shown which the device has read itself', async () => {
   const close = mara.openConversation(chat);
