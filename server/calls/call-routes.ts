@@ -65,6 +65,7 @@ export function callRoutes(store: Store, membership: Membership, calls: Calls, p
         started_by: call.startedBy,
         peer_name: others.map((id) => calls.nameOf(id)).join(', '),
         room_name: call.id,
+        active_seconds: call.answeredAt ? Math.floor((Date.now() - call.answeredAt) / 1000) : null,
       };
     }),
     route(

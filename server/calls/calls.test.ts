@@ -77,6 +77,20 @@ it('rings for a while only', async () => {
   await soon(() => expect([mara, phone].map((one) => one.got('timeout')[0]?.callId)).toEqual([call_id, call_id]));
 });
 
+it('lets nobody wait for somebody who answered and never comes', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  try {
+    const { call_id } = await ring();
+    await call(mara, `${call_id}/joined`);
+    await call(phone, `${call_id}/answer`);
+    expect((await mara.ask('GET', '/api/calls/active')).body).toMatchObject({ call_id, active_seconds: 0 });
+    vi.advanceTimersByTime(30_000);
+    await soon(() => expect(mara.got('ended')).toEqual([{ callId: call_id, disconnectReason: 'connection_lost', endedBy: jonas.id }]));
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 it('makes one call of two that begin at the same moment', async () => {
   const [first, second] = await Promise.all([ring(mara), ring(jonas)]);
   expect(second.call_id).toBe(first.call_id);

@@ -21,7 +21,8 @@ export type Call = {
   conversationId: string;
   type: CallType;
   startedBy: string;
-  isActive: boolean;
+  /** null while it rings */
+  answeredAt: number | null;
   /** what the clients encrypt their sound and pictures with */
   key: string;
   guests: Map<string, Guest>;
@@ -30,7 +31,7 @@ export type Call = {
 type End = 'declined' | 'cancelled' | 'timeout' | 'ended';
 
 /** A page that is loaded anew, or a line that broke, is soon back. */
-const RETURN_WITHIN_MS = 30_000;
+const ARRIVES_WITHIN_MS = 30_000;
 
 const topic = (userId: string) => `call:${userId}`;
 const secret = (bytes: number) => randomBytes(bytes).toString('base64');
@@ -95,18 +96,20 @@ export class Calls {
     const others = this.membership.activeIds(conversationId).filter((otherId) => otherId !== userId);
     if (!others.length) throw new Refusal(409, 'There is nobody here to call.');
     const guest = (state: Guest['state']): Guest => ({ actionToken: secret(24), state });
+    const caller: Guest = { ...guest('in'), deviceId };
     const id = randomUUID();
     const call: Call = {
       id,
       conversationId,
       type,
       startedBy: userId,
-      isActive: false,
+      answeredAt: null,
       key: secret(32),
-      guests: new Map([[userId, { ...guest('in'), deviceId }], ...others.map((other) => [other, guest('ringing')] as const)]),
+      guests: new Map([[userId, caller], ...others.map((other) => [other, guest('ringing')] as const)]),
       timer: setTimeout(() => this.end(call, 'timeout', userId), this.ringMs),
     };
     this.calls.set(id, call);
+    this.awaitArrival(id, userId, caller);
     this.store.insert('calls', { id, conversation_id: conversationId, call_type: type, started_by: userId, started_at: now() });
     for (const other of others) this.tell(other, 'call:incoming', this.invitation(call, other));
     return call;
@@ -134,12 +137,13 @@ export class Calls {
   answer(id: string, { userId, deviceId }: Pick<Caller, 'userId' | 'deviceId'>): Call {
     const { call, guest } = this.find(id, userId);
     // Whoever has left a call that goes on can come back.
-    if (guest.state === 'in' || (guest.state === 'out' && !call.isActive)) throw new Refusal(409, 'Call is not in ringing state');
+    if (guest.state === 'in' || (guest.state === 'out' && !call.answeredAt)) throw new Refusal(409, 'Call is not in ringing state');
     const former = this.activeFor(userId);
     if (former) this.leave(former.id, userId, 'ended');
     Object.assign(guest, { state: 'in', deviceId });
-    if (!call.isActive) this.store.update('calls', id, { answered_at: now() });
-    call.isActive = true;
+    if (!call.answeredAt) this.store.update('calls', id, { answered_at: now() });
+    call.answeredAt ??= Date.now();
+    this.awaitArrival(id, userId, guest);
     clearTimeout(call.timer);
     this.tell(userId, 'call:cancelled', { callId: id, disconnectReason: 'answered_elsewhere' }, (device) => device !== deviceId);
     for (const [other, { state, deviceId: own }] of call.guests)
@@ -151,8 +155,9 @@ export class Calls {
   joined(id: string, userId: string) {
     const { call, guest } = this.find(id, userId);
     if (guest.state !== 'in') throw new Refusal(409, 'Call is not in valid state');
+    this.hasArrived(guest);
     this.tellAll(call, 'call:participant_joined', { userId });
-    if (call.isActive) this.tellAll(call, 'call:active');
+    if (call.answeredAt) this.tellAll(call, 'call:active');
   }
 
   /** Declines while it rings; afterwards hangs up. A call for two ends with either of them. */
@@ -163,8 +168,8 @@ export class Calls {
     clearTimeout(guest.gone);
     const states = [...call.guests.values()].map(({ state }) => state);
     const isOver =
-      states.filter((state) => state === 'in').length < 2 && (call.isActive || userId === call.startedBy || !states.includes('ringing'));
-    if (isOver) return this.end(call, call.isActive ? 'ended' : wasRinging ? 'declined' : 'cancelled', userId, reason);
+      states.filter((state) => state === 'in').length < 2 && (call.answeredAt || userId === call.startedBy || !states.includes('ringing'));
+    if (isOver) return this.end(call, call.answeredAt ? 'ended' : wasRinging ? 'declined' : 'cancelled', userId, reason);
     if (wasRinging) this.tell(userId, 'call:declined', { callId: id, disconnectReason: reason });
     else this.tellAll(call, 'call:participant_left', { userId });
   }
@@ -197,24 +202,29 @@ export class Calls {
   follow({ room, identity }: Seat, isHere: boolean) {
     const guest = this.calls.get(room)?.guests.get(identity);
     if (!guest) return;
-    clearTimeout(guest.gone);
-    guest.gone = undefined;
-    if (!isHere && guest.state === 'in') this.awaitReturn(room, identity, guest);
+    this.hasArrived(guest);
+    if (!isHere && guest.state === 'in') this.awaitArrival(room, identity, guest);
   }
 
-  private awaitReturn(id: string, userId: string, guest: Guest) {
+  private hasArrived(guest: Guest) {
     clearTimeout(guest.gone);
-    guest.gone = setTimeout(() => this.leave(id, userId, 'connection_lost'), RETURN_WITHIN_MS);
+    guest.gone = undefined;
+  }
+
+  /** Nobody is left waiting for somebody whose client has failed on the way into the room. */
+  private awaitArrival(id: string, userId: string, guest: Guest) {
+    clearTimeout(guest.gone);
+    guest.gone = setTimeout(() => this.leave(id, userId, 'connection_lost'), ARRIVES_WITHIN_MS);
   }
 
   /** Whoever asks for a new seat is on the way back. */
   isReturning({ id }: Call, userId: string, guest: Guest) {
-    if (guest.gone) this.awaitReturn(id, userId, guest);
+    if (guest.gone) this.awaitArrival(id, userId, guest);
   }
 
   /** Everything that rings has rung long enough. */
   ringOut() {
-    for (const call of [...this.calls.values()]) if (!call.isActive) this.end(call, 'timeout', call.startedBy);
+    for (const call of [...this.calls.values()]) if (!call.answeredAt) this.end(call, 'timeout', call.startedBy);
   }
 
   close() {

@@ -50,8 +50,7 @@ export class CallRooms {
     }
     if (reconnect)
       return send(socket, { case: 'leave', value: { reason: DisconnectReason.STATE_MISMATCH, action: LeaveRequest_Action.RECONNECT } });
-    known?.tell({ case: 'leave', value: { reason: DisconnectReason.DUPLICATE_IDENTITY } });
-    known?.leave();
+    known?.sendAway(DisconnectReason.DUPLICATE_IDENTITY);
     const participant = new Participant(seat, this.participants, () => this.onChange(seat, false));
     const { info, others, media } = participant;
     participant.listen(socket);
@@ -82,7 +81,8 @@ export class CallRooms {
   /** For everybody, or for one person. */
   closeRoom(room: string, identity?: string) {
     for (const participant of [...this.participants])
-      if (participant.seat.room === room && (identity ?? participant.seat.identity) === participant.seat.identity) participant.leave();
+      if (participant.seat.room === room && (identity ?? participant.seat.identity) === participant.seat.identity)
+        participant.sendAway(identity ? DisconnectReason.PARTICIPANT_REMOVED : DisconnectReason.ROOM_DELETED);
   }
 
   close() {

@@ -9,6 +9,7 @@ import { StatusBar } from 'react-native';
 import { KeyboardProvider } from 'react-native-keyboard-controller';
 import { GlobalStateProvider } from '@/api/global-state';
 import { queryClient } from '@/api/query-client';
+import { useCallChannel } from '@/calls/use-call-channel';
 import { ChatStoreProvider } from '@/chat/chat-store';
 import type { PowerSyncInstance } from '@/data/power-sync-manager';
 import { CallHost } from '@/features/calls/CallHost';
@@ -96,7 +97,7 @@ export function AppContent({ powerSyncInstance }: { powerSyncInstance: PowerSync
                         <ChatStoreProvider>
                           <PowerSyncProvider>
                             <SocketProvider>
-                              <ChannelsProvider>
+                              <ChannelsProvider useCallChannel={useCallChannel}>
                                 <ThreadProvider>
                                   <AppNavigator onAuthInitialized={hideLaunchScreen} />
                                 </ThreadProvider>

@@ -1,19 +1,26 @@
 import { callWindow } from '@/platform/call-window';
+import { clock } from '@/platform/clock';
 import { events } from '@/platform/events';
+import { keyValue } from '@/platform/key-value';
 import { log } from '@/platform/log';
 import { checkAndRequestCallPermissions } from '@/platform/microphone-permission';
 import { onClearPersonalData } from '@/platform/personal-data';
 import { singleFlight } from '@/platform/single-flight';
+import { historyChanged } from './call-queries';
 import type { CallType } from './call-records';
-import { endCall, getActiveCall, getCallToken, initiateCall } from './call-requests';
+import { type CallError, endCall, getActiveCall, getCallToken, initiateCall } from './call-requests';
 import { callActions, callsOver, useCallStore } from './call-store';
 import { phoneCalls } from './phone-calls';
 
 const state = useCallStore.getState;
 
+/** Outlives the app, which may have to find its way back. */
+const UNDER_WAY = 'callUnderWay';
+
 export const enterCall: typeof callActions.setActiveCall = (call, ...rest) => {
   callsOver.delete(call.callId);
   callWindow.take();
+  void keyValue.write(UNDER_WAY, call.callId);
   callActions.setActiveCall(call, ...rest);
 };
 
@@ -22,11 +29,16 @@ type Callee = { conversationId: string; name: string; callType?: CallType };
 /** Rings the others of a conversation. Fails when the server can't start the call; false says that the microphone was refused. */
 export async function startCall({ conversationId, name, callType = 'voice' }: Callee): Promise<boolean> {
   if (state().activeCallId || !(await checkAndRequestCallPermissions(callType === 'video'))) return false;
-  const credentials = await initiateCall(conversationId, callType);
+  const credentials = await initiateCall(conversationId, callType).catch(async (failure: CallError) => {
+    // It may ring over there already, and only the answer was lost.
+    const call = failure.status ? null : await getActiveCall().catch(() => null);
+    if (call?.conversation_id !== conversationId) throw failure;
+    return getCallToken(call.call_id);
+  });
   const { call_id: callId, room_name: roomName, call_action_token: token } = credentials;
   // Somebody was answered while the server was asked.
   if (state().activeCallId && state().activeCallId !== callId) {
-    await endCall(callId).catch((failure) => log.error('[ActiveCallScreen] Error with call action:', failure));
+    await tellEnd(callId);
     return false;
   }
   phoneCalls.start({ callId, callerId: conversationId, callerName: name, conversationId, roomName, hasVideo: callType === 'video' });
@@ -34,57 +46,74 @@ export async function startCall({ conversationId, name, callType = 'voice' }: Ca
   return true;
 }
 
-/** Why a call ended that nobody here hung up; what was a talk needs no explanation. */
-const farewell = (name: string, reason: string) =>
-  ({
-    busy: `${name} is busy.`,
-    declined: `${name} declined the call.`,
-    timeout: `${name} didn't answer.`,
-    connection_lost: 'The call was interrupted.',
-    failed: 'The call failed. Please try again.',
-  })[reason];
+/** Why a call ended that nobody here hung up; what was a talk needs no explanation. Anybody may have written the reason. */
+const FAREWELLS = new Map<string, (name: string) => string>([
+  ['busy', (name) => `${name} is busy.`],
+  ['declined', (name) => `${name} declined the call.`],
+  ['timeout', (name) => `${name} didn't answer.`],
+  ['connection_lost', () => 'The call was interrupted.'],
+  ['failed', () => 'The call failed. Please try again.'],
+]);
 
-/** Once the store holds no call, its screen goes and the room closes with it: whatever ends a call comes through here, once for each. */
-function leave(callId: string) {
-  if (state().activeCallId !== callId) return false;
+/**
+ * Once the store holds no call, its screen goes and the room closes with it: whatever ends a call comes through here, once for each.
+ * By itself it is for a call that the server or the other side has ended already.
+ */
+export function callIsOver(callId: string, reason = 'ended') {
+  const { activeCallId, peerName } = state();
+  if (activeCallId !== callId) return false;
   callsOver.add(callId);
   callActions.clearActiveCall();
   callWindow.leave();
+  void keyValue.remove(UNDER_WAY);
   phoneCalls.end(callId);
+  const text = FAREWELLS.get(reason)?.(peerName || 'The other side');
+  if (text) events.emit('notice', text);
   return true;
 }
 
 onClearPersonalData('calls', () => {
   const { activeCallId, incomingCall } = state();
-  if (activeCallId) leave(activeCallId);
+  if (activeCallId) callIsOver(activeCallId);
   if (!incomingCall) return;
   phoneCalls.end(incomingCall.callId);
   callActions.clearIncomingCall(incomingCall.callId);
 });
 
+const tellEnd = (callId: string) => endCall(callId).catch((failure) => log.error('[ActiveCallScreen] Error with call action:', failure));
+
 /** Ends the active call here and at the server, from whichever button or event. */
-export async function hangUp(callId = state().activeCallId) {
-  if (!callId || !leave(callId)) return;
-  await endCall(callId).catch((failure) => log.error('[ActiveCallScreen] Error with call action:', failure));
+export async function hangUp(callId = state().activeCallId, reason?: string) {
+  if (!callId) return;
+  const isTold = callsOver.has(callId);
+  const { conversationId } = state();
+  if (!callIsOver(callId, reason) || isTold) return;
+  await tellEnd(callId);
+  if (conversationId) await historyChanged(conversationId);
 }
 
-/** The server or the other side has ended the call already. */
-export function callIsOver(callId: string, reason: string) {
-  const { peerName } = state();
-  const text = farewell(peerName ?? 'The other side', reason);
-  if (leave(callId) && text) events.emit('notice', text);
+/** The call can't take place here. Its screen says why until somebody leaves it; the others aren't kept waiting. */
+export function failCall(callId: string, text: string, tell: (callId: string) => unknown = tellEnd) {
+  if (state().activeCallId !== callId || callsOver.has(callId)) return;
+  callsOver.add(callId);
+  callActions.setCallError(callId, text);
+  phoneCalls.end(callId);
+  return tell(callId);
 }
 
 /** Back into the call that this device was in when the app was closed or its page loaded anew. */
 export const resumeCall = singleFlight(async (ownId: string) => {
-  if (state().activeCallId || (await callWindow.isTaken())) return;
+  if (state().activeCallId || !(await keyValue.read(UNDER_WAY)) || (await callWindow.isTaken())) return;
   const call = await getActiveCall().catch((failure) => void log.warn('[Calls] The call under way is not known:', failure));
-  if (!call || state().activeCallId || callsOver.has(call.call_id)) return;
+  if (state().activeCallId) return;
+  if (call === null) return keyValue.remove(UNDER_WAY);
+  if (!call || callsOver.has(call.call_id)) return;
   const credentials = await getCallToken(call.call_id).catch(() => undefined);
   if (!credentials || state().activeCallId || callsOver.has(call.call_id)) return;
-  const { call_id: callId, room_name: roomName, conversation_id: conversationId, call_type: callType } = call;
+  const { call_id: callId, room_name: roomName, conversation_id: conversationId, call_type: callType, active_seconds: seconds } = call;
+  const callStartTime = seconds === null ? null : new Date(clock.now() - seconds * 1000);
   enterCall(
-    { callId, roomName, conversationId, callType, isInitiator: call.started_by === ownId, peerName: call.peer_name },
+    { callId, roomName, conversationId, callType, isInitiator: call.started_by === ownId, peerName: call.peer_name, callStartTime },
     credentials,
     credentials.call_action_token,
   );

@@ -30,11 +30,15 @@ export function receiveCallEvent(type: string, told: Told, ownId?: string) {
   const isElsewhere = type === 'answered' && told.userId === ownId && !isAnswering(callId);
   if (ENDS.includes(type) || isElsewhere) dismissCall(callId);
   const { disconnectReason: reason, error, endedBy, userId } = told;
+  const isOver = () => {
+    const { activeCallId, callStatus } = useCallStore.getState();
+    return activeCallId === callId && (callStatus === 'ended' || callStatus === 'failed');
+  };
+  const wasOver = isOver();
   const event = { type, callId, reason: textOf(reason), error: textOf(error), endedBy: textOf(endedBy), userId: textOf(userId) ?? '' };
   callActions.receive(event as CallEvent, ownId);
-  const { activeCallId, callStatus, disconnectReason } = useCallStore.getState();
-  if (activeCallId === callId && (callStatus === 'ended' || callStatus === 'failed'))
-    callIsOver(callId, callStatus === 'failed' ? 'failed' : (disconnectReason ?? type));
+  // What failed here stays on the screen until somebody has read why.
+  if (!wasOver && isOver()) callIsOver(callId, type === 'failed' ? type : (useCallStore.getState().disconnectReason ?? type));
 }
 
 /** Takes a push that is about a call, whether anybody looks at the app or not; false leaves it to others. */

@@ -46,6 +46,8 @@ export const getCallToken = (callId: string) =>
     403: 'Not authorized to access this call',
   });
 
+export const joinCall = (callId: string) => told<CallCredentials>(apiClient.post(one(callId, 'join')));
+
 export const endCall = async (callId: string) => void (await told(apiClient.post(one(callId, 'end'))));
 
 export const notifyJoined = (callId: string) =>
@@ -62,7 +64,14 @@ export type OwnCall = {
   started_by: string;
   room_name: string;
   peer_name?: string;
+  /** since it was answered; null while it rings */
+  active_seconds: number | null;
 };
+
+export type CallHistory = { calls: Record<string, unknown>[]; total: number };
+
+export const getCallHistory = (conversationId: string, limit = 20, offset = 0) =>
+  told<CallHistory>(apiClient.get(`${apiUrl()}/conversations/${encodeURIComponent(conversationId)}/calls`, { params: { limit, offset } }));
 
 /** The call that this device is in, also after the app was started anew; null when there is none. */
 export async function getActiveCall(): Promise<OwnCall | null> {

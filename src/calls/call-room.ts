@@ -4,7 +4,10 @@ import { wait } from '@/platform/clock';
 import { events } from '@/platform/events';
 import { log } from '@/platform/log';
 
-const { ConnectionState, createLocalAudioTrack, DisconnectReason, Room, RoomEvent, Track, VideoPresets } = livekit;
+const { ConnectionState, createLocalAudioTrack, DisconnectReason, LogLevel, Room, RoomEvent, setLogLevel, Track, VideoPresets } = livekit;
+
+// It warns of every hang-up too.
+setLogLevel(LogLevel.error);
 
 export type CallRoomState = {
   connection: 'connecting' | 'connected' | 'reconnecting' | 'left';
@@ -30,14 +33,18 @@ type Options = {
   withCamera: boolean;
   /** on some phones the system hands over the microphone later */
   microphoneReady?: Promise<unknown>;
-  /** Nobody else is here any more, or the room can't be reached. */
-  onOver: (reason: 'alone' | 'connection_lost') => void;
+  /** Nobody hears this side; it may be tried again by unmuting. */
+  onMicrophoneFailed: () => void;
+  /** The room was closed, or somebody's connection broke for good. */
+  onOver: (reason: 'ended' | 'connection_lost') => void;
 };
 
 /** The other side may not have this side's key yet: until then it hears noise, so silence goes out first. */
 const SILENT_MS = 1500;
 /** Who loses the connection, or loads the page anew, is reported as gone. Whoever hangs up is told of by the server at once. */
 const BACK_WITHIN_MS = 35_000;
+
+const SENT_AWAY = [DisconnectReason.ROOM_DELETED, DisconnectReason.PARTICIPANT_REMOVED, DisconnectReason.DUPLICATE_IDENTITY];
 
 const INITIAL: CallRoomState = {
   connection: 'connecting',
@@ -58,6 +65,7 @@ export class CallRoom {
   private readonly voices = new Map<livekit.RemoteTrack, () => void>();
   private room?: livekit.Room;
   private microphone?: livekit.LocalAudioTrack;
+  private hasNoMicrophone = false;
   private isHeld = true;
   private isMuted: boolean;
   private facing: 'user' | 'environment' = 'user';
@@ -102,7 +110,22 @@ export class CallRoom {
     if (this.hasLeft) return void room.disconnect();
     if (withCamera) void this.setCamera(true);
     await microphoneReady;
-    await this.publishMicrophone(room).catch((failure) => log.error('[Audio] Error enabling microphone:', failure));
+    await this.openMicrophone(room);
+  }
+
+  private async openMicrophone(room: livekit.Room) {
+    this.hasNoMicrophone = false;
+    try {
+      await this.publishMicrophone(room);
+    } catch (failure) {
+      log.error('[Audio] Error enabling microphone:', failure);
+      if (this.hasLeft) return;
+      this.microphone?.stop();
+      this.microphone = undefined;
+      this.hasNoMicrophone = true;
+      events.emit('notice', "The microphone can't be used. Another app may have it, or Mivra isn't allowed to.");
+      this.options.onMicrophoneFailed();
+    }
   }
 
   private async publishMicrophone(room: livekit.Room) {
@@ -134,6 +157,7 @@ export class CallRoom {
     this.isMuted = isMuted;
     // Silence is at once, whatever else takes its time.
     if (isMuted && this.microphone) this.microphone.mediaStreamTrack.enabled = false;
+    if (!isMuted && this.hasNoMicrophone && this.room) return this.openMicrophone(this.room);
     await this.applyMute();
   }
 
@@ -183,8 +207,11 @@ export class CallRoom {
         this.look();
       })
       .on(RoomEvent.Disconnected, (reason) => {
+        // Before the first connection, `connect` says what is wrong.
+        if (this.state.connection === 'connecting') return;
         // A page that is loaded anew leaves by itself, and comes back into the call.
-        if (!this.hasLeft && reason !== DisconnectReason.CLIENT_INITIATED) this.options.onOver('connection_lost');
+        if (this.hasLeft || reason === DisconnectReason.CLIENT_INITIATED) return;
+        this.options.onOver(reason !== undefined && SENT_AWAY.includes(reason) ? 'ended' : 'connection_lost');
       });
     for (const event of [
       RoomEvent.ConnectionStateChanged,
@@ -222,6 +249,6 @@ export class CallRoom {
       isSilenced: !room.canPlaybackAudio,
     });
     if (peers.length) clearTimeout(this.alone);
-    else if (hadPeer) this.alone = setTimeout(() => this.options.onOver('alone'), BACK_WITHIN_MS);
+    else if (hadPeer) this.alone = setTimeout(() => this.options.onOver('connection_lost'), BACK_WITHIN_MS);
   };
 }

@@ -1,4 +1,6 @@
 import { expect, it } from 'vitest';
+import { events } from '@/platform/events';
+import { callIsOver, failCall } from './call-control';
 import { receiveCallEvent, receiveRinging } from './call-events';
 import type { CallEvent } from './call-records';
 import { afterEvent, type CallState, callActions, useCallStore } from './call-store';
@@ -53,7 +55,25 @@ it('rings once for a call, and leaves a call whose end is told', () => {
   receiveCallEvent('timeout', { callId: 'a' }, 'me');
   expect(useCallStore.getState().incomingCall).toBeNull();
 
+  const notices: string[] = [];
+  const stop = events.on('notice', (text) => notices.push(text));
+  for (const disconnectReason of ['busy', 'constructor']) {
+    callActions.setActiveCall({ ...call, callId: disconnectReason, peerName: 'Amina' });
+    receiveCallEvent('declined', { callId: disconnectReason, disconnectReason }, 'me');
+    expect(useCallStore.getState().activeCallId).toBeNull();
+  }
+  stop();
+  // The reason is the other side's own word.
+  expect(notices).toEqual(['Amina is busy.']);
+});
+
+it('says why a call failed here until somebody has read it, while the others hear of its end at once', () => {
   callActions.setActiveCall(call);
-  receiveCallEvent('declined', { callId: 'now', disconnectReason: 'busy' }, 'me');
-  expect(useCallStore.getState().activeCallId).toBeNull();
+  const told: string[] = [];
+  failCall('now', 'No room', (callId) => told.push(callId));
+  receiveCallEvent('ended', { callId: 'now' }, 'me');
+  expect(useCallStore.getState()).toMatchObject({ activeCallId: 'now', callStatus: 'failed', errorMessage: 'No room' });
+  expect(told).toEqual(['now']);
+  callIsOver('now');
+  expect(useCallStore.getState()).toMatchObject({ activeCallId: null, errorMessage: null });
 });

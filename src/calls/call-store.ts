@@ -1,4 +1,5 @@
 import { create } from 'zustand';
+import { useShallow } from 'zustand/react/shallow';
 import { clock } from '@/platform/clock';
 import type { CallCredentials, CallEvent, CallType, IncomingCall } from './call-records';
 
@@ -25,9 +26,8 @@ const NO_CALL = {
   participants: new Set<string>() as ReadonlySet<string>,
   peerName: null as string | null,
   otherParticipantEnded: false,
+  /** Answered in the phone's own interface; the server is still asked for what connects it. */
   nativeAnswerInProgress: false,
-  launchedFromLockScreen: false,
-  isOutgoingRingtonePlaying: false,
 };
 
 export type CallState = typeof NO_CALL & { incomingCall: IncomingCall | null };
@@ -45,7 +45,7 @@ export function afterEvent(state: CallState, event: CallEvent, ownId?: string): 
   switch (type) {
     case 'answered':
     case 'active':
-      return state.callStatus === 'active' ? {} : { callStatus: 'active', callStartTime: new Date(clock.now()) };
+      return state.callStatus === 'active' ? {} : { callStatus: 'active', callStartTime: state.callStartTime ?? new Date(clock.now()) };
     case 'participant_joined':
       return { participants: new Set([...state.participants, event.userId]) };
     case 'participant_left':
@@ -68,6 +68,8 @@ type ActiveCall = {
   callType?: CallType;
   isInitiator?: boolean;
   peerName?: string;
+  /** of a call that has begun before */
+  callStartTime?: Date | null;
 };
 
 /** Calls that are over for this device. A push that comes late, or an answer in the phone's own interface, brings none of them back. */
@@ -83,14 +85,25 @@ export const callActions = {
   setActiveCall({ callId, roomName, ...call }: ActiveCall, credentials?: CallCredentials, callActionToken?: string) {
     const { incomingCall, activeCallId } = getState();
     // The same call, told again, goes on as it is.
-    const state = activeCallId === callId ? {} : { ...NO_CALL, callStatus: 'ringing' as const, ringStartTime: clock.now() };
+    const isNew = activeCallId !== callId;
+    const state = isNew && {
+      ...NO_CALL,
+      callStatus: 'ringing' as const,
+      ringStartTime: clock.now(),
+      nativeAnswerInProgress: !credentials,
+    };
     setState({
       ...state,
       ...call,
       activeCallId: callId,
       activeRoomName: roomName,
       incomingCall: incomingCall?.callId === callId ? null : incomingCall,
-      ...(credentials && { livekitToken: credentials.token, livekitUrl: credentials.url, e2eeKey: credentials.e2ee_key || null }),
+      ...(credentials && {
+        nativeAnswerInProgress: false,
+        livekitToken: credentials.token,
+        livekitUrl: credentials.url,
+        e2eeKey: credentials.e2ee_key || null,
+      }),
       ...(callActionToken && { callActionToken }),
     });
   },
@@ -103,5 +116,26 @@ export const callActions = {
   receive: (event: CallEvent, ownId?: string) => setState((state) => afterEvent(state, event, ownId)),
   setMuted: (isMuted: boolean) => setState({ isMuted }),
   setSpeaker: (isSpeakerOn: boolean) => setState({ isSpeakerOn }),
-  setError: (callId: string, error: string) => callActions.receive({ type: 'failed', callId, error }),
+  setCallError: (callId: string, error: string) => callActions.receive({ type: 'failed', callId, error }),
 };
+
+const secondsSince = (time: number | Date | null) => (time === null ? 0 : Math.floor((clock.now() - Number(time)) / 1000));
+
+export const useActiveCall = () =>
+  useCallStore(
+    useShallow(({ activeCallId: callId, activeRoomName: roomName, conversationId, callType, isInitiator }) => ({
+      callId,
+      roomName,
+      conversationId,
+      callType,
+      isInitiator,
+    })),
+  );
+export const useCallStatus = () => useCallStore((state) => state.callStatus);
+export const useIncomingCall = () => useCallStore((state) => state.incomingCall);
+export const useCallError = () => useCallStore((state) => state.errorMessage);
+export const useIsInitiator = () => useCallStore((state) => state.isInitiator);
+export const useCallType = () => useCallStore((state) => state.callType);
+/** Whole seconds, as of this rendering. */
+export const useRingDuration = () => secondsSince(useCallStore((state) => state.ringStartTime));
+export const useCallDuration = () => secondsSince(useCallStore((state) => state.callStartTime));

@@ -1,8 +1,7 @@
-import { events } from '@/platform/events';
 import { keyValue } from '@/platform/key-value';
 import { log } from '@/platform/log';
 import { checkAndRequestCallPermissions } from '@/platform/microphone-permission';
-import { enterCall, hangUp } from './call-control';
+import { callIsOver, enterCall, failCall, hangUp } from './call-control';
 import type { CallCredentials, CallType, IncomingCall, IncomingCallInfo } from './call-records';
 import { answerCall, type CallError, declineCall, declineCallPublic, endCall, getCallToken, getCallTokenPublic } from './call-requests';
 import { callActions, callsOver, useCallStore } from './call-store';
@@ -52,12 +51,12 @@ async function credentialsFor(callId: string, callActionToken?: string): Promise
   }
 }
 
-type Answer = 'accepted' | 'refused' | 'over' | 'failed';
+type Answer = 'accepted' | 'refused' | 'over' | CallError;
 const answers = new Map<string, Promise<Answer>>();
 
 /**
  * Answers a ringing call, once, from whichever button. 'refused' leaves it ringing, since the microphone may still be allowed; so does
- * 'failed', as the line may come back. 'over' says that there is nothing left to answer.
+ * a failure, as the line may come back. 'over' says that there is nothing left to answer.
  */
 export function acceptCall(call: IncomingCall, callType: CallType = 'voice'): Promise<Answer> {
   const { callId } = call;
@@ -85,27 +84,31 @@ async function accept(call: IncomingCall, callType: CallType): Promise<Answer> {
   } catch (failure) {
     log.error('[IncomingCallModal] Failed to answer call:', failure);
     const { status = 0 } = failure as CallError;
-    if (status !== 404 && status !== 409) return 'failed';
+    if (status !== 404 && status !== 409) return failure as CallError;
+    callIsOver(callId, 'cancelled');
     dismissCall(callId);
     return 'over';
   }
 }
 
-/** There the call counts as answered already, and can't go back to ringing. */
+/** There the call counts as answered already: it takes the screen at once, and can't go back to ringing. */
 export async function answerFromPhone(call: IncomingCallInfo) {
-  const { callId, hasVideo } = call;
+  const { callId, roomName, conversationId, callerName: peerName, hasVideo, callActionToken } = call;
   if (callsOver.has(callId)) return phoneCalls.end(callId);
   if (state().activeCallId === callId) return;
-  const answer = await acceptCall(shownInApp(call), hasVideo ? 'video' : 'voice');
-  if (answer !== 'refused' && answer !== 'failed') return;
-  events.emit('notice', answer === 'refused' ? 'Microphone permission is required for calls' : "The call couldn't be answered.");
-  await rejectCall(callId, 'declined', call.callActionToken);
+  void hangUp();
+  const callType = hasVideo ? 'video' : 'voice';
+  enterCall({ callId, roomName, conversationId, callType, isInitiator: false, peerName }, undefined, callActionToken);
+  const answer = await acceptCall(shownInApp(call), callType);
+  if (answer === 'accepted' || answer === 'over') return;
+  const text = answer === 'refused' ? 'Microphone permission is required for calls' : `Failed to setup call: ${answer.message}`;
+  await failCall(callId, text, () => tellDeclined(callId, 'declined', callActionToken));
 }
 
 /** The phone also tells of what the app itself has ended there. */
 export async function endFromPhone(callId: string, callActionToken = state().incomingCall?.callActionToken) {
-  if (state().activeCallId === callId) return hangUp(callId);
-  if (!callsOver.has(callId)) return rejectCall(callId, 'declined', callActionToken);
+  if (callsOver.has(callId)) return;
+  return state().activeCallId === callId ? hangUp(callId) : rejectCall(callId, 'declined', callActionToken);
 }
 
 /** Takes a ringing call off this device without a word to anybody. */
@@ -118,9 +121,13 @@ export function dismissCall(callId: string) {
 
 const DECLINING = 'decliningCall';
 
-/** A phone that wakes for a call may have nobody signed in, or no line yet: what could not be told is told when it can. */
 export async function rejectCall(callId: string, reason = 'declined', callActionToken?: string) {
   dismissCall(callId);
+  await tellDeclined(callId, reason, callActionToken);
+}
+
+/** A phone that wakes for a call may have nobody signed in, or no line yet: what could not be told is told when it can. */
+async function tellDeclined(callId: string, reason: string, callActionToken?: string) {
   try {
     await declineCall(callId, reason).catch((failure: CallError) => {
       if (failure.status !== 401 || !callActionToken) throw failure;

@@ -1,7 +1,7 @@
 import { useCallback, useEffect } from 'react';
 import type { UserData } from '@/chat/user-data';
 import type { Topic } from '@/realtime/topic-registry';
-import { useTopic } from '@/realtime/use-topic';
+import { useChannelOf, useTopic } from '@/realtime/use-topic';
 import { resumeCall } from './call-control';
 import { CALL_EVENTS, receiveCallEvent, receiveRinging } from './call-events';
 import { catchUpOnRinging } from './incoming-calls';
@@ -18,7 +18,8 @@ export function useCallChannel(user: UserData | null) {
     },
     [userId],
   );
-  const { isJoined } = useTopic(userId && `call:${userId}`, follow);
+  const channel = useChannelOf(useTopic(userId && `call:${userId}`, follow));
+  const { isConnected } = channel;
 
   useEffect(() => {
     voipPushService.setUserId(userId);
@@ -28,8 +29,9 @@ export function useCallChannel(user: UserData | null) {
 
   // What happened meanwhile was told to nobody.
   useEffect(() => {
-    if (!isJoined || !userId) return;
+    if (!isConnected || !userId) return;
     void catchUpOnRinging();
     void resumeCall(userId);
-  }, [isJoined, userId]);
+  }, [isConnected, userId]);
+  return channel;
 }

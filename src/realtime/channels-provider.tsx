@@ -2,9 +2,10 @@ import { createContext, type ReactNode, useContext, useEffect, useMemo, useRef, 
 import { getDeviceId } from '@/api/device-id';
 import { useGlobalState } from '@/api/global-state';
 import { useChatStoreApi } from '@/chat/chat-store';
+import type { UserData } from '@/chat/user-data';
 import { useDatabase } from '@/data/use-database';
 import { log } from '@/platform/log';
-import { ChannelsContext } from './channels';
+import { ChannelsContext, type OwnChannel } from './channels';
 import { DeviceListener } from './device-listener';
 import { OwnDevice } from './own-device';
 import { setRunningListener } from './running-listener';
@@ -42,14 +43,17 @@ function useOwnListener(userId: string): DeviceListener | null {
   return listener;
 }
 
-/** Holds the signed-in person's own channels for the whole app. */
-export function ChannelsProvider({ children }: { children: ReactNode }) {
+type Props = { useCallChannel(user: UserData): OwnChannel; children: ReactNode };
+
+/** Holds the signed-in person's own channels for the whole app. What calls do with theirs is their own business. */
+export function ChannelsProvider({ useCallChannel, children }: Props) {
   const { userData } = useGlobalState();
   const listener = useOwnListener(userData._id);
   const inbox = useInboxChannel(userData);
   const presence = usePresenceChannel(userData, listener);
+  const call = useCallChannel(userData);
   const device = useDeviceSyncChannel(listener);
-  const value = useMemo(() => ({ inbox, presence, device }), [inbox, presence, device]);
+  const value = useMemo(() => ({ inbox, presence, call, device }), [inbox, presence, call, device]);
   return (
     <DeviceListenerContext value={listener}>
       <ChannelsContext value={value}>{children}</ChannelsContext>

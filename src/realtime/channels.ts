@@ -56,15 +56,14 @@ export const NOTHING_SENT: PublishProgress = {
   error: null,
 };
 
+export type OwnChannel = { channel: Channel | null; push: PushOn; isConnected: boolean; error: string | null };
+
 export type ChannelsContextValue = {
-  inbox: {
-    channel: Channel | null;
-    push: PushOn;
+  inbox: OwnChannel & {
     addNotificationListener(listener: NotificationListener): void;
     removeNotificationListener(listener: NotificationListener): void;
-    isConnected: boolean;
-    error: string | null;
   };
+  call: OwnChannel;
   presence: {
     presences: PresenceState['presences'];
     updateStatus(status: string): void;
@@ -88,15 +87,11 @@ export type ChannelsContextValue = {
 
 const nothing = () => {};
 
+const noChannel: OwnChannel = { channel: null, push: () => null, isConnected: false, error: null };
+
 export const noChannels: ChannelsContextValue = {
-  inbox: {
-    channel: null,
-    push: () => null,
-    addNotificationListener: nothing,
-    removeNotificationListener: nothing,
-    isConnected: false,
-    error: null,
-  },
+  inbox: { ...noChannel, addNotificationListener: nothing, removeNotificationListener: nothing },
+  call: noChannel,
   presence: {
     presences: new Map(),
     updateStatus: nothing,

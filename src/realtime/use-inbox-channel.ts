@@ -4,23 +4,20 @@ import type { UserData } from '@/chat/user-data';
 import type { ChannelsContextValue } from './channels';
 import { followInbox, type NotificationListener } from './inbox';
 import type { Topic } from './topic-registry';
-import { useTopic } from './use-topic';
+import { useChannelOf, useTopic } from './use-topic';
 
 export function useInboxChannel(user: UserData | null): ChannelsContextValue['inbox'] {
   const store = useChatStoreApi();
   const [listeners] = useState(() => new Set<NotificationListener>());
   const follow = useCallback((topic: Topic) => followInbox(topic, store, listeners), [store, listeners]);
-  const { topic, isJoined } = useTopic(user?._id && `inbox:${user._id}`, follow);
+  const channel = useChannelOf(useTopic(user?._id && `inbox:${user._id}`, follow));
 
   return useMemo(
     () => ({
-      channel: topic?.channel ?? null,
-      push: (event, payload) => (topic?.isJoined() ? topic.channel.push(event, payload) : null),
+      ...channel,
       addNotificationListener: (listener) => void listeners.add(listener),
       removeNotificationListener: (listener) => void listeners.delete(listener),
-      isConnected: isJoined,
-      error: null,
     }),
-    [topic, isJoined, listeners],
+    [channel, listeners],
   );
 }

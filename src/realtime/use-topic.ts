@@ -1,4 +1,5 @@
-import { useEffect, useState } from 'react';
+import type { Push } from 'phoenix';
+import { useEffect, useMemo, useState } from 'react';
 import { useSocket } from './socket-provider';
 import { type Reply, type Topic, topicsOf } from './topic-registry';
 
@@ -28,3 +29,15 @@ export function useTopic(name: string | undefined, install: ((topic: Topic) => (
 
   return { topic: held.topic, isJoined: held.join?.status === 'ok' };
 }
+
+/** A held topic as screens see it. What is pushed while it isn't joined is not sent. */
+export const useChannelOf = ({ topic, isJoined }: ReturnType<typeof useTopic>) =>
+  useMemo(
+    () => ({
+      channel: topic?.channel ?? null,
+      push: (event: string, payload: object): Push | null => (topic?.isJoined() ? topic.channel.push(event, payload) : null),
+      isConnected: isJoined,
+      error: null,
+    }),
+    [topic, isJoined],
+  );

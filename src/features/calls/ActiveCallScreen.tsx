@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { hangUp } from '@/calls/call-control';
-import { callActions, useCallStore } from '@/calls/call-store';
+import { callActions, useCallDuration, useCallStore } from '@/calls/call-store';
 import { phoneCalls } from '@/calls/phone-calls';
 import { getInitials } from '@/chat/people-names';
 import { callMedia } from '@/platform/call-media';
@@ -11,12 +11,12 @@ import { nativeCalls } from '@/platform/native-calls';
 import { Avatar } from '@/ui/components/Avatar';
 import { useDialog } from '@/ui/components/use-dialog';
 import { QueltText } from '@/ui/design';
-import { CallControlButton, CallGround, CallTimer } from './call-pieces';
+import { CallControlButton, CallGround, CallTimer, KeyboardRest } from './call-pieces';
 import { useCallRoom } from './use-call-room';
 
-/** Seconds for which both were here; a pause stops the count, and it goes on from there. */
+/** Seconds for which both were here; a pause stops the count, and it goes on from there. So does a call that one comes back into. */
 function useSeconds(isRunning: boolean) {
-  const [seconds, setSeconds] = useState(0);
+  const [seconds, setSeconds] = useState(useCallDuration());
   useEffect(() => {
     if (!isRunning) return;
     const timer = setInterval(() => setSeconds((count) => count + 1), 1000);
@@ -29,7 +29,7 @@ function useSeconds(isRunning: boolean) {
 export function ActiveCallScreen({ callId }: { callId: string }) {
   const insets = useSafeAreaInsets();
   const box = useDialog(true, () => {});
-  const { room, failure, connection, hasPeer, hasTalked, groupNames, peerVideos, ownVideo, isCameraOn, isEncrypted, isSilenced } =
+  const { room, connection, hasPeer, hasTalked, groupNames, peerVideos, ownVideo, isCameraOn, isEncrypted, isSilenced } =
     useCallRoom(callId);
   const { width, height } = useWindowDimensions();
   const { peerName, isMuted, isSpeakerOn, isInitiator } = useCallStore();
@@ -65,28 +65,25 @@ export function ActiveCallScreen({ callId }: { callId: string }) {
         ? 'Waiting'
         : 'Exchanging encryption keys...';
 
-  const status = failure ? (
-    <QueltText BodyRegular role="alert" color="#FF8A80" style={styles.centred}>
-      {failure}
-    </QueltText>
-  ) : isConnected && hasPeer ? (
-    <CallTimer seconds={seconds} isEncrypted={isEncrypted} />
-  ) : (
-    <QueltText SubheadRegular role="status" color="rgba(255, 255, 255, 0.7)">
-      {waiting}
-    </QueltText>
-  );
+  const status =
+    isConnected && hasPeer ? (
+      <CallTimer seconds={seconds} isEncrypted={isEncrypted} />
+    ) : (
+      <QueltText SubheadRegular role="status" color="rgba(255, 255, 255, 0.7)">
+        {waiting}
+      </QueltText>
+    );
 
   return (
     <CallGround>
       <View ref={box} role="dialog" aria-label={`Call with ${name}`} style={[styles.view, { paddingTop: insets.top }]}>
-        <View style={styles.middle}>
+        <KeyboardRest style={styles.middle}>
           <Avatar size={160} initial={getInitials(name)} backgroundColor="rgba(255, 255, 255, 0.14)" textColor="#FFFFFF" isBorderless />
-          <QueltText Title1_Strong role="heading" numberOfLines={2} color="#FFFFFF" style={styles.centred}>
+          <QueltText Title1_Strong role="heading" numberOfLines={3} color="#FFFFFF" style={styles.centred}>
             {name}
           </QueltText>
           {!peerVideos.length && status}
-        </View>
+        </KeyboardRest>
         {peerVideos.length > 0 && (
           <>
             {/* The name stands behind until the first picture comes. */}

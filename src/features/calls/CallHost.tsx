@@ -1,33 +1,44 @@
 import { type ComponentType, useEffect, useState } from 'react';
-import { useGlobalState } from '@/api/global-state';
-import { useCallStore } from '@/calls/call-store';
-import { useCallChannel } from '@/calls/use-call-channel';
+import { failCall } from '@/calls/call-control';
+import { useCallError, useCallStore, useIncomingCall } from '@/calls/call-store';
 import { nativeCalls } from '@/platform/native-calls';
+import { CallError } from './CallError';
 import { CallLoading } from './CallLoading';
 import { IncomingCallModal } from './IncomingCallModal';
+
+type CallScreen = ComponentType<{ callId: string }>;
 
 /** The code of calls is large; it loads with the first one, while that still rings. */
 const load = () => import('./ActiveCallScreen').then(({ ActiveCallScreen }) => ActiveCallScreen);
 
+function ActiveCall({ callId, Screen }: { callId: string; Screen?: CallScreen }) {
+  const failure = useCallError();
+  const isAnswering = useCallStore((state) => state.nativeAnswerInProgress);
+  const canConnect = useCallStore((state) => Boolean(state.livekitToken && state.livekitUrl));
+  if (failure) return <CallError callId={callId} text={failure} />;
+  if (isAnswering) return <CallLoading callId={callId} />;
+  if (!canConnect) return <CallError callId={callId} title="Connection failed" text="Unable to get call credentials" />;
+  return Screen ? <Screen key={callId} callId={callId} /> : <CallLoading callId={callId} />;
+}
+
 /** Lies above the app, which stays as it is: after a call people are where they were. */
 export function CallHost() {
-  const { userData } = useGlobalState();
-  useCallChannel(userData);
   const callId = useCallStore((state) => state.activeCallId);
-  const incoming = useCallStore((state) => state.incomingCall);
-  const [Screen, setScreen] = useState<ComponentType<{ callId: string }>>();
-  const [hasFailed, setFailed] = useState(false);
-  const isNeeded = Boolean(callId || incoming);
+  const isNeeded = Boolean(useIncomingCall() || callId);
+  const [Screen, setScreen] = useState<CallScreen>();
 
   useEffect(() => {
     if (!isNeeded || Screen) return;
-    setFailed(false);
     load().then(
       (loaded) => setScreen(() => loaded),
-      () => setFailed(true),
+      () => callId && failCall(callId, "The call can't be opened without a connection."),
     );
-  }, [isNeeded, Screen]);
+  }, [isNeeded, callId, Screen]);
 
-  if (callId) return Screen ? <Screen key={callId} callId={callId} /> : <CallLoading callId={callId} hasFailed={hasFailed} />;
-  return incoming && nativeCalls.ringInApp ? <IncomingCallModal key={incoming.callId} call={incoming} /> : null;
+  return (
+    <>
+      {nativeCalls.ringInApp && <IncomingCallModal />}
+      {callId && <ActiveCall callId={callId} Screen={Screen} />}
+    </>
+  );
 }

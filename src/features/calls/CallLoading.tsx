@@ -1,22 +1,26 @@
-import { ActivityIndicator, View } from 'react-native';
+import { ActivityIndicator } from 'react-native';
 import { hangUp } from '@/calls/call-control';
+import { useIsInitiator } from '@/calls/call-store';
 import { QueltText } from '@/ui/design';
-import { CallControlButton, CallGround } from './call-pieces';
+import { CallMessage } from './CallMessage';
+import { CallControlButton } from './call-pieces';
 
-/** Stands in for the call while its code loads, and can be left like it. */
-export function CallLoading({ callId, hasFailed }: { callId: string; hasFailed: boolean }) {
+/** Stands in for a call that is on its way, and can be left like it. */
+export function CallLoading({ callId }: { callId: string }) {
+  const text = useIsInitiator() ? 'Starting call...' : 'Joining call...';
   return (
-    <CallGround>
-      <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center', gap: 24, padding: 24 }}>
-        {hasFailed ? (
-          <QueltText BodyRegular role="alert" color="#FFFFFF" style={{ textAlign: 'center' }}>
-            The call can't be opened without a connection.
-          </QueltText>
-        ) : (
+    <CallMessage
+      label={text}
+      says={
+        <>
           <ActivityIndicator size="large" color="#FFFFFF" />
-        )}
-        <CallControlButton glyph="Phone-down-fill" label="Hang up" isDestructive onPress={() => void hangUp(callId)} />
-      </View>
-    </CallGround>
+          <QueltText BodyRegular role="status" color="#FFFFFF">
+            {text}
+          </QueltText>
+        </>
+      }
+    >
+      <CallControlButton glyph="Phone-down-fill" label="Hang up" isDestructive onPress={() => void hangUp(callId)} />
+    </CallMessage>
   );
 }

@@ -1,8 +1,9 @@
-import { useEffect, useState } from 'react';
-import { Animated, StyleSheet, useWindowDimensions, Vibration, View } from 'react-native';
+import { useEffect, useRef, useState } from 'react';
+import { Animated, Easing, StyleSheet, useWindowDimensions, Vibration, View } from 'react-native';
 import { useReducedMotion } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { IncomingCall } from '@/calls/call-records';
+import { useIncomingCall } from '@/calls/call-store';
 import { acceptCall, rejectCall } from '@/calls/incoming-calls';
 import { getInitials } from '@/chat/people-names';
 import { keyboard } from '@/platform/keyboard';
@@ -11,32 +12,58 @@ import { Touchable } from '@/platform/touchable';
 import { Avatar } from '@/ui/components/Avatar';
 import { useDialog } from '@/ui/components/use-dialog';
 import { GLYPHS, type GlyphName, QueltText, SPACING_16 } from '@/ui/design';
-import { CallGround } from './call-pieces';
+import { CallGround, KeyboardRest } from './call-pieces';
 import { PulsingRings } from './PulsingRings';
 
 const VIBRATION = [0, 500, 200, 500, 200, 500];
+const FADE_MS = 300;
+const useNativeDriver = process.env.EXPO_OS !== 'web';
 
 /** Somebody calls: above everything, until it is answered, declined or over. */
-export function IncomingCallModal({ call }: { call: IncomingCall }) {
+export function IncomingCallModal() {
+  const ringing = useIncomingCall();
+  // The last one is still to be seen while it goes.
+  const [shown, setShown] = useState(ringing);
+  if (ringing && ringing !== shown) setShown(ringing);
+  return shown && <RingingCall key={shown.callId} call={shown} isOver={!ringing} onGone={() => setShown(null)} />;
+}
+
+function RingingCall({ call, isOver, onGone }: { call: IncomingCall; isOver: boolean; onGone: () => void }) {
   const { callId, initiatedBy } = call;
   const { height } = useWindowDimensions();
   const insets = useSafeAreaInsets();
   const isStill = useReducedMotion();
   const [isBusy, setBusy] = useState(false);
   const [offset] = useState(() => new Animated.Value(isStill ? 0 : height));
+  const [darkness] = useState(() => new Animated.Value(0));
+  const gone = useRef(onGone);
+  gone.current = onGone;
   // A call is answered or declined, never closed by accident.
-  const box = useDialog(true, () => {});
+  const box = useDialog(!isOver, () => {});
 
   useEffect(() => {
+    if (isOver) return;
     keyboard.dismiss();
-    Animated.spring(offset, { toValue: 0, damping: 20, stiffness: 90, useNativeDriver: process.env.EXPO_OS !== 'web' }).start();
     Vibration.vibrate(VIBRATION, true);
     ringtones.play('incoming');
     return () => {
       Vibration.cancel();
       ringtones.stop();
     };
-  }, [offset]);
+  }, [isOver]);
+
+  useEffect(() => {
+    const fade = Animated.timing(darkness, { toValue: isOver ? 0 : 1, duration: FADE_MS, useNativeDriver });
+    const move = isOver
+      ? Animated.timing(offset, { toValue: isStill ? 0 : height, duration: FADE_MS, easing: Easing.in(Easing.ease), useNativeDriver })
+      : Animated.spring(offset, { toValue: 0, damping: 20, stiffness: 90, useNativeDriver });
+    move.start();
+    fade.start(({ finished }) => isOver && finished && gone.current());
+    return () => {
+      move.stop();
+      fade.stop();
+    };
+  }, [isOver, isStill, height, offset, darkness]);
 
   const choose = (step: () => Promise<unknown>) => async () => {
     if (isBusy) return;
@@ -70,22 +97,23 @@ export function IncomingCallModal({ call }: { call: IncomingCall }) {
   );
 
   return (
-    <CallGround>
+    <CallGround style={[styles.ground, isOver && { pointerEvents: 'none' }]}>
+      <Animated.View style={[styles.dark, { opacity: darkness }]} />
       <Animated.View
         ref={box}
         role="alertdialog"
         aria-label={`${initiatedBy || 'Unknown Caller'} is calling`}
         style={[styles.panel, { paddingTop: insets.top + 76, paddingBottom: insets.bottom + 40, transform: [{ translateY: offset }] }]}
       >
-        <View style={styles.caller}>
+        <KeyboardRest style={styles.caller}>
           <Avatar size={186} initial={getInitials(initiatedBy || 'Unknown')} backgroundColor="#3A3B40" textColor="#FFFFFF" isBorderless />
-          <QueltText Title1_Strong role="heading" numberOfLines={2} color="#FFFFFF" style={styles.name}>
+          <QueltText Title1_Strong role="heading" numberOfLines={3} color="#FFFFFF" style={styles.name}>
             {initiatedBy || 'Unknown Caller'}
           </QueltText>
           <QueltText SubheadRegular color="rgba(255, 255, 255, 0.7)">
             Mivra voice call
           </QueltText>
-        </View>
+        </KeyboardRest>
         <View style={styles.buttons}>
           {button(
             'Phone-down-fill',
@@ -106,7 +134,9 @@ export function IncomingCallModal({ call }: { call: IncomingCall }) {
 }
 
 const styles = StyleSheet.create({
-  panel: { flex: 1, justifyContent: 'space-between', alignItems: 'center' },
+  ground: { backgroundColor: 'transparent', overflow: 'hidden' },
+  dark: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0, backgroundColor: '#000000' },
+  panel: { flex: 1, backgroundColor: '#000000', justifyContent: 'space-between', alignItems: 'center' },
   caller: { alignItems: 'center', paddingHorizontal: 24 },
   name: { marginTop: 24, marginBottom: 4, textAlign: 'center' },
   buttons: { flexDirection: 'row', gap: 94, paddingHorizontal: SPACING_16 },

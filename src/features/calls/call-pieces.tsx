@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { StatusBar, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { Touchable } from '@/platform/touchable';
 import { GLYPHS, type GlyphName, QueltText, useTheme } from '@/ui/design';
 
@@ -44,8 +44,22 @@ export function CallTimer({ seconds, isEncrypted }: { seconds: number; isEncrypt
   );
 }
 
+type BoxProps = { style?: StyleProp<ViewStyle>; children: ReactNode };
+
 /** A call lies on black in both schemes, above everything else. */
-export const CallGround = ({ children }: { children: ReactNode }) => <View style={styles.ground}>{children}</View>;
+export const CallGround = ({ style, children }: BoxProps) => (
+  <View style={[styles.ground, style]}>
+    <StatusBar barStyle="light-content" backgroundColor="#000000" />
+    {children}
+  </View>
+);
+
+/** Has the keyboard first: whoever is typing when a call comes must not press one of its buttons with the next letter. */
+export const KeyboardRest = ({ style, children }: BoxProps) => (
+  <View tabIndex={0} style={[styles.rest, style]}>
+    {children}
+  </View>
+);
 
 const styles = StyleSheet.create({
   control: { width: 58, height: 58, borderRadius: 29, alignItems: 'center', justifyContent: 'center' },
@@ -58,5 +72,6 @@ const styles = StyleSheet.create({
     borderRadius: 12,
     backgroundColor: 'rgba(60, 60, 66, 0.7)',
   },
+  rest: { outlineWidth: 0 },
   ground: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0, zIndex: 9999, backgroundColor: '#000000' },
 });

@@ -1,16 +1,15 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
-import { callIsOver, hangUp } from '@/calls/call-control';
+import { callIsOver, failCall, hangUp } from '@/calls/call-control';
 import { callKeepService } from '@/calls/call-keep-service';
 import { type CallError, notifyJoined } from '@/calls/call-requests';
 import { CallRoom } from '@/calls/call-room';
-import { useCallStore } from '@/calls/call-store';
+import { callActions, useCallStore } from '@/calls/call-store';
 import { phoneCalls } from '@/calls/phone-calls';
 import { log } from '@/platform/log';
 import { ringtones } from '@/platform/ringtones';
 
 /** The room of the active call, for as long as the call is on the screen. */
 export function useCallRoom(callId: string) {
-  const [failure, setFailure] = useState<string>();
   const [room] = useState(() => {
     const { livekitUrl, livekitToken, e2eeKey, isMuted, callType } = useCallStore.getState();
     return new CallRoom({
@@ -20,7 +19,8 @@ export function useCallRoom(callId: string) {
       isMuted,
       withCamera: callType === 'video',
       microphoneReady: callKeepService.microphoneReady(callId),
-      onOver: () => void hangUp(callId),
+      onMicrophoneFailed: () => callActions.setMuted(true),
+      onOver: (reason) => void (reason === 'ended' ? callIsOver(callId) : hangUp(callId, reason)),
     });
   });
   const state = useSyncExternalStore(room.subscribe, room.getState);
@@ -31,10 +31,10 @@ export function useCallRoom(callId: string) {
   useEffect(() => {
     room.connect().catch((error) => {
       log.error('LiveKit Error:', error);
-      setFailure(`Connection error: ${error instanceof Error ? error.message : 'the room cannot be reached'}`);
+      void failCall(callId, `Connection error: ${error instanceof Error ? error.message : 'the room cannot be reached'}`);
     });
     return () => room.leave();
-  }, [room]);
+  }, [room, callId]);
 
   useEffect(() => void room.setMuted(isMuted), [room, isMuted]);
 
@@ -48,12 +48,12 @@ export function useCallRoom(callId: string) {
     phoneCalls.connected(callId);
   }, [callId, isConnected]);
 
-  const isWaiting = isCaller && !state.hasTalked && !failure;
+  const isWaiting = isCaller && !state.hasTalked;
   useEffect(() => {
     if (!isWaiting) return;
     ringtones.play('outgoing');
     return () => ringtones.stop();
   }, [isWaiting]);
 
-  return { room, ...state, failure };
+  return { room, ...state };
 }

@@ -1,0 +1,37 @@
+import { useMutation, useQuery } from '@tanstack/react-query';
+import { queryClient } from '@/api/query-client';
+import { log } from '@/platform/log';
+import type { CallType } from './call-records';
+import { answerCall, endCall, getCallHistory, initiateCall, joinCall } from './call-requests';
+
+const historyKey = (conversationId: string | undefined) => ['callHistory', conversationId] as const;
+
+/** Each start and each end of a call changes it. */
+export const historyChanged = (conversationId: string) => queryClient.invalidateQueries({ queryKey: historyKey(conversationId) });
+
+const failed = (what: string) => ({ onError: (failure: Error) => log.error(`Failed to ${what} call:`, failure) });
+
+export const useAnswerCall = () => useMutation({ mutationFn: answerCall, ...failed('answer') });
+export const useJoinCall = () => useMutation({ mutationFn: joinCall, ...failed('join') });
+
+export const useInitiateCall = () =>
+  useMutation({
+    mutationFn: ({ conversationId, callType }: { conversationId: string; callType?: CallType }) => initiateCall(conversationId, callType),
+    onSuccess: (_, { conversationId }) => historyChanged(conversationId),
+    ...failed('initiate'),
+  });
+
+export const useEndCall = () =>
+  useMutation({
+    mutationFn: ({ callId }: { callId: string; conversationId?: string }) => endCall(callId),
+    onSuccess: (_, { conversationId }) => (conversationId ? historyChanged(conversationId) : undefined),
+    ...failed('end'),
+  });
+
+export const useCallHistory = (conversationId: string | undefined, limit?: number, offset?: number) =>
+  useQuery({
+    queryKey: [...historyKey(conversationId), limit, offset],
+    queryFn: () => (conversationId ? getCallHistory(conversationId, limit, offset) : { calls: [], total: 0 }),
+    enabled: Boolean(conversationId),
+    staleTime: 300_000,
+  });
