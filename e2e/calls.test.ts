@@ -17,6 +17,19 @@ const open = (page: Page, name: string) =>
 const talks = (page: Page) => page.getByRole('timer').waitFor();
 const isFree = (page: Page) => page.getByRole('button', { name: 'Hang up' }).waitFor({ state: 'detached' });
 
+/** Neither hears of what the other does before their own request has left. */
+async function atTheSameMoment(people: Person[], address: string) {
+  const waiting: (() => void)[] = [];
+  for (const { page } of people)
+    await page.route(address, async (route) => {
+      await new Promise<void>((go) => {
+        waiting.push(go);
+        if (waiting.length === people.length) for (const next of waiting) next();
+      });
+      await route.continue();
+    });
+}
+
 /** How loud it is where this person's browser plays the others' voices. */
 const loudness = (page: Page) =>
   page.evaluate(async () => {
@@ -76,6 +89,7 @@ test('two people call, hear and see each other, mute, lose the line, load the pa
   await talks(jonas.page);
   await expect.poll(() => loudness(mara.page)).toBeGreaterThan(5);
 
+  await atTheSameMoment([mara, jonas], '**/calls/*/end');
   await Promise.all([press(mara.page, 'Hang up'), press(jonas.page, 'Hang up')]);
   await Promise.all([isFree(mara.page), isFree(jonas.page)]);
   // Where she was before.
@@ -101,16 +115,7 @@ test('a call rings again after a reload, is not answered, declined, begun by bot
   await isFree(mara.page);
 
   await open(jonas.page, 'Mara');
-  // Neither knows of the other's call before their own has left.
-  const both: (() => void)[] = [];
-  for (const { page } of [mara, jonas])
-    await page.route('**/calls/initiate', async (route) => {
-      await new Promise<void>((go) => {
-        both.push(go);
-        if (both.length === 2) for (const next of both) next();
-      });
-      await route.continue();
-    });
+  await atTheSameMoment([mara, jonas], '**/calls/initiate');
   await Promise.all([press(mara.page, 'Voice call'), press(jonas.page, 'Voice call')]);
   await Promise.all([talks(mara.page), talks(jonas.page)]);
 

@@ -4,7 +4,18 @@ import { wait } from '@/platform/clock';
 import { events } from '@/platform/events';
 import { log } from '@/platform/log';
 
-const { ConnectionState, createLocalAudioTrack, DisconnectReason, LogLevel, Room, RoomEvent, setLogLevel, Track, VideoPresets } = livekit;
+const {
+  ConnectionState,
+  createLocalAudioTrack,
+  DefaultReconnectPolicy,
+  DisconnectReason,
+  LogLevel,
+  Room,
+  RoomEvent,
+  setLogLevel,
+  Track,
+  VideoPresets,
+} = livekit;
 
 // It warns of every hang-up too.
 setLogLevel(LogLevel.error);
@@ -44,6 +55,8 @@ const SILENT_MS = 1500;
 /** Who loses the connection, or loads the page anew, is reported as gone. Whoever hangs up is told of by the server at once. */
 const BACK_WITHIN_MS = 35_000;
 
+/** Left to itself, the client of the room lets more and more time pass: whoever comes out of a tunnel would wait long for a voice. */
+const RETRY_AFTER_MS = [0, 300, 1000, ...Array<number>(20).fill(2000)];
 const SENT_AWAY = [DisconnectReason.ROOM_DELETED, DisconnectReason.PARTICIPANT_REMOVED, DisconnectReason.DUPLICATE_IDENTITY];
 
 const INITIAL: CallRoomState = {
@@ -99,6 +112,7 @@ export class CallRoom {
       adaptiveStream: { pixelDensity: 'screen' },
       videoCaptureDefaults: { resolution: VideoPresets.h720.resolution },
       publishDefaults: { videoEncoding: { maxBitrate: 1_500_000, maxFramerate: 30 }, simulcast: true },
+      reconnectPolicy: new DefaultReconnectPolicy(RETRY_AFTER_MS),
       encryption,
     });
     this.room = room;
