@@ -7,7 +7,8 @@ import { request, signIn, type TestPerson } from '../../server/test-person';
 import type { IncomingCallInfo } from './call-records';
 
 vi.mock('@/platform/call-window', () => ({ callWindow: { take() {}, leave() {}, isTaken: async () => false } }));
-vi.mock('@/platform/permissions', () => ({ permissions: { check: async () => 'granted' } }));
+const microphone = vi.hoisted(() => ({ status: 'granted' }));
+vi.mock('@/platform/permissions', () => ({ permissions: { check: async () => microphone.status } }));
 
 let server: RunningServer;
 let caller: TestPerson;
@@ -66,13 +67,14 @@ async function play(kind: 'ios' | 'android', order: string[]) {
   await Promise.all(order.map((step) => steps[step]?.()));
   await phone.settle();
 
-  const { activeCallId, incomingCall } = useCallStore.getState();
+  const { activeCallId, incomingCall, errorMessage } = useCallStore.getState();
   const atServer = await request(server, 'GET', `/api/calls/${call.callId}/token`, undefined, session.token);
   const found = {
     inApp: activeCallId === call.callId,
     isRinging: Boolean(incomingCall),
     atServer: atServer.status === 200,
     onPhone: kind === 'ios' ? phone.shown.has(call.callId) : activeCallId === call.callId,
+    ...(errorMessage && { errorMessage }),
   };
   await hangUp();
   await caller.ask('POST', `/api/calls/${call.callId}/end`);
@@ -99,3 +101,10 @@ it.each(['ios', 'android'] as const)(
   },
   120_000,
 );
+
+it('says why a call that was answered on the phone itself can’t take place, and keeps nobody waiting for it', async () => {
+  microphone.status = 'unavailable';
+  const found = await play('ios', ['start', 'push', 'answer']);
+  microphone.status = 'granted';
+  expect(found).toEqual({ ...NONE, inApp: true, errorMessage: 'Microphone permission is required for calls' });
+});
