@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
 import { rmSync } from 'node:fs';
-import { mkdtemp, open } from 'node:fs/promises';
+import { mkdtemp, open, rename } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { signInAsGuest } from '@/api/auth-requests';
@@ -27,7 +27,7 @@ async function write(name: string) {
 
 /** The same bytes read, digested, encrypted or decrypted, and written, with nothing around it. */
 async function bare(cipher: { update(slice: Uint8Array): Uint8Array }, digestsBoth: boolean) {
-  const [from, to] = [await open(path('plain')), await open(path('bare'), 'w')];
+  const [from, to] = [await open(path('plain')), await open(path('bare, unfinished'), 'w')];
   const [first, second] = [createHash('sha256'), createHash('sha256')];
   const slice = new Uint8Array(MB);
   for (let at = 0; at < SIZE; at += MB) {
@@ -38,6 +38,8 @@ async function bare(cipher: { update(slice: Uint8Array): Uint8Array }, digestsBo
     await to.write(made);
   }
   await Promise.all([from.close(), to.close()]);
+  // As everywhere, a file is there once it is whole.
+  await rename(path('bare, unfinished'), path('bare'));
 }
 
 /** The most that the process held beside what it held before. */
