@@ -5,11 +5,14 @@ import { initialWindowMetrics, SafeAreaProvider } from 'react-native-safe-area-c
 import { settleOwedClearing } from '@/api/personal-data';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
 import { log } from '@/platform/log';
+import { startAnew } from '@/platform/start-anew';
 import { AppLoader } from '@/ui/components/AppLoader';
+import { Blank } from '@/ui/components/Blank';
+import { Guard } from '@/ui/components/Guard';
 import { type FontConfig, FontProvider, ThemeContext } from '@/ui/design';
 import { AppThemeContext } from '@/ui/design/theme/app-theme';
 import { fontFiles } from '@/ui/design/typography/font-files';
-import { AppContent } from './AppContent';
+import { AppContent, hideLaunchScreen } from './AppContent';
 import { devInstallDetector } from './install-check';
 
 const FONTS: FontConfig = { regular: 'Quelt-Regular', medium: 'Quelt-Medium', bold: 'Quelt-Bold', regularItalic: 'Quelt-Regular' };
@@ -22,6 +25,19 @@ async function checkInstallation() {
     log.error('[App] Error checking new install:', failure);
   }
   await settleOwedClearing().catch((failure) => log.error('[App] Clearing is still owed:', failure));
+}
+
+function Interrupted() {
+  useEffect(hideLaunchScreen, []);
+  return (
+    <Blank
+      glyph="bubble-left-and-bubble-right"
+      title="Mivra was interrupted"
+      text="Something couldn’t be shown. Your messages are all here."
+      action="Back to the chats"
+      onAction={startAnew}
+    />
+  );
 }
 
 export function App() {
@@ -44,7 +60,9 @@ export function App() {
           <AppThemeContext>
             <FontProvider fonts={FONTS}>
               {isChecked && (hasFonts || fontFailure) ? (
-                <AppContent powerSyncInstance={instance} />
+                <Guard what="screen" instead={<Interrupted />}>
+                  <AppContent powerSyncInstance={instance} />
+                </Guard>
               ) : (
                 <AppLoader status="Initializing..." showProgress={false} />
               )}

@@ -39,7 +39,7 @@ const handleNavigationReady = () => {
   navigationRef.isReady = () => true;
 };
 
-const hideLaunchScreen = () => void LaunchScreen.hideAsync().catch(() => {});
+export const hideLaunchScreen = () => void LaunchScreen.hideAsync().catch(() => {});
 
 function Navigation({ children }: { children: ReactNode }) {
   const { colors, colorScheme } = useTheme();

@@ -1,23 +1,15 @@
-import { Component, type ReactNode } from 'react';
-import { log } from '@/platform/log';
+import type { ReactNode } from 'react';
 import { QueltText, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
+import { Guard } from './Guard';
 
 type Props = { what: 'chat' | 'message' | 'person'; children: ReactNode };
-type State = { children?: ReactNode; isBroken: boolean };
 
-/** Around a row of a list: one that can't be drawn says so, and the others stay. It is tried again when it changes. */
-export class RowGuard extends Component<Props, State> {
-  state: State = { isBroken: false };
-  static getDerivedStateFromError = () => ({ isBroken: true });
-  static getDerivedStateFromProps = ({ children }: Props, state: State): State | null =>
-    children === state.children ? null : { children, isBroken: false };
-
-  componentDidCatch(failure: unknown) {
-    log.error(`A ${this.props.what} can't be shown:`, failure);
-  }
-
-  render = () => (this.state.isBroken ? <Notice what={this.props.what} /> : this.props.children);
-}
+/** Around a row of a list: one that can't be drawn says so, and the others stay. */
+export const RowGuard = ({ what, children }: Props) => (
+  <Guard what={what} instead={<Notice what={what} />}>
+    {children}
+  </Guard>
+);
 
 function Notice({ what }: Pick<Props, 'what'>) {
   const { colors } = useTheme();
