@@ -13,6 +13,12 @@ export type WatchableQuery<Rows> = {
   keepsRows?: boolean;
 };
 
+/** Rows as a plain statement gives them. For the typed layer to put one together takes as long as drawing a screen's first rows. */
+export const rowsQuery = <Row>(powerSync: CommonPowerSyncDatabase, sql: string, params: unknown[] = []): WatchableQuery<Row[]> => ({
+  toSQL: () => ({ sql, params }),
+  execute: () => powerSync.getAll<Row>(sql, params),
+});
+
 type Watched = { sql: string; params: unknown[]; throttleMs: number; restMs?: number };
 
 /** Changes that come this close together are one. */

@@ -1,11 +1,9 @@
-import { eq } from 'drizzle-orm';
 import { useMemo, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { ChatConversation } from '@/chat/chat-message';
 import { getParticipantDisplayName } from '@/chat/people-names';
-import { signalTrustState as trust } from '@/data/schema/keys';
 import { useDatabase } from '@/data/use-database';
-import { useThrottledWatchedQuery } from '@/data/watched-query';
+import { rowsQuery, useThrottledWatchedQuery } from '@/data/watched-query';
 import { alerts } from '@/platform/alerts';
 import { log } from '@/platform/log';
 import { Touchable } from '@/platform/touchable';
@@ -14,13 +12,13 @@ import { QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/des
 import { SafetyNumberBottomSheet } from './SafetyNumberBottomSheet';
 import { useRelease } from './use-safety-number';
 
+const NEW_IDENTITIES =
+  'SELECT user_id AS userId, identity_key_fingerprint AS fingerprint FROM signal_trust_state WHERE needs_agreement = 1';
+
 /** Somebody in the conversation whom the person has not accepted in their new identity, with all identities that this is about. */
 function useNewIdentity({ participants = [] }: ChatConversation) {
-  const { db } = useDatabase();
-  const query = useMemo(
-    () => db?.select({ userId: trust.userId, fingerprint: trust.identityKeyFingerprint }).from(trust).where(eq(trust.needsAgreement, true)),
-    [db],
-  );
+  const { powerSync } = useDatabase();
+  const query = useMemo(() => powerSync && rowsQuery<{ userId: string; fingerprint: string }>(powerSync, NEW_IDENTITIES), [powerSync]);
   const { data: rows = [] } = useThrottledWatchedQuery(['new-identities'], query ?? null);
   const person = participants.find(({ userId }) => rows.some((row) => row.userId === userId));
   if (!person) return undefined;
