@@ -14,21 +14,34 @@ const openDevices = async (page: Page) => {
   await page.getByRole('button', { name: 'Devices' }).click();
 };
 
+type Stretch = { startTime: number; duration: number };
+type Watching = { tasks: Stretch[]; ours: Stretch[] };
+
 /** From now on the page notes how long it stands still. */
 const watch = (page: Page) =>
   page.evaluate(() => {
-    const tasks: number[] = [];
-    Object.assign(globalThis, { tasks });
-    new PerformanceObserver((list) => tasks.push(...list.getEntries().map(({ duration }) => duration))).observe({ type: 'longtask' });
+    const tasks: Stretch[] = [];
+    Object.assign(globalThis, { tasks, ours: [] });
+    new PerformanceObserver((list) => tasks.push(...list.getEntries())).observe({ type: 'longtask' });
   });
-const longest = (page: Page) => page.evaluate(() => Math.max(0, ...(globalThis as unknown as { tasks: number[] }).tasks));
+const longest = (page: Page) =>
+  page.evaluate(() => {
+    const { tasks, ours } = globalThis as unknown as Watching;
+    const isOurs = ({ startTime, duration }: Stretch) =>
+      ours.some((one) => startTime < one.startTime + one.duration && one.startTime < startTime + duration);
+    return Math.max(0, ...tasks.filter((task) => !isOurs(task)).map(({ duration }) => duration));
+  });
 
-/** What the page still holds once all that is unused was thrown away, in MB. */
+/** What the page still holds once all that is unused was thrown away, in MB. It stands still for that, through no fault of the client's. */
 async function held(page: Page) {
+  const startTime = await page.evaluate(() => performance.now());
   const session = await page.context().newCDPSession(page);
   await session.send('HeapProfiler.collectGarbage');
   const { usedSize } = await session.send('Runtime.getHeapUsage');
   await session.detach();
+  await page.evaluate((startTime) => {
+    (globalThis as unknown as Watching).ours.push({ startTime, duration: performance.now() - startTime });
+  }, startTime);
   return usedSize / 1e6;
 }
 
