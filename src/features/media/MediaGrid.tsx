@@ -16,14 +16,11 @@ import { Touchable } from '@/platform/touchable';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { prepareMediaPreview } from './later-preview';
 import { MediaTile } from './MediaTile';
-import { CURVE, GAP, gridRatio, MOST_CELLS, placeCells } from './media-layout';
+import { CURVE, GAP, gridRatio, MOST_CELLS, placeCells, widthInWindow } from './media-layout';
 import { openFile } from './open-file';
 
 type Props = { message: ChatMessage; media: MessageMedia[] };
 
-const WIDEST = 320;
-/** what stands beside a message's contents */
-const MARGINS = 64;
 const isViewed = (item: MessageMedia) => ['image', 'video'].includes(fileTypeOf(item)) || isGif(item);
 
 /** The attachments of a message but for its voice notes. */
@@ -34,8 +31,7 @@ export function MediaGrid({ message, media }: Props) {
 
 function Grid({ attachments, message, media }: Props & { attachments: Attachments }) {
   const navigation = useNavigation<NavigationProp<RouteParams>>();
-  const window = useWindowDimensions();
-  const width = Math.min(WIDEST, Math.round(window.width * 0.75) - MARGINS);
+  const width = widthInWindow(useWindowDimensions().width);
   const height = Math.round(width / gridRatio(media));
   // Documents are read by their names, which need the width.
   const isList = !media.some(isViewed);

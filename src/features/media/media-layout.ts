@@ -8,6 +8,12 @@ export const CURVE = 14;
 /** so many are drawn; the last one counts the rest */
 export const MOST_CELLS = 4;
 
+const WIDEST = 320;
+/** what stands beside a message's contents */
+const MARGINS = 64;
+/** How wide the attachments of a message are, and the words below them at most. */
+export const widthInWindow = (width: number) => Math.min(WIDEST, Math.round(width * 0.75) - MARGINS);
+
 const within = (ratio: number, least: number, most: number) => Math.min(most, Math.max(least, ratio));
 
 function ratioOf({ type, metadata }: Item): number {

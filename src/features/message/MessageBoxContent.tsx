@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
+import { widthInWindow } from '@/features/media/media-layout';
 import { getMessagePreviewText } from '@/ui/components/message-preview';
 import { RTEParser } from '@/ui/components/RTEParser';
 import { QueltText, useTheme } from '@/ui/design';
@@ -13,6 +14,7 @@ export function MessageBoxContent({ children }: { children?: ReactNode }) {
   const box = useMessageBoxContext();
   const { message, isCurrentUserMessage, hasMedia, emojiCount } = box;
   const { colors, colorScheme } = useTheme();
+  const { width } = useWindowDimensions();
   // Own bubbles are as blue as mentions elsewhere.
   const mentionColor = isCurrentUserMessage && colorScheme === 'dark' ? colors.blue_50 : undefined;
   const quiet = useQuietColor();
@@ -21,7 +23,7 @@ export function MessageBoxContent({ children }: { children?: ReactNode }) {
   const words = message.content || (hasMedia || message.type === 'location' ? '' : getMessagePreviewText(message));
   if (!notice && !words) return children;
   return (
-    <View style={[styles.content, hasMedia && { marginTop: 4 }]}>
+    <View style={[styles.content, hasMedia && { marginTop: 4, maxWidth: widthInWindow(width) }]}>
       {children}
       <QueltText BodyRegular>
         {notice ? (
