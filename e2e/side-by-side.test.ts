@@ -69,5 +69,14 @@ test('a wide window shows the list beside what is open, and a narrow one goes on
   await press(page, 'Settings');
   await page.reload();
   await page.getByRole('heading', { name: 'Settings', exact: true }).waitFor();
+  await press(page, 'Back');
+  await page.getByRole('tab', { name: 'You' }).click();
+  for (const width of [390, 1100]) {
+    await page.setViewportSize({ width, height: 780 });
+    await page.getByRole('tab', { name: 'You', selected: true }).waitFor();
+    await page.waitForTimeout(500);
+    await press(page, 'Settings');
+    await press(page, 'Back');
+  }
   expect(problems).toEqual([]);
 }, 120_000);

@@ -1,5 +1,6 @@
 import { createBottomTabNavigator } from '@react-navigation/bottom-tabs';
-import { memo } from 'react';
+import { useRoute } from '@react-navigation/native';
+import { memo, useState } from 'react';
 import { Platform, StyleSheet } from 'react-native';
 import { HomeScreen } from '@/features/home/HomeScreen';
 import { ProfileScreen } from '@/features/settings/ProfileScreen';
@@ -13,11 +14,22 @@ const TABS = [
   { name: tabsName.profile, component: ProfileScreen, glyph: GLYPHS['person-circle'] },
 ];
 
+/** Which tab was chosen last. When the window becomes wide or narrow, the tabs begin anew in another place. */
+let last: { home: string; tab: string | undefined } | undefined;
+
 export const BottomTabNavigator = memo(function BottomTabNavigator() {
   const { colors } = useTheme();
+  const { key: home } = useRoute();
+  const [initialTab] = useState(() => (last?.home === home ? last.tab : undefined));
   const tint = (focused: boolean) => (focused ? colors.blue : colors.tab_unselected);
   return (
     <Tab.Navigator
+      initialRouteName={initialTab}
+      screenListeners={{
+        state: ({ data: { state } }) => {
+          last = { home, tab: state.routes[state.index]?.name };
+        },
+      }}
       screenOptions={{
         headerShown: false,
         tabBarHideOnKeyboard: true,

@@ -8,11 +8,14 @@ export function useScreenSize() {
   return { isTablet, scaled: (size: number) => (isTablet ? size * 1.25 : size) };
 }
 
-/** From here on a list and what was opened from it stand side by side. No phone is as wide, not even on its side. */
-const SIDE_BY_SIDE = 960;
+/** From here on a list and what was opened from it stand side by side. A phone on its side is too low for that. */
+const SIDE_BY_SIDE = { width: 960, height: 500 };
 export const LIST_WIDTH = 360;
 
-export const useIsSideBySide = () => useWindowDimensions().width >= SIDE_BY_SIDE;
+export function useIsSideBySide() {
+  const { width, height } = useWindowDimensions();
+  return width >= SIDE_BY_SIDE.width && height >= SIDE_BY_SIDE.height;
+}
 
 /** A screen has its window to itself, or it is the list at the left of a wide one, or what stands beside that list. */
 export const PlaceContext = createContext<'alone' | 'list' | 'beside'>('alone');
