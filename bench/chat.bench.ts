@@ -73,7 +73,8 @@ export async function measure(): Promise<Figure[]> {
     // Starting the app is another matter than reading.
     await jonas.page.evaluate(() => void (globalThis as unknown as { tasks: number[] }).tasks.splice(0));
     await jonas.page.getByRole('button', { name: new RegExp(`Mara.*unread ${UNREAD - 1}\\.`) }).waitFor({ timeout: 120_000 });
-    await jonas.page.getByRole('button', { name: /Mara/ }).click();
+    // A finger stays for a moment, in which the app already gets ready.
+    await jonas.page.getByRole('button', { name: /Mara/ }).click({ delay: 60 });
     await shown(jonas.page, `unread ${UNREAD - 1}.`);
     const longest = Math.max(0, ...(await jonas.page.evaluate(() => (globalThis as unknown as { tasks: number[] }).tasks)));
 
