@@ -7,9 +7,9 @@ import {
   scheduleNotificationAsync,
   setBadgeCountAsync,
 } from 'expo-notifications';
-import { DeviceEventEmitter, Platform } from 'react-native';
-import { appState } from './app-state';
+import { Platform } from 'react-native';
 import type { ChatNotificationModule, ChatNotifications, DecryptedChatNotification } from './chat-notifications.types';
+import { takeWhenever } from './kept-by-android';
 import { log } from './log';
 import { singleFlight } from './single-flight';
 
@@ -58,13 +58,7 @@ const android: ChatNotifications = {
         log.error('[DeeplinkProvider] Error checking pending chat notification:', failure);
       }
     });
-    const subscription = DeviceEventEmitter.addListener('ChatNotificationOpened', take);
-    const stop = appState.onChange((state) => state === 'active' && void take());
-    void take();
-    return () => {
-      subscription.remove();
-      stop();
-    };
+    return takeWhenever('ChatNotificationOpened', take);
   },
 };
 

@@ -1,9 +1,9 @@
 import { requireOptionalNativeModule } from 'expo';
 import { Paths } from 'expo-file-system';
-import { DeviceEventEmitter, Platform } from 'react-native';
-import { appState } from './app-state';
+import { Platform } from 'react-native';
 import { pathOfFile } from './file-address';
 import { fileSystem } from './file-system';
+import { takeWhenever } from './kept-by-android';
 import { settings } from './settings';
 import type { ShareDataModule, ShareIntake } from './share-intake.types';
 import { takeShares } from './take-shares';
@@ -16,13 +16,6 @@ export const shareIntake: ShareIntake = {
   folder: `${container ? pathOfFile(container).replace(/\/$/, '') : fileSystem.folders.caches}/shares`,
   onShare(listener) {
     if (!module) return () => {};
-    const take = takeShares(module, listener);
-    const subscription = DeviceEventEmitter.addListener('Android-ShareReceived', take);
-    const stop = appState.onChange((state) => state === 'active' && void take());
-    void take();
-    return () => {
-      subscription.remove();
-      stop();
-    };
+    return takeWhenever('Android-ShareReceived', takeShares(module, listener));
   },
 };

@@ -29,7 +29,7 @@ export function MembersOnly({ conversation, children }: { conversation: ChatConv
       </QueltText>
       {isBlocked && !hasLeft && (
         <Touchable hitSlop={8} onPress={toggleBlocked}>
-          <QueltText BodyEmphasized color={colors.blue}>
+          <QueltText BodyEmphasized color={colors.primary_accent_blue}>
             Unblock
           </QueltText>
         </Touchable>

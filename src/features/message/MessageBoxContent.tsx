@@ -14,7 +14,6 @@ export function MessageBoxContent({ children }: { children?: ReactNode }) {
   const box = useMessageBoxContext();
   const { message, isCurrentUserMessage, hasMedia, emojiCount } = box;
   const { colors, colorScheme } = useTheme();
-  const { width } = useWindowDimensions();
   // Own bubbles are as blue as mentions elsewhere.
   const mentionColor = isCurrentUserMessage && colorScheme === 'dark' ? colors.blue_50 : undefined;
   const quiet = useQuietColor();
@@ -22,8 +21,9 @@ export function MessageBoxContent({ children }: { children?: ReactNode }) {
   // What has no part of its own yet is named, as in the list of conversations.
   const words = message.content || (hasMedia || message.type === 'location' ? '' : getMessagePreviewText(message));
   if (!notice && !words) return children;
+  const Frame = hasMedia ? UnderMedia : Alone;
   return (
-    <View style={[styles.content, hasMedia && { marginTop: 4, maxWidth: widthInWindow(width) }]}>
+    <Frame>
       {children}
       <QueltText BodyRegular>
         {notice ? (
@@ -41,8 +41,16 @@ export function MessageBoxContent({ children }: { children?: ReactNode }) {
         )}
         <View style={{ width: roomForFoot(box), height: 1 }} />
       </QueltText>
-    </View>
+    </Frame>
   );
+}
+
+const Alone = ({ children }: { children: ReactNode }) => <View style={styles.content}>{children}</View>;
+
+/** Words are no wider than the photos that they stand under. */
+function UnderMedia({ children }: { children: ReactNode }) {
+  const { width } = useWindowDimensions();
+  return <View style={[styles.content, { marginTop: 4, maxWidth: widthInWindow(width) }]}>{children}</View>;
 }
 
 const styles = StyleSheet.create({
