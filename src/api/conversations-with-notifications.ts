@@ -9,7 +9,7 @@ import { useDatabase } from '@/data/use-database';
 import { useThrottledWatchedQuery } from '@/data/watched-query';
 import { features } from '@/platform/features';
 import { groupBy } from '@/platform/group-by';
-import { useStoreWhenSeen } from '@/platform/seen';
+import { useStoreWhenSeen } from '@/platform/sight';
 import { stableList } from '@/platform/stable-list';
 import { conversationKeys } from './conversation-queries';
 import { graphqlNotificationClient } from './graphql-client';

@@ -2,7 +2,7 @@ import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { type QueryKey, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useMemo } from 'react';
 import { log } from '@/platform/log';
-import { UNSEEN_MS, useIsSeen } from '@/platform/seen';
+import { useSight } from '@/platform/sight';
 import { usePowerSync } from './use-database';
 
 /** A query of the typed layer, as `db.query…findMany()` and `db.select()…` give it. */
@@ -19,18 +19,18 @@ export const rowsQuery = <Row>(powerSync: CommonPowerSyncDatabase, sql: string, 
   execute: () => powerSync.getAll<Row>(sql, params),
 });
 
-type Watched = { sql: string; params: unknown[]; throttleMs: number; restMs?: number };
+type Watched = { sql: string; params: unknown[]; throttleMs: number; untilSeen?: () => Promise<void> };
 
 /** Changes that come this close together are one. */
 const GATHER_MS = 10;
 
 /**
- * Calls back once at the start, and again when a table that the statement reads has changed: at once after a quiet time, or after
- * the given rest, but at most once in the interval.
+ * Calls back once at the start, and again when a table that the statement reads has changed: at once after a quiet time and while
+ * somebody looks on, but at most once in the interval.
  */
 export function watchTables(
   powerSync: CommonPowerSyncDatabase,
-  { sql, params, throttleMs, restMs = 0 }: Watched,
+  { sql, params, throttleMs, untilSeen }: Watched,
   onChange: () => Promise<void>,
 ) {
   let subscription = new AbortController();
@@ -45,12 +45,13 @@ export function watchTables(
     timer ??= setTimeout(
       async () => {
         await call;
+        await untilSeen?.();
         timer = undefined;
         if (isStopped) return;
         lastCall = performance.now();
         call = onChange().catch((failure) => log.warn('[useThrottledWatchedQuery] A read after a change failed:', failure));
       },
-      Math.max(restMs, lastCall + throttleMs - performance.now()),
+      Math.max(0, lastCall + throttleMs - performance.now()),
     );
   }
 
@@ -84,7 +85,7 @@ export function watchTables(
  */
 export function useThrottledWatchedQuery<Rows>(queryKey: QueryKey, query: WatchableQuery<Rows> | null, throttleMs = 300) {
   // Screens that are covered wait, so that the one in front is drawn first.
-  const restMs = useIsSeen() ? 0 : UNSEEN_MS;
+  const { untilSeen } = useSight();
   const powerSync = usePowerSync();
   const cache = useQueryClient();
   const key = JSON.stringify(queryKey);
@@ -94,13 +95,13 @@ export function useThrottledWatchedQuery<Rows>(queryKey: QueryKey, query: Watcha
     if (!statement) return;
     const filter = { queryKey: JSON.parse(key) as QueryKey, exact: true };
     const read = () => cache.invalidateQueries(filter, { cancelRefetch: false });
-    return watchTables(powerSync, { ...JSON.parse(statement), throttleMs, restMs }, async () => {
+    return watchTables(powerSync, { ...JSON.parse(statement), throttleMs, untilSeen }, async () => {
       // A read under way is joined. It may have begun before the change, so one more follows it.
       const isReading = cache.isFetching(filter) > 0;
       await read();
       if (isReading) await read();
     });
-  }, [powerSync, cache, key, statement, throttleMs, restMs]);
+  }, [powerSync, cache, key, statement, throttleMs, untilSeen]);
 
   return useQuery({
     queryKey,

@@ -26,7 +26,7 @@ export function useConversationTimeline(conversationId?: string, unreadMessageId
   return useMemo(() => {
     if (!conversationId) return EMPTY_ARRAY;
     const kept = isRead ? EMPTY_ARRAY : lastPage(userId, conversationId);
-    const messages = kept.length ? mergeMessages(kept, window) : shownMessages(window, end);
+    const messages = kept.length ? mergeMessages(window, kept) : shownMessages(window, end);
     return buildTimeline(conversationId, { messages, notices, unreadMessageId, hasOlder, hasNewer: Boolean(end) });
   }, [conversationId, userId, isRead, window, end, notices, unreadMessageId, hasOlder]);
 }

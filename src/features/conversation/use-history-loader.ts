@@ -6,10 +6,12 @@ import { useChatStore, useChatStoreApi } from '@/chat/chat-store';
 import { mergeMessages } from '@/chat/merge-messages';
 import { hasOlderMessages, MOST_HELD, readWindow, shorten, writeWindow } from '@/chat/message-window';
 import { useDatabase } from '@/data/use-database';
+import { wait } from '@/platform/clock';
 import { features } from '@/platform/features';
 import { log } from '@/platform/log';
 
 export const PAGE = 40;
+const FRAME_MS = 16;
 
 /** Who came and left, and what was pinned, as far as the notification service knows. */
 function useSilentNotices(conversationID: string) {
@@ -51,15 +53,20 @@ export function useHistoryLoader(conversationId: string) {
     try {
       // The message itself says where the page ends: others may have been written at the same moment.
       const page = await messagesRepo.getMessagesByConversation(conversationId, PAGE, oldest);
-      const { messages, end } = readWindow(store, conversationId);
-      // The reader may have gone elsewhere meanwhile.
-      if (messages.at(-1)?.id !== oldest.id) return;
-      if (page.length) {
-        const { setHasLoadedHistory, setIsUserScrolledUp } = store.getState();
-        writeWindow(store, conversationId, { messages: mergeMessages(messages, page), end });
+      const { setHasLoadedHistory, setIsUserScrolledUp } = store.getState();
+      let last = oldest;
+      // Drawn at once, a page would hold up whoever has just opened the conversation.
+      for (const half of [page.slice(0, PAGE / 2), page.slice(PAGE / 2)]) {
+        const { messages, end } = readWindow(store, conversationId);
+        // The reader may have gone elsewhere meanwhile.
+        if (messages.at(-1)?.id !== last.id) return;
+        if (!page.length) return setFetchNextPage(false);
+        writeWindow(store, conversationId, { messages: mergeMessages(messages, half), end });
         setHasLoadedHistory(conversationId, true);
         setIsUserScrolledUp(conversationId, true);
-      } else setFetchNextPage(false);
+        last = half.at(-1) ?? last;
+        await wait(FRAME_MS);
+      }
     } catch (failure) {
       log.error('Failed to load history:', failure);
     } finally {

@@ -2,7 +2,7 @@ import { memo } from 'react';
 import { StyleSheet } from 'react-native';
 import { useChatStore, useChatStoreApi } from '@/chat/chat-store';
 import { usePlace } from '@/platform/screen-size';
-import { useStoreWhenSeen } from '@/platform/seen';
+import { useStoreWhenSeen } from '@/platform/sight';
 import { RowGuard } from '@/ui/components/RowGuard';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 import { ConversationRow } from './ConversationRow';

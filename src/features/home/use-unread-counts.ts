@@ -1,7 +1,7 @@
-import { useCallback, useEffect, useMemo, useRef } from 'react';
+import { startTransition, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { UnreadNotifications } from '@/api/notification-operations';
 import { refreshNotifications } from '@/api/use-notifications';
-import { useChatStore } from '@/chat/chat-store';
+import { useChatStoreApi } from '@/chat/chat-store';
 import { findUnread, setReadUntil, type UnreadCount, unreadCounts } from '@/data/unread';
 import { useDatabase } from '@/data/use-database';
 import { useThrottledWatchedQuery } from '@/data/watched-query';
@@ -10,6 +10,30 @@ import type { HomeSnapshot } from './home-snapshot';
 
 const NONE: HomeSnapshot['unread'] = [];
 
+type Visit = { id?: string; isOpen: boolean; rows?: UnreadCount[] };
+
+/**
+ * The conversation that is open or was last. What stood there when it was left has been read, though the rows say so only a moment later.
+ * The list hears of it after the conversation itself is drawn, and also of one that was left before.
+ */
+function useLastVisit(rows: UnreadCount[] | undefined): Visit {
+  const store = useChatStoreApi();
+  const current = useRef(rows);
+  current.current = rows;
+  const [visit, setVisit] = useState<Visit>(() => ({ id: store.getState().activeConversation?.id, isOpen: true }));
+  useEffect(
+    () =>
+      store.subscribe(({ activeConversation }, before) => {
+        const id = activeConversation?.id;
+        if (id === before.activeConversation?.id) return;
+        const { current: left } = current;
+        startTransition(() => setVisit((last) => (id ? { id, isOpen: true } : { ...last, isOpen: false, rows: left })));
+      }),
+    [store],
+  );
+  return visit;
+}
+
 /**
  * What others have written since the person last looked, by conversation: as the notification service tells it, and where there is none
  * or it is out of reach, as the rows do. They also know what came while the app was closed or away, and what was read on another
@@ -17,7 +41,6 @@ const NONE: HomeSnapshot['unread'] = [];
  */
 export function useUnreadCounts(userId: string | undefined, told?: UnreadNotifications[], known: HomeSnapshot['unread'] = NONE) {
   const { powerSync } = useDatabase();
-  const openId = useChatStore((state) => state.activeConversation?.id);
   const query = useMemo(() => (userId ? unreadCounts(powerSync, userId) : null), [powerSync, userId]);
   const { data: stored } = useThrottledWatchedQuery(['unread-messages', userId], query);
   // A message has come, also one of those missed while away, or another device has read one: the service knows of it too.
@@ -27,14 +50,12 @@ export function useUnreadCounts(userId: string | undefined, told?: UnreadNotific
     last.current = stored;
   }, [stored]);
   const rows = useMemo(() => told?.map(({ conversationID: id, unreadCount: count }) => ({ id, count })) ?? stored, [told, stored]);
-  // What stood there when a conversation was left has been read, though the rows say so only a moment later.
-  const seen = useRef<{ id?: string; rows?: UnreadCount[] }>({});
-  if (openId) seen.current = { id: openId, rows };
+  const visit = useLastVisit(rows);
   const counts = useMemo(() => {
     if (!rows) return new Map(known);
-    const seenId = seen.current.rows === rows ? seen.current.id : openId;
+    const seenId = visit.isOpen || visit.rows === rows ? visit.id : undefined;
     return new Map(rows.flatMap(({ id, count }) => (id === seenId ? [] : [[id, count]])));
-  }, [rows, openId, known]);
+  }, [rows, visit, known]);
 
   const setRead = useCallback(
     async (conversationId: string) => {

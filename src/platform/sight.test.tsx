@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { createStore } from 'zustand';
-import { SeenContext, useStoreWhenSeen } from './seen';
+import { Sight, useStoreWhenSeen } from './sight';
 
 it('a covered screen is drawn once for many changes, and shows the latest at once when it is seen again', async () => {
   const store = createStore<{ news: number }>(() => ({ news: 0 }));
@@ -11,9 +11,9 @@ it('a covered screen is drawn once for many changes, and shows the latest at onc
     return <output>{useStoreWhenSeen(store, ({ news }) => news)}</output>;
   }
   const screenWith = (isSeen: boolean) => (
-    <SeenContext value={isSeen}>
+    <Sight isSeen={isSeen}>
       <News />
-    </SeenContext>
+    </Sight>
   );
   const screen = await render(screenWith(false));
   const shown = () => screen.container.textContent;
