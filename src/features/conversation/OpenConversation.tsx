@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useRef } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { View } from 'react-native';
 import { KeyboardAvoidingView } from 'react-native-keyboard-controller';
 import type { ChatConversation } from '@/chat/chat-message';
@@ -34,9 +34,26 @@ import { type TimelineRow, useTimelineRows } from './use-timeline-rows';
 type Props = { conversation: ChatConversation; messageId?: string; source?: string };
 
 /** A conversation with its messages and the composer. */
-export function OpenConversation({ conversation, messageId, source }: Props) {
-  const { id, type } = conversation;
+export function OpenConversation(props: Props) {
+  const { conversation, source } = props;
   const { colors } = useTheme();
+  const search = useMessageSearch(conversation.id, source);
+  // The header answers the finger. Drawn in the same step, the rest would keep that answer back.
+  const [isAnswered, setIsAnswered] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(setIsAnswered, 0, true);
+    return () => clearTimeout(timer);
+  }, []);
+  return (
+    <View style={{ flex: 1, backgroundColor: colors.fill_primary }}>
+      {search.isSearchActive ? <SearchHeader {...search} /> : <ChatHeader conversation={conversation} onSearchPress={search.openSearch} />}
+      {isAnswered && <Conversation {...props} search={search} />}
+    </View>
+  );
+}
+
+function Conversation({ conversation, messageId, source, search }: Props & { search: ReturnType<typeof useMessageSearch> }) {
+  const { id, type } = conversation;
   const listRef = useRef<MessageListHandle>(null);
   const composerRef = useRef<MessageInputHandle>(null);
   const scrollOffsetRef = useRef(0);
@@ -57,7 +74,6 @@ export function OpenConversation({ conversation, messageId, source }: Props) {
     source,
     ...window,
   });
-  const search = useMessageSearch(id, source);
   const reachesNewest = useChatStore((state) => !state.windowEnds[id]);
   const unreadCount = useChatStore((state) => state.unreadCountWhileScrolledUp[id] ?? 0);
   const setScrollToMessage = useChatStore((state) => state.setScrollToMessage);
@@ -81,8 +97,7 @@ export function OpenConversation({ conversation, messageId, source }: Props) {
   );
 
   return (
-    <View style={{ flex: 1, backgroundColor: colors.fill_primary }}>
-      {search.isSearchActive ? <SearchHeader {...search} /> : <ChatHeader conversation={conversation} onSearchPress={search.openSearch} />}
+    <>
       <KeyboardAvoidingView behavior="padding" style={{ flex: 1 }}>
         <View
           ref={frame}
@@ -117,7 +132,7 @@ export function OpenConversation({ conversation, messageId, source }: Props) {
         )}
       </KeyboardAvoidingView>
       <MessagePortalRenderer />
-    </View>
+    </>
   );
 }
 

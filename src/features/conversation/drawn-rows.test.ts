@@ -20,3 +20,15 @@ it.each([
   const kept = [...table.getRenderStack().values()];
   expect(kept.map(({ stableId }) => stableId)).toEqual(kept.map(({ index }) => after.rows[index]));
 });
+
+it('of the rows that have left the drawn part the nearest stay', () => {
+  const table = new RenderStackManager(2);
+  for (const [first, last] of [
+    [0, 3],
+    [10, 19],
+    [15, 19],
+  ] as const)
+    table.sync(String, () => 'message', new ConsecutiveNumbers(first, last), 20);
+  const drawn = [...table.getRenderStack().values()].map(({ index }) => index);
+  expect(drawn.sort((one, other) => one - other)).toEqual([13, 14, 15, 16, 17, 18, 19]);
+});

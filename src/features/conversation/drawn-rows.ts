@@ -2,6 +2,7 @@ import { RenderStackManager } from '@shopify/flash-list/dist/recyclerview/Render
 
 type Drawn = { index: number; itemType: string; stableId: string };
 type Table = {
+  maxItemsInRecyclePool: number;
   keyMap: Map<string, Drawn>;
   stableIdMap: Map<string, string>;
   deleteKeyFromRecyclePool(itemType: string, key: string): void;
@@ -13,14 +14,26 @@ const { sync } = RenderStackManager.prototype;
 /**
  * When rows go, the list (2.3.3) may keep what it has drawn for one of them: at a place that no longer exists, where it fails with "index out of
  * bounds", or at another row's place, which is then drawn twice. Here these are let go.
+ *
+ * Of the rows that have left the drawn part it keeps the oldest. Whoever has read further up would see a few rows above drawn anew with
+ * every message that comes. Here it keeps the nearest.
  */
 RenderStackManager.prototype.sync = function (this: RenderStackManager, ...[idAt, kindAt, engaged, length]: Parameters<Sync>) {
-  sync.call(this, idAt, kindAt, engaged, length);
   const table = this as unknown as Table;
-  for (const [key, { index, itemType, stableId }] of table.keyMap) {
-    if (index < length && idAt(index) === stableId) continue;
-    table.keyMap.delete(key);
+  const { maxItemsInRecyclePool: most, keyMap, stableIdMap } = table;
+  table.maxItemsInRecyclePool = Number.POSITIVE_INFINITY;
+  sync.call(this, idAt, kindAt, engaged, length);
+  table.maxItemsInRecyclePool = most;
+
+  const letGo = (key: string, { itemType, stableId }: Drawn) => {
+    keyMap.delete(key);
     table.deleteKeyFromRecyclePool(itemType, key);
-    if (table.stableIdMap.get(stableId) === key) table.stableIdMap.delete(stableId);
-  }
+    if (stableIdMap.get(stableId) === key) stableIdMap.delete(stableId);
+  };
+  for (const [key, row] of keyMap) if (row.index >= length || idAt(row.index) !== row.stableId) letGo(key, row);
+
+  const distance = ({ index }: Drawn) => Math.max(engaged.startIndex - index, index - engaged.endIndex);
+  const spare = [...keyMap].filter(([, row]) => distance(row) > 0);
+  if (spare.length <= most) return;
+  for (const [key, row] of spare.sort(([, one], [, other]) => distance(one) - distance(other)).slice(most)) letGo(key, row);
 };
