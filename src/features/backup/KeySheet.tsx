@@ -143,6 +143,6 @@ const styles = StyleSheet.create({
   warning: { flexDirection: 'row', gap: SPACING_8, padding: SPACING_12, borderRadius: 12, backgroundColor: 'rgba(255, 100, 100, 0.1)' },
   warningText: { flex: 1 },
   field: { gap: SPACING_4 },
-  input: { height: 52, borderWidth: 1, borderRadius: 12, paddingHorizontal: SPACING_16, fontSize: 17 },
+  input: { height: 52, borderWidth: 1, borderRadius: 12, paddingHorizontal: SPACING_16, fontFamily: 'Quelt-Regular', fontSize: 17 },
   button: { minHeight: 52, borderRadius: 12, alignItems: 'center', justifyContent: 'center', paddingHorizontal: SPACING_16 },
 });

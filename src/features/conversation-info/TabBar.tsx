@@ -48,6 +48,7 @@ export function TabBar<Label extends string>({ tabs, onTabChange, children }: Pr
 const styles = StyleSheet.create({
   whole: { gap: SPACING_16 },
   bar: { flexDirection: 'row', padding: 2, borderRadius: 10 },
-  tab: { flex: 1, minWidth: 0, minHeight: 36, borderRadius: 8, alignItems: 'center', justifyContent: 'center' },
+  // The same room around each word: in equal parts a large one would be cut.
+  tab: { flexGrow: 1, flexShrink: 1, minHeight: 36, borderRadius: 8, alignItems: 'center', justifyContent: 'center' },
   line: { position: 'absolute', right: 0, top: 10, bottom: 10, width: StyleSheet.hairlineWidth },
 });

@@ -61,7 +61,9 @@ export function BottomSheetModal({
   ref,
 }: Props) {
   const { colors } = useTheme();
-  const { width, height } = useWindowDimensions();
+  const { width, height, fontScale } = useWindowDimensions();
+  // Large text needs more room.
+  const lowest = initialHeight * Math.max(1, fontScale);
   const sheet = useRef<PlatformSheet>(null);
   useImperativeHandle(ref, () => sheet.current as PlatformSheet);
   const timing = useBottomSheetTimingConfigs({ duration: animationDuration, easing: Easing.out(Easing.cubic) });
@@ -106,7 +108,7 @@ export function BottomSheetModal({
       accessible={false}
       accessibilityRole="none"
       accessibilityLabel=""
-      snapPoints={initialHeight < height * HIGHEST ? [initialHeight, `${HIGHEST * 100}%`] : [`${HIGHEST * 100}%`]}
+      snapPoints={lowest < height * HIGHEST ? [lowest, `${HIGHEST * 100}%`] : [`${HIGHEST * 100}%`]}
       animationConfigs={timing}
       enablePanDownToClose
       enableDismissOnClose
