@@ -11,6 +11,8 @@ import type { HomeSnapshot } from './home-snapshot';
 const NONE: HomeSnapshot['unread'] = [];
 
 type Visit = { id?: string; isOpen: boolean; rows?: UnreadCount[] };
+/** By then the rows know what was read. Somebody may have left before there was anything to read. */
+const ROWS_KNOW_MS = 3000;
 
 /**
  * The conversation that is open or was last. What stood there when it was left has been read, though the rows say so only a moment later.
@@ -21,16 +23,21 @@ function useLastVisit(rows: UnreadCount[] | undefined): Visit {
   const current = useRef(rows);
   current.current = rows;
   const [visit, setVisit] = useState<Visit>(() => ({ id: store.getState().activeConversation?.id, isOpen: true }));
-  useEffect(
-    () =>
-      store.subscribe(({ activeConversation }, before) => {
-        const id = activeConversation?.id;
-        if (id === before.activeConversation?.id) return;
-        const { current: left } = current;
-        startTransition(() => setVisit((last) => (id ? { id, isOpen: true } : { ...last, isOpen: false, rows: left })));
-      }),
-    [store],
-  );
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const stop = store.subscribe(({ activeConversation }, before) => {
+      const id = activeConversation?.id;
+      if (id === before.activeConversation?.id) return;
+      const { current: left } = current;
+      startTransition(() => setVisit((last) => (id ? { id, isOpen: true } : { ...last, isOpen: false, rows: left })));
+      clearTimeout(timer);
+      if (!id) timer = setTimeout(() => setVisit({ isOpen: false }), ROWS_KNOW_MS);
+    });
+    return () => {
+      clearTimeout(timer);
+      stop();
+    };
+  }, [store]);
   return visit;
 }
 
