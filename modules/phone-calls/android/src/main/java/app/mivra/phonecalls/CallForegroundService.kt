@@ -1,11 +1,13 @@
 package app.mivra.phonecalls
 
+import android.Manifest
 import android.app.NotificationChannel
 import android.app.NotificationManager
 import android.app.PendingIntent
 import android.app.Service
 import android.content.Context
 import android.content.Intent
+import android.content.pm.PackageManager
 import android.content.pm.ServiceInfo
 import android.os.Build
 import android.os.IBinder
@@ -51,6 +53,8 @@ class CallForegroundService : Service() {
     private var isRunning = false
 
     fun say(context: Context, text: String) {
+      // Whoever forbids the microphone has none to keep, and Android 14 ends an app that says it uses one.
+      if (ContextCompat.checkSelfPermission(context, Manifest.permission.RECORD_AUDIO) != PackageManager.PERMISSION_GRANTED) return
       state = text
       ContextCompat.startForegroundService(context, Intent(context, CallForegroundService::class.java))
     }
