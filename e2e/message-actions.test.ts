@@ -65,6 +65,8 @@ test('two people answer, react, correct, pin and take back, by finger, mouse and
   await message(jonas.page, /The first of many/).click({ button: 'right' });
   await choose(jonas.page, 'React with ❤️');
   await mara.page.getByRole('button', { name: 'Answers Jonas' }).click();
+  // A press on what still moves would scroll the list once more.
+  await mara.page.waitForTimeout(1000);
   await mara.page.getByRole('button', { name: '❤️ 1' }).click();
   const chip = jonas.page.getByRole('button', { name: '❤️ 2' });
   await chip.click({ button: 'right' });
