@@ -27,6 +27,8 @@ test('a friend is found by name, and both are in the same conversation', async (
   await amina.page.getByRole('button', { name: 'Back' }).click();
   await row.waitFor();
   await row.getByLabel(/unread/).waitFor({ state: 'detached' });
+  // Nobody closes the app in the same moment.
+  await amina.page.waitForTimeout(1000);
   await world.server.controls.stop();
   await amina.page.reload();
   await row.waitFor();
