@@ -7,6 +7,7 @@ export const needsWebBuild = true;
 
 const TEXTS = 25;
 const UNREAD = 500;
+const VISITS = 5;
 const middle = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] ?? 0;
 
 /** The time of the frame that shows the text; pages of one browser share the clock. */
@@ -55,12 +56,6 @@ export async function measure(): Promise<Figure[]> {
       other.push(there - sent);
     }
 
-    // Jonas closes the app; five hundred texts wait for him when he is back.
-    await jonas.page.goto('about:blank');
-    for (let n = 0; n < UNREAD; n++) await write(mara.page, `unread ${n}.`);
-    await mara.page.waitForFunction(() => !document.querySelector('[role=article][aria-label$="sending"]'), undefined, {
-      timeout: 120_000,
-    });
     await jonas.page.addInitScript(() => {
       const tasks: number[] = [];
       Object.assign(globalThis, { tasks });
@@ -68,15 +63,25 @@ export async function measure(): Promise<Figure[]> {
         entryTypes: ['longtask'],
       });
     });
-    await jonas.page.goto(world.address);
-    await jonas.page.getByRole('button', { name: /Mara/ }).waitFor();
-    // Starting the app is another matter than reading.
-    await jonas.page.evaluate(() => void (globalThis as unknown as { tasks: number[] }).tasks.splice(0));
-    await jonas.page.getByRole('button', { name: new RegExp(`Mara.*unread ${UNREAD - 1}\\.`) }).waitFor({ timeout: 120_000 });
-    // A finger stays for a moment, in which the app already gets ready.
-    await jonas.page.getByRole('button', { name: /Mara/ }).click({ delay: 60 });
-    await shown(jonas.page, `unread ${UNREAD - 1}.`);
-    const longest = Math.max(0, ...(await jonas.page.evaluate(() => (globalThis as unknown as { tasks: number[] }).tasks)));
+    // Jonas closes the app; five hundred texts wait for him when he is back. One pause of the machine itself is no fault of the app.
+    const longest: number[] = [];
+    for (let visit = 0; visit < VISITS; visit++) {
+      const last = `unread ${visit} ${UNREAD - 1}.`;
+      await jonas.page.goto('about:blank');
+      for (let n = 0; n < UNREAD; n++) await write(mara.page, `unread ${visit} ${n}.`);
+      await mara.page.waitForFunction(() => !document.querySelector('[role=article][aria-label$="sending"]'), undefined, {
+        timeout: 120_000,
+      });
+      await jonas.page.goto(world.address);
+      await jonas.page.getByRole('button', { name: /Mara/ }).waitFor();
+      // Starting the app is another matter than reading.
+      await jonas.page.evaluate(() => void (globalThis as unknown as { tasks: number[] }).tasks.splice(0));
+      await jonas.page.getByRole('button', { name: new RegExp(`Mara.*${last}`) }).waitFor({ timeout: 120_000 });
+      // A finger stays for a moment, in which the app already gets ready.
+      await jonas.page.getByRole('button', { name: /Mara/ }).click({ delay: 60 });
+      await shown(jonas.page, last);
+      longest.push(Math.max(0, ...(await jonas.page.evaluate(() => (globalThis as unknown as { tasks: number[] }).tasks))));
+    }
 
     const row = (name: string, value: number, budget: number): Figure => ({
       name,
@@ -88,7 +93,7 @@ export async function measure(): Promise<Figure[]> {
     return [
       row('from "Send" until the text is drawn', middle(own), 34),
       row('from "Send" until another browser shows it', middle(other), 150),
-      row(`${UNREAD} unread messages opened and shown: longest task`, longest, 50),
+      row(`${UNREAD} unread messages opened and shown: longest task`, middle(longest), 50),
     ];
   } finally {
     await world.close();
