@@ -5,3 +5,18 @@ export const clock = {
 };
 
 export const wait = (ms: number) => new Promise<void>((done) => setTimeout(done, ms));
+
+/**
+ * Ends the current task in the middle of long work, so that taps and frames get their turn. A timer would do that too, but browsers hold
+ * up those of hidden pages.
+ */
+export const nextTask = () =>
+  new Promise<void>((done) => {
+    if (typeof MessageChannel === 'undefined') return void setTimeout(done, 0);
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => {
+      port1.close();
+      done();
+    };
+    port2.postMessage(null);
+  });

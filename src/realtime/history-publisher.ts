@@ -3,7 +3,7 @@ import { RowCipher } from '@/crypto/row-cipher';
 import type { MessageWithRelations } from '@/data/message-reader';
 import type { Place } from '@/data/page-place';
 import { alerts } from '@/platform/alerts';
-import { wait } from '@/platform/clock';
+import { nextTask, wait } from '@/platform/clock';
 import { isId, newId } from '@/platform/ids';
 import { keyValue } from '@/platform/key-value';
 import { log } from '@/platform/log';
@@ -16,6 +16,8 @@ import { reasonOf, type Topic } from './topic-registry';
 const PAGE = 50;
 /** Between two batches the device has time for its person, and the other one for storing. */
 const PAUSE_MS = 100;
+/** so many are sealed or opened in one go */
+export const ROWS_AT_ONCE = 10;
 
 type Run = { sessionId: string; targetDeviceId: string; isSealed: boolean; after: Place | null };
 type Batch = { rows: object[]; last?: Place; hasMore: boolean };
@@ -119,13 +121,15 @@ export class HistoryPublisher {
     const [entry] = recipients;
     if (!entry) throw new Error('The other device has no keys');
     const key = { ciphertext: entry.ciphertext, messageType: entry.messageType };
-    return (rows: MessageWithRelations[]) =>
-      Promise.all(
-        rows.map(async (row, at) => {
-          const { readReceipts: _, reactions: __, ...kept } = row;
-          return { ...openFields(row), sealed: { row: await cipher.seal(kept), ...(at === 0 && { key }) } };
-        }),
-      );
+    return async (rows: MessageWithRelations[]) => {
+      const sealed: object[] = [];
+      for (const [at, row] of rows.entries()) {
+        if (at % ROWS_AT_ONCE === 0) await nextTask();
+        const { readReceipts: _, reactions: __, ...kept } = row;
+        sealed.push({ ...openFields(row), sealed: { row: await cipher.seal(kept), ...(at === 0 && { key }) } });
+      }
+      return sealed;
+    };
   }
 }
 

@@ -4,12 +4,12 @@ import { RowCipher } from '@/crypto/row-cipher';
 import { type HistoryRecord, storeHistory } from '@/data/history';
 import type { Place } from '@/data/page-place';
 import type { Message } from '@/data/schema/messages';
-import { clock, wait } from '@/platform/clock';
+import { clock, nextTask, wait } from '@/platform/clock';
 import { keyValue } from '@/platform/key-value';
 import { log } from '@/platform/log';
 import { type DeviceSyncState, NO_SYNC } from './channels';
 import { cleanIncoming, cleanLinks, isRecord } from './clean-incoming';
-import { placeOf } from './history-publisher';
+import { placeOf, ROWS_AT_ONCE } from './history-publisher';
 import type { Incoming } from './incoming';
 import { showHistory } from './message-windows';
 import type { OwnDevice } from './own-device';
@@ -199,8 +199,9 @@ export class HistoryReceiver {
     const sealed = entries.filter((entry) => isRecord(entry) && isRecord(entry.sealed)) as { sealed: Record<string, unknown> }[];
     const opened: (HistoryRecord | undefined)[] = [];
     let cipher: RowCipher | undefined;
-    // All at once would hold up what the person does meanwhile.
-    for (const { sealed: row } of sealed) {
+    for (const [at, { sealed: row }] of sealed.entries()) {
+      // All at once would hold up what the person does meanwhile.
+      if (at % ROWS_AT_ONCE === 0) await nextTask();
       if (isRecord(row.key)) cipher = await this.open(transfer, row.key);
       opened.push(await (cipher ?? (await transfer.key?.cipher))?.open(String(row.row)).then(asRecord, () => undefined));
     }
