@@ -90,7 +90,7 @@ test('envelopes name only what they need; an edit encrypts the whole message wit
   ]);
   const { message: full } = await createEncryptedPayload(service, message({ replyToMessageId: 'r', forwardCount: 1 }), 'bob');
   expect(full).toMatchObject({ reply_to_message_id: 'r', forward_count: 1, encryption_version: 1, sender_device_id: 'phone' });
-  const edit = await createEncryptedEditPayload(service, message(), 'bob', 'new');
+  const edit = await createEncryptedEditPayload(service, message(), 'bob', { content: 'new', editedAt: createdAt });
   expect(edit.encryptionVersion).toBe(1);
   expect(JSON.parse(edit.recipients[0]?.ciphertext ?? '')).toMatchObject({ content: 'new', type: 'text' });
 });
@@ -140,7 +140,8 @@ test('a text is read only where it was written for', async () => {
   ] as const) {
     const envelope = { ...meta, recipients: sealed(place) };
     expect(await decryptIncomingMessage(service, envelope, 'b1'), JSON.stringify(place)).toMatchObject({ success });
-    expect(await decryptIncomingEdit(service, envelope, 'b1'), JSON.stringify(place)).toMatchObject({ success });
+    const edit = { ...envelope, recipients: sealed({ ...place, editedAt: createdAt }) };
+    expect(await decryptIncomingEdit(service, edit, 'b1'), JSON.stringify(place)).toMatchObject({ success });
   }
 });
 

@@ -24,6 +24,8 @@ export type PlaintextPayload = {
   /** Where the writer put it. Older clients don't say. */
   conversationId?: string;
   id?: string;
+  /** Only of a new text for an older message: when it was written decides which one stays. */
+  editedAt?: string;
 };
 
 /** A direct message as it is pushed: the outer names in snake case, those of the entries in camel case. */
@@ -87,7 +89,8 @@ export const isMeantFor = (written: Place, { id, conversationId }: Place) =>
 
 /** The local message with all its lists, as it is when it has just arrived. Fails for one that was written for another place. */
 export function buildMessageFromPlaintextPayload(payload: PlaintextPayload, meta: MessageMeta) {
-  if (!isMeantFor(payload, meta)) throw new E2EError(`Message ${meta.id} was written for another place`, 'DECRYPTION_FAILED');
+  if (!isMeantFor(payload, meta) || payload.editedAt)
+    throw new E2EError(`Message ${meta.id} was written for another place`, 'DECRYPTION_FAILED');
   const { id, conversationId, senderId, senderDeviceId, createdAt } = meta;
   const { locationData } = payload;
   return {
@@ -103,7 +106,8 @@ export function buildMessageFromPlaintextPayload(payload: PlaintextPayload, meta
     updatedAt: createdAt,
     deliveredAt: null,
     readAt: null,
-    replyToMessageId: payload.replyTo || meta.replyToMessageId || null,
+    // Whoever names the message also says what it answers; of older clients only the envelope may.
+    replyToMessageId: payload.replyTo || (payload.id ? null : meta.replyToMessageId) || null,
     replyPreview: payload.replyPreview || null,
     replySenderName: payload.replySenderName || null,
     replyMedia: payload.replyMedia ?? [],
@@ -175,9 +179,10 @@ export async function createEncryptedEditPayload(
   service: Pick<EncryptionService, 'encryptMessage'>,
   message: Outgoing,
   recipientUserId: string,
-  content: string,
+  { content, editedAt }: { content: string; editedAt: string },
 ) {
-  const { recipients } = await createEncryptedPayload(service, { ...message, content }, recipientUserId).then(({ message }) => message);
+  const payload: PlaintextPayload = { ...messageToPlaintext({ ...message, content }), editedAt };
+  const { recipients } = await service.encryptMessage(payload, recipientUserId, message.conversationId, message.id);
   return { encryptionVersion: 1 as const, recipients };
 }
 
@@ -231,6 +236,9 @@ export async function decryptIncomingMessage(
   return { success: false, error: `No ciphertext for our device (${ourDeviceId})` };
 }
 
+/** What the writer of an edit says of it. Older clients don't say when it was. */
+export type EditedText = { content: string; editedAt?: string };
+
 export async function decryptIncomingEdit(
   service: Pick<EncryptionService, 'decryptMessage'>,
   {
@@ -240,7 +248,7 @@ export async function decryptIncomingEdit(
     ...place
   }: Place & Pick<ReceivedEnvelope, 'senderId' | 'recipients'> & { senderDeviceId: string },
   deviceId: string,
-  keep?: Keep<string>,
+  keep?: Keep<EditedText>,
 ): Promise<{ success: true; content: string } | { success: false; error: string }> {
   const entry = recipients?.find((candidate) => String(candidate.deviceId) === String(deviceId));
   if (!entry) {
@@ -253,12 +261,15 @@ export async function decryptIncomingEdit(
   }
   const textOf = (payload: PlaintextPayload) => {
     if (!isMeantFor(payload, { ...payload, ...place })) throw new E2EError('The edit was written for another message', 'DECRYPTION_FAILED');
-    return payload.content;
+    // Handed over as an edit, the message's first text would undo what its writer has corrected.
+    if ((payload.id || payload.editedAt) && typeof payload.editedAt !== 'string')
+      throw new E2EError('A message is no edit', 'DECRYPTION_FAILED');
+    return payload;
   };
   try {
     const options = keep && { keep: (payload: PlaintextPayload) => keep(textOf(payload)) };
     const { payload } = await service.decryptMessage<PlaintextPayload>(entry, senderId, senderDeviceId, options);
-    return { success: true, content: textOf(payload) };
+    return { success: true, content: textOf(payload).content };
   } catch (failure) {
     return { success: false, error: reason(failure) };
   }

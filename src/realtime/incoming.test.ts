@@ -141,10 +141,11 @@ test('messages are changed by their authors only, whose edits come encrypted', a
   };
   const [author, other] = [mara.userId, jonas.userId];
   const before = await message();
-  const edit = { action: 'edit', editedAt: '2030-01-01T10:00:00.000Z', senderId: author, senderDeviceId: mara.deviceId };
+  const editedAt = '2030-01-01T10:00:00.000Z';
+  const edit = { action: 'edit', editedAt, senderId: author, senderDeviceId: mara.deviceId };
   const encrypted = async (content: string, place = {}) => {
     const row = { ...(await mara.device.messages.getMessage(id)), ...place } as never;
-    return { ...edit, ...(await mara.on(() => createEncryptedEditPayload(mara.device.encryption, row, other, content))) };
+    return { ...edit, ...(await mara.on(() => createEncryptedEditPayload(mara.device.encryption, row, other, { content, editedAt }))) };
   };
   for (const refused of [
     { ...(await encrypted('theirs')), senderId: 'stranger' },
@@ -198,6 +199,38 @@ test('what a stranger to the rules sends points at no file of the reader and tak
   ])
     expect(await receive(refused)).toEqual([]);
   expect(await jonas.device.messages.getMessage('moved')).toBeUndefined();
+});
+
+test('a correction stays the last word, and a text answers only what its writer answered, however the server hands them over', async () => {
+  const close = mara.openConversation(chat);
+  await say('shall we meet?');
+  await vi.waitFor(async () => expect(await texts(jonas)).toContain('shall we meet?'));
+  const { encryption } = mara.device;
+  const time = (hour: number) => `2030-01-03T0${hour}:00:00.000Z`;
+  const row = { id: 'meeting', conversationId: chat, type: 'text', content: 'at six', senderId: mara.userId, createdAt: time(0) } as never;
+  const original = () => mara.on(() => createEncryptedPayload(encryption, row, jonas.userId));
+  const corrected = (content: string, editedAt: string) =>
+    mara.on(() => createEncryptedEditPayload(encryption, row, jonas.userId, { content, editedAt }));
+  const [{ message: first }, { message: again }] = [await original(), await original()];
+  const [seven, eight, nine] = [
+    await corrected('at seven', time(1)),
+    await corrected('at eight', time(2)),
+    await corrected('at nine', time(3)),
+  ];
+
+  const receive = (payload: object) => jonas.on(() => jonas.listener.incoming.receive([payload], chat));
+  expect(await receive({ ...first, recipients: seven.recipients })).toEqual([]);
+  expect(await receive({ ...first, reply_to_message_id: 'shall-we-part' })).toMatchObject([{ content: 'at six', replyToMessageId: null }]);
+  const edit = { action: 'edit', messageId: 'meeting', conversationId: chat, senderId: mara.userId, senderDeviceId: mara.deviceId };
+  for (const [{ recipients }, editedAt] of [
+    [nine, time(3)],
+    [eight, time(4)],
+    [again, time(5)],
+  ] as const) {
+    await jonas.on(() => jonas.listener.incoming.update({ ...edit, encryptionVersion: 1, recipients, editedAt }));
+    expect(await jonas.device.messages.getMessage('meeting')).toMatchObject({ content: 'at nine', updatedAt: time(3) });
+  }
+  close();
 });
 
 test('two tabs open each message once, and both show it; so they do with what is written in one of them', async () => {

@@ -1,4 +1,5 @@
 import type { ChatMessage } from '@/chat/chat-message';
+import type { EditedText } from '@/crypto/payload-codec';
 import type { Queries } from '@/data/power-sync-manager';
 import type { Message } from '@/data/schema/messages';
 import { events } from '@/platform/events';
@@ -37,12 +38,16 @@ async function edit(update: Update, device: OwnDevice, opener: IncomingOpener): 
   const message = await messages.getMessage(id);
   const isAuthor = message?.senderId === senderId && message.conversationId === update.conversationId;
   if (message && !isAuthor) return refuse(`Somebody else's edit of ${id} is refused`);
-  const time = Date.parse(editedAt ?? '');
-  if (message && time <= lastEdit(message)) return 'done';
-  const at = Number.isNaN(time) ? undefined : editedAt;
+  const isOld = (at?: string) => message !== undefined && Date.parse(at ?? '') <= lastEdit(message);
+  if (isOld(editedAt)) return 'done';
   let row: Message | undefined;
-  const keep = (content: string) => async (tx: Queries) => {
-    row = await messages.updateAfterEditWithin(tx, id, { content, isEdited: update.isEdited !== false, editedAt: at, updatedAt: at });
+  const keep = ({ content, editedAt: written = editedAt }: EditedText) => {
+    // The time that was written along with the text is the true one.
+    if (isOld(written)) return undefined;
+    const at = Number.isNaN(Date.parse(written ?? '')) ? undefined : written;
+    return async (tx: Queries) => {
+      row = await messages.updateAfterEditWithin(tx, id, { content, isEdited: update.isEdited !== false, editedAt: at, updatedAt: at });
+    };
   };
   const outcome = await opener.edit({ ...update, id, senderId, senderDeviceId: textOf(update, 'senderDeviceId') }, editedAt, keep);
   if (outcome === 'waiting') return 'waiting';

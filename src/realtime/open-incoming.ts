@@ -6,6 +6,7 @@ import {
   buildMessageFromPlaintextPayload,
   decryptIncomingEdit,
   decryptIncomingMessage,
+  type EditedText,
   isEncryptedPayload,
   isMeantFor,
   type MessageMeta,
@@ -91,21 +92,22 @@ export class IncomingOpener {
   }
 
   /** The new text of an edit. When an encrypted one can't be read, no clear text ever takes its place. */
-  async edit(update: Envelope, editedAt: string | undefined, keep: Keep<string>): Promise<Outcome> {
+  async edit(update: Envelope, editedAt: string | undefined, keep: Keep<EditedText>): Promise<Outcome> {
     const { id, conversationId, content } = update;
     const version = Number(either(update, 'encryptionVersion') ?? 0);
-    if (version === 0 && typeof content === 'string') return this.clearText(update, content, editedAt, keep);
+    if (version === 0 && typeof content === 'string') return this.clearText(update, { content }, editedAt, keep);
     if (version === 1) return this.directEdit(update, keep);
     if (version !== 2) return 'unreadable';
     return this.groupPayload(update, `${id}:edit:${editedAt ?? clock.now()}`, (edit) => {
       const isMeant = isMeantFor({ id: edit.messageId as string, conversationId: edit.conversationId as string }, { id, conversationId });
-      if (edit.type === 'edit' && typeof edit.content === 'string' && isMeant) return keep(edit.content);
+      if (edit.type === 'edit' && typeof edit.content === 'string' && isMeant)
+        return keep({ content: edit.content, editedAt: textOf(edit, 'editedAt') });
       log.warn(`[Messages] Invalid group edit payload for ${id}`);
       return undefined;
     });
   }
 
-  private async directEdit(update: Envelope, keep: Keep<string>): Promise<Outcome> {
+  private async directEdit(update: Envelope, keep: Keep<EditedText>): Promise<Outcome> {
     const { id, conversationId, senderId, senderDeviceId = '', recipients } = update;
     const edit = { id, conversationId, senderId, senderDeviceId, recipients: recipients as ReceivedEnvelope['recipients'] };
     const result = await decryptIncomingEdit(this.device.encryption, edit, this.device.deviceId, keep);

@@ -65,7 +65,7 @@ export class Payloads {
     const recipientId = await this.recipientOf(conversation, 'Failed to edit message');
     if (!recipientId) return { content: edit.content };
     const { recipients } = await this.sealed('Failed to edit message', () =>
-      createEncryptedEditPayload(this.device.encryption, outgoingCopy(message) as never, recipientId, edit.content),
+      createEncryptedEditPayload(this.device.encryption, outgoingCopy(message) as never, recipientId, edit),
     );
     return { encryption_version: 1, recipients };
   }
