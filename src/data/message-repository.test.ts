@@ -67,6 +67,8 @@ describe('a copy that arrives again', () => {
     expect(await repo.createMessageLink(link(id('m')))).toBeUndefined();
     await repo.updateMessageAfterEdit(id('m'), { content: 'edited elsewhere', isEdited: true });
     expect(await repo.getMessage(id('m'))).toMatchObject(bare);
+    const answer = record('answer', { replyToMessageId: id('m'), replyPreview: 'm' });
+    expect(await repo.upsertMany([answer])).toMatchObject([{ content: 'answer', replyPreview: null }]);
   });
 
   it('never brings back what the person removed from this device', async () => {

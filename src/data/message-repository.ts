@@ -6,7 +6,7 @@ import { attachMedia, type MediaItem } from './message-attachments';
 import { editedMessage, type MessagePatch, type MessageRecord, normalizeDateFields } from './message-copies';
 import { MessageQueries } from './message-queries';
 import { addEntrySql, findMessages, type MessageHit, messageIndex, removeEntrySql } from './message-search';
-import { messageRows, storeMessages, storeMessagesWithin } from './message-upserts';
+import { EMPTY_QUOTE, emptyQuotes, messageRows, storeMessages, storeMessagesWithin } from './message-upserts';
 import { oneOf } from './one-of';
 import type { Queries } from './power-sync-manager';
 import {
@@ -27,9 +27,6 @@ type Edit = { content: string; isEdited: boolean; editedAt?: Moment | null; upda
 
 const SLICE = 250;
 
-/** What is left of a quote when its message is taken back: the answer's own words stay. */
-const EMPTY_QUOTE = { replyPreview: null, replyMedia: [], replyMediaIndex: null };
-
 const rememberDeleted = (ids: SQL) =>
   sql`INSERT INTO deleted_messages(id, deleted_at) SELECT DISTINCT id, ${clock.iso()} FROM (${ids}) WHERE id NOT IN (SELECT id FROM deleted_messages)`;
 
@@ -39,8 +36,11 @@ export class MessageRepository extends MessageQueries {
     return logged('Failed to create message:', async () => {
       const now = clock.iso();
       const row = messageRows.complete({ createdAt: now, updatedAt: now, ...normalizeDateFields(message) });
-      await this.powerSync.execute(messageRows.insertSql, messageRows.insertParameters(row));
-      return row;
+      const [stored = row] = await this.powerSync.writeTransaction(async (tx) => {
+        await tx.execute(messageRows.insertSql, messageRows.insertParameters(row));
+        return emptyQuotes(tx, [row]);
+      });
+      return stored;
     });
   }
 

@@ -9,10 +9,21 @@ export const messageRows = rowCodec(messages);
 /** so few that a screen can draw between two slices, so many that the trips to the database don't count */
 const SLICE = 100;
 
-/** An answer may be older than the deletion of what it quotes, and arrive after it. */
+/** What is left of a quote when its message is taken back: the answer's own words stay. */
+export const EMPTY_QUOTE = { replyPreview: null, replyMedia: [], replyMediaIndex: null };
 const EMPTY_QUOTES_SQL = `UPDATE messages SET reply_preview = NULL, reply_media = '[]', reply_media_index = NULL
   WHERE id IN (SELECT value FROM json_each(?))
-  AND EXISTS (SELECT 1 FROM messages o WHERE o.id = messages.reply_to_message_id AND o.deleted_at IS NOT NULL AND o.is_deleted_for_all)`;
+  AND EXISTS (SELECT 1 FROM messages o WHERE o.id = messages.reply_to_message_id AND o.deleted_at IS NOT NULL AND o.is_deleted_for_all)
+  RETURNING id`;
+
+/** An answer may be older than the deletion of what it quotes, and be stored after it. Gives the rows as they are then. */
+export async function emptyQuotes(tx: Transaction, rows: Message[]): Promise<Message[]> {
+  const answers = rows.filter(({ replyToMessageId, replyPreview, replyMedia }) => replyToMessageId && (replyPreview || replyMedia?.length));
+  if (!answers.length) return rows;
+  const emptied = await tx.getAll<{ id: string }>(EMPTY_QUOTES_SQL, [JSON.stringify(answers.map(({ id }) => id))]);
+  const ids = new Set(emptied.map(({ id }) => id));
+  return rows.map((row) => (ids.has(row.id) ? { ...row, ...EMPTY_QUOTE } : row));
+}
 
 async function storeSlice(tx: Transaction, records: MessageRecord[], times: Partial<Message>): Promise<Message[]> {
   const ids = [JSON.stringify(records.map(({ id }) => id))];
@@ -42,9 +53,7 @@ async function storeSlice(tx: Transaction, records: MessageRecord[], times: Part
   if (updated.length) await tx.executeBatch(messageRows.updateSql, updated.map(messageRows.updateParameters));
   for (const table of deleted.length ? ['message_media', 'message_links'] : [])
     await tx.execute(`DELETE FROM ${table} WHERE message_id IN (SELECT value FROM json_each(?))`, [JSON.stringify(deleted)]);
-  const answers = rows.filter(({ replyToMessageId, replyPreview, replyMedia }) => replyToMessageId && (replyPreview || replyMedia?.length));
-  if (answers.length) await tx.execute(EMPTY_QUOTES_SQL, [JSON.stringify(answers.map(({ id }) => id))]);
-  return result;
+  return emptyQuotes(tx, result);
 }
 
 /**

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { ComposerReplyContext } from '@/chat/chat-state';
-import { useUser } from '@/chat/chat-store';
+import { useChatStore, useUser } from '@/chat/chat-store';
 import { useQuotedPicture } from '@/features/media/use-quoted-picture';
 import { marks } from '@/ui/components/drawings';
 import { IconButton } from '@/ui/components/IconButton';
@@ -37,9 +37,13 @@ function Answer({ replyContext }: { replyContext: ComposerReplyContext }) {
   const { composerKey, setReplyContext } = useMessageComposerContext().composer;
   const ownName = useUser()?.alias;
   const picture = useQuotedPicture(composerKey, replyContext);
+  const { replyToMessageId, replySenderName } = replyContext;
+  const isTakenBack = useChatStore((state) =>
+    state.messages[composerKey]?.some(({ id, deletedAt }) => id === replyToMessageId && deletedAt),
+  );
   return (
     <Banner label="Answer" onClose={() => setReplyContext(null)}>
-      <MessageQuote quote={replyContext} picture={picture} ownName={ownName} />
+      <MessageQuote quote={isTakenBack ? { replySenderName } : replyContext} picture={picture} ownName={ownName} />
     </Banner>
   );
 }

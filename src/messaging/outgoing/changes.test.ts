@@ -79,13 +79,18 @@ test.each(['direct', 'group'] as const)('in a %s chat everybody sees what is cor
     await everywhere(id, { isPinned: false, pinnedBy: null }, chat);
   } else expect(notices).toEqual(['Failed to sync pin. Pin saved locally only.']);
 
-  const answer = { replyToMessageId: id, replyPreview: 'See you at seven', replySenderName: 'Mara' };
-  await jonas.on(() => jonas.service.sendMessage({ conversationId: chat, content: 'Fine', type: 'text', replyInfo: answer }));
-  const { id: answerId = '' } = shown(jonas, chat)[0] ?? {};
+  const replyInfo = { replyToMessageId: id, replyPreview: 'See you at seven', replySenderName: 'Mara' };
+  const answer = async (content: string) => {
+    await jonas.on(() => jonas.service.sendMessage({ conversationId: chat, content, type: 'text', replyInfo }));
+    return shown(jonas, chat)[0]?.id ?? '';
+  };
+  const answerId = await answer('Fine');
   await everywhere(answerId, { replyPreview: 'See you at seven' }, chat);
   await mara.on(() => mara.service.deleteMessage(id, true));
   await everywhere(id, { content: null, isDeletedForAll: true, editHistory: [] }, chat);
   await everywhere(answerId, { content: 'Fine', replyPreview: null }, chat);
+  // One that was begun before.
+  await everywhere(await answer('And where?'), { content: 'And where?', replyPreview: null }, chat);
 });
 
 test('what is corrected, pinned and deleted while another device of the person is away is so there when it is back', async () => {

@@ -1,10 +1,12 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import { mergeMessages } from '@/chat/merge-messages';
+import { EMPTY_QUOTE } from '@/data/message-upserts';
 import { countUnsent } from '@/data/unsent-messages';
 import { alerts } from '@/platform/alerts';
 import { events } from '@/platform/events';
 import { log } from '@/platform/log';
 import { singleFlight } from '@/platform/single-flight';
+import { showChange } from '@/realtime/message-windows';
 import type { OwnDevice } from '@/realtime/own-device';
 import { ExistingMessages } from './existing-messages';
 import { newMessage, type OutgoingMessage, type SendMessageInput } from './new-message';
@@ -79,7 +81,9 @@ export class MessageService extends ExistingMessages {
   private async store(message: OutgoingMessage) {
     // The attachments first, since the message may be on its way as soon as it is stored.
     await this.device.messages.addMediaToMessage(message.id, message.conversationId, message.media);
-    await this.device.messages.createMessage(message);
+    const row = await this.device.messages.createMessage(message);
+    // What it answers may have been taken back since.
+    if (row.replyToMessageId && !row.replyPreview && !row.replyMedia?.length) showChange(this.device, message, EMPTY_QUOTE);
     this.device.otherTabs.tell({ conversationId: message.conversationId, arrived: [message.id] });
     events.emit('textsStored', { userId: this.device.userId, conversationId: message.conversationId, messages: [message] });
   }
