@@ -16,11 +16,16 @@ const state = useCallStore.getState;
 
 /** Outlives the app, which may have to find its way back. */
 const UNDER_WAY = 'callUnderWay';
+const MUTED = 'muted';
+useCallStore.subscribe(({ activeCallId, isMuted }, before) => {
+  if (activeCallId === before.activeCallId && isMuted === before.isMuted) return;
+  void (activeCallId ? keyValue.write(UNDER_WAY, isMuted ? MUTED : activeCallId) : keyValue.remove(UNDER_WAY));
+});
 
 export const enterCall: typeof callActions.setActiveCall = (call, ...rest) => {
   callsOver.delete(call.callId);
   callWindow.take();
-  void keyValue.write(UNDER_WAY, call.callId);
+  events.emit('callBegins', undefined);
   callActions.setActiveCall(call, ...rest);
 };
 
@@ -65,7 +70,6 @@ export function callIsOver(callId: string, reason = 'ended') {
   callsOver.add(callId);
   callActions.clearActiveCall();
   callWindow.leave();
-  void keyValue.remove(UNDER_WAY);
   phoneCalls.end(callId);
   const text = FAREWELLS.get(reason)?.(peerName || 'The other side');
   if (text) events.emit('notice', text);
@@ -101,19 +105,31 @@ export function failCall(callId: string, text: string, tell: (callId: string) =>
   return tell(callId);
 }
 
-/** Back into the call that this device was in when the app was closed or its page loaded anew. */
+/**
+ * Back into the call that this device was in when the app was closed or its page loaded anew. Nobody is heard who was not heard before,
+ * and the camera waits for a press.
+ */
 export const resumeCall = singleFlight(async (ownId: string) => {
-  if (state().activeCallId || !(await keyValue.read(UNDER_WAY)) || (await callWindow.isTaken())) return;
+  const underWay = !state().activeCallId && (await keyValue.read(UNDER_WAY));
+  if (!underWay || (await callWindow.isTaken())) return;
   const call = await getActiveCall().catch((failure) => void log.warn('[Calls] The call under way is not known:', failure));
   if (state().activeCallId) return;
   if (call === null) return keyValue.remove(UNDER_WAY);
   if (!call || callsOver.has(call.call_id)) return;
   const credentials = await getCallToken(call.call_id).catch(() => undefined);
   if (!credentials || state().activeCallId || callsOver.has(call.call_id)) return;
-  const { call_id: callId, room_name: roomName, conversation_id: conversationId, call_type: callType, active_seconds: seconds } = call;
+  const { call_id: callId, room_name: roomName, conversation_id: conversationId, active_seconds: seconds } = call;
   const callStartTime = seconds === null ? null : new Date(clock.now() - seconds * 1000);
   enterCall(
-    { callId, roomName, conversationId, callType, isInitiator: call.started_by === ownId, peerName: call.peer_name, callStartTime },
+    {
+      callId,
+      roomName,
+      conversationId,
+      isInitiator: call.started_by === ownId,
+      peerName: call.peer_name,
+      callStartTime,
+      isMuted: underWay === MUTED,
+    },
     credentials,
     credentials.call_action_token,
   );

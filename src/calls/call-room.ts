@@ -132,14 +132,18 @@ export class CallRoom {
     try {
       await this.publishMicrophone(room);
     } catch (failure) {
-      log.error('[Audio] Error enabling microphone:', failure);
       if (this.hasLeft) return;
       this.microphone?.stop();
       this.microphone = undefined;
       this.hasNoMicrophone = true;
-      events.emit('notice', "The microphone can't be used. Another app may have it, or Mivra isn't allowed to.");
-      this.options.onMicrophoneFailed();
+      this.tellUnheard(failure);
     }
+  }
+
+  private tellUnheard(failure: unknown) {
+    log.error('[Audio] Error enabling microphone:', failure);
+    events.emit('notice', "The microphone can't be used. Another app may have it, or Mivra isn't allowed to.");
+    this.options.onMicrophoneFailed();
   }
 
   private async publishMicrophone(room: livekit.Room) {
@@ -172,7 +176,7 @@ export class CallRoom {
     // Silence is at once, whatever else takes its time.
     if (isMuted && this.microphone) this.microphone.mediaStreamTrack.enabled = false;
     if (!isMuted && this.hasNoMicrophone && this.room) return this.openMicrophone(this.room);
-    await this.applyMute();
+    await this.applyMute().catch((failure) => this.tellUnheard(failure));
   }
 
   async setCamera(isOn: boolean) {
@@ -219,6 +223,11 @@ export class CallRoom {
         this.voices.get(track)?.();
         this.voices.delete(track);
         this.look();
+      })
+      .on(RoomEvent.TrackMuted, ({ track }) => {
+        // It was pulled out or forbidden, and there is no other.
+        if (track && track === this.microphone && !this.isMuted && this.microphone.mediaStreamTrack.readyState === 'ended')
+          this.tellUnheard(new Error('The microphone is gone.'));
       })
       .on(RoomEvent.Disconnected, (reason) => {
         // Before the first connection, `connect` says what is wrong.

@@ -70,6 +70,7 @@ type ActiveCall = {
   peerName?: string;
   /** of a call that has begun before */
   callStartTime?: Date | null;
+  isMuted?: boolean;
 };
 
 /** Calls that are over for this device. A push that comes late, or an answer in the phone's own interface, brings none of them back. */

@@ -3,6 +3,7 @@ import type { ChatMedia } from '@/chat/chat-message';
 import { VoiceRecorder } from '@/messaging/media/voice-recorder';
 import { alerts } from '@/platform/alerts';
 import { wait } from '@/platform/clock';
+import { events } from '@/platform/events';
 import { impactLight } from '@/platform/haptics';
 import { log } from '@/platform/log';
 import { MicrophonePermissionUtil, type PermissionResult, settingsButtons } from '@/platform/microphone-permission';
@@ -33,8 +34,8 @@ const tellFailure = (failure: unknown) => {
 };
 
 /**
- * The logic of the record button: one press starts, the next one stops. Who leaves the conversation meanwhile finds the note in its
- * composer.
+ * The logic of the record button: one press starts, the next one stops. Who leaves the conversation meanwhile, or enters a call, finds
+ * the note in its composer.
  */
 export function useAudioRecording(composerKey: string, onRecordingComplete: (note: ChatMedia) => void) {
   const [isRecording, setRecording] = useState(false);
@@ -58,7 +59,9 @@ export function useAudioRecording(composerKey: string, onRecordingComplete: (not
       },
     });
     recorder.current = own;
+    const leaveIt = events.on('callBegins', () => void own.stop());
     return () => {
+      leaveIt();
       void own.stop();
       end();
     };

@@ -1,5 +1,6 @@
 import { useVideoPlayer, VideoView } from 'expo-video';
 import { useEffect } from 'react';
+import { events } from '@/platform/events';
 import { useShownAddress } from '@/platform/shown-address';
 
 type Props = {
@@ -17,6 +18,7 @@ export function VideoFile({ address, isStill = false, isCurrent = false }: Props
   });
   useEffect(() => {
     if (!isCurrent) player.pause();
+    return events.on('callBegins', () => player.pause());
   }, [player, isCurrent]);
   return (
     <VideoView

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { events } from '@/platform/events';
 import { log } from '@/platform/log';
 import { openSound } from '@/platform/sound';
 import type { Sound, SoundState } from '@/platform/sound.types';
@@ -28,6 +29,11 @@ export function useSoundPlayer(slot: SoundSlot, address: string | undefined, dur
       setState('stopped');
     };
   }, [address]);
+
+  useEffect(() => {
+    if (state !== 'playing') return;
+    return events.on('callBegins', () => void sound.current?.then((opened) => opened.pause()));
+  }, [state]);
 
   const fail = (failure: unknown) => {
     log.error('The sound cannot be played:', failure);
