@@ -6,12 +6,13 @@ import { KeyDistributionService } from './key-distribution';
 import { SenderKeyDistributionService } from './sender-key-distribution';
 import { SignalSenderKeyStore } from './sender-key-store';
 import { SessionBuilderService } from './session-builder';
+import { shownMembers } from './shown-members';
 
 /** What writing and reading in groups needs, and keeping their keys in step with their members. */
 export function groupServices(db: Database, userId: string, deviceId: string) {
   const senderKeys = new SignalSenderKeyStore(db);
   const cipher = new GroupCipherService(senderKeys, new GroupEpochStore(db), userId, deviceId);
-  const distribution = new KeyDistributionService(cipher, new SessionBuilderService(db), userId, deviceId);
+  const distribution = new KeyDistributionService(cipher, new SessionBuilderService(db), userId, deviceId, shownMembers(db));
   const membership = new GroupMembershipHandler(senderKeys, cipher, distribution);
   return { senderKeys, cipher, distribution, membership, receiver: new SenderKeyDistributionService(db) };
 }

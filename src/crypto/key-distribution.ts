@@ -10,6 +10,7 @@ import type { EncryptedMessage, PairwiseMessageType } from './encryption-service
 import type { GroupCipherService, SenderKeyDistribution } from './group-cipher';
 import { fetchUserDevices } from './key-server';
 import type { SessionBuilderService } from './session-builder';
+import type { RequireShown } from './shown-members';
 import type { Message } from './signal/session-cipher';
 
 /** how long a push waits for its answer */
@@ -67,6 +68,7 @@ export class KeyDistributionService {
     private readonly sessions: Pick<SessionBuilderService, 'encryptForDevices' | 'encryptOnNewSession'>,
     private readonly currentUserId: string,
     private readonly currentDeviceId: string,
+    private readonly requireShown: RequireShown,
   ) {}
 
   /** Gives the answer. Fails when it is a refusal, or doesn't come in time. */
@@ -99,6 +101,10 @@ export class KeyDistributionService {
     const distribution = await this.cipher.createDistributionMessage(conversationId, groupEpoch);
     const plaintext = this.plaintextOf(distribution, conversationId, groupEpoch);
     const participants = await fetchGroupParticipantsWithDevices(conversationId);
+    await this.requireShown(
+      conversationId,
+      participants.flatMap(({ userId }) => userId || []),
+    );
     const targets = participants.flatMap(({ userId, devices }) =>
       devices.flatMap(({ deviceId }) => (userId && deviceId && deviceId !== this.currentDeviceId ? { userId, deviceId } : [])),
     );
@@ -145,6 +151,7 @@ export class KeyDistributionService {
   }
 
   async distributeSenderKeyToMember(conversationId: string, userId: string, groupEpoch: number, channel: PushChannel) {
+    await this.requireShown(conversationId, [userId]);
     for (const { deviceId } of await fetchUserDevices(userId)) {
       if (!deviceId || deviceId === this.currentDeviceId) continue;
       await this.distributeSenderKeyToDevice(conversationId, userId, deviceId, groupEpoch, channel).catch((failure) =>

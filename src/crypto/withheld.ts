@@ -4,7 +4,9 @@ type Reason =
   /** the person was marked "verified" and has another identity now, to which the writer hasn't agreed */
   | 'not-agreed'
   /** it was written for a former identity, or for the person's other devices, and was read there */
-  | 'read-before';
+  | 'read-before'
+  /** the server names somebody as a member of a group whom the writer can't see there */
+  | 'not-shown';
 
 /** What could be encrypted, but must not leave for the identity that a device shows now. */
 export class Withheld extends E2EError {

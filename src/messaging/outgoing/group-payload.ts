@@ -5,7 +5,7 @@ import type { ChatMessage } from '@/chat/chat-message';
 import { E2EError, getE2EErrorCode } from '@/crypto/e2e-error';
 import type { PushChannel } from '@/crypto/key-distribution';
 import { messageToPlaintext } from '@/crypto/payload-codec';
-import { awaitsAgreement } from '@/crypto/withheld';
+import { Withheld } from '@/crypto/withheld';
 import type { Addressees } from '@/data/unsent-messages';
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
@@ -76,7 +76,7 @@ export async function encryptForGroup(device: OwnDevice, conversationId: string,
 
 const isTokenRefused = (failure: unknown) => failure instanceof E2EError && TOKEN_CODES.includes(failure.details?.serverCode);
 const mayPass = (failure: unknown) =>
-  isUnanswered(failure) || isTokenRefused(failure) || awaitsAgreement(failure) || getE2EErrorCode(failure) === 'CHANNEL_PUSH_TIMEOUT';
+  isUnanswered(failure) || isTokenRefused(failure) || failure instanceof Withheld || getE2EErrorCode(failure) === 'CHANNEL_PUSH_TIMEOUT';
 
 const MESSAGE_FAILURES = {
   notReady: 'Group encryption is initializing. Please retry in a moment.',

@@ -1,5 +1,6 @@
 import { eq } from 'drizzle-orm';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { apiClient } from '@/api/api-client';
 import { createConversation, getConversation } from '@/api/conversations-api';
 import { addParticipants, updateConversationParticipantStatus } from '@/api/participants-api';
 import { KeyGenerationService } from '@/crypto/key-generation';
@@ -100,6 +101,24 @@ test('a group from its first message to somebody’s return', async () => {
   await mara.say(group, 'no');
   Object.assign(read, { 'did he say why?': [mara, amina], no: [mara, amina] });
   await haveRead(read);
+}, 60_000);
+
+test('nobody reads along whom the person doesn’t see among the members', async () => {
+  const { get } = apiClient;
+  const ghost = { user_id: jonas.userId, devices: [{ device_id: jonas.deviceId }] };
+  const asked = vi.spyOn(apiClient, 'get').mockImplementation(async (url, ...rest) => {
+    const answer = (await get.call(apiClient, url, ...rest)) as { data: { participants: object[] } };
+    if (url.endsWith('/participants/devices')) answer.data.participants.push(ghost);
+    return answer as never;
+  });
+  const handed = vi.spyOn(mara.device.groups.distribution, 'pushWithAck');
+  const sending = mara.say(group, 'between us');
+  await mara.on(() => mara.device.groups.membership.handleMemberAdded(group, jonas.userId, 9, {} as never).catch(() => {}));
+  expect(await sending).toBe('waiting');
+  expect(JSON.stringify(handed.mock.calls.map(([, , payload]) => payload))).not.toContain(jonas.userId);
+  asked.mockRestore();
+  await soon(async () => expect((await texts(amina)).at(-1)).toBe('between us'));
+  expect(await texts(jonas)).not.toContain('between us');
 }, 60_000);
 
 test('a device that lost its keys, or the text before it was stored, gets it from the sender', async () => {
