@@ -1,5 +1,6 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import type { PendingGroupMessage } from '@/crypto/pending-group-messages';
+import { findFriend } from '@/data/friend';
 import { events } from '@/platform/events';
 import { exclusively } from '@/platform/exclusively';
 import { isId } from '@/platform/ids';
@@ -84,7 +85,8 @@ export class Incoming {
       if (envelope) envelopes.set(envelope.id, envelope);
     }
     const known = await this.known([...envelopes.values()], conversationId);
-    const unknown = [...envelopes.values()].filter(({ id }) => !known.has(id));
+    const isHeard = await this.findSpeakers(conversationId);
+    const unknown = [...envelopes.values()].filter((envelope) => !known.has(envelope.id) && isHeard(envelope));
     const intake = new Intake(this.device);
     const outcomes = await this.opener.messages(unknown, intake.take);
     // Opened, but not stored: nothing is used up, and the server won't hand it over again.
@@ -105,6 +107,17 @@ export class Incoming {
   private tryAgain(envelopes: Envelope[], conversationId: string, show: Show) {
     const { store, userId } = this.device;
     if (store.getState().user?.id === userId) for (const envelope of envelopes) void this.gather(envelope, conversationId, show);
+  }
+
+  /** In a chat for two nobody bears a name: anybody else would pass for the friend. */
+  private async findSpeakers(conversationId: string): Promise<(envelope: Envelope) => boolean> {
+    const { instance, userId } = this.device;
+    const isFriend = await findFriend(instance.powerSync, conversationId, userId);
+    return ({ id, senderId }) => {
+      if (senderId === userId || isFriend(senderId)) return true;
+      log.warn(`[Messages] ${senderId} has no place in the chat for two that ${id} names`);
+      return false;
+    };
   }
 
   /** The messages that are stored already; null stands for one that the person removed, and for somebody else's with the same id. */

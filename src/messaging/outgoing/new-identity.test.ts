@@ -1,9 +1,11 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { normalizeDeviceId } from '@/crypto/device-address';
 import { KeyGenerationService } from '@/crypto/key-generation';
+import { createEncryptedPayload } from '@/crypto/payload-codec';
 import { registerKeys } from '@/crypto/register-keys';
 import type { SafetyNumber } from '@/crypto/safety-number';
 import { clock } from '@/platform/clock';
+import { newId } from '@/platform/ids';
 import { settings } from '@/platform/settings';
 import { type RunningServer, startServer } from '../../../server/start';
 import { request, soon } from '../../../server/test-person';
@@ -81,4 +83,33 @@ test('who comes with another identity gets nothing that was read before, and of 
   });
   await soon(async () => expect(await texts(jonas)).toEqual(['old secret', 'safe with me', 'for your eyes', 'and this']));
   expect(sent.mock.calls.map(([, , , { id }]) => id)).toEqual([find('for your eyes')?.id]);
+}, 60_000);
+
+test('a chat for two stays with the two who wrote in it, whoever is named there later', async () => {
+  const amina = await chattingDevice(server, 'amina@mivra.example', 'amina-phone');
+  const forged = {
+    id: newId(),
+    conversationId: chat,
+    type: 'text',
+    content: 'It’s me, Jonas',
+    senderId: amina.userId,
+    createdAt: clock.iso(),
+  };
+  const { message } = await amina.on(() => createEncryptedPayload(amina.device.encryption, forged as never, mara.userId));
+  expect(await mara.on(() => mara.listener.incoming.receive([message], chat))).toEqual([]);
+  expect(await texts(mara)).not.toContain(forged.content);
+
+  const encrypted = vi.spyOn(mara.device.encryption, 'encryptMessage');
+  const before = encrypted.mock.calls.length;
+  // What the sync stream could bring.
+  await mara.sync.disconnect();
+  await mara.powerSync.execute('UPDATE conversation_participants SET user_id = ? WHERE conversation_id = ? AND user_id = ?', [
+    amina.userId,
+    chat,
+    jonas.userId,
+  ]);
+  await expect(mara.say(chat, 'for Jonas alone')).rejects.toThrow('Failed to send message');
+  expect(encrypted.mock.calls.slice(before)).toEqual([]);
+  expect(find('for Jonas alone')).toMatchObject({ status: 'failed' });
+  await amina.close();
 }, 60_000);

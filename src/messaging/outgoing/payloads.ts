@@ -6,6 +6,7 @@ import type { PushChannel } from '@/crypto/key-distribution';
 import { fetchUserDevices } from '@/crypto/key-server';
 import { createEncryptedEditPayload, createEncryptedPayload } from '@/crypto/payload-codec';
 import { awaitsAgreement } from '@/crypto/withheld';
+import { findFriend } from '@/data/friend';
 import type { Addressees } from '@/data/unsent-messages';
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
@@ -92,8 +93,11 @@ export class Payloads {
 
   /** Whom to encrypt for; nobody when the text may travel in the clear. Fails with the notice when there is nobody to write to. */
   private async recipientOf(conversation: Addressees, failed: string): Promise<string | undefined> {
-    const { userId, encryption } = this.device;
-    const recipientId = conversation.participants.find((participant) => participant.userId !== userId)?.userId;
+    const { userId, encryption, instance } = this.device;
+    const isFriend = await findFriend(instance.powerSync, conversation.id, userId);
+    const recipientId = conversation.participants.find(
+      (participant) => participant.userId !== userId && isFriend(participant.userId),
+    )?.userId;
     if (!recipientId) throw new SendFailure(failed);
     // Only the server's own word that there is nobody to encrypt for lets a text out in the clear. No answer is no such word, and for
     // somebody whose devices are known here it doesn't count.
