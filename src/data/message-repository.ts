@@ -69,10 +69,11 @@ export class MessageRepository extends MessageQueries {
     return storeMessages(this.powerSync, records, { createdAt: now, updatedAt: now });
   }
 
-  /** As a part of a transaction: the messages with their media. */
-  async storeWithin(tx: Queries, records: (MessageRecord & { media?: MediaItem[] })[]) {
-    if (records.length) await storeMessagesWithin(tx, records);
+  /** As a part of a transaction: the messages with their media. Gives the stored rows. */
+  async storeWithin(tx: Queries, records: (MessageRecord & { media?: MediaItem[] })[]): Promise<Message[]> {
+    const rows = records.length ? await storeMessagesWithin(tx, records) : [];
     for (const { id, conversationId, media } of records) if (media?.length) await attachMedia(tx, id, conversationId, media);
+    return rows;
   }
 
   updateMessage(id: string, patch: MessagePatch): Promise<Message | undefined> {

@@ -84,7 +84,7 @@ export class ConversationEvents {
     topic.on('new:unread_messages', async (payload) => {
       if (!isRecord(payload) || !Array.isArray(payload.messages)) return;
       const messages = await this.incoming.receive(payload.messages, conversationId, (messages) => {
-        this.defer(conversationId, () => showMessages(this.device, conversationId, messages, this.views.has(conversationId)));
+        this.defer(conversationId, () => this.show(conversationId, messages));
       });
       const last = messages.at(-1);
       if (!last) return log.warn('[Messages] No unread messages processed successfully');
@@ -105,6 +105,12 @@ export class ConversationEvents {
     });
   }
 
+  private show(conversationId: string, messages: ChatMessage[]) {
+    const isOpen = this.views.has(conversationId);
+    showMessages(this.device, conversationId, messages, isOpen);
+    if (isOpen) void this.reactions.look(conversationId, messages);
+  }
+
   private defer(conversationId: string, change: () => void) {
     const view = this.views.get(conversationId);
     if (view) view.defer(change);
@@ -120,7 +126,7 @@ export class ConversationEvents {
     const view = this.views.get(conversationId);
     const [seen] = arrivals.filter(({ senderId }) => senderId !== userId).sort(newestFirst);
     if (seen) this.reading.seen(conversationId, seen.id);
-    const show = () => showMessages(this.device, conversationId, arrivals, view !== undefined);
+    const show = () => this.show(conversationId, arrivals);
     const shown = new Set(messages[conversationId]?.map(({ id }) => id));
     const news = arrivals.filter(({ id }) => !shown.has(id));
     if (!view || !news.length) return show();

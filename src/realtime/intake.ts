@@ -1,7 +1,6 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import type { Write } from '@/crypto/open-together';
-import { rowCodec } from '@/data/row-codec';
-import { messages } from '@/data/schema/messages';
+import type { Message } from '@/data/schema/messages';
 import { log } from '@/platform/log';
 import { cleanIncoming, type IncomingMessage, isRecord } from './clean-incoming';
 import type { OwnDevice } from './own-device';
@@ -11,6 +10,7 @@ import type { Envelope } from './payload-shapes';
 export class Intake {
   private readonly taken = new Map<string, IncomingMessage>();
   private readonly unwritten = new Map<string, IncomingMessage>();
+  private readonly rows = new Map<string, Message>();
 
   constructor(private readonly device: OwnDevice) {}
 
@@ -31,21 +31,21 @@ export class Intake {
   private write: Write = async (tx) => {
     const records = [...this.unwritten.values()];
     this.unwritten.clear();
-    await this.device.messages.storeWithin(tx, records);
+    for (const row of await this.device.messages.storeWithin(tx, records)) this.rows.set(row.id, row);
   };
 
   has = (id: string) => this.taken.has(id);
 
   /** The message as it will be read from the database. */
   shown(id: string): ChatMessage[] {
-    const taken = this.taken.get(id);
-    if (!taken) return [];
-    const { media = [], ...message } = taken;
-    const { conversationId, createdAt } = message;
+    const row = this.rows.get(id);
+    if (!row) return [];
+    const { conversationId, createdAt } = row;
     return [
       {
-        ...codec.complete({ updatedAt: createdAt, ...message }),
-        media: media.map((item) => ({ createdAt, ...item, messageId: id, conversationId })),
+        ...row,
+        updatedAt: row.updatedAt || createdAt,
+        media: (this.taken.get(id)?.media ?? []).map((item) => ({ createdAt, ...item, messageId: id, conversationId })),
         readReceipts: [],
         reactions: [],
         links: [],
@@ -53,5 +53,3 @@ export class Intake {
     ];
   }
 }
-
-const codec = rowCodec(messages);

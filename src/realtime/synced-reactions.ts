@@ -28,16 +28,20 @@ export class SyncedReactions {
 
   follow(conversationId: string): () => void {
     const subscription = new AbortController();
-    const onChange = () =>
-      this.show(conversationId).catch((failure) => log.warn('[Messages] Reactions may be missing on the screen:', failure));
+    const onChange = () => this.look(conversationId);
     const options = { tables: ['message_reactions'], signal: subscription.signal, throttleMs: 100 };
     this.device.instance.powerSync.onChange({ onChange }, options);
     return () => subscription.abort();
   }
 
-  private async show(conversationId: string) {
+  /** To be called for new messages too: their reactions may have come before them. */
+  look = (conversationId: string, among = this.device.store.getState().messages[conversationId] ?? []) =>
+    this.show(conversationId, new Set(among.map(({ id }) => id))).catch((failure) =>
+      log.warn('[Messages] Reactions may be missing on the screen:', failure),
+    );
+
+  private async show(conversationId: string, ids: Set<string>) {
     const { store, instance } = this.device;
-    const ids = new Set((store.getState().messages[conversationId] ?? []).map(({ id }) => id));
     if (!ids.size) return;
     const found = await instance.db
       .select()
