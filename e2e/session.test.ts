@@ -97,8 +97,11 @@ test('a damaged database is filled again', async () => {
 test('signing out tells what is still to be sent, and sends it when there is a connection', async () => {
   const [{ page, context }, jonas] = await Promise.all([world.enter('Mara'), world.enter('Jonas')]);
   await open(page, 'Jonas');
+  const window = await context.newPage();
+  await window.goto(page.url());
   await context.setOffline(true);
   await write(page, 'Last words');
+  await shows(window, 'Last words');
   await page.getByRole('button', { name: 'Back' }).last().click();
   await page.getByRole('tab', { name: 'You' }).click();
   await page.getByRole('button', { name: 'Settings' }).click();
@@ -106,7 +109,8 @@ test('signing out tells what is still to be sent, and sends it when there is a c
   await page.getByText("1 message can't be sent without a connection.").waitFor();
   await context.setOffline(false);
   await page.getByRole('alertdialog').getByRole('button', { name: 'Logout' }).click();
-  await signInForm(page).waitFor();
+  for (const each of [page, window]) await signInForm(each).waitFor();
+  expect(await window.evaluate(() => JSON.stringify(localStorage))).not.toContain('Last words');
   await open(jonas.page, 'Mara');
   await shows(jonas.page, 'Last words');
   await Promise.all([context.close(), jonas.context.close()]);
