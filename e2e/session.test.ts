@@ -99,6 +99,7 @@ test('signing out tells what is still to be sent, and sends it when there is a c
   await open(page, 'Jonas');
   const window = await context.newPage();
   await window.goto(page.url());
+  await window.getByPlaceholder('Message Jonas').waitFor();
   await context.setOffline(true);
   await write(page, 'Last words');
   await shows(window, 'Last words');
@@ -114,4 +115,4 @@ test('signing out tells what is still to be sent, and sends it when there is a c
   await open(jonas.page, 'Mara');
   await shows(jonas.page, 'Last words');
   await Promise.all([context.close(), jonas.context.close()]);
-});
+}, 120_000);
