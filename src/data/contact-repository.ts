@@ -131,12 +131,19 @@ export class ContactRepository {
     });
   }
 
+  /** The index while it is being made, as it is on a new device: a question waits for it. */
+  private index: Promise<void> | undefined;
+
   setupSearch() {
-    return logged('Failed to set up contacts search schema and triggers:', () => prepareSearch(this.powerSync, contactIndex()));
+    this.index = logged('Failed to set up contacts search schema and triggers:', () => prepareSearch(this.powerSync, contactIndex()));
+    return this.index;
   }
 
   searchContactsFTS(ownerUserId: string, query: string, limit = 50): Promise<Contact[]> {
-    return readOr([], 'Failed to search contacts with FTS:', () => findContacts(this.powerSync, ownerUserId, query, limit));
+    return readOr([], 'Failed to search contacts with FTS:', async () => {
+      await this.index;
+      return findContacts(this.powerSync, ownerUserId, query, limit);
+    });
   }
 
   private async first(where: SQL | undefined): Promise<Contact | undefined> {

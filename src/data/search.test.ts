@@ -125,9 +125,10 @@ describe('conversations', () => {
 it("finds the owner's contacts by any of their names or the address", async () => {
   for (const ownerUserId of ['me', 'you'])
     await contacts.createContact({ id: ownerUserId, ownerUserId, contactUserId: 'eva', firstName: 'Eva', email: 'eva.berg@example.org' });
-  for (const query of ['ev', 'berg', 'eva@', 'eva exam'])
-    expect(
-      (await contacts.searchContactsFTS('me', query)).map(({ id }) => id),
-      query,
-    ).toEqual(query === 'eva@' ? ['me'] : ['me']);
+  const find = async (query: string) => (await contacts.searchContactsFTS('me', query)).map(({ id }) => id);
+  for (const query of ['ev', 'berg', 'eva@', 'eva exam']) expect(await find(query), query).toEqual(['me']);
+  // On a new device the first question comes while the index is being made.
+  await device.powerSync.execute('DROP TABLE contacts_fts');
+  void contacts.setupSearch();
+  expect(await find('eva')).toEqual(['me']);
 });
