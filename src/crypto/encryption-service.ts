@@ -240,9 +240,14 @@ export class EncryptionService {
     return changed;
   }
 
+  /** What is encrypted next for the person reaches the devices that they and the user have by then. */
+  forgetDevices(userId: string) {
+    for (const id of [userId, this.currentUserId]) this.sessions.invalidateDeviceCache(id);
+  }
+
   /** Asks the server who has which devices now, and takes note of identities that have changed. */
   async getSafetyNumber(userId: string): Promise<SafetyNumber | undefined> {
-    for (const id of [userId, this.currentUserId]) this.sessions.invalidateDeviceCache(id);
+    this.forgetDevices(userId);
     const devices = await this.devicesBetween(userId);
     for (const device of devices)
       if (await this.safetyNumbers.isOutdated(device)) await this.sessions.rebuildSession(device.userId, device.deviceId);

@@ -30,7 +30,7 @@ export class DeviceSync {
   ) {
     this.publisher = new HistoryPublisher(device);
     this.receiver = new HistoryReceiver(device, incoming, conversations.isOpen);
-    incoming.historyHasMoved = this.receiver.hasMoved;
+    incoming.moreHistory = this.receiver.moreStored;
   }
 
   follow(topic: Topic) {

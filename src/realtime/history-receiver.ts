@@ -20,8 +20,6 @@ import { type Reply, reasonOf, type Topic } from './topic-registry';
 const TOGETHER = 4;
 /** A device that stores more slowly than the other one sends has it stop, and goes on from there. */
 const MOST_WAITING = 40;
-/** batches that the other device may have read before something changed there, the one that is being stored here included */
-const READ_AHEAD = 3;
 /** longer than the server waits for the other device */
 const SILENCE_MS = 20_000;
 /** so long a broken transfer is taken up again by itself */
@@ -40,8 +38,8 @@ type Transfer = {
   isAsking: boolean;
   storing?: Promise<void>;
   key?: { wrapped: string; cipher: Promise<RowCipher> };
-  /** told after each batch that is stored, and at the end */
-  followers: Set<() => void>;
+  /** told once more of it is stored, or at the end */
+  followers: (() => void)[];
 };
 
 /** Takes in the messages of another one of the person's devices. */
@@ -82,7 +80,7 @@ export class HistoryReceiver {
       waiting: [],
       heardAt: clock.now(),
       isAsking: false,
-      followers: new Set(),
+      followers: [],
     };
     this.transfer = transfer;
     this.state.setState({ ...NO_SYNC, isRequestingSync: true, sourceDeviceId: source }, true);
@@ -119,29 +117,21 @@ export class HistoryReceiver {
     return this.topic?.push('request_complete_sync', request) ?? Promise.resolve({ status: 'timeout' });
   }
 
-  /**
-   * Ends when all that the other device had read up to now is stored: what it sent, and the batch that it had ready by then. Gives nothing
-   * when no history is coming in.
-   */
-  hasMoved = (): Promise<void> | undefined => {
+  /** Ends once more of the history is stored, or the transfer is over. Gives nothing when no history is coming in. */
+  moreStored = (): Promise<void> | undefined => {
     const { transfer } = this;
-    if (!transfer) return undefined;
-    return new Promise((done) => {
-      let left = transfer.waiting.length + READ_AHEAD;
-      const follow = () => {
-        if (this.transfer === transfer && --left > 0) return;
-        transfer.followers.delete(follow);
-        done();
-      };
-      transfer.followers.add(follow);
-    });
+    return transfer && new Promise((done) => transfer.followers.push(done));
   };
+
+  private tell({ followers }: Transfer) {
+    for (const follow of followers.splice(0)) follow();
+  }
 
   /** The transfer is over, with a sentence when it failed. */
   private end(transfer: Transfer, error: string | null) {
     clearTimeout(transfer.timer);
     this.transfer = undefined;
-    for (const follow of transfer.followers) follow();
+    this.tell(transfer);
     if (error === null) void keyValue.remove(this.unfinished);
     this.show({ isSyncing: false, isRequestingSync: false, isInterrupted: false, error });
   }
@@ -178,7 +168,7 @@ export class HistoryReceiver {
         transfer.place = placeOf(normalizeIncomingMessage(entries.at(-1))) ?? transfer.place;
         await keyValue.write(this.unfinished, JSON.stringify({ source: transfer.source, place: transfer.place }));
         const state = this.state.getState();
-        for (const _ of batches) for (const follow of transfer.followers) follow();
+        this.tell(transfer);
         this.show({
           totalMessages: state.totalMessages + entries.length - unreadable,
           unreadable: state.unreadable + unreadable,

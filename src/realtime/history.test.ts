@@ -108,7 +108,10 @@ test('what changed here stays, what was changed there meanwhile comes along, and
   await soon(() => expect(state().totalMessages).toBeGreaterThan(0));
   // A friend takes back what hasn't moved yet, and both devices hear of it at once.
   const news = { action: 'delete', messageIds: ['m-0390', 'm-0060'], isDeletedForAll: true, senderId: old.userId, conversationId: 'even' };
-  await Promise.all([old, young].map((device) => device.on(() => device.listener.incoming.update(news))));
+  const hear = (device: ChattingDevice, payload: object) => device.on(() => device.listener.incoming.update(payload));
+  // Of another one the old device hears too late.
+  const late = { ...news, messageIds: ['m-0399'], conversationId: 'odd' };
+  await Promise.all([hear(old, news), hear(young, news), hear(young, late)]);
   await soon(() => expect(state().isComplete).toBe(true));
   changing.mockRestore();
 
@@ -117,7 +120,7 @@ test('what changed here stays, what was changed there meanwhile comes along, and
   expect(held.get(edited)).toMatchObject({ content: 'said better' });
   expect(held.get(pinned)).toMatchObject({ is_pinned: 1, content: 'secret number 2' });
   expect([removed, unreadable].map((id) => held.has(id))).toEqual([false, false]);
-  for (const id of news.messageIds) expect(held.get(id)?.content ?? null).toBeNull();
+  for (const id of [...news.messageIds, ...late.messageIds]) expect(held.get(id)?.content ?? null).toBeNull();
 }, 60_000);
 
 test('a device that can’t open sealed messages gets them only when the person agrees, and nobody can pass for one that can', async () => {

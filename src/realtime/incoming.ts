@@ -28,8 +28,8 @@ export class Incoming {
   readonly requests: RecoveryRequests;
   readonly opener: IncomingOpener;
   private readonly waiting = new Map<string, unknown[]>();
-  /** While a whole history comes in, a change may be here before its message. */
-  historyHasMoved: () => Promise<unknown> | undefined = () => undefined;
+  /** While a whole history comes in, ends whenever more of it is stored. */
+  moreHistory: () => Promise<unknown> | undefined = () => undefined;
 
   constructor(private readonly device: OwnDevice) {
     this.requests = new RecoveryRequests(device);
@@ -157,9 +157,15 @@ export class Incoming {
       topicConversationId ??
       textOf(update, 'conversationId') ??
       (typeof messageId === 'string' ? (await this.device.messages.getMessage(messageId))?.conversationId : undefined);
-    const moving = this.historyHasMoved();
-    if (moving && typeof messageId === 'string' && !(await this.device.messages.getMessage(messageId))) await moving;
+    // What the person has removed is remembered without the message.
+    const needsMessage = update.action !== 'delete' || update.isDeletedForAll === true;
+    if (needsMessage && typeof messageId === 'string') await this.arrivalOf(messageId);
     if (conversationId) await this.inTurn(conversationId, () => applyUpdate({ ...update, conversationId }, this.device, this.opener));
+  }
+
+  /** While a whole history comes in, a change may be here long before its message, which the other device has read without it. */
+  private async arrivalOf(messageId: string) {
+    for (let more = this.moreHistory(); more && !(await this.device.messages.getMessage(messageId)); more = this.moreHistory()) await more;
   }
 }
 

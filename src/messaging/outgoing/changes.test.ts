@@ -117,6 +117,19 @@ test('what is corrected, pinned and deleted while another device of the person i
   for (const id of Object.values(chats)) tablet.openConversation(id);
 });
 
+test('a device that somebody has just added sees what is corrected from then on', async () => {
+  const id = await written('Bring a tnt');
+  const laptop = await chattingDevice(server, 'jonas@mivra.example', 'jonas-laptop');
+  laptop.goOnline();
+  await soon(() => expect(laptop.connection.getState().isConnected).toBe(true));
+  // as the phone hands it over
+  const message = await jonas.device.messages.getMessage(id);
+  if (message) await laptop.device.messages.upsertMany([message]);
+  await mara.on(() => mara.service.editMessage(id, 'Bring a tent'));
+  await soon(async () => expect(await laptop.device.messages.getMessage(id)).toMatchObject({ content: 'Bring a tent' }));
+  await laptop.close();
+});
+
 test('what is changed in a tunnel outlives the app, and follows what was written before it', async () => {
   const [old, gone] = [await written('old'), await written('gone')];
   mara.goOffline();

@@ -65,6 +65,8 @@ export class Payloads {
     }
     const recipientId = await this.recipientOf(conversation, 'Failed to edit message');
     if (!recipientId) return { content: edit.content };
+    // A new device asks again for messages that weren't encrypted for it, but never for an edit.
+    this.device.encryption.forgetDevices(recipientId);
     const { recipients } = await this.sealed('Failed to edit message', () =>
       createEncryptedEditPayload(this.device.encryption, outgoingCopy(message) as never, recipientId, edit),
     );
