@@ -11,6 +11,6 @@ export type GroupRight =
   | 'canSendFiles'
   | 'canSendVoiceMessages';
 
-/** Whether somebody may do something in a group: what isn't forbidden to its members, and admins everything. */
+/** Whether somebody may do something in a group: what isn't forbidden to its members, admins everything, and who has left nothing. */
 export const mayInGroup = (conversation: ChatConversation, own: Own, ...rights: GroupRight[]) =>
-  hasAdminRole(own) || rights.every((right) => conversation[right] !== false);
+  own?.status !== 'left' && (hasAdminRole(own) || rights.every((right) => conversation[right] !== false));

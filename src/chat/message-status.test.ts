@@ -20,7 +20,7 @@ it.each<[string, object, ChatConversation | undefined, DeliveryStatus | null]>([
   ['read by all', readBy('bo', 'ada'), group(), 'read'],
   ['read by all, one of whom has left', readBy('bo', 'ada', 'eve'), group(person('eve', 'left')), 'read'],
   ['read by somebody who has left, not by all who are here', readBy('bo', 'eve'), group(person('eve', 'left')), 'sent'],
-  ['read by all before somebody came', readBy('bo', 'ada'), group(person('eve', 'active', at(11))), 'read'],
+  ['read by all who were here when it was written', readBy('bo', 'ada'), group(person('eve', 'active', at(5))), 'read'],
   ['read, nobody knows where', readBy('bo'), undefined, null],
 ])('an own message is %s', (_, more, conversation, status) => {
   const message = { id: 'm', senderId: 'me', conversationId: 'c', createdAt: at(1), ...more } as ChatMessage;

@@ -5,11 +5,9 @@ export type DeliveryStatus = 'failed' | 'sending' | 'sent' | 'delivered' | 'read
 
 type Input = { message: ChatMessage; conversation?: Pick<ChatConversation, 'type' | 'participants'> };
 
-/** Those who are here, but for the writer and whoever came after others had read the message: they never get it. */
-function readersOf({ senderId, readReceipts = [] }: ChatMessage, participants: ChatParticipant[]) {
-  const firstRead = readReceipts.map(({ readAt }) => readAt).sort()[0] ?? '';
-  return participants.filter(({ userId, status, joinedAt }) => status === 'active' && userId !== senderId && (joinedAt ?? '') <= firstRead);
-}
+/** Those who are here, but for the writer and whoever came after the message: they never get it. */
+const readersOf = ({ senderId, createdAt }: ChatMessage, participants: ChatParticipant[]) =>
+  participants.filter(({ userId, status, joinedAt }) => status === 'active' && userId !== senderId && (joinedAt ?? '') <= createdAt);
 
 /** How far an own message has come. In a group it is read when everybody else has read it. */
 export function messageStatus({ message, conversation }: Input): DeliveryStatus | null {
