@@ -1,3 +1,4 @@
+import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openWorld } from './world';
 
@@ -37,16 +38,54 @@ test('the settings are left by mouse, by touch and by keyboard', async () => {
   expect(problems).toEqual([]);
 });
 
+const focused = (page: Page) =>
+  page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent ?? '');
+
+test('the keyboard finds only what is seen, and comes back to where it was', async () => {
+  const { page, problems } = await world.enter('Mara');
+  const isAt = (name: string) => expect.poll(() => focused(page)).toContain(name);
+  await page.getByRole('tab', { name: 'You' }).press('Enter');
+  const stops: string[] = [];
+  for (let steps = 0; steps < 8; steps++) {
+    await page.keyboard.press('Tab');
+    stops.push(await focused(page));
+  }
+  expect(stops).not.toContain('New message');
+
+  await page.getByRole('tab', { name: 'Chats' }).press('Enter');
+  await page.getByRole('button', { name: 'Amina' }).focus();
+  await page.keyboard.press('ArrowLeft');
+  await isAt('Mute');
+  await page.keyboard.press('Escape');
+  await isAt('Amina');
+  await page.getByRole('button', { name: 'Jonas' }).press('Enter');
+
+  await page.getByPlaceholder('Message Jonas').fill('by hand');
+  await page.keyboard.press('Enter');
+  await page.getByRole('article', { name: 'by hand' }).press('Enter');
+  await isAt('Copy');
+  await page.keyboard.press('Escape');
+  await isAt('by hand');
+  await page.getByRole('button', { name: 'Emojis and GIFs' }).press('Enter');
+  await page.getByRole('tab', { name: 'Stickers' }).focus();
+  await page.keyboard.press('Escape');
+  await isAt('Message Jonas');
+  await page.getByRole('tab', { name: 'Stickers' }).waitFor({ state: 'detached' });
+
+  await page.goBack();
+  await page.getByRole('tab', { name: 'Chats' }).waitFor();
+  await isAt('by hand');
+  expect(problems).toEqual([]);
+});
+
 test('a new group is set up by keyboard alone, by somebody whose screen keeps still', async () => {
   const [{ page, problems }, jonas] = await Promise.all([world.person({ reducedMotion: 'reduce' }), world.enter('Jonas')]);
-  const focused = () =>
-    page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent ?? '');
   /** Every stop on the way counts: one that nobody can see would be among them. */
   async function tabTo(name: string) {
     const stops: string[] = [];
     while (stops.length < 20 && !stops.at(-1)?.startsWith(name)) {
       await page.keyboard.press('Tab');
-      stops.push(await focused());
+      stops.push(await focused(page));
     }
     return stops;
   }
@@ -70,7 +109,7 @@ test('a new group is set up by keyboard alone, by somebody whose screen keeps st
   await page.keyboard.press('Enter');
   await page.getByRole('radio', { name: '5 Minutes' }).press('Space');
   await page.getByRole('radio', { name: '5 Minutes' }).waitFor({ state: 'detached' });
-  expect(await focused()).toContain('Auto Delete Messages');
+  expect(await focused(page)).toContain('Auto Delete Messages');
   await page.getByRole('button', { name: 'Auto Delete Messages' }).getByText('5 Minutes').waitFor();
 
   await page.getByRole('button', { name: 'Back' }).last().press('Enter');

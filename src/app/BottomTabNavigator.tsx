@@ -1,7 +1,7 @@
 import { createBottomTabNavigator } from '@react-navigation/bottom-tabs';
-import { useRoute } from '@react-navigation/native';
+import { type NavigationState, useRoute } from '@react-navigation/native';
 import { memo, useState } from 'react';
-import { Platform, StyleSheet } from 'react-native';
+import { Platform, StyleSheet, type ViewStyle } from 'react-native';
 import { HomeScreen } from '@/features/home/HomeScreen';
 import { ProfileScreen } from '@/features/settings/ProfileScreen';
 import { tabsName } from '@/navigation/tabs-name';
@@ -13,6 +13,10 @@ const TABS = [
   { name: tabsName.chats, component: HomeScreen, glyph: GLYPHS['bubble-left-and-bubble-right'] },
   { name: tabsName.profile, component: ProfileScreen, glyph: GLYPHS['person-circle'] },
 ];
+
+/** Without this a browser's keyboard would go through the tab behind. */
+const UNSEEN = { visibility: 'hidden' } as ViewStyle;
+const isChosen = ({ key }: { key: string }, { routes, index }: NavigationState) => routes[index]?.key === key;
 
 /** Which tab was chosen last. When the window becomes wide or narrow, the tabs begin anew in another place. */
 let last: { home: string; tab: string | undefined } | undefined;
@@ -30,8 +34,9 @@ export const BottomTabNavigator = memo(function BottomTabNavigator() {
           last = { home, tab: state.routes[state.index]?.name };
         },
       }}
-      screenOptions={{
+      screenOptions={({ route, navigation }) => ({
         headerShown: false,
+        sceneStyle: isChosen(route, navigation.getState()) ? undefined : UNSEEN,
         tabBarHideOnKeyboard: true,
         tabBarLabelPosition: 'below-icon',
         tabBarItemStyle: { paddingTop: Platform.OS === 'ios' ? 4 : 8 },
@@ -41,7 +46,7 @@ export const BottomTabNavigator = memo(function BottomTabNavigator() {
           borderTopColor: colors.separator_opaque,
           borderTopWidth: StyleSheet.hairlineWidth,
         },
-      }}
+      })}
     >
       {TABS.map(({ name, component, glyph }) => (
         <Tab.Screen

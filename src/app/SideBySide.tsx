@@ -3,6 +3,7 @@ import type { ReactElement, ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useChatStore } from '@/chat/chat-store';
 import { ROUTES } from '@/navigation/routes';
+import { useFocusReturn } from '@/platform/focus-return';
 import { LIST_WIDTH, PlaceContext, useIsSideBySide, usePlace } from '@/platform/screen-size';
 import { Blank } from '@/ui/components/Blank';
 import { useTheme } from '@/ui/design';
@@ -19,6 +20,7 @@ export function SideBySide({ state, descriptors, children }: Props) {
   const { colors } = useTheme();
   const isWide = useIsSideBySide();
   const [home] = state.routes;
+  useFocusReturn(state.routes[state.index]?.key);
   const isCovered = state.routes[state.index]?.name === ROUTES.MEDIA_PREVIEW_SCREEN;
   return (
     <View style={styles.window}>

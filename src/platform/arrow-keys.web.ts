@@ -5,7 +5,8 @@ export function onArrowKeys(step: (by: 1 | -1) => void): () => void {
   const pressed = (event: KeyboardEvent) => {
     const by = STEPS[event.key];
     const isWriting = event.target instanceof Element && event.target.matches('input, textarea, video');
-    if (!by || isWriting) return;
+    // With Alt or Command the browser goes back.
+    if (!by || isWriting || event.altKey || event.metaKey) return;
     event.preventDefault();
     step(by);
   };

@@ -4,14 +4,17 @@ import type { View } from 'react-native';
 const CONTROLS = 'a[href], button, input, textarea, [tabindex="0"]';
 const open: HTMLElement[] = [];
 
-let isByPointer = false;
-globalThis.document?.addEventListener('pointerdown', () => (isByPointer = true), true);
-globalThis.document?.addEventListener('keydown', () => (isByPointer = false), true);
+let wasPointer = false;
+globalThis.document?.addEventListener('pointerdown', () => (wasPointer = true), true);
+globalThis.document?.addEventListener('keydown', () => (wasPointer = false), true);
+
+/** Whether the last thing done was done by mouse or finger. */
+export const isByPointer = () => wasPointer;
 
 /** A ring around the first control helps who uses the keyboard. After a press of the mouse it would look like a choice. */
 function enter(first: HTMLElement) {
   first.focus({ preventScroll: true });
-  if (!isByPointer || first.matches('input, textarea')) return;
+  if (!wasPointer || first.matches('input, textarea')) return;
   const { style } = first;
   style.outline = 'none';
   const show = () => style.removeProperty('outline');

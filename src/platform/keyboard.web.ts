@@ -24,5 +24,6 @@ function listen<Listener>(to: Set<Listener>, listener: Listener) {
 export const keyboard: Keyboard = {
   onShow: (listener) => listen(shown, listener),
   onHide: (listener) => listen(hidden, listener),
-  dismiss: () => (document.activeElement as HTMLElement | null)?.blur(),
+  // Only a field has one. A button keeps its place for those who go on by key.
+  dismiss: () => document.querySelector<HTMLElement>('input:focus, textarea:focus')?.blur(),
 };

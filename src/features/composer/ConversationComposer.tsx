@@ -1,5 +1,6 @@
-import { memo, type Ref, useCallback, useImperativeHandle, useMemo, useRef, useState } from 'react';
-import { type LayoutChangeEvent, StyleSheet, View } from 'react-native';
+import { NavigationContext } from '@react-navigation/native';
+import { memo, type Ref, useCallback, useContext, useEffect, useImperativeHandle, useMemo, useRef, useState } from 'react';
+import { type LayoutChangeEvent, Platform, StyleSheet, View } from 'react-native';
 import { useReanimatedKeyboardAnimation } from 'react-native-keyboard-controller';
 import Animated, { useAnimatedStyle } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
@@ -8,6 +9,7 @@ import { useUser } from '@/chat/chat-store';
 import { type GroupRight, mayInGroup } from '@/chat/group-rights';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { getConversationName } from '@/chat/people-names';
+import { onBack } from '@/platform/back';
 import { features } from '@/platform/features';
 import { newId } from '@/platform/ids';
 import { log } from '@/platform/log';
@@ -107,12 +109,18 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
   // The same function for every row of emojis, however often the text changes.
   const insertEmoji = useCallback((emoji: string) => textInputRef.current?.insertText(emoji), []);
 
-  const pressKey = (key: string) => {
-    if (suggestions.current?.press(key)) return true;
-    if (key !== 'Escape' || !showsPanel) return false;
-    setShowsPanel(false);
-    return true;
-  };
+  const navigation = useContext(NavigationContext);
+  useEffect(() => {
+    if (!showsPanel) return;
+    return onBack(() => {
+      if (navigation?.isFocused() === false) return false;
+      if (suggestions.current?.press('Escape')) return true;
+      setShowsPanel(false);
+      // On a phone this would bring up the keyboard.
+      if (Platform.OS === 'web') textInputRef.current?.focus();
+      return true;
+    });
+  }, [showsPanel, navigation]);
 
   return (
     <>
@@ -140,7 +148,7 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
               onTypingStart={typing.start}
               onTypingStop={typing.stop}
               onEnter={send}
-              onKey={pressKey}
+              onKey={(key) => suggestions.current?.press(key) ?? false}
               onFocus={() => setShowsPanel(false)}
               onMentionKeyword={setKeyword}
               onEndEditing={(text) => void markNames(text)}

@@ -9,6 +9,7 @@ import { MivraText } from '@/ui/design/typography/MivraText';
 import { type MessageActionContext, type MessageOption, MessageOptionsData } from './message-options';
 
 const ROW = 44;
+export const OPTIONS_WIDTH = 220;
 
 export const optionsHeight = (context: MessageActionContext) => MessageOptionsData(context).length * ROW + 2;
 
@@ -68,7 +69,7 @@ export const floating = {
 } as const;
 
 const styles = StyleSheet.create({
-  card: { ...floating, overflow: 'hidden', width: 220 },
+  card: { ...floating, overflow: 'hidden', width: OPTIONS_WIDTH },
   row: { height: ROW, flexDirection: 'row', alignItems: 'center', paddingHorizontal: 16, gap: 12 },
   label: { flex: 1 },
   glyph: { width: 22, textAlign: 'center' },

@@ -14,7 +14,7 @@ import { FloatingEmojiPicker, PICKER_HEIGHT, PICKER_WIDTH } from './FloatingEmoj
 import { closePortalAnimation, type Lifted, useLiftedMessage } from './lifted-message';
 import { GAP, type LiftedPlace, placeLifted } from './lifted-place';
 import MessageBox from './MessageBox';
-import { MessageOptions, optionsHeight } from './MessageOptions';
+import { MessageOptions, OPTIONS_WIDTH, optionsHeight } from './MessageOptions';
 import { spaceAbove, spaceBelow } from './message-spacing';
 
 const EDGE = 12;
@@ -65,10 +65,10 @@ function MessagePortal({ lifted, message }: { lifted: Lifted; message: ChatMessa
     ? placeLifted(pointer.y - GAP, { bar, message: 0, menu: options }, room)
     : placeLifted(box.y + above, { bar, message: shown, menu: options }, room);
 
-  const side = (own: number) => {
+  const side = (own: number, past = 0) => {
     if (pointer) return { left: Math.max(EDGE, Math.min(pointer.x - left, width - own - EDGE)) };
-    if (isOwn) return { right: width - x - box.width };
-    return { left: x + (conversation.type === 'direct' ? 0 : GUTTER) };
+    if (isOwn) return { right: width - x - box.width + past };
+    return { left: x + (conversation.type === 'direct' ? 0 : GUTTER) + past };
   };
   const react = (emoji: string) => {
     void store.getState().toggleReaction(message.id, emoji, conversation.id);
@@ -99,11 +99,17 @@ function MessagePortal({ lifted, message }: { lifted: Lifted; message: ChatMessa
           </View>
         )}
         <View ref={menu} role="menu" aria-label="Message options" style={styles.pieces}>
-          <View style={[styles.piece, { top: place.menuTop - (pointer ? 0 : place.shift) }, side(220)]}>
+          <View style={[styles.piece, { top: place.menuTop - (pointer ? 0 : place.shift) }, side(OPTIONS_WIDTH)]}>
             <MessageOptions context={context} onChosen={closePortalAnimation} />
           </View>
           {bar > 0 && (
-            <View style={[styles.piece, { top: place.barTop - (pointer ? 0 : place.shift) }, side(PICKER_WIDTH)]}>
+            <View
+              style={[
+                styles.piece,
+                { top: place.barTop - (pointer ? 0 : place.shift) },
+                side(PICKER_WIDTH, place.isBeside ? OPTIONS_WIDTH + GAP : 0),
+              ]}
+            >
               <FloatingEmojiPicker onSelectEmoji={react} given={given} />
             </View>
           )}

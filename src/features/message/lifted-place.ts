@@ -8,6 +8,8 @@ export const GAP = 8;
 export type LiftedPlace = {
   /** Whether bar and menu had to be laid over the message. */
   isCovered: boolean;
+  /** Whether the screen is too low for the bar above the menu: it stands at its side. */
+  isBeside: boolean;
   /** how far the message moves, positive downwards */
   shift: number;
   /** the upper edges of the bar and of the menu once it has moved */
@@ -23,13 +25,17 @@ export function placeLifted(top: number, { bar, message, menu }: Pieces, room: R
   const above = bar ? bar + GAP : 0;
   const below = menu + GAP;
   const bottom = top + message;
-  if (above + message + below > room.bottom - room.top)
+  const height = room.bottom - room.top;
+  if (above + message + below > height) {
+    const menuTop = Math.min(room.bottom - menu, bottom + GAP);
     return {
       isCovered: true,
+      isBeside: above + menu > height,
       shift: 0,
-      barTop: Math.max(room.top, top - above),
-      menuTop: Math.min(room.bottom - menu, bottom + GAP),
+      barTop: Math.max(room.top, Math.min(top, menuTop) - above),
+      menuTop,
     };
+  }
   const shift = Math.max(0, room.top - (top - above)) || Math.min(0, room.bottom - (bottom + below));
-  return { isCovered: false, shift, barTop: top + shift - above, menuTop: bottom + shift + GAP };
+  return { isCovered: false, isBeside: false, shift, barTop: top + shift - above, menuTop: bottom + shift + GAP };
 }

@@ -41,6 +41,15 @@ export function FormButton({ title, onPress, outlined, disabled, busy, testID, s
 }
 
 const styles = StyleSheet.create({
-  button: { minHeight: 52, padding: SPACING_8, borderRadius: SPACING_16, borderWidth: 1, alignItems: 'center', justifyContent: 'center' },
+  button: {
+    minHeight: 52,
+    padding: SPACING_8,
+    borderRadius: SPACING_16,
+    borderWidth: 1,
+    // The ring of the focus has the button's own colour.
+    outlineOffset: 3,
+    alignItems: 'center',
+    justifyContent: 'center',
+  },
   title: { textAlign: 'center' },
 });

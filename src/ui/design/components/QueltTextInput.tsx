@@ -107,7 +107,8 @@ export function QueltTextInput({
         <Touchable
           keepsFocus
           aria-label="Clear"
-          focusable={Boolean(rightIconName)}
+          // The field has lost the focus, and the button is gone, before a key gets here.
+          focusable={false}
           hitSlop={10}
           onPress={() => handleIconPress?.()}
           style={{ minWidth: 24, height: 24, alignItems: 'center', justifyContent: 'center' }}

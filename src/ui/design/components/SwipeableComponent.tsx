@@ -49,12 +49,12 @@ export default function SwipeableComponent({
   const opened = useCallback((direction: SwipeDirection) => setShown(direction === SwipeDirection.RIGHT ? 'left' : 'right'), []);
   const close = useCallback(() => {
     isClosing.current = true;
+    setKeyboardSide(undefined);
     row.current?.close();
   }, []);
   const closed = useCallback(() => {
     isClosing.current = false;
     setShown(undefined);
-    setKeyboardSide(undefined);
   }, []);
 
   useLayoutEffect(() => {
@@ -78,7 +78,9 @@ export default function SwipeableComponent({
   useOpenPanels(content);
 
   // The arrow keys do in a browser what a finger does.
-  const openByKey = (event: { key: string; preventDefault(): void }) => {
+  const openByKey = (event: { key: string; altKey: boolean; metaKey: boolean; preventDefault(): void }) => {
+    // With these the browser goes back.
+    if (event.altKey || event.metaKey) return;
     const side = { ArrowRight: 'left', ArrowLeft: 'right' }[event.key] as Side | undefined;
     const isOffered = side === 'left' ? leftSwipeEnabled && leftActions.length > 0 : rightSwipeEnabled && rightActions.length > 0;
     if (!side || !isOffered || (shown && !isClosing.current)) return;
