@@ -32,6 +32,7 @@ export function ActiveCallScreen({ callId }: { callId: string }) {
   const { room, connection, hasPeer, hasTalked, groupNames, peerVideos, ownVideo, isCameraOn, isEncrypted, isSilenced } =
     useCallRoom(callId);
   const { width, height } = useWindowDimensions();
+  const isLow = height < 480;
   const { peerName, isMuted, isSpeakerOn, isInitiator } = useCallStore();
   const name = groupNames.join(', ') || peerName || 'Unknown';
   const isConnected = connection === 'connected';
@@ -77,8 +78,14 @@ export function ActiveCallScreen({ callId }: { callId: string }) {
   return (
     <CallGround>
       <View ref={box} role="dialog" aria-label={`Call with ${name}`} style={[styles.view, { paddingTop: insets.top }]}>
-        <KeyboardRest style={styles.middle}>
-          <Avatar size={160} initial={getInitials(name)} backgroundColor="rgba(255, 255, 255, 0.14)" textColor="#FFFFFF" isBorderless />
+        <KeyboardRest style={[styles.middle, isLow && styles.low]}>
+          <Avatar
+            size={isLow ? 96 : 160}
+            initial={getInitials(name)}
+            backgroundColor="rgba(255, 255, 255, 0.14)"
+            textColor="#FFFFFF"
+            isBorderless
+          />
           <QueltText Title1_Strong role="heading" numberOfLines={3} color="#FFFFFF" style={styles.centred}>
             {name}
           </QueltText>
@@ -98,7 +105,7 @@ export function ActiveCallScreen({ callId }: { callId: string }) {
         {ownVideo && (
           <callMedia.VideoView track={ownVideo} isMirrored={room.isMirrored} isAbove style={[styles.own, { top: insets.top + 60 }]} />
         )}
-        <View style={[styles.foot, { bottom: insets.bottom + 48 }]}>
+        <View style={[styles.foot, { bottom: insets.bottom + (isLow ? 16 : 48) }]}>
           {isSilenced && (
             <QueltText BodyEmphasized role="button" color="#FFFFFF" onPress={room.unsilence} style={styles.sound}>
               Turn on the sound
@@ -145,6 +152,7 @@ const styles = StyleSheet.create({
   fill: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0 },
   share: { flex: 1, minHeight: 0, minWidth: 0 },
   middle: { flex: 1, alignItems: 'center', justifyContent: 'center', gap: 16, paddingHorizontal: 24, paddingBottom: 120 },
+  low: { paddingBottom: 90, gap: 12 },
   centred: { textAlign: 'center' },
   top: { position: 'absolute', left: 0, right: 0, alignItems: 'center' },
   own: {

@@ -30,7 +30,9 @@ export function IncomingCallModal() {
 
 function RingingCall({ call, isOver, onGone }: { call: IncomingCall; isOver: boolean; onGone: () => void }) {
   const { callId, initiatedBy } = call;
-  const { height } = useWindowDimensions();
+  const { width, height } = useWindowDimensions();
+  // A phone on its side has no room for the buttons below.
+  const isFlat = width > height && height < 560;
   const insets = useSafeAreaInsets();
   const isStill = useReducedMotion();
   const [isBusy, setBusy] = useState(false);
@@ -103,9 +105,13 @@ function RingingCall({ call, isOver, onGone }: { call: IncomingCall; isOver: boo
         ref={box}
         role="alertdialog"
         aria-label={`${initiatedBy || 'Unknown Caller'} is calling`}
-        style={[styles.panel, { paddingTop: insets.top + 76, paddingBottom: insets.bottom + 40, transform: [{ translateY: offset }] }]}
+        style={[
+          styles.panel,
+          isFlat ? styles.flat : { paddingTop: insets.top + 76, paddingBottom: insets.bottom + 40 },
+          { transform: [{ translateY: offset }] },
+        ]}
       >
-        <KeyboardRest style={styles.caller}>
+        <KeyboardRest style={[styles.caller, isFlat && styles.beside]}>
           <Avatar size={186} initial={getInitials(initiatedBy || 'Unknown')} backgroundColor="#3A3B40" textColor="#FFFFFF" isBorderless />
           <QueltText Title1_Strong role="heading" numberOfLines={3} color="#FFFFFF" style={styles.name}>
             {initiatedBy || 'Unknown Caller'}
@@ -137,6 +143,8 @@ const styles = StyleSheet.create({
   ground: { backgroundColor: 'transparent', overflow: 'hidden' },
   dark: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0, backgroundColor: '#000000' },
   panel: { flex: 1, backgroundColor: '#000000', justifyContent: 'space-between', alignItems: 'center' },
+  flat: { flexDirection: 'row', justifyContent: 'space-evenly' },
+  beside: { flexShrink: 1 },
   caller: { alignItems: 'center', paddingHorizontal: 24 },
   name: { marginTop: 24, marginBottom: 4, textAlign: 'center' },
   buttons: { flexDirection: 'row', gap: 94, paddingHorizontal: SPACING_16 },

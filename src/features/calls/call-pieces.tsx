@@ -72,6 +72,6 @@ const styles = StyleSheet.create({
     borderRadius: 12,
     backgroundColor: 'rgba(60, 60, 66, 0.7)',
   },
-  rest: { outlineWidth: 0 },
+  rest: { outlineStyle: 'solid', outlineWidth: 0 },
   ground: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0, zIndex: 9999, backgroundColor: '#000000' },
 });
