@@ -28,13 +28,9 @@ export function placeLifted(top: number, { bar, message, menu }: Pieces, room: R
   const height = room.bottom - room.top;
   if (above + message + below > height) {
     const menuTop = Math.min(room.bottom - menu, bottom + GAP);
-    return {
-      isCovered: true,
-      isBeside: above + menu > height,
-      shift: 0,
-      barTop: Math.max(room.top, Math.min(top, menuTop) - above),
-      menuTop,
-    };
+    const isBeside = above + menu > height;
+    const barTop = isBeside ? menuTop : Math.max(room.top, Math.min(top, menuTop) - above);
+    return { isCovered: true, isBeside, shift: 0, barTop, menuTop };
   }
   const shift = Math.max(0, room.top - (top - above)) || Math.min(0, room.bottom - (bottom + below));
   return { isCovered: false, isBeside: false, shift, barTop: top + shift - above, menuTop: bottom + shift + GAP };

@@ -2,7 +2,7 @@ import { memo } from 'react';
 import { type ColorValue, Text, type TextProps } from 'react-native';
 import { useAppTheme } from '../theme/app-theme';
 import { drawable } from './drawable';
-import { chosenVariants, useFontDivisor } from './variants';
+import { chosenVariants, ONE_LINE, useFontDivisor } from './variants';
 
 type Variant = { fontFamily: string; size: number; line: number };
 
@@ -53,6 +53,7 @@ export const MivraText = memo(function MivraText({ color, letterSpacing, marginL
       {...rest}
       style={[
         { color: color ?? colors.figure_secondary, letterSpacing, marginLeft },
+        rest.numberOfLines === 1 && ONE_LINE,
         ...chosen.map(({ fontFamily, size, line }) => ({
           fontFamily,
           fontSize: size / divisor,

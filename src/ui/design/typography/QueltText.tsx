@@ -3,7 +3,7 @@ import { type ColorValue, Text, type TextProps } from 'react-native';
 import { useTheme } from '../theme/theme-context';
 import { drawable } from './drawable';
 import { type FontConfig, useFontConfig } from './font-config';
-import { chosenVariants, useFontDivisor } from './variants';
+import { chosenVariants, ONE_LINE, useFontDivisor } from './variants';
 
 type Variant = { face: keyof FontConfig; size: number; line: number; fixedLine?: true; spacing?: number; slanted?: true };
 
@@ -76,6 +76,7 @@ export const QueltText = memo(function QueltText({ color, letterSpacing, marginL
       {...rest}
       style={[
         { color: color ?? colors.text_primary, letterSpacing, marginLeft },
+        rest.numberOfLines === 1 && ONE_LINE,
         ...chosen.map(({ face, size, line, fixedLine, spacing, slanted }) => ({
           fontFamily: fonts[face],
           fontSize: size / divisor,

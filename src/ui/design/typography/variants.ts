@@ -13,6 +13,9 @@ export function useFontDivisor() {
   return Platform.OS === 'ios' ? scale : scale * 1.1;
 }
 
+/** A single line begins where its row does, whichever way its words run. */
+export const ONE_LINE = { textAlign: 'left' } as const;
+
 /** The variants whose flags are set, in the table's order, and the inputs that are no flags of the table. */
 export function chosenVariants<Variant, Rest>(table: Record<string, Variant>, inputs: object): [Variant[], Rest] {
   const rest: Record<string, unknown> = {};
