@@ -52,12 +52,15 @@ test('a wide window shows the list beside what is open, and a narrow one goes on
   const menu = await page.getByRole('menuitem', { name: 'Copy' }).boundingBox();
   const box = await message.boundingBox();
   expect((menu?.x ?? 0) + (menu?.width ?? 0)).toBeCloseTo((box?.x ?? 0) + (box?.width ?? 0), -2);
-  await page.keyboard.press('Escape');
+  // In a narrow window it would be out of sight.
+  await page.setViewportSize({ width: 390, height: 780 });
+  await page.getByRole('menuitem', { name: 'Copy' }).waitFor({ state: 'detached' });
+  await page.setViewportSize({ width: 1100, height: 780 });
   await message.getByRole('button').first().click();
   await page.getByRole('button', { name: 'Reply' }).waitFor();
   expect(await page.getByRole('tab', { name: 'Chats' }).isVisible()).toBe(false);
 
-  await page.goBack();
+  await page.keyboard.press('Escape');
   await message.waitFor();
   await page.reload();
   await marked(page).getByText('Jonas').waitFor();

@@ -1,5 +1,5 @@
-import { useRoute } from '@react-navigation/native';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { useFocusEffect, useNavigation, useRoute } from '@react-navigation/native';
+import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import {
   FlatList,
   type NativeScrollEvent,
@@ -20,6 +20,7 @@ import { ConversationComposer } from '@/features/composer/ConversationComposer';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useAttachments } from '@/messaging/media/use-attachments';
 import { onArrowKeys } from '@/platform/arrow-keys';
+import { onBack } from '@/platform/back';
 import { Touchable } from '@/platform/touchable';
 import { Blank } from '@/ui/components/Blank';
 import { marks } from '@/ui/components/drawings';
@@ -50,6 +51,19 @@ export function MediaPreviewScreen() {
   const attachments = useAttachments();
   const entries = usePreviewEntries(params ?? { conversationId: '' });
   const { colors } = useTheme();
+  const navigation = useNavigation();
+  // Escape leaves a picture, as the phone's back button does.
+  useFocusEffect(
+    useCallback(
+      () =>
+        onBack(() => {
+          if (!navigation.canGoBack()) return false;
+          navigation.goBack();
+          return true;
+        }),
+      [navigation],
+    ),
+  );
   return (
     <View style={[styles.screen, { backgroundColor: colors.fill_primary }]}>
       {attachments && entries?.length ? (
@@ -122,6 +136,7 @@ function Gallery({ attachments, entries, first }: { attachments: Attachments; en
         ref={pages}
         horizontal
         pagingEnabled
+        tabIndex={-1}
         data={entries}
         extraData={at}
         keyExtractor={({ item }) => item.id}

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect } from 'react';
+import { useEffect, useLayoutEffect, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import Animated, { useAnimatedStyle, useSharedValue, withSpring } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
@@ -53,6 +53,11 @@ function MessagePortal({ lifted, message }: { lifted: Lifted; message: ChatMessa
   const { top, bottom } = useSafeAreaInsets();
   const menu = useDialog(true, closePortalAnimation, 'menu');
   useEffect(() => keyboard.dismiss(), []);
+  // The message stands elsewhere in a window of another width, as when a phone is turned.
+  const [openedAt] = useState(width);
+  useEffect(() => {
+    if (width !== openedAt) closePortalAnimation();
+  }, [width, openedAt]);
 
   const context = { message, conversation, userId, store, service, messagesRepo, composer: composerRef?.current };
   const isOwn = message.senderId === userId;
