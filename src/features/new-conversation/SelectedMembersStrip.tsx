@@ -11,7 +11,8 @@ export function SelectedMembersStrip() {
       horizontal
       showsHorizontalScrollIndicator={false}
       keyboardShouldPersistTaps="handled"
-      style={{ flexGrow: 0 }}
+      // A long list below would take its height.
+      style={{ flexGrow: 0, flexShrink: 0 }}
       contentContainerStyle={{ gap: SPACING_8 }}
     >
       {selected.map((user) => (
