@@ -29,6 +29,13 @@ const session = (state: string) => ({
   updatedAt: '',
 });
 
+/** what is there when a backup comes back, but for its own message */
+const now = { new: 'written since' };
+async function goOn() {
+  await powerSync.execute('DELETE FROM messages');
+  await write('new', now.new);
+}
+
 beforeAll(() => messages.setupSearch());
 beforeEach(async () => {
   Object.assign(features, { cloudBackup: true });
@@ -45,6 +52,11 @@ afterEach(() => {
 
 test('a lost history comes back with the passphrase alone, and nothing is lost that came since', async () => {
   await db.insert(signalSessions).values(session('of the old phone'));
+  await write('corrected', 'frist');
+  await write('linked', 'https://lake.example');
+  await messages.upsertMany([{ id: 'sent', conversationId: 'c', senderId: 'ada', content: 'in a tunnel', status: 'sending' }]);
+  const link = { messageId: 'linked', conversationId: 'c', url: 'https://lake.example', createdAt: '' };
+  await messages.createMessageLink({ id: 'found by the old phone', ...link });
   const { path, size } = await backupService.backup('ada');
   await cloudStorage().download(path, 'copy.zip');
   const seen = Buffer.from(await temporaryFiles.readBytes('copy.zip'));
@@ -52,7 +64,11 @@ test('a lost history comes back with the passphrase alone, and nothing is lost t
   expect(seen.length).toBe(size);
   for (const secret of ['marzipan', 'SQLite format', 'of the old phone', PASSPHRASE]) expect(seen.includes(secret)).toBe(false);
 
-  await powerSync.execute('DELETE FROM messages');
+  await powerSync.execute("DELETE FROM messages WHERE id = 'old'");
+  await messages.editMessage('corrected', 'first');
+  await messages.updateMessage('sent', { status: 'sent', statusUpdatedAt: new Date().toISOString() });
+  await messages.deleteMessageLinks('linked');
+  await messages.createMessageLink({ id: 'found by the new phone', ...link });
   await db.delete(signalSessions);
   await db.insert(signalSessions).values(session('of the new phone'));
   await write('new', 'written to the new phone');
@@ -67,7 +83,10 @@ test('a lost history comes back with the passphrase alone, and nothing is lost t
   await backupService.restore(path, 'ada', options);
   stop();
 
-  expect(await texts()).toEqual({ old: 'marzipan', new: 'written to the new phone' });
+  const since = { corrected: 'first', sent: 'in a tunnel', new: 'written to the new phone' };
+  expect(await texts()).toEqual({ old: 'marzipan', linked: 'https://lake.example', ...since });
+  expect(await messages.getMessage('sent')).toMatchObject({ status: 'sent' });
+  expect(await db.query.messageLinks.findMany()).toHaveLength(1);
   expect(await messages.searchMessages('marzi')).toMatchObject([{ id: 'old' }]);
   expect(await db.select().from(signalSessions)).toMatchObject([{ sessionState: 'of the new phone' }]);
   expect(told).toHaveBeenCalledOnce();
@@ -114,12 +133,12 @@ test.each<[string, { userId?: string; passphrase?: string; spoil?: (path: string
 ])('%s leaves everything as it was', async (_, { userId = 'ada', passphrase = PASSPHRASE, spoil }, expected) => {
   const { path } = await backupService.backup('ada');
   await spoil?.(path);
-  await write('old', 'corrected since');
+  await goOn();
   const reports: BackupProgress[] = [];
   const restoring = backupService.restore(path, userId, { passphrase, onProgress: (report) => reports.push(report) });
   await expect(restoring).rejects.toMatchObject({ name: 'BackupError', ...expected });
   expect(reports.at(-1)).toMatchObject({ status: 'failed', progress: 0, error: expect.stringMatching(/./) });
-  expect(await texts()).toEqual({ old: 'corrected since' });
+  expect(await texts()).toEqual(now);
   expect(await leftovers()).toEqual([]);
   expect(await backupService.listBackups()).not.toEqual([]);
 });
@@ -127,7 +146,7 @@ test.each<[string, { userId?: string; passphrase?: string; spoil?: (path: string
 test('whoever calls a backup or a restore off has what they had, at whatever step', async () => {
   const { path } = await backupService.backup('ada');
   const stored = await backupService.listBackups();
-  await write('old', 'corrected since');
+  await goOn();
   for (const run of ['backup', 'restore'] as const) {
     for (let step = 1, last = ''; last !== 'completed'; step++) {
       let seen = 0;
@@ -143,7 +162,7 @@ test('whoever calls a backup or a restore off has what they had, at whatever ste
       );
       if (end !== 'completed') expect([end, last]).toEqual(['CANCELLED', 'cancelled']);
       else last = 'completed';
-      expect(await texts()).toEqual({ old: run === 'restore' && end === 'completed' ? 'marzipan' : 'corrected since' });
+      expect(await texts()).toEqual(run === 'restore' && end === 'completed' ? { old: 'marzipan', ...now } : now);
       if (run === 'backup' && end !== 'completed') expect(await backupService.listBackups()).toEqual(stored);
       expect(await leftovers()).toEqual([]);
     }

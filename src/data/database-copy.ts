@@ -153,6 +153,22 @@ async function* replaceHistory(tx: LockContext): AsyncGenerator<number> {
   ].map(rowsOf) as [string, string, string, string, string];
   const value = (row: string, column: string) => `json_extract(${row}.data, '$.${column}')`;
 
+  // What was deleted for everybody, corrected or sent since then stays so.
+  const changed = await tx.getAll<{ id: string }>(
+    `SELECT now.id FROM copy.${messages} AS old JOIN main.${messages} AS now ON now.id = old.id WHERE json_valid(old.data)
+     AND (${value('now', 'is_deleted_for_all')} = 1 OR ${value('now', 'updated_at')} > ${value('old', 'updated_at')}
+       OR ${value('now', 'status_updated_at')} > ifnull(${value('old', 'status_updated_at')}, ''))`,
+  );
+  const kept = [JSON.stringify(changed.map(({ id }) => id))];
+  const isReplaced = (id: string) => `${id} NOT IN (SELECT value FROM json_each(?))`;
+  // Each device gives the links of a text ids of its own.
+  if (there.has(links))
+    await tx.execute(
+      `DELETE FROM main.${links} AS now WHERE ${value('now', 'message_id')} IN
+       (SELECT id FROM copy.${messages}) AND ${isReplaced(value('now', 'message_id'))}`,
+      kept,
+    );
+
   const replaced = [messages, media, links].filter((table) => there.has(table));
   const ends = await Promise.all(
     replaced.map(async (table) => (await tx.get<{ last: number | null }>(`SELECT max(rowid) AS last FROM copy.${table}`)).last ?? 0),
@@ -162,20 +178,14 @@ async function* replaceHistory(tx: LockContext): AsyncGenerator<number> {
   for (const [at, table] of replaced.entries()) {
     const end = ends[at] ?? 0;
     for (let from = 0; from < end; from += PART) {
-      const part = `copy.${table} AS old WHERE old.rowid > ${from} AND old.rowid <= ${from + PART} AND json_valid(old.data)`;
-      // What was deleted for everybody since then stays deleted.
-      const kept = table === messages ? ` AND ifnull(${value('now', 'is_deleted_for_all')}, 0) = 0` : '';
-      await tx.execute(`DELETE FROM main.${table} AS now WHERE id IN (SELECT old.id FROM ${part})${kept}`);
-      await tx.execute(`INSERT INTO main.${table} (id, data) SELECT old.id, old.data FROM ${part}
-        AND NOT EXISTS (SELECT 1 FROM main.${table} AS now WHERE now.id = old.id)`);
+      const part = `copy.${table} AS old WHERE old.rowid > ${from} AND old.rowid <= ${from + PART} AND json_valid(old.data)
+        AND ${isReplaced(table === messages ? 'old.id' : value('old', 'message_id'))}`;
+      await tx.execute(`DELETE FROM main.${table} WHERE id IN (SELECT old.id FROM ${part})`, kept);
+      await tx.execute(`INSERT INTO main.${table} (id, data) SELECT old.id, old.data FROM ${part}`, kept);
       yield (before + Math.min(from + PART, end)) / all;
     }
     before += end;
   }
-  for (const table of replaced.slice(1))
-    await tx.execute(`DELETE FROM main.${table} AS part WHERE ${value('part', 'message_id')} IN
-      (SELECT id FROM main.${messages} AS now WHERE ${value('now', 'is_deleted_for_all')} = 1)`);
-
   if (there.has(deleted))
     await tx.execute(`INSERT INTO main.${deleted} (id, data) SELECT old.id, old.data FROM copy.${deleted} AS old
       WHERE json_valid(old.data) AND NOT EXISTS (SELECT 1 FROM main.${deleted} AS now WHERE now.id = old.id)`);
