@@ -61,6 +61,7 @@ export async function measure(count = MESSAGES) {
 
     const started = performance.now();
     await young.getByRole('button', { name: 'Start Sync' }).click();
+    await old.getByRole('button', { name: 'Send', exact: true }).click();
     // Once a part has moved, everything that it takes is there.
     await young.waitForFunction(
       () => Number(document.querySelector('[role=progressbar][aria-valuenow]')?.getAttribute('aria-valuenow')) >= 10,

@@ -52,6 +52,7 @@ test('years with photos move to a new device, also over a broken connection, and
     await page.getByRole('button', { name: 'Devices' }).click();
     await page.getByRole('button', { name: /Online/ }).click();
     await page.getByRole('button', { name: 'Start Sync' }).click();
+    await phone.page.getByRole('button', { name: 'Send', exact: true }).click();
     const reached = async () => Number(await page.getByRole('progressbar').getAttribute('aria-valuenow'));
     await expect.poll(reached, { timeout: 30_000 }).toBeGreaterThan(20);
     world.server.controls.dropSockets();

@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { normalizeDeviceId } from '@/crypto/device-address';
 import { RowCipher } from '@/crypto/row-cipher';
 import type { MessageWithRelations } from '@/data/message-reader';
 import type { Place } from '@/data/page-place';
@@ -25,10 +26,25 @@ type Batch = { rows: object[]; last?: Place; hasMore: boolean };
 export const placeOf = (value: unknown): Place | null =>
   isRecord(value) && isId(value.id) && typeof value.createdAt === 'string' ? { id: value.id, createdAt: value.createdAt } : null;
 
+/** what the other device hears when the person doesn't agree */
+export const NOT_SENT = 'The other device doesn’t send its messages';
+const ASKED_FOR =
+  'Another device that is signed in with your account asks for them. Only agree if you have just started this there. If not, somebody else may be using your account.';
+
+const ask = (title: string, text: string) =>
+  new Promise<boolean>((answer) =>
+    alerts.show(title, text, [
+      { text: 'Don’t send', style: 'cancel', onPress: () => answer(false) },
+      { text: 'Send', style: 'destructive', onPress: () => answer(true) },
+    ]),
+  );
+
 /** Hands this device's messages to another one of the person. */
 export class HistoryPublisher {
   readonly progress = createStore<PublishProgress>(() => NOTHING_SENT);
   private current: string | undefined;
+  /** what the person is being asked, by the identity of the device that wants to know */
+  private readonly questions = new Map<string, Promise<boolean>>();
 
   constructor(private readonly device: OwnDevice) {}
 
@@ -37,7 +53,7 @@ export class HistoryPublisher {
     const [sessionId, targetDeviceId] = [textOf(payload, 'sessionId'), textOf(payload, 'targetDeviceId')];
     if (!sessionId || !targetDeviceId || targetDeviceId === this.device.deviceId) return;
     const run = { sessionId, targetDeviceId, isSealed: payload.sealed === true, after: placeOf(payload.after) };
-    if (!(await this.mayLeave(run))) return void topic.push('cancel_sync', { reason: 'The other device doesn’t send its messages' });
+    if (!(await this.mayLeave(run))) return void topic.push('cancel_sync', { reason: NOT_SENT });
     // Whoever asks anew has given up what was asked for before.
     this.current = sessionId;
     this.show({ ...NOTHING_SENT, isPublishing: true });
@@ -46,7 +62,9 @@ export class HistoryPublisher {
       this.showOf(run, { isPublishing: false, percentage: 100 });
     } catch (failure) {
       log.error('❌ Error during publishing:', failure);
-      this.showOf(run, { isPublishing: false, error: failure instanceof Error ? failure.message : 'Failed to publish messages' });
+      const error = failure instanceof Error ? failure.message : 'Failed to publish messages';
+      this.showOf(run, { isPublishing: false, error });
+      if (error === NOT_SENT) void topic.push('cancel_sync', { reason: error });
     }
   }
 
@@ -64,16 +82,23 @@ export class HistoryPublisher {
       log.warn('[History] A device that opens sealed messages is said to want them in clear text: refused');
       return false;
     }
-    return new Promise((answer) =>
-      alerts.show(
-        'Send your messages unprotected?',
-        'Another of your devices asks for your messages, but its version of Mivra can’t receive them encrypted. The server could read them on their way.',
-        [
-          { text: 'Don’t send', style: 'cancel', onPress: () => answer(false) },
-          { text: 'Send', style: 'destructive', onPress: () => answer(true) },
-        ],
-      ),
+    return ask(
+      'Send your messages unprotected?',
+      'Another of your devices asks for your messages, but its version of Mivra can’t receive them encrypted. The server could read them on their way.',
     );
+  }
+
+  /** Which devices are the person's is the server's word alone, and this one asks for everything. */
+  private async requireAgreement(deviceId: string) {
+    const { userId, encryption } = this.device;
+    const identity = (await encryption.getTrustState(userId, normalizeDeviceId(deviceId)))?.fingerprint ?? '';
+    const key = `@mivra_history_for_${userId}_${deviceId}`;
+    if ((await keyValue.read(key)) === identity) return;
+    // Whoever waits long asks again.
+    const answer = this.questions.get(identity) ?? ask('Send all your messages?', ASKED_FOR).finally(() => this.questions.delete(identity));
+    this.questions.set(identity, answer);
+    if (!(await answer)) throw new Error(NOT_SENT);
+    await keyValue.write(key, identity);
   }
 
   private async publish(topic: Topic, run: Run) {
@@ -120,6 +145,7 @@ export class HistoryPublisher {
     const { recipients } = await encryption.encryptMessageForDevice(handover, userId, deviceId, '', newId(), { forceSessionRebuild: true });
     const [entry] = recipients;
     if (!entry) throw new Error('The other device has no keys');
+    await this.requireAgreement(deviceId);
     const key = { ciphertext: entry.ciphertext, messageType: entry.messageType };
     return async (rows: MessageWithRelations[]) => {
       const sealed: object[] = [];

@@ -9,7 +9,7 @@ import { keyValue } from '@/platform/key-value';
 import { log } from '@/platform/log';
 import { type DeviceSyncState, NO_SYNC } from './channels';
 import { cleanIncoming, cleanLinks, isRecord } from './clean-incoming';
-import { placeOf, ROWS_AT_ONCE } from './history-publisher';
+import { NOT_SENT, placeOf, ROWS_AT_ONCE } from './history-publisher';
 import type { Incoming } from './incoming';
 import { showHistory } from './message-windows';
 import type { OwnDevice } from './own-device';
@@ -20,8 +20,9 @@ import { type Reply, reasonOf, type Topic } from './topic-registry';
 const TOGETHER = 4;
 /** A device that stores more slowly than the other one sends has it stop, and goes on from there. */
 const MOST_WAITING = 40;
-/** longer than the server waits for the other device */
+/** longer than the server waits for the other device, whose person may have to agree first */
 const SILENCE_MS = 20_000;
+const CONSENT_MS = 65_000;
 /** so long a broken transfer is taken up again by itself */
 const PATIENCE_MS = 120_000;
 const PAUSE_MS = 2000;
@@ -138,7 +139,8 @@ export class HistoryReceiver {
 
   private watch(transfer: Transfer) {
     clearTimeout(transfer.timer);
-    transfer.timer = setTimeout(() => this.carryOn(transfer, 'The other device sent nothing'), SILENCE_MS);
+    const patience = transfer.hasBegun ? SILENCE_MS : CONSENT_MS;
+    transfer.timer = setTimeout(() => this.carryOn(transfer, 'The other device sent nothing'), patience);
   }
 
   private take(payload: unknown) {
@@ -267,6 +269,7 @@ export class HistoryReceiver {
   }
 
   private async cancelled(reason: string) {
+    if (this.transfer && reason === NOT_SENT) return this.end(this.transfer, reason);
     if (this.transfer) await this.carryOn(this.transfer, reason);
   }
 

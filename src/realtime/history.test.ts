@@ -1,9 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WINDOW } from '@/chat/message-actions';
+import { KeyGenerationService } from '@/crypto/key-generation';
+import { registerKeys } from '@/crypto/register-keys';
 import { RowCipher } from '@/crypto/row-cipher';
 import { messageLinks, messageMedia } from '@/data/schema/messages';
 import { alerts } from '@/platform/alerts';
 import type { AlertRequest } from '@/platform/alerts.types';
+import { clock } from '@/platform/clock';
 import { newId } from '@/platform/ids';
 import { keyValue } from '@/platform/key-value';
 import { settings } from '@/platform/settings';
@@ -17,6 +20,8 @@ let young: ChattingDevice;
 const MARA = 'mara@mivra.example';
 
 beforeEach(async () => {
+  // The person agrees to whatever is asked on the old device.
+  alerts.setPresenter(({ buttons }) => buttons.at(-1)?.onPress?.());
   server = await startServer({ syncHeartbeatMs: 100 });
   settings.serverUrl = server.url;
   old = await chattingDevice(server, MARA, 'old-phone');
@@ -121,6 +126,41 @@ test('what changed here stays, what was changed there meanwhile comes along, and
   expect(held.get(pinned)).toMatchObject({ is_pinned: 1, content: 'secret number 2' });
   expect([removed, unreadable].map((id) => held.has(id))).toEqual([false, false]);
   for (const id of [...news.messageIds, ...late.messageIds]) expect(held.get(id)?.content ?? null).toBeNull();
+}, 60_000);
+
+test('nobody gets a history unasked: the person agrees once for each device, and can say no', async () => {
+  await old.device.messages.upsertMany([record(0)]);
+  const questions: AlertRequest[] = [];
+  const end = alerts.setPresenter((request) => questions.push(request));
+  const answer = async (text: string) => {
+    await soon(() => expect(questions).toHaveLength(1));
+    expect(await rows(young)).toEqual([]);
+    const { buttons = [] } = questions.pop() ?? {};
+    buttons.find((button) => button.text === text)?.onPress?.();
+  };
+  await pull();
+  await answer('Don’t send');
+  await soon(() => expect(state().error).toBe('The other device doesn’t send its messages'));
+  await pull();
+  await answer('Send');
+  await soon(() => expect(state()).toMatchObject({ isComplete: true, totalMessages: 1 }));
+  await pull();
+  await soon(() => expect(state()).toMatchObject({ isComplete: true, totalMessages: 1 }));
+  expect(questions).toEqual([]);
+
+  // Somebody else with the device's name is another device.
+  await young.on(async () => {
+    const keys = new KeyGenerationService(young.db);
+    await keys.clearAndRegenerateKeys();
+    await registerKeys(keys, young.deviceId);
+  });
+  // Sessions that were made just now count as good for a while.
+  const { now } = clock;
+  const later = vi.spyOn(clock, 'now').mockImplementation(() => now() + 60_000);
+  await pull();
+  await soon(() => expect(questions).toHaveLength(1));
+  later.mockRestore();
+  end();
 }, 60_000);
 
 test('a device that can’t open sealed messages gets them only when the person agrees, and nobody can pass for one that can', async () => {

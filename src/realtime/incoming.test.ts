@@ -118,6 +118,22 @@ test('what finds no room in the database is not shown, and is read once there is
   await vi.waitFor(async () => expect((await texts(jonas)).at(-1)).toBe('no room'), 5000);
 });
 
+test('what arrives while the database can’t be read isn’t lost', async () => {
+  const { powerSync } = jonas.device.instance;
+  const { getAll } = powerSync;
+  let failures = 2;
+  const reading = vi.spyOn(powerSync, 'getAll').mockImplementation((sql, parameters) => {
+    if (sql.includes('deleted_messages') && failures-- > 0) return Promise.reject(new Error('disk I/O error'));
+    return getAll.call(powerSync, sql, parameters) as never;
+  });
+  const close = mara.openConversation(chat);
+  await say('still there?');
+  await vi.waitFor(async () => expect((await texts(jonas)).at(-1)).toBe('still there?'), 8000);
+  expect(failures).toBeLessThan(0);
+  reading.mockRestore();
+  close();
+});
+
 test('what a device can no longer open, its sender sends again', async () => {
   const close = mara.openConversation(chat);
   await jonas.on(() => new SessionBuilderService(jonas.db).deleteSession(mara.userId, mara.deviceId));

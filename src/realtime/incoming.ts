@@ -17,7 +17,7 @@ type Show = (messages: ChatMessage[]) => void;
 
 /** so many messages are shown at a time */
 const SLICE = 50;
-/** so long later there may be room for what couldn't be stored */
+/** so long later the database may be open again, or have room for what couldn't be stored */
 const AGAIN_MS = 2000;
 
 /**
@@ -84,14 +84,20 @@ export class Incoming {
       const envelope = asEnvelope(payload, conversationId);
       if (envelope) envelopes.set(envelope.id, envelope);
     }
-    const known = await this.known([...envelopes.values()], conversationId);
-    const isHeard = await this.findSpeakers(conversationId);
+    const found = await Promise.all([this.known([...envelopes.values()], conversationId), this.findSpeakers(conversationId)]).catch(
+      (failure) => log.error('[Messages] What arrives waits, as nobody can say what is stored:', failure),
+    );
+    if (!found) {
+      this.postpone([...envelopes.values()], conversationId, show);
+      return { messages: [], waiting: new Set(envelopes.keys()) };
+    }
+    const [known, isHeard] = found;
     const unknown = [...envelopes.values()].filter((envelope) => !known.has(envelope.id) && isHeard(envelope));
     const intake = new Intake(this.device);
     const outcomes = await this.opener.messages(unknown, intake.take);
-    // Opened, but not stored: nothing is used up, and the server won't hand it over again.
+    // Opened, but not stored: nothing is used up.
     const unstored = unknown.filter(({ id }, at) => outcomes[at] !== 'read' && intake.has(id));
-    if (unstored.length) setTimeout(() => this.tryAgain(unstored, conversationId, show), AGAIN_MS);
+    if (unstored.length) this.postpone(unstored, conversationId, show);
     const waiting = new Set(unstored.map(({ id }) => id));
     for (const [at, { id }] of unknown.entries()) if (outcomes[at] === 'waiting') waiting.add(id);
     const fresh = new Map(unknown.flatMap(({ id }, at) => (outcomes[at] === 'read' ? intake.shown(id) : [])).map((row) => [row.id, row]));
@@ -104,9 +110,12 @@ export class Incoming {
     return { messages, waiting };
   }
 
-  private tryAgain(envelopes: Envelope[], conversationId: string, show: Show) {
+  /** The server won't hand it over again. */
+  private postpone(envelopes: Envelope[], conversationId: string, show: Show) {
     const { store, userId } = this.device;
-    if (store.getState().user?.id === userId) for (const envelope of envelopes) void this.gather(envelope, conversationId, show);
+    setTimeout(() => {
+      if (store.getState().user?.id === userId) for (const envelope of envelopes) void this.gather(envelope, conversationId, show);
+    }, AGAIN_MS);
   }
 
   /** In a chat for two nobody bears a name: anybody else would pass for the friend. */

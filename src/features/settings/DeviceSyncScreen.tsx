@@ -55,7 +55,11 @@ function Content({ sync }: { sync: ReturnType<typeof useDeviceSync> }) {
       <SyncProgress
         title={sync.isInterrupted ? 'Connecting again...' : status === 'requesting' ? 'Requesting Sync...' : 'Receiving Messages'}
         percentage={progress?.percentage}
-        lines={progress ? [`Batch ${progress.currentBatch} - ${progress.totalMessages} messages received`] : []}
+        lines={
+          progress
+            ? [`Batch ${progress.currentBatch} - ${progress.totalMessages} messages received`]
+            : ['Your other device may ask whether to send them.']
+        }
         onCancel={sync.cancelSync}
       />
     );
