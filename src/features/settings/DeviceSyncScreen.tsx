@@ -58,7 +58,7 @@ function Content({ sync }: { sync: ReturnType<typeof useDeviceSync> }) {
         lines={
           progress
             ? [`Batch ${progress.currentBatch} - ${progress.totalMessages} messages received`]
-            : ['Your other device may ask whether to send them.']
+            : ['Your other device may ask you to agree first.']
         }
         onCancel={sync.cancelSync}
       />
