@@ -9,6 +9,7 @@ export function PeopleLetter({ children }: { children: ReactNode }) {
     <QueltText
       SubheadEmphasized
       role="heading"
+      numberOfLines={1}
       color={colors.figure_secondary}
       style={[styles.letter, { backgroundColor: colors.background_grouped_primary }]}
     >

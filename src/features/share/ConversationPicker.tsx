@@ -63,7 +63,7 @@ export function ConversationPicker({ selectedConversations, onSelectConversation
         contentContainerStyle={styles.content}
         renderSectionHeader={({ section }) => (
           <View style={[styles.heading, { backgroundColor: colors.fill_primary }]}>
-            <MivraText Body role="heading" color={colors.figure_tertiary}>
+            <MivraText Body role="heading" numberOfLines={1} color={colors.figure_tertiary}>
               {section.title}
             </MivraText>
           </View>
