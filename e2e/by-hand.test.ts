@@ -44,6 +44,10 @@ const focused = (page: Page) =>
 test('the keyboard finds only what is seen, and comes back to where it was', async () => {
   const { page, problems } = await world.enter('Mara');
   const isAt = (name: string) => expect.poll(() => focused(page)).toContain(name);
+  await page.getByPlaceholder('Search').click();
+  await page.keyboard.type('ami');
+  await page.getByRole('button', { name: 'Jonas' }).waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: 'Clear search' }).press('Enter');
   await page.getByRole('tab', { name: 'You' }).press('Enter');
   const stops: string[] = [];
   for (let steps = 0; steps < 8; steps++) {

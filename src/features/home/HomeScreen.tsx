@@ -1,6 +1,6 @@
 import { useIsFocused, useNavigation } from '@react-navigation/native';
 import { type ReactNode, useEffect, useState } from 'react';
-import { StyleSheet, TouchableWithoutFeedback, View } from 'react-native';
+import { Platform, StyleSheet, TouchableWithoutFeedback, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useGlobalState } from '@/api/global-state';
 import { useUser } from '@/chat/chat-store';
@@ -19,6 +19,9 @@ import { ChatContainer } from './ChatContainer';
 import { readHomeSnapshot } from './home-snapshot';
 import { useHasSynced } from './use-has-synced';
 
+/** A browser does so by itself, and would take a press on the field itself for one beside it. */
+const leaveField = Platform.OS === 'web' ? undefined : () => keyboard.dismiss();
+
 export function HomeScreen() {
   const { colors } = useTheme();
   const { left, right } = useSafeAreaInsets();
@@ -31,7 +34,7 @@ export function HomeScreen() {
   useResending();
 
   return (
-    <TouchableWithoutFeedback accessible={false} focusable={false} onPress={() => keyboard.dismiss()}>
+    <TouchableWithoutFeedback accessible={false} focusable={false} onPress={leaveField}>
       <View style={[styles.screen, { paddingLeft: left, paddingRight: right, backgroundColor: colors.fill_primary }]}>
         <Header statusBarValue={statusBarvalue} style={{ backgroundColor: colors.fill_primary }}>
           <Header.Row rowStyle={styles.column}>
