@@ -1,4 +1,5 @@
 import { isGroupConversationType } from '@/chat/group-conversation';
+import { normalizeDeviceId } from '@/crypto/device-address';
 import { messageToPlaintext } from '@/crypto/payload-codec';
 import { SessionBuilderService } from '@/crypto/session-builder';
 import { awaitsAgreement, Withheld } from '@/crypto/withheld';
@@ -75,9 +76,14 @@ export class RecoveryEvents {
     return MEMBERS.includes(participant?.status);
   }
 
-  /** Whoever joins a group reads from then on. */
-  private async isOfTheirTime({ conversationId, createdAt }: MessageWithRelations, requesterUserId: string) {
-    const { conversations } = this.device;
+  /** Whoever joins a group reads from then on; so does a device that signs in with this account, which may be anybody's. */
+  private async isOfTheirTime(message: MessageWithRelations, { requesterUserId, requesterDeviceId }: Request) {
+    const { conversations, encryption, userId } = this.device;
+    const { conversationId, createdAt, status, statusUpdatedAt } = message;
+    if (requesterUserId === userId) {
+      const met = await encryption.getTrustState(userId, normalizeDeviceId(requesterDeviceId));
+      return met !== undefined && (status === 'sending' || met.firstSeenAt <= (statusUpdatedAt ?? createdAt));
+    }
     if (!isGroupConversationType((await conversations.getConversation(conversationId))?.type)) return true;
     const joinedAt = (await conversations.getParticipant(conversationId, requesterUserId))?.joinedAt;
     return !joinedAt || Date.parse(joinedAt) <= Date.parse(createdAt) + UNDER_WAY_MS;
@@ -107,7 +113,8 @@ export class RecoveryEvents {
     }
   };
 
-  private redeliver = async ({ conversationId, requesterUserId, requesterDeviceId }: Request, payload: Record<string, unknown>) => {
+  private redeliver = async (request: Request, payload: Record<string, unknown>) => {
+    const { conversationId, requesterUserId, requesterDeviceId } = request;
     const messageId = textOf(payload, 'messageId');
     const whom = `${requesterUserId}:${requesterDeviceId}`;
     const key = JSON.stringify([requesterUserId, requesterDeviceId, messageId]);
@@ -121,7 +128,7 @@ export class RecoveryEvents {
         return log.warn(
           `[E2E] Redelivery conversation mismatch for ${messageId}: expected ${conversationId}, got ${message.conversationId}`,
         );
-      if (message.deletedAt || !(await this.isOfTheirTime(message, requesterUserId))) return;
+      if (message.deletedAt || !(await this.isOfTheirTime(message, request))) return;
       const { recipients, senderDeviceId } = await this.encryptFor(message, requesterUserId, requesterDeviceId);
       await insist(this.device, conversationId, (channel) =>
         this.device.groups.distribution.sendDirectMessageRedelivery(

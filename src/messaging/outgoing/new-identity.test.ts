@@ -85,6 +85,30 @@ test('who comes with another identity gets nothing that was read before, and of 
   expect(sent.mock.calls.map(([, , , { id }]) => id)).toEqual([find('for your eyes')?.id]);
 }, 60_000);
 
+test('a device that signs in with one’s own account gets what is written from then on, and nothing of before by asking for it', async () => {
+  for (const text of ['long ago', 'lately']) await mara.say(chat, text);
+  const tablet = await chattingDevice(server, 'mara@mivra.example', 'mara-tablet');
+  tablet.goOnline();
+  await soon(() => expect(tablet.connection.getState().isConnected).toBe(true));
+  const asked = vi.spyOn(mara.device.messages, 'getMessage');
+  const sent = vi.spyOn(mara.device.groups.distribution, 'sendDirectMessageRedelivery');
+  sent.mockClear();
+  const askFor = async (content: string) => {
+    const message = find(content);
+    await tablet.on(() => tablet.listener.incoming.requests.redelivery({ ...message, conversationId: chat } as never));
+    await soon(() => expect(asked).toHaveBeenCalledWith(message?.id));
+  };
+  await askFor('long ago');
+  mara.device.encryption.clearAll();
+  await mara.say(chat, 'from the phone');
+  await soon(async () => expect(await texts(tablet)).toEqual(['from the phone']));
+  await askFor('lately');
+  await askFor('from the phone');
+  await soon(() => expect(sent).toHaveBeenCalled());
+  expect(sent.mock.calls.map(([, , , { id }]) => id)).toEqual([find('from the phone')?.id]);
+  await tablet.close();
+}, 60_000);
+
 test('a chat for two stays with the two who wrote in it, whoever is named there later', async () => {
   const amina = await chattingDevice(server, 'amina@mivra.example', 'amina-phone');
   const forged = {
