@@ -25,7 +25,7 @@ useCallStore.subscribe(({ activeCallId, isMuted }, before) => {
 export const enterCall: typeof callActions.setActiveCall = (call, ...rest) => {
   callsOver.delete(call.callId);
   callWindow.take();
-  events.emit('callBegins', undefined);
+  events.emit('listens', 'call');
   callActions.setActiveCall(call, ...rest);
 };
 
@@ -84,7 +84,15 @@ onClearPersonalData('calls', () => {
   callActions.clearIncomingCall(incomingCall.callId);
 });
 
-const tellEnd = (callId: string) => endCall(callId).catch((failure) => log.error('[ActiveCallScreen] Error with call action:', failure));
+/** Left by somebody without a line, whom the others still wait for. */
+export const UNTOLD = 'decliningCall';
+export const tellLater = (callId: string) => keyValue.write(UNTOLD, JSON.stringify({ callId }));
+
+const tellEnd = (callId: string) =>
+  endCall(callId).catch((failure: CallError) => {
+    log.error('[ActiveCallScreen] Error with call action:', failure);
+    if (!failure.status) return tellLater(callId);
+  });
 
 /** Ends the active call here and at the server, from whichever button or event. */
 export async function hangUp(callId = state().activeCallId, reason?: string) {

@@ -1,7 +1,7 @@
 import { keyValue } from '@/platform/key-value';
 import { log } from '@/platform/log';
 import { checkAndRequestCallPermissions } from '@/platform/microphone-permission';
-import { callIsOver, enterCall, failCall, hangUp } from './call-control';
+import { callIsOver, enterCall, failCall, hangUp, tellLater, UNTOLD } from './call-control';
 import type { CallCredentials, CallType, IncomingCall, IncomingCallInfo } from './call-records';
 import { answerCall, type CallError, declineCall, declineCallPublic, endCall, getCallToken, getCallTokenPublic } from './call-requests';
 import { callActions, callsOver, useCallStore } from './call-store';
@@ -119,8 +119,6 @@ export function dismissCall(callId: string) {
   phoneCalls.end(callId);
 }
 
-const DECLINING = 'decliningCall';
-
 export async function rejectCall(callId: string, reason = 'declined', callActionToken?: string) {
   dismissCall(callId);
   await tellDeclined(callId, reason, callActionToken);
@@ -135,16 +133,16 @@ async function tellDeclined(callId: string, reason: string, callActionToken?: st
     });
   } catch (failure) {
     log.error('[IncomingCallModal] Failed to decline call:', failure);
-    if (!(failure as CallError).status) await keyValue.write(DECLINING, JSON.stringify({ callId }));
+    if (!(failure as CallError).status) await tellLater(callId);
   }
 }
 
-/** After a time without a line: what was declined meanwhile, and whether what rings here still does. */
+/** After a time without a line: what was declined or left meanwhile, and whether what rings here still does. */
 export async function catchUpOnRinging() {
-  const declined = await keyValue.read(DECLINING);
-  if (declined) {
-    await keyValue.remove(DECLINING);
-    const { callId } = JSON.parse(declined) as { callId: string };
+  const untold = await keyValue.read(UNTOLD);
+  if (untold) {
+    await keyValue.remove(UNTOLD);
+    const { callId } = JSON.parse(untold) as { callId: string };
     await endCall(callId).catch((failure) => log.error('[App] Failed to call decline API:', failure));
   }
   const { incomingCall } = state();

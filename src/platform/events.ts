@@ -10,8 +10,8 @@ export type AppEvents = {
   loader: boolean;
   requestAutoScroll: { conversationId: string };
   renderedItemIndex: { conversationId: string; index: number };
-  /** This device enters a call: nothing else plays into it, or records it. */
-  callBegins: undefined;
+  /** The microphone opens: nothing plays into it any more, and no recording goes on in a call. */
+  listens: 'call' | 'recording';
   /** something that the person has to know of, wherever they are by now */
   notice: string;
   /** texts that this device has stored, new ones and corrected ones */

@@ -12,7 +12,7 @@ const QUIETEST_DB = -60;
 /** The recorder tells its level in decibels below the loudest. */
 const levelOf = (decibels: number | undefined) => 1 - Math.max(QUIETEST_DB, Math.min(0, decibels ?? QUIETEST_DB)) / QUIETEST_DB;
 
-export const startRecording: StartRecording = async (path, onProgress) => {
+export const startRecording: StartRecording = async (path, { onProgress, onLost }) => {
   await setAudioModeAsync({ allowsRecording: true, playsInSilentMode: true });
   const options = { ...RecordingPresets.HIGH_QUALITY, numberOfChannels: 1, isMeteringEnabled: true };
   // iOS makes the recorder at once, and refuses one without a sample rate.
@@ -22,7 +22,10 @@ export const startRecording: StartRecording = async (path, onProgress) => {
   const levels: number[] = [];
   const timer = setInterval(() => {
     const { isRecording, durationMillis, metering } = recorder.getStatus();
-    if (!isRecording) return;
+    if (!isRecording) {
+      if (levels.length) onLost();
+      return;
+    }
     levels.push(levelOf(metering));
     onProgress(durationMillis / 1000);
   }, PROGRESS_MS);

@@ -12,8 +12,15 @@ export type Recording = {
   cancel(): Promise<void>;
 };
 
-/** Starts a recording under the path, which gets the extension of its kind. It tells its length in seconds many times a second. */
-export type StartRecording = (path: string, onProgress: (seconds: number) => void) => Promise<Recording>;
+export type RecordingListener = {
+  /** its length, many times a second */
+  onProgress(seconds: number): void;
+  /** The microphone was pulled out, forbidden or taken by a phone call: nothing more is heard. */
+  onLost(): void;
+};
+
+/** Starts a recording under the path, which gets the extension of its kind. */
+export type StartRecording = (path: string, listener: RecordingListener) => Promise<Recording>;
 
 export type SoundState = 'playing' | 'paused' | 'stopped';
 export type SoundListener = {

@@ -25,7 +25,7 @@ function meter(stream: MediaStream) {
   };
 }
 
-export const startRecording: StartRecording = async (path, onProgress) => {
+export const startRecording: StartRecording = async (path, { onProgress, onLost }) => {
   const kind = KINDS.find(({ mimeType }) => MediaRecorder.isTypeSupported(mimeType));
   if (!kind) throw new Error('This browser cannot record sound.');
   const stream = await navigator.mediaDevices.getUserMedia({ audio: { channelCount: 1 } });
@@ -35,6 +35,7 @@ export const startRecording: StartRecording = async (path, onProgress) => {
   const levels: number[] = [];
   recorder.ondataavailable = ({ data }) => pieces.push(data);
   recorder.start(1000);
+  for (const track of stream.getTracks()) track.onended = onLost;
   const startedAt = performance.now();
   const timer = setInterval(() => {
     if (recorder.state !== 'recording') return;

@@ -6,6 +6,7 @@ import type { IncomingCall } from '@/calls/call-records';
 import { useIncomingCall } from '@/calls/call-store';
 import { acceptCall, rejectCall } from '@/calls/incoming-calls';
 import { getInitials } from '@/chat/people-names';
+import { events } from '@/platform/events';
 import { keyboard } from '@/platform/keyboard';
 import { ringtones } from '@/platform/ringtones';
 import { Touchable } from '@/platform/touchable';
@@ -131,7 +132,10 @@ function RingingCall({ call, isOver, onGone }: { call: IncomingCall; isOver: boo
             'phone-fill',
             'Accept',
             '#34C759',
-            choose(() => acceptCall(call)),
+            choose(async () => {
+              const answer = await acceptCall(call);
+              if (answer instanceof Error) events.emit('notice', "The call couldn't be answered. Check your connection and try again.");
+            }),
           )}
         </View>
       </Animated.View>

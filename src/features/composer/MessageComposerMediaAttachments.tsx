@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import type { ChatMedia } from '@/chat/chat-message';
 import { fileTypeOf, getFileExtension } from '@/chat/file-types';
@@ -37,12 +38,13 @@ function Tile({ item }: { item: ChatMedia }) {
   const { colors } = useTheme();
   const kind = fileTypeOf(item);
   const page = usePdfThumbnail(kind === 'pdf' ? (item.url ?? '') : '');
+  const [undrawable, setUndrawable] = useState<string>();
   const { thumbnailPath } = item.metadata ?? {};
   const picture = kind === 'image' ? item.url : (page ?? (typeof thumbnailPath === 'string' ? thumbnailPath : undefined));
   return (
     <View style={[styles.tile, { backgroundColor: colors.fill_tertiary }]}>
-      {picture ? (
-        <ProgressiveImage source={{ uri: picture }} resizeMode="cover" />
+      {picture && picture !== undrawable ? (
+        <ProgressiveImage source={{ uri: picture }} resizeMode="cover" onError={() => setUndrawable(picture)} />
       ) : kind === 'video' ? (
         <>
           {item.url && <VideoStill address={item.url} isStill />}

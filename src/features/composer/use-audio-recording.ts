@@ -59,7 +59,7 @@ export function useAudioRecording(composerKey: string, onRecordingComplete: (not
       },
     });
     recorder.current = own;
-    const leaveIt = events.on('callBegins', () => void own.stop());
+    const leaveIt = events.on('listens', (what) => void (what === 'call' && own.stop()));
     return () => {
       leaveIt();
       void own.stop();

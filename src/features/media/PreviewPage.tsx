@@ -31,13 +31,16 @@ export function PreviewPage({ attachments, entry: { message, item }, isCurrent, 
   const mustDownload = isViewed && isCurrent && state.availability === 'server' && Boolean(attachmentKeys(item));
 
   const [hasFailed, setFailed] = useState(false);
+  const [undrawable, setUndrawable] = useState('');
 
   useEffect(() => {
     if (mustDownload && !hasFailed) void attachments.download(message, item).then((address) => setFailed(!address));
   }, [attachments, message, item, mustDownload, hasFailed]);
 
-  if (!isViewed) return <DocumentPreview attachments={attachments} message={message} item={item} kind={kind} />;
   const full = fullAddress(item, state, isOwn);
+  // Another program may know a picture that can't be drawn here.
+  if (!isViewed || (full && full === undrawable))
+    return <DocumentPreview attachments={attachments} message={message} item={item} kind={kind} />;
   const page = [styles.page, { paddingVertical: covered }];
   if (full && kind === 'video')
     return (
@@ -48,7 +51,7 @@ export function PreviewPage({ attachments, entry: { message, item }, isCurrent, 
   const shown = full || smallAddress(item, state, isOwn);
   return (
     <View style={page}>
-      {shown !== '' && <ProgressiveImage key={shown} source={{ uri: shown }} resizeMode="contain" />}
+      {shown !== '' && <ProgressiveImage key={shown} source={{ uri: shown }} resizeMode="contain" onError={() => setUndrawable(shown)} />}
       {!full && (
         <View style={styles.middle}>
           {state.availability === 'missing' ? (

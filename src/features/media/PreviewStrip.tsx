@@ -1,13 +1,12 @@
 import { useEffect, useRef } from 'react';
-import { FlatList, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { FlatList, StyleSheet, useWindowDimensions } from 'react-native';
 import Animated, { useAnimatedStyle, withTiming } from 'react-native-reanimated';
-import { fileTypeOf, getFileExtension } from '@/chat/file-types';
+import { fileTypeOf } from '@/chat/file-types';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useAttachment } from '@/messaging/media/use-attachments';
 import { Touchable } from '@/platform/touchable';
-import { SPACING_4, SPACING_8, useTheme } from '@/ui/design';
-import { MivraText } from '@/ui/design/typography/MivraText';
-import { FileIcon } from './FileIcon';
+import { SPACING_8, useTheme } from '@/ui/design';
+import { FileSign } from './FileSign';
 import { Still } from './Still';
 import { smallAddress } from './shown-media';
 import type { PreviewEntry } from './use-preview-entries';
@@ -60,16 +59,7 @@ function Thumbnail({ attachments, entry: { message, item }, isCurrent, label, on
   return (
     <Animated.View style={[styles.thumbnail, { backgroundColor: colors.fill_tertiary }, width]}>
       <Touchable aria-label={label} aria-current={isCurrent} onPress={onPress} style={styles.press}>
-        {hasPicture ? (
-          <Still item={item} state={state} isOwn={isOwn} />
-        ) : (
-          <View style={styles.file}>
-            <FileIcon type={kind} size={24} />
-            <MivraText Caption2 numberOfLines={1} color={colors.figure_gray}>
-              {getFileExtension(item.name).toUpperCase()}
-            </MivraText>
-          </View>
-        )}
+        {hasPicture ? <Still item={item} state={state} isOwn={isOwn} /> : <FileSign item={item} />}
       </Touchable>
     </Animated.View>
   );
@@ -81,5 +71,4 @@ const styles = StyleSheet.create({
   centred: { flexGrow: 1, justifyContent: 'center' },
   thumbnail: { height: STRIP_HEIGHT, borderRadius: SPACING_8, overflow: 'hidden' },
   press: { width: '100%', height: '100%' },
-  file: { flex: 1, alignItems: 'center', justifyContent: 'center', gap: 2, padding: SPACING_4 },
 });

@@ -18,7 +18,7 @@ export function VideoFile({ address, isStill = false, isCurrent = false }: Props
   });
   useEffect(() => {
     if (!isCurrent) player.pause();
-    return events.on('callBegins', () => player.pause());
+    return events.on('listens', () => player.pause());
   }, [player, isCurrent]);
   return (
     <VideoView

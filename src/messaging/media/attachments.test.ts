@@ -134,13 +134,22 @@ test('what Jonas forwards without having opened it goes out anew, under a key of
   const source = await find(jonas, 'for Jonas');
   const forwarded = { content: 'and back', media: source.media, forwardCount: 1 };
   const id = newId();
-  const outcomes = await jonas.on(() =>
+  const sending = jonas.on(() =>
     Promise.all([
       jonas.service.sendMessage({ id, conversationId: chat, type: 'media', forwarded }),
       jonas.service.sendMessage({ conversationId: chat, type: 'text', content: 'his words', follows: id }),
     ]),
   );
-  expect(outcomes).toEqual(['sent', 'sent']);
+  const attachments = jonas.on(() => new Attachments(jonas.device));
+  const look = async () => {
+    const message = await find(jonas, 'and back');
+    await jonas.on(() => attachments.look(message, message.media[0]));
+    return attachments.known.getState().files[message.media[0].id]?.availability;
+  };
+  // It is on his screen before its file is on his phone.
+  expect(await look()).toBeUndefined();
+  expect(await sending).toEqual(['sent', 'sent']);
+  expect(await look()).toBe('available');
   const back = await find(mara, 'and back');
   const comment = await soon(() => {
     const found = mara.store.getState().messages[chat]?.find(({ content }) => content === 'his words');

@@ -87,6 +87,8 @@ export class Attachments {
     const isOwn = this.isOwn(message);
     const address = await this.localCopy(item, isOwn);
     if (address) return this.learn(item.id, { availability: 'available', address });
+    // What is forwarded unopened comes here on its way out, and is looked for again then.
+    if (isOwn && item.metadata?.isForwarded) return void this.looking.delete(item.id);
     if (isOwn) return this.learn(item.id, { availability: 'missing' });
     if ((await fileSystem.sizeOf(previewPath(item.id))) !== undefined)
       this.learn(item.id, { preview: addressOfFile(previewPath(item.id)) });

@@ -32,7 +32,7 @@ export function useSoundPlayer(slot: SoundSlot, address: string | undefined, dur
 
   useEffect(() => {
     if (state !== 'playing') return;
-    return events.on('callBegins', () => void sound.current?.then((opened) => opened.pause()));
+    return events.on('listens', () => void sound.current?.then((opened) => opened.pause()));
   }, [state]);
 
   const fail = (failure: unknown) => {

@@ -6,10 +6,10 @@ import type { StartRecording } from '@/platform/sound.types';
 import { waveformOf } from '@/platform/waveform';
 import { LONGEST_S, VoiceRecorder } from './voice-recorder';
 
-const microphone = vi.hoisted(() => ({ isOn: false, heard: (_seconds: number) => {}, opens: Promise.resolve() }));
-const startRecording: StartRecording = async (path, onProgress) => {
+const microphone = vi.hoisted(() => ({ isOn: false, heard: (_seconds: number) => {}, lost() {}, opens: Promise.resolve() }));
+const startRecording: StartRecording = async (path, { onProgress, onLost }) => {
   await microphone.opens;
-  Object.assign(microphone, { isOn: true, heard: onProgress });
+  Object.assign(microphone, { isOn: true, heard: onProgress, lost: onLost });
   const end = async () => {
     microphone.isOn = false;
   };
@@ -45,16 +45,19 @@ it('gives the note with its length, type and shape, once, however often it is st
   expect([notes[0]?.name, microphone.isOn]).toEqual([`${notes[0]?.id}.m4a`, false]);
 });
 
-it('keeps a note that has become too long, and hears nobody who left before the microphone was on', async () => {
+it('keeps a note that has become too long or has lost its microphone, and hears nobody who left before the microphone was on', async () => {
   await recorder.start();
   microphone.heard(LONGEST_S - 1);
   expect(microphone.isOn).toBe(true);
   microphone.heard(LONGEST_S);
   await vi.waitFor(() => expect(notes).toHaveLength(1));
+  await recorder.start();
+  microphone.lost();
+  await vi.waitFor(() => expect(notes).toHaveLength(2));
 
   const starting = recorder.start();
   await recorder.stop();
-  expect([await starting, microphone.isOn, notes.length]).toEqual([false, false, 1]);
+  expect([await starting, microphone.isOn, notes.length]).toEqual([false, false, 2]);
 });
 
 it.each([

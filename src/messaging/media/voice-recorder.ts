@@ -1,5 +1,6 @@
 import type { ChatMedia } from '@/chat/chat-message';
 import { clock } from '@/platform/clock';
+import { events } from '@/platform/events';
 import { addressOfFile } from '@/platform/file-address';
 import { fileSystem } from '@/platform/file-system';
 import { newId } from '@/platform/ids';
@@ -28,9 +29,13 @@ export class VoiceRecorder {
     try {
       const id = newId();
       const folder = (await mediaStorage.getStoragePaths()).senderPaths.audio;
-      const recording = await startRecording(`${folder}/${id}`, (seconds) => {
-        this.listener.onProgress(Math.round(seconds));
-        if (seconds >= LONGEST_S) void this.stop();
+      events.emit('listens', 'recording');
+      const recording = await startRecording(`${folder}/${id}`, {
+        onProgress: (seconds) => {
+          this.listener.onProgress(Math.round(seconds));
+          if (seconds >= LONGEST_S) void this.stop();
+        },
+        onLost: () => void this.stop(),
       });
       this.session = { id, startedAt: clock.now(), recording };
       // Whoever has gone while the microphone was being asked for doesn't speak into it.
