@@ -2,7 +2,7 @@ import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { asc, eq } from 'drizzle-orm';
 import { clock } from '@/platform/clock';
 import { orderedId } from '@/platform/ordered-id';
-import type { PowerSyncInstance } from './power-sync-manager';
+import type { PowerSyncInstance, Queries } from './power-sync-manager';
 import { rowCodec } from './row-codec';
 import { type MessageChange, messageChanges, type WaitingChange } from './schema/messages';
 
@@ -24,9 +24,10 @@ export async function findOldestChange(powerSync: CommonPowerSyncDatabase, conve
 export class MessageChanges {
   constructor(private readonly instance: PowerSyncInstance) {}
 
-  async keep(conversationId: string, change: MessageChange): Promise<WaitingChange> {
+  /** In the transaction that makes the change here, or what the others never hear of would be only on this device. */
+  async keep(conversationId: string, change: MessageChange, tx: Queries = this.instance.db): Promise<WaitingChange> {
     const waiting = { id: orderedId(), conversationId, change, createdAt: clock.iso() };
-    await this.instance.powerSync.execute(codec.insertSql, codec.insertParameters(waiting));
+    await tx.insert(messageChanges).values(waiting);
     return waiting;
   }
 
@@ -43,7 +44,7 @@ export class MessageChanges {
     await this.instance.db.update(messageChanges).set({ change }).where(eq(messageChanges.id, id));
   }
 
-  async drop({ id }: Pick<WaitingChange, 'id'>) {
-    await this.instance.db.delete(messageChanges).where(eq(messageChanges.id, id));
+  async drop({ id }: Pick<WaitingChange, 'id'>, tx: Queries = this.instance.db) {
+    await tx.delete(messageChanges).where(eq(messageChanges.id, id));
   }
 }

@@ -22,6 +22,8 @@ import { prepareSearch } from './search-index';
 import { type Moment, timeText } from './time-text';
 import { removeFilesOf } from './unneeded-files';
 
+/** Another part of the same transaction. */
+type Along<Changed> = (tx: Queries, changed: Changed) => Promise<unknown>;
 type Pin = Pick<Message, 'isPinned' | 'pinnedAt' | 'pinnedBy'>;
 type Edit = { content: string; isEdited: boolean; editedAt?: Moment | null; updatedAt?: Moment | null };
 
@@ -101,13 +103,14 @@ export class MessageRepository extends MessageQueries {
     return this.change(id, ({ retryCount }) => ({ retryCount: (retryCount ?? 0) + 1 }));
   }
 
-  /** The person edited a message of their own. */
-  editMessage(id: string, content: string) {
-    return this.change(id, (stored) => {
+  /** The person edited a message of their own. What belongs to it fails, or happens, along with it. */
+  editMessage(id: string, content: string, along?: Along<Message>) {
+    const edit = (stored: Message) => {
       // Others take the latest edit for the last one, and the clock may have been set back since the one before.
       const at = Math.max(clock.now(), (stored.editHistory?.at(-1)?.editedAt ?? 0) + 1);
       return { ...editedMessage(stored, content, at), isEdited: true, updatedAt: new Date(at).toISOString() };
-    });
+    };
+    return this.change(id, edit, along);
   }
 
   /** A channel reports an edit. A message that was deleted meanwhile stays without text. */
@@ -146,12 +149,12 @@ export class MessageRepository extends MessageQueries {
   }
 
   /** Gives all rows that it has changed: besides the messages the answers that quoted them. */
-  async softDeleteMessages(ids: string[], isDeletedForAll = false): Promise<Message[]> {
-    return ids.length ? this.softDelete(ids, isDeletedForAll) : [];
+  async softDeleteMessages(ids: string[], isDeletedForAll = false, along?: Along<Message[]>): Promise<Message[]> {
+    return ids.length ? this.softDelete(ids, isDeletedForAll, along) : [];
   }
 
   /** One transaction: an app that dies halfway must not leave a message that only lost its pictures. */
-  private async softDelete(ids: string[], isDeletedForAll: boolean): Promise<Message[]> {
+  private async softDelete(ids: string[], isDeletedForAll: boolean, along?: Along<Message[]>): Promise<Message[]> {
     let media: MessageMedia[] = [];
     const changed = await this.db.transaction(async (tx) => {
       media = await tx.delete(messageMedia).where(oneOf(messageMedia.messageId, ids)).returning();
@@ -161,6 +164,7 @@ export class MessageRepository extends MessageQueries {
         .set({ deletedAt: clock.iso(), isDeletedForAll, content: null, editHistory: [], locationType: null, locationData: null })
         .where(oneOf(messages.id, ids))
         .returning();
+      await along?.(tx, deleted);
       if (!isDeletedForAll) return deleted;
       const quotes = await tx.update(messages).set(EMPTY_QUOTE).where(oneOf(messages.replyToMessageId, ids)).returning();
       return [...deleted, ...quotes];
@@ -244,8 +248,13 @@ export class MessageRepository extends MessageQueries {
   }
 
   /** Reads and writes in one transaction, so that of two quick edits none is lost. */
-  private change(id: string, patch: (stored: Message) => Partial<Message>): Promise<Message | undefined> {
-    return readOr(undefined, 'Failed to update message:', () => this.db.transaction((tx) => changeWithin(tx, id, patch)));
+  private change(id: string, patch: (stored: Message) => Partial<Message>, along?: Along<Message>): Promise<Message | undefined> {
+    const change = async (tx: Queries) => {
+      const row = await changeWithin(tx, id, patch);
+      if (row) await along?.(tx, row);
+      return row;
+    };
+    return readOr(undefined, 'Failed to update message:', () => this.db.transaction(change));
   }
 }
 

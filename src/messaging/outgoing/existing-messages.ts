@@ -1,5 +1,5 @@
 import { ageOf, EDIT_TIME_LIMIT_MS } from '@/chat/editing';
-import type { Message, WaitingChange } from '@/data/schema/messages';
+import type { Message, MessageChange, WaitingChange } from '@/data/schema/messages';
 import { clock } from '@/platform/clock';
 import { events } from '@/platform/events';
 import { log } from '@/platform/log';
@@ -39,21 +39,19 @@ export class ExistingMessages {
       if (message.senderId !== this.device.userId) return refuse('You can only edit your own messages');
       if (message.deletedAt) return refuse('Cannot edit deleted messages');
       if (ageOf(message) > EDIT_TIME_LIMIT_MS) return refuse('Edit time limit exceeded (15 minutes)');
-      const row = await this.device.messages.editMessage(messageId, text);
+      let waiting = undefined as WaitingChange | undefined;
+      const before = editedFields(message);
+      const row = await this.device.messages.editMessage(messageId, text, async (tx, { editHistory }) => {
+        // One that the server never got goes out with its new text.
+        if (message.status === 'failed') return;
+        const editedAt = new Date(editHistory?.at(-1)?.editedAt ?? clock.now()).toISOString();
+        waiting = await this.changes.keep(message.conversationId, { action: 'edit', messageId, content: text, editedAt, before }, tx);
+      });
       if (!row) return refuse('Failed to edit message');
       await this.device.messages.deleteMessageLinks(messageId);
-      const after = editedFields(row);
-      showChange(this.device, message, { ...after, links: [] });
+      showChange(this.device, message, { ...editedFields(row), links: [] });
       events.emit('textsStored', { userId: this.device.userId, conversationId: message.conversationId, messages: [row] });
-      // One that the server never got goes out with its new text.
-      if (message.status === 'failed') return 'done';
-      return this.changes.keep(message.conversationId, {
-        action: 'edit',
-        messageId,
-        content: text,
-        editedAt: new Date(after.editHistory?.at(-1)?.editedAt ?? clock.now()).toISOString(),
-        before: editedFields(message),
-      });
+      return waiting ?? 'done';
     });
 
   deleteMessage = (messageId: string, isDeletedForAll: boolean): Promise<ChangeOutcome> =>
@@ -61,21 +59,22 @@ export class ExistingMessages {
       const { messages, userId } = this.device;
       if (!message) return refuse('Message not found');
       if (isDeletedForAll && message.senderId !== userId) return refuse('You can only delete your own messages for everyone');
-      for (const waiting of await this.changes.all(message.conversationId))
-        if ('messageId' in waiting.change && waiting.change.messageId === messageId) await this.changes.drop(waiting);
+      const isOfIt = ({ change }: WaitingChange) => 'messageId' in change && change.messageId === messageId;
+      const overtaken = (await this.changes.all(message.conversationId)).filter(isOfIt);
       if (message.status === 'failed') {
+        for (const change of overtaken) await this.changes.drop(change);
         await messages.hardDeleteMessage(messageId);
         hideMessages(this.device, message.conversationId, [messageId]);
         return 'done';
       }
-      for (const row of await messages.softDeleteMessages([messageId], isDeletedForAll))
-        showChange(this.device, row, row.id === messageId ? { ...row, media: [], links: [] } : row);
-      return this.changes.keep(message.conversationId, {
-        action: 'delete',
-        messageIds: [messageId],
-        deletedAt: clock.iso(),
-        isDeletedForAll,
+      let waiting = undefined as WaitingChange | undefined;
+      const changed = await messages.softDeleteMessages([messageId], isDeletedForAll, async (tx) => {
+        for (const change of overtaken) await this.changes.drop(change, tx);
+        const deletion: MessageChange = { action: 'delete', messageIds: [messageId], deletedAt: clock.iso(), isDeletedForAll };
+        waiting = await this.changes.keep(message.conversationId, deletion, tx);
       });
+      for (const row of changed) showChange(this.device, row, row.id === messageId ? { ...row, media: [], links: [] } : row);
+      return waiting ?? 'done';
     });
 
   pinMessage = (messageId: string) => this.setPinned(messageId, true);
