@@ -25,6 +25,12 @@ test('a chosen appearance stays; a sign-out without a connection leaves an empty
   await page.getByRole('button', { name: 'Dark' }).click();
   await expect.poll(ink).not.toBe(light);
 
+  // Dark from the first moment, however long the app takes to come.
+  await page.route('**/*.js', (route) => route.abort());
+  await page.goto(world.address);
+  expect(await page.evaluate(() => getComputedStyle(document.body).backgroundColor)).toBe('rgb(0, 0, 0)');
+  await page.unroute('**/*.js');
+
   await page.goto(world.address);
   await openSettings();
   await page.getByText('Dark', { exact: true }).waitFor();

@@ -8,6 +8,7 @@ export type AppThemeValue = Omit<ThemeContextValue, 'colors'> & { colors: ThemeC
 const AppThemeColors = createContext<AppThemeValue>({
   colors: {} as AppThemeValue['colors'],
   colorScheme: 'light',
+  selectedTheme: 'system',
   toggleTheme: () => {},
   setSelectedTheme: () => {},
 });

@@ -2,7 +2,7 @@ import { createContext, type ReactNode, useContext, useEffect, useMemo, useState
 import { useColorScheme } from 'react-native';
 import { keyValue } from '@/platform/key-value';
 import { log } from '@/platform/log';
-import { setStatusBarContent } from '@/platform/status-bar';
+import { chosenAppearance, setStatusBarContent } from '@/platform/status-bar';
 import useThemeColors, { type ThemeColorTokens } from './colors';
 
 export type ThemeChoice = 'system' | 'light' | 'dark';
@@ -10,6 +10,7 @@ export type ThemeChoice = 'system' | 'light' | 'dark';
 export type ThemeContextValue = {
   colors: ThemeColorTokens;
   colorScheme: string;
+  selectedTheme: ThemeChoice;
   /** Flips the scheme until the system's scheme or the choice changes. */
   toggleTheme: () => void;
   /** Sets the choice for this run; whoever wants it to last also writes "selectedTheme". */
@@ -19,18 +20,19 @@ export type ThemeContextValue = {
 export const ThemeColors = createContext<ThemeContextValue>({
   colors: {} as ThemeColorTokens,
   colorScheme: 'light',
+  selectedTheme: 'system',
   toggleTheme: () => {},
   setSelectedTheme: () => {},
 });
 
 export const useTheme = () => useContext(ThemeColors);
 
-const isChoice = (text: string | null): text is ThemeChoice => text === 'system' || text === 'light' || text === 'dark';
+const isChoice = (text: string | null | undefined): text is ThemeChoice => text === 'system' || text === 'light' || text === 'dark';
 
 export function ThemeContext({ children }: { children?: ReactNode }) {
   const system = useColorScheme() === 'dark' ? 'dark' : 'light';
-  const [choice, setChoice] = useState<ThemeChoice>('system');
-  const [scheme, setScheme] = useState<string>(system);
+  const [choice, setChoice] = useState<ThemeChoice>(isChoice(chosenAppearance) ? chosenAppearance : 'system');
+  const [scheme, setScheme] = useState<string>(choice === 'system' ? system : choice);
 
   // A flipped scheme holds only until one of the two changes.
   const [applied, setApplied] = useState({ system, choice });
@@ -52,10 +54,11 @@ export function ThemeContext({ children }: { children?: ReactNode }) {
     () => ({
       colors: useThemeColors(scheme),
       colorScheme: scheme,
+      selectedTheme: choice,
       toggleTheme: () => setScheme((current) => (current === 'light' ? 'dark' : 'light')),
       setSelectedTheme: setChoice,
     }),
-    [scheme],
+    [scheme, choice],
   );
   return <ThemeColors value={value}>{children}</ThemeColors>;
 }
