@@ -95,6 +95,8 @@ it('keeps away whoever somebody has blocked, until they no longer do', async () 
   await expect(open.push('new:local_message', message('hello'))).rejects.toMatchObject({ code: 'FORBIDDEN' });
   const edit = { action: 'edit', message_id: 'before', content: 'hello' };
   await expect(open.push('message:update', edit)).rejects.toMatchObject({ code: 'FORBIDDEN' });
+  const reaction = { id: 'r', message_id: 'before', user_id: jonas.id, conversation_id: chat, emoji: '👍' };
+  expect((await jonas.ask('POST', '/api/message-reactions', reaction)).status).toBe(403);
   await open.push('typing', { typing: true });
   expect((await jonas.ask('POST', '/api/calls/initiate', { conversation_id: chat, call_type: 'voice' })).status).toBe(409);
 

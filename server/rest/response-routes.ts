@@ -47,6 +47,8 @@ export function responseRoutes(store: Store, membership: Membership, log: Conver
       const { emoji } = body;
       if (!isEmoji(emoji)) throw badRequest('This is no emoji.');
       const reaction = { ...own(body, caller.userId), emoji };
+      if (membership.isBlocked(membership.conversation(reaction.conversation_id), caller.userId))
+        throw forbidden('This person takes no reactions from you.');
       store.insert('message_reactions', { ...reaction, created_at: now() });
       return reaction;
     }),
