@@ -88,8 +88,14 @@ test('two people answer, react, correct, pin and take back, by finger, mouse and
   await jonas.page.getByRole('menuitem', { name: 'Copy' }).waitFor();
   await jonas.page.keyboard.press('Escape');
   await expect.poll(() => jonas.page.evaluate(() => document.activeElement?.getAttribute('aria-label'))).toMatch('Until sundy');
-  await jonas.page.keyboard.press('Enter');
-  await jonas.page.getByRole('menuitem', { name: 'Edit' }).press('Enter');
+  const edit = async () => {
+    await message(jonas.page, /Until sundy/).press('Enter');
+    await jonas.page.getByRole('menuitem', { name: 'Edit' }).press('Enter');
+  };
+  await edit();
+  await jonas.page.getByRole('button', { name: 'Editing message: cancel' }).press('Enter');
+  await expect.poll(() => jonas.page.evaluate(() => document.activeElement?.getAttribute('placeholder'))).toBe('Message Mara');
+  await edit();
   await jonas.page.getByPlaceholder('Message Mara').fill('Until Sunday');
   await jonas.page.keyboard.press('Enter');
   await message(mara.page, /Until Sunday.*edited/).waitFor();

@@ -22,6 +22,7 @@ function listen<Listener>(to: Set<Listener>, listener: Listener) {
 }
 
 export const keyboard: Keyboard = {
+  isOnScreen: globalThis.matchMedia?.('(pointer: coarse)').matches ?? false,
   onShow: (listener) => listen(shown, listener),
   onHide: (listener) => listen(hidden, listener),
   // Only a field has one. A button keeps its place for those who go on by key.

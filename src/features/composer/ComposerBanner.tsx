@@ -3,6 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import type { ComposerReplyContext } from '@/chat/chat-state';
 import { useChatStore, useUser } from '@/chat/chat-store';
 import { useQuotedPicture } from '@/features/media/use-quoted-picture';
+import { keyboard } from '@/platform/keyboard';
 import { marks } from '@/ui/components/drawings';
 import { IconButton } from '@/ui/components/IconButton';
 import { MessageQuote } from '@/ui/components/MessageQuote';
@@ -16,7 +17,9 @@ function Banner({ label, onClose, children }: { label: string; onClose: () => vo
   const { colors } = useTheme();
   const close = () => {
     onClose();
-    textInputRef?.current?.blur();
+    // The button takes its focus with it. Whoever has keys under their fingers goes on writing.
+    if (keyboard.isOnScreen) textInputRef?.current?.blur();
+    else textInputRef?.current?.focus();
   };
   return (
     <View role="group" aria-label={label} style={[styles.banner, { backgroundColor: colors.fill_tertiary }]}>
