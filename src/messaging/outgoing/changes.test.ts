@@ -176,7 +176,7 @@ test('what cannot be is refused before anything changes', async () => {
   const push = vi.spyOn(Topic.prototype, 'push');
   const { editMessage, deleteMessage, unpinMessage } = mara.service;
   const { createdAt = '' } = find(mara, id) ?? {};
-  const now = vi.spyOn(clock, 'now').mockReturnValue(Date.parse(createdAt) + 900_001);
+  const now = vi.spyOn(clock, 'now').mockReturnValue(Date.parse(createdAt) + 901_000);
   expect(await mara.on(() => editMessage(id, 'late'))).toBe('refused');
   now.mockRestore();
   expect(await mara.on(() => editMessage(id, '  '))).toBe('refused');
@@ -202,11 +202,12 @@ test('what can’t be kept for the others doesn’t happen here either', async (
   await mara.powerSync.execute(`CREATE TRIGGER full_disk ${full}`);
   try {
     expect(await mara.on(() => mara.service.editMessage(id, 'as nobody knows it'))).toBe('refused');
+    expect(await mara.on(() => mara.service.pinMessage(id))).toBe('refused');
     expect(await mara.on(() => mara.service.deleteMessage(id, true))).toBe('refused');
   } finally {
     await mara.powerSync.execute('DROP TRIGGER full_disk');
   }
-  const unchanged = { content: 'as it was', isEdited: false, deletedAt: null };
+  const unchanged = { content: 'as it was', isEdited: false, isPinned: false, deletedAt: null };
   expect(await mara.device.messages.getMessage(id)).toMatchObject(unchanged);
   expect(find(mara, id)).toMatchObject(unchanged);
 });

@@ -88,11 +88,15 @@ export class ExistingMessages {
       if (message.deletedAt) return refuse(`Cannot ${name} deleted messages`);
       if (Boolean(message.isPinned) === isPinned) return refuse(isPinned ? 'Message is already pinned' : 'Message is not pinned');
       const pinnedAt = clock.iso();
+      const waiting = await this.changes.keep(
+        message.conversationId,
+        isPinned ? { action: 'pin', messageId, pinnedAt } : { action: 'unpin', messageId },
+      );
       if (isPinned) await messages.pinMessage(messageId, userId);
       else await messages.unpinMessage(messageId);
       const pin = isPinned ? { isPinned, pinnedAt, pinnedBy: userId } : { isPinned, pinnedAt: null, pinnedBy: null };
       showChange(this.device, message, pin);
-      return this.changes.keep(message.conversationId, isPinned ? { action: 'pin', messageId, pinnedAt } : { action: 'unpin', messageId });
+      return waiting;
     });
   }
 
