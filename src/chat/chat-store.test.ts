@@ -112,5 +112,11 @@ describe('reactions', () => {
     expect(shown()).toEqual([]);
     expect(await db.select().from(messageReactions)).toEqual([]);
     expect(told.mock.calls.map(([{ event }]) => event)).toEqual(['reaction:add', 'reaction:remove', 'reaction:add', 'reaction:remove']);
+
+    // After a restart, while the rows of the conversation are still to be read.
+    await state().toggleReaction('m20', '👍', 'c');
+    state().setMessages('c', []);
+    await state().toggleReaction('m20', '👍', 'c');
+    expect(await db.select().from(messageReactions)).toEqual([]);
   });
 });

@@ -63,7 +63,9 @@ export function reactionActions(set: Change<ChatState>, get: () => ChatState) {
       const { db, powerSync } = getPowerSyncInstance();
       const repository = new MessageRepository(db, powerSync);
       const message = get().messages[conversationId]?.find(({ id }) => id === messageId);
-      const given = message?.reactions?.find(isOf(user.id, emoji));
+      // After a restart messages stand on the screen before their rows are read.
+      const reactions = message ? message.reactions : await repository.getReactionsForMessage(messageId);
+      const given = reactions?.find(isOf(user.id, emoji));
       if (given) {
         await repository.deleteReaction(messageId, user.id, emoji);
         removeReaction(messageId, user.id, emoji);
