@@ -62,6 +62,8 @@ test('a sentence is found again, and a conversation is put away, found, muted an
   await field.press('Enter');
   await page.getByText('2 of 2').waitFor();
   await expect.poll(inView).toBe(1 - first);
+  // The next Enter goes on from here.
+  expect(await field.evaluate((input) => input === document.activeElement)).toBe(true);
   // Whoever leaves in the middle of a search begins the next one, elsewhere, without its hits.
   await page.goBack();
   await open(page, 'Amina');

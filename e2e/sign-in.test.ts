@@ -44,12 +44,14 @@ test('signing in says what is wrong, and lets the right password in', async () =
   const [person] = world.server.people;
   if (!person) throw new Error('the server has no people');
   await page.getByLabel('Email').fill(` ${person.email} `);
-  await page.getByLabel('Password', { exact: true }).fill('not the password');
-  await logIn.click();
+  const password = page.getByLabel('Password', { exact: true });
+  await password.fill('not the password');
+  await password.press('Enter');
   await page.getByText('Login Error').waitFor();
-  await page.getByRole('button', { name: 'OK' }).click();
+  await page.getByRole('button', { name: 'OK' }).press('Enter');
+  await expect.poll(() => password.evaluate((field) => field === document.activeElement)).toBe(true);
 
-  await page.getByLabel('Password', { exact: true }).fill(person.password);
+  await password.fill(person.password);
   await logIn.click();
   await page.getByRole('tab', { name: 'Chats' }).waitFor();
 });

@@ -93,6 +93,9 @@ export function LoginScreen() {
             autoComplete="current-password"
             textContentType="password"
             enterKeyHint="go"
+            // A wrong one is corrected at once.
+            submitBehavior="submit"
+            blurOnSubmit={false}
             onSubmitEditing={logIn}
             Body_1_sm
             placeholderColor={colors.figure_secondary}

@@ -45,6 +45,8 @@ export function SearchBox({
         autoFocus={autoFocus}
         onSubmitEditing={onSubmit}
         submitBehavior={onSubmit ? 'submit' : undefined}
+        // the same for browsers
+        blurOnSubmit={!onSubmit}
         onKeyPress={({ nativeEvent }) => {
           if (nativeEvent.key === 'Escape') onEscape?.();
         }}
