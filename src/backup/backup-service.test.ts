@@ -54,6 +54,7 @@ test('a lost history comes back with the passphrase alone, and nothing is lost t
   await db.insert(signalSessions).values(session('of the old phone'));
   await write('corrected', 'frist');
   await write('linked', 'https://lake.example');
+  await write('taken back', 'a secret');
   await messages.upsertMany([{ id: 'sent', conversationId: 'c', senderId: 'ada', content: 'in a tunnel', status: 'sending' }]);
   const link = { messageId: 'linked', conversationId: 'c', url: 'https://lake.example', createdAt: '' };
   await messages.createMessageLink({ id: 'found by the old phone', ...link });
@@ -64,7 +65,9 @@ test('a lost history comes back with the passphrase alone, and nothing is lost t
   expect(seen.length).toBe(size);
   for (const secret of ['marzipan', 'SQLite format', 'of the old phone', PASSPHRASE]) expect(seen.includes(secret)).toBe(false);
 
-  await powerSync.execute("DELETE FROM messages WHERE id = 'old'");
+  await powerSync.execute("DELETE FROM messages WHERE id IN ('old', 'taken back')");
+  await messages.rememberTakenBack(['taken back'], 'ada');
+  await messages.rememberTakenBack(['old'], 'somebody else');
   await messages.editMessage('corrected', 'first');
   await messages.updateMessage('sent', { status: 'sent', statusUpdatedAt: new Date().toISOString() });
   await messages.deleteMessageLinks('linked');

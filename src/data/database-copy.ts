@@ -144,20 +144,23 @@ const PART = 5000;
 
 async function* replaceHistory(tx: LockContext): AsyncGenerator<number> {
   const there = await tablesOf(tx);
-  const [messages, media, links, deleted, trust] = [
+  const [messages, media, links, deleted, trust, takenBack] = [
     'messages',
     'message_media',
     'message_links',
     'deleted_messages',
     'signal_trust_state',
-  ].map(rowsOf) as [string, string, string, string, string];
+    'taken_back',
+  ].map(rowsOf) as [string, string, string, string, string, string];
   const value = (row: string, column: string) => `json_extract(${row}.data, '$.${column}')`;
 
   // What was deleted for everybody, corrected or sent since then stays so.
   const changed = await tx.getAll<{ id: string }>(
     `SELECT now.id FROM copy.${messages} AS old JOIN main.${messages} AS now ON now.id = old.id WHERE json_valid(old.data)
      AND (${value('now', 'is_deleted_for_all')} = 1 OR ${value('now', 'updated_at')} > ${value('old', 'updated_at')}
-       OR ${value('now', 'status_updated_at')} > ifnull(${value('old', 'status_updated_at')}, ''))`,
+       OR ${value('now', 'status_updated_at')} > ifnull(${value('old', 'status_updated_at')}, ''))
+     UNION SELECT now.id FROM copy.${messages} AS old JOIN main.${takenBack} AS now ON now.id = old.id
+     WHERE json_valid(old.data) AND ${value('now', 'sender_id')} = ${value('old', 'sender_id')}`,
   );
   const kept = [JSON.stringify(changed.map(({ id }) => id))];
   const isReplaced = (id: string) => `${id} NOT IN (SELECT value FROM json_each(?))`;

@@ -193,6 +193,11 @@ export class MessageRepository extends MessageQueries {
     }
   }
 
+  async rememberTakenBack(ids: string[], senderId: string) {
+    await this.db.run(sql`INSERT INTO taken_back(id, sender_id) SELECT DISTINCT value, ${senderId} FROM json_each(${JSON.stringify(ids)})
+      WHERE value NOT IN (SELECT id FROM taken_back)`);
+  }
+
   async deleteMessagesByConversation(conversationId: string) {
     const media = await logged('Failed to delete messages by conversation:', () =>
       this.db.transaction(async (tx) => {

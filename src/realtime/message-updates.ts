@@ -74,6 +74,8 @@ async function remove({ messageIds, isDeletedForAll, senderId, conversationId }:
     return hideMessages(device, conversationId, ids);
   }
   const stored = await messages.getMessagesByIds(ids, conversationId);
+  const unknown = ids.filter((id) => !stored.some((message) => message.id === id));
+  if (unknown.length && typeof senderId === 'string') await messages.rememberTakenBack(unknown, senderId);
   const own = stored.filter((message) => message.senderId === senderId && !message.deletedAt).map(({ id }) => id);
   for (const row of await messages.softDeleteMessages(own, true))
     show(device, own.includes(row.id) ? { ...row, media: [], links: [] } : row);

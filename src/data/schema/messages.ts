@@ -118,6 +118,9 @@ export const messageLinks = sqliteTable(
 /** Messages that the person removed from this device. Only their ids are kept, so that a copy that arrives late is known. */
 export const deletedMessages = sqliteTable('deleted_messages', { id: key(), deletedAt: text('deleted_at').notNull() });
 
+/** Messages that their authors took back before this device had them: a backup may still hold them. */
+export const takenBack = sqliteTable('taken_back', { id: key(), senderId: text('sender_id').notNull() });
+
 /** Messages that waited for their key while the person read past them. They are new once they can be read. */
 export const passedOver = sqliteTable('passed_over', { id: key(), conversationId: text('conversation_id').notNull() }, (t) => [
   index('passed_over_idx').on(t.conversationId),

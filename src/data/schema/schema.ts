@@ -32,6 +32,7 @@ export const AppSchema = new DrizzleAppSchema({
   messageMedia: local(messageTables.messageMedia),
   messageLinks: local(messageTables.messageLinks),
   deletedMessages: local(messageTables.deletedMessages),
+  takenBack: local(messageTables.takenBack),
   messageChanges: local(messageTables.messageChanges),
   passedOver: local(messageTables.passedOver),
   signalIdentity: local(keyTables.signalIdentity),
