@@ -1,3 +1,4 @@
+import { events } from '@/platform/events';
 import { keyValue } from '@/platform/key-value';
 import { log } from '@/platform/log';
 import { checkAndRequestCallPermissions } from '@/platform/microphone-permission';
@@ -32,6 +33,7 @@ export function ring(call: IncomingCallInfo) {
   }
   // Whoever talks to somebody, or is being rung by somebody, is busy for the next one.
   if (activeCallId || incomingCall) return rejectCall(callId, 'busy', callActionToken);
+  events.emit('callRings', undefined);
   phoneCalls.ring(call);
   callActions.setIncomingCall(shownInApp(call));
   setTimeout(() => {

@@ -1,4 +1,5 @@
 import { onBack } from './back.web';
+import { events } from './events';
 
 type Kind = 'photo' | 'video';
 
@@ -28,8 +29,21 @@ function film(stream: MediaStream) {
     });
 }
 
-/** The camera's own screen, which phones bring along and computers don't. Gives nothing when it is left without a picture. */
+/**
+ * The camera's own screen, which phones bring along and computers don't. Gives nothing when it is left without a picture. It gives way
+ * to a call, also to one that comes while it opens.
+ */
 export async function takeWithCamera(kind: Kind): Promise<File | undefined> {
+  const call = new AbortController();
+  const ignoreCalls = events.on('callRings', () => call.abort());
+  try {
+    return await take(kind, call.signal);
+  } finally {
+    ignoreCalls();
+  }
+}
+
+async function take(kind: Kind, call: AbortSignal): Promise<File | undefined> {
   const stream = await navigator.mediaDevices.getUserMedia({
     video: { facingMode: 'environment', width: { ideal: 1920 }, height: { ideal: 1080 } },
     audio: kind === 'video',
@@ -71,6 +85,9 @@ export async function takeWithCamera(kind: Kind): Promise<File | undefined> {
         done(undefined);
         return true;
       });
+      // What was filmed until then is kept.
+      call.onabort = () => (finish ? void finish().then(done, failed) : done(undefined));
+      if (call.aborted) done(undefined);
       shutter.onclick = () => {
         if (kind === 'photo') return void photograph(video).then(done, failed);
         if (finish) return void finish().then(done, failed);

@@ -10,6 +10,8 @@ export type AppEvents = {
   loader: boolean;
   requestAutoScroll: { conversationId: string };
   renderedItemIndex: { conversationId: string; index: number };
+  /** Somebody calls: what lies above the app gives way. */
+  callRings: undefined;
   /** The microphone opens: nothing plays into it any more, and no recording goes on in a call. */
   listens: 'call' | 'recording';
   /** something that the person has to know of, wherever they are by now */
