@@ -139,6 +139,13 @@ test('a call rings again after a reload, is not answered, declined, begun by bot
   await isFree(mara.page);
 
   await open(jonas.page, 'Mara');
+  // The browser's camera lies above everything but a call.
+  await press(jonas.page, 'Add attachment');
+  await press(jonas.page, 'Capture Photo');
+  await press(mara.page, 'Voice call');
+  await press(jonas.page, 'Decline call');
+  await isFree(mara.page);
+
   await atTheSameMoment([mara, jonas], '**/calls/initiate');
   await Promise.all([press(mara.page, 'Voice call'), press(jonas.page, 'Voice call')]);
   await Promise.all([talks(mara.page), talks(jonas.page)]);
