@@ -4,7 +4,7 @@ import { storeUserSession } from '@/api/session';
 import { createChatStore } from '@/chat/chat-store';
 import { ratchetChainKey } from '@/crypto/sender-key-chain';
 import { SignalSenderKeyStore } from '@/crypto/sender-key-store';
-import { conversations } from '@/data/schema/conversations';
+import { conversationParticipants, conversations } from '@/data/schema/conversations';
 import { MessageService } from '@/messaging/outgoing/message-service';
 import { clock } from '@/platform/clock';
 import { asyncPrimitives, primitives } from '@/platform/crypto.web';
@@ -45,7 +45,11 @@ export async function measure() {
     const conversationId = `group of ${size}`;
     const times = { createdAt: clock.iso(), updatedAt: clock.iso() };
     await db.insert(conversations).values({ id: conversationId, type: 'group', isEncrypted: true, ...times } as never);
-    answerFor(devices.slice(0, size));
+    const members = devices.slice(0, size);
+    const people = new Set(members.map(({ userId }) => userId));
+    const rows = [...people].map((userId) => ({ id: `${userId} in ${size}`, conversationId, userId, status: 'active', ...times }));
+    await db.insert(conversationParticipants).values(rows as never);
+    answerFor(members);
     let way = Number.POSITIVE_INFINITY;
     pause = Number.POSITIVE_INFINITY;
     for (let round = 0; round < ROUNDS; round++) {
@@ -54,6 +58,7 @@ export async function measure() {
       const start = performance.now();
       await service.sendMessage({ conversationId, content: 'See you at eight?', type: 'text' });
       loop.disable();
+      if (pushedAt < start) throw new Error('Nothing was sent.');
       way = Math.min(way, pushedAt - start);
       pause = Math.min(pause, loop.max / 1e6);
     }

@@ -8,13 +8,13 @@ type Reason =
   /** the server names somebody as a member of a group whom the writer can't see there */
   | 'not-shown';
 
-/** What could be encrypted, but must not leave for the identity that a device shows now. */
+/** What could be encrypted, but must not leave for those whom the server names now. */
 export class Withheld extends E2EError {
   constructor(
     readonly reason: Reason,
     readonly userId: string,
   ) {
-    super(`Withheld from a new identity of ${userId}: ${reason}`);
+    super(`Withheld from ${userId}: ${reason}`);
   }
 }
 
