@@ -1,6 +1,6 @@
 import { NavigationContext } from '@react-navigation/native';
 import { memo, type Ref, useCallback, useContext, useEffect, useImperativeHandle, useMemo, useRef, useState } from 'react';
-import { type LayoutChangeEvent, Platform, StyleSheet, View } from 'react-native';
+import { type LayoutChangeEvent, StyleSheet, View } from 'react-native';
 import { useReanimatedKeyboardAnimation } from 'react-native-keyboard-controller';
 import Animated, { useAnimatedStyle } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
@@ -12,6 +12,7 @@ import { getConversationName } from '@/chat/people-names';
 import { onBack } from '@/platform/back';
 import { features } from '@/platform/features';
 import { newId } from '@/platform/ids';
+import { keyboard } from '@/platform/keyboard';
 import { log } from '@/platform/log';
 import { useDeviceListener } from '@/realtime/channels-provider';
 import { later } from '@/ui/components/later';
@@ -116,8 +117,7 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
       if (navigation?.isFocused() === false) return false;
       if (suggestions.current?.press('Escape')) return true;
       setShowsPanel(false);
-      // On a phone this would bring up the keyboard.
-      if (Platform.OS === 'web') textInputRef.current?.focus();
+      if (!keyboard.isOnScreen) textInputRef.current?.focus();
       return true;
     });
   }, [showsPanel, navigation]);
