@@ -124,14 +124,13 @@ export class MessageRepository extends MessageQueries {
     return changeWithin(tx, id, (stored) => reportedEdit(stored, edit));
   }
 
-  async pinMessage(id: string, pinnedBy: string) {
+  pinMessage(id: string, pinnedBy: string, along?: Along<void>) {
     const now = clock.iso();
-    await this.db.update(messages).set({ isPinned: true, pinnedAt: now, pinnedBy, updatedAt: now }).where(eq(messages.id, id));
+    return this.setPin(id, { isPinned: true, pinnedAt: now, pinnedBy, updatedAt: now }, along);
   }
 
-  async unpinMessage(id: string) {
-    const patch = { isPinned: false, pinnedAt: null, pinnedBy: null, updatedAt: clock.iso() };
-    await this.db.update(messages).set(patch).where(eq(messages.id, id));
+  unpinMessage(id: string, along?: Along<void>) {
+    return this.setPin(id, { isPinned: false, pinnedAt: null, pinnedBy: null, updatedAt: clock.iso() }, along);
   }
 
   updateMessageAfterPin(id: string, { isPinned, pinnedAt, pinnedBy }: Pin) {
@@ -250,6 +249,13 @@ export class MessageRepository extends MessageQueries {
   /** Every entry, for a look at the index while something is wrong with it. */
   inspectSearchIndex(): Promise<Record<string, unknown>[]> {
     return logged('Failed to inspect search index:', () => this.powerSync.getAll('SELECT * FROM messages_fts'));
+  }
+
+  private setPin(id: string, pin: Pin & Pick<Message, 'updatedAt'>, along?: Along<void>): Promise<void> {
+    return this.db.transaction(async (tx) => {
+      await tx.update(messages).set(pin).where(eq(messages.id, id));
+      await along?.(tx);
+    });
   }
 
   /** Reads and writes in one transaction, so that of two quick edits none is lost. */

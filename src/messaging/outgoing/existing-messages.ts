@@ -1,4 +1,5 @@
 import { ageOf, EDIT_TIME_LIMIT_MS } from '@/chat/editing';
+import type { Queries } from '@/data/power-sync-manager';
 import type { Message, MessageChange, WaitingChange } from '@/data/schema/messages';
 import { clock } from '@/platform/clock';
 import { events } from '@/platform/events';
@@ -88,15 +89,16 @@ export class ExistingMessages {
       if (message.deletedAt) return refuse(`Cannot ${name} deleted messages`);
       if (Boolean(message.isPinned) === isPinned) return refuse(isPinned ? 'Message is already pinned' : 'Message is not pinned');
       const pinnedAt = clock.iso();
-      const waiting = await this.changes.keep(
-        message.conversationId,
-        isPinned ? { action: 'pin', messageId, pinnedAt } : { action: 'unpin', messageId },
-      );
-      if (isPinned) await messages.pinMessage(messageId, userId);
-      else await messages.unpinMessage(messageId);
+      let waiting = undefined as WaitingChange | undefined;
+      const keep = async (tx: Queries) => {
+        const change: MessageChange = isPinned ? { action: 'pin', messageId, pinnedAt } : { action: 'unpin', messageId };
+        waiting = await this.changes.keep(message.conversationId, change, tx);
+      };
+      if (isPinned) await messages.pinMessage(messageId, userId, keep);
+      else await messages.unpinMessage(messageId, keep);
       const pin = isPinned ? { isPinned, pinnedAt, pinnedBy: userId } : { isPinned, pinnedAt: null, pinnedBy: null };
       showChange(this.device, message, pin);
-      return waiting;
+      return waiting ?? 'done';
     });
   }
 
