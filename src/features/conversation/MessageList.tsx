@@ -47,6 +47,8 @@ function List<Item extends Row>({ rows, renderRow, isLoadingOlder, ref, ...reade
   const { colors } = useTheme();
   const list = useRef<FlashListRef<Item>>(null);
   const data = useMemo(() => [...rows].reverse(), [rows]);
+  // What fits on the screen comes first; the rows above it are drawn in a step of their own.
+  const [isSeen, setIsSeen] = useState(false);
   const shown = useRef(data);
   shown.current = data;
   const { look, settle, toNewest, toRow } = useListPlace({ listRef: list as never, newest: rows[0]?.id, ...reader });
@@ -87,7 +89,8 @@ function List<Item extends Row>({ rows, renderRow, isLoadingOlder, ref, ...reade
       getItemType={kindOf}
       renderItem={useCallback(({ item }: { item: Item }) => renderRow(item), [renderRow])}
       maintainVisibleContentPosition={FROM_BOTTOM}
-      drawDistance={DRAWN_AHEAD}
+      drawDistance={isSeen ? DRAWN_AHEAD : 0}
+      onLoad={useCallback(() => void requestAnimationFrame(() => setIsSeen(true)), [])}
       maxItemsInRecyclePool={KEPT}
       overrideProps={FIRST_DRAW}
       onCommitLayoutEffect={placed}
