@@ -189,6 +189,20 @@ test('nothing leaves for the new identity of somebody verified, nor for a device
   expect(await friend.read(entryFor(await phone.write('3', friend.userId), friend), phone)).toBe('3');
 });
 
+test('to a new device of their own who has verified somebody gives nothing unasked, and everybody else gets their messages', async () => {
+  const readers = async (text: string) => (await phone.write(text, friend.userId)).recipients.map(({ deviceId }) => deviceId);
+  unreachable = /bundle.*browser$/;
+  await readers('1');
+  await verify(phone, friend);
+  unreachable = /^$/;
+  expect(await readers('2')).toEqual(['friend', 'tablet']);
+  asked = [];
+  expect([await readers('3'), bundlesAsked()]).toEqual([['friend', 'tablet'], 0]);
+  const shown = await phone.service.getTrustState(phone.userId, normalizeDeviceId('browser'));
+  await phone.service.agreeToIdentities(phone.userId, [shown?.fingerprint ?? '']);
+  expect(await readers('4')).toEqual(['friend', 'tablet', 'browser']);
+});
+
 test('a new identity gets again only what was written after the last message that the former one has read', async () => {
   const again = async (id: string, { deviceId }: EncryptedDevice) => {
     const payload = { type: 'text', content: id };

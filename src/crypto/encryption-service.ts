@@ -4,7 +4,7 @@ import { clock } from '@/platform/clock';
 import type { Bytes } from '@/platform/crypto.types';
 import { log } from '@/platform/log';
 import { SIGNAL_MESSAGE_TYPE } from './constants';
-import type { Device } from './device-address';
+import { type Device, normalizeDeviceId } from './device-address';
 import { E2EError } from './e2e-error';
 import { SignalIdentityKeyStore } from './identity-key-store';
 import { fetchUserDevices } from './key-server';
@@ -22,6 +22,7 @@ import {
 } from './session-changes';
 import { ProtocolError } from './signal/protocol-error';
 import type { Message } from './signal/session-cipher';
+import { Withheld } from './withheld';
 
 export type PairwiseMessageType = 'whisper' | 'prekey';
 /** One device's entry of a direct message. The ciphertext is binary text. */
@@ -91,7 +92,7 @@ export class EncryptionService {
       ...theirs.map(({ deviceId }) => ({ userId: recipientUserId, deviceId })),
       ...own.filter(({ deviceId }) => deviceId !== this.currentDeviceId).map(({ deviceId }) => ({ userId: this.currentUserId, deviceId })),
     ];
-    const results = theirs.length > 0 ? await encryptIfAllKnown(this.db, devices, plaintext, firstTime(messageId)) : undefined;
+    const results = theirs.length > 0 ? await encryptIfAllKnown(this.db, devices, plaintext, this.firstTime(messageId)) : undefined;
     return results && { devices, results };
   }
 
@@ -101,8 +102,10 @@ export class EncryptionService {
       this.sessions.getOwnOtherDeviceSessions(this.currentDeviceId, this.currentUserId).catch(() => []),
     ]);
     const devices = [...theirs, ...own];
-    return { devices, results: await encryptForDevices(this.db, devices, plaintext, firstTime(messageId)) };
+    return { devices, results: await encryptForDevices(this.db, devices, plaintext, this.firstTime(messageId)) };
   }
+
+  private firstTime = (messageId: string) => ({ clearPendingPreKey: true, messageId, writerId: this.currentUserId });
 
   /** Answers nothing when it fails, unless the failure is to be passed on. */
   async encryptForSession(plaintext: Uint8Array, userId: string, deviceId: string, rethrow = false) {
@@ -254,8 +257,12 @@ export class EncryptionService {
     return this.safetyNumbers.getSafetyNumber(userId, devices);
   }
 
-  /** Answers false, and marks nothing, when the number no longer stands for those whom messages are encrypted for. */
+  /**
+   * Answers false, and marks nothing, when the number no longer stands for those whom messages are encrypted for. Who compares numbers
+   * wants nobody to read along, so from now on a new device of their own needs their agreement as well.
+   */
   async setUserVerified(userId: string, shown: SafetyNumber, verified: boolean): Promise<boolean> {
+    if (verified) await this.identities.vouchForItself(this.currentUserId, normalizeDeviceId(this.currentDeviceId));
     return this.safetyNumbers.setVerified(userId, shown, await this.devicesBetween(userId), verified);
   }
 
@@ -275,8 +282,6 @@ export class EncryptionService {
   getCurrentIdentity = () => ({ userId: this.currentUserId, deviceId: this.currentDeviceId });
 }
 
-const firstTime = (messageId: string) => ({ clearPendingPreKey: true, messageId });
-
 const entryFor = ({ userId, deviceId }: Device, { type, body }: Message): RecipientCiphertext => ({
   userId,
   deviceId,
@@ -286,7 +291,7 @@ const entryFor = ({ userId, deviceId }: Device, { type, body }: Message): Recipi
 
 function entryOrFailure(device: Device, result: Message | Error): RecipientCiphertext | undefined {
   if (!(result instanceof Error)) return entryFor(device, result);
-  log.error(`[E2E] Failed to encrypt for ${device.userId}:${device.deviceId}`, result);
+  if (!(result instanceof Withheld)) log.error(`[E2E] Failed to encrypt for ${device.userId}:${device.deviceId}`, result);
   return undefined;
 }
 

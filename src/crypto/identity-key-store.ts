@@ -198,6 +198,12 @@ export class SignalIdentityKeyStore {
       .where(of(userId, deviceId));
   }
 
+  /** Takes this device in among those that are known, as the one that is beyond doubt. */
+  async vouchForItself(userId: string, deviceId: string) {
+    await this.saveIdentity(userId, deviceId, await this.getIdentityKey());
+    await this.setVerified(userId, deviceId, true);
+  }
+
   async deleteLocalIdentity() {
     await secrets.remove(IDENTITY_KEY);
     await this.db.delete(identity).where(isLocal);

@@ -12,6 +12,7 @@ import { fetchUserDevices } from './key-server';
 import type { SessionBuilderService } from './session-builder';
 import type { RequireShown } from './shown-members';
 import type { Message } from './signal/session-cipher';
+import { Withheld } from './withheld';
 
 /** how long a push waits for its answer */
 const ANSWER_MS = 5000;
@@ -111,9 +112,10 @@ export class KeyDistributionService {
     const entries: DistributionMessage[] = [];
     const failed: DistributionFailure[] = [];
     for (const devices of slices(targets, AT_ONCE)) {
-      const messages = await this.sessions.encryptForDevices(devices, plaintext);
+      const messages = await this.sessions.encryptForDevices(devices, plaintext, this.currentUserId);
       devices.forEach((device, at) => {
         const message = messages[at] as Message | Error;
+        if (message instanceof Withheld) return;
         if (message instanceof Error) failed.push({ ...device, error: message.message || 'Unknown error' });
         else entries.push(entryFor(device, message, groupEpoch));
       });

@@ -154,7 +154,8 @@ export class SessionBuilderService {
   }
 
   /** One text for many devices. What may get lost goes out like this: each message sets its session up until the other side answers. */
-  encryptForDevices = (devices: Device[], plaintext: Uint8Array) => encryptForDevices(this.db, devices, plaintext, {});
+  encryptForDevices = (devices: Device[], plaintext: Uint8Array, writerId?: string) =>
+    encryptForDevices(this.db, devices, plaintext, { writerId });
 
   /** For a device that can't read what goes out on the present session. */
   encryptOnNewSession = (device: Device, plaintext: Uint8Array) => encryptOnNewSession(this.db, device, plaintext, {});

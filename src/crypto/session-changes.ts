@@ -116,6 +116,8 @@ type SendOptions = EncryptOptions & {
   messageId?: string;
   /** It was sent before, and some device couldn't read it. */
   isAgain?: boolean;
+  /** Whoever writes waits for no device of their own: one that they haven't agreed to gets nothing, and the others get theirs. */
+  writerId?: string;
 };
 
 /** Only the first message on a new session sets it up: for those who send it again until it has arrived. */
@@ -159,10 +161,11 @@ async function encryptOnRebuiltSession(db: Database, device: Device, plaintext: 
 }
 
 type PairwiseOf = (device: Device) => Pairwise;
+const isHoldingBack = (result: unknown, { writerId }: SendOptions) => result instanceof Withheld && result.userId !== writerId;
 
 /** While one of them must get nothing, nobody does: a text that waits is tried again and again, and must use up no key by that. */
 async function encryptForEach(pairwise: PairwiseOf, devices: Device[], plaintext: Uint8Array, options: SendOptions) {
-  for (const device of devices) await pairwise(device).store.requireAgreement();
+  for (const device of devices) if (device.userId !== options.writerId) await pairwise(device).store.requireAgreement();
   const messages: (Message | Error)[] = [];
   const sending = { messageId: newId(), ...options };
   for (const device of devices) messages.push(await encrypt(pairwise(device), plaintext, sending).catch(asError));
@@ -201,7 +204,7 @@ async function tryOnNewSessions(
       return isOutdated ? encryptOnNewSession(db, device, plaintext, options).catch(asError) : result;
     }),
   );
-  const withheld = messages.find((message) => message instanceof Withheld);
+  const withheld = messages.find((message) => isHoldingBack(message, options));
   if (withheld) throw withheld;
   return messages;
 }

@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { normalizeDeviceId } from '@/crypto/device-address';
 import { RowCipher } from '@/crypto/row-cipher';
+import { awaitsAgreement } from '@/crypto/withheld';
 import type { MessageWithRelations } from '@/data/message-reader';
 import type { Place } from '@/data/page-place';
 import { alerts } from '@/platform/alerts';
@@ -98,6 +99,7 @@ export class HistoryPublisher {
     const answer = this.questions.get(identity) ?? ask('Send all your messages?', ASKED_FOR).finally(() => this.questions.delete(identity));
     this.questions.set(identity, answer);
     if (!(await answer)) throw new Error(NOT_SENT);
+    await encryption.agreeToIdentities(userId, [identity]);
     await keyValue.write(key, identity);
   }
 
@@ -142,10 +144,13 @@ export class HistoryPublisher {
     const { userId, encryption } = this.device;
     const handover = { type: 'history', content: cipher.toText(), total };
     // On a new session: the other device may have lost the one that there was.
-    const { recipients } = await encryption.encryptMessageForDevice(handover, userId, deviceId, '', newId(), { forceSessionRebuild: true });
-    const [entry] = recipients;
-    if (!entry) throw new Error('The other device has no keys');
+    const encrypt = () => encryption.encryptMessageForDevice(handover, userId, deviceId, '', newId(), { forceSessionRebuild: true });
+    const first = await encrypt().catch((failure) => {
+      if (!awaitsAgreement(failure)) throw failure;
+    });
     await this.requireAgreement(deviceId);
+    const [entry] = (first ?? (await encrypt())).recipients;
+    if (!entry) throw new Error('The other device has no keys');
     const key = { ciphertext: entry.ciphertext, messageType: entry.messageType };
     return async (rows: MessageWithRelations[]) => {
       const sealed: object[] = [];

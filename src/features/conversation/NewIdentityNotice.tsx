@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { ChatConversation } from '@/chat/chat-message';
+import { useUser } from '@/chat/chat-store';
 import { getParticipantDisplayName } from '@/chat/people-names';
 import { useDatabase } from '@/data/use-database';
 import { rowsQuery, useThrottledWatchedQuery } from '@/data/watched-query';
@@ -17,17 +18,37 @@ const NEW_IDENTITIES =
 
 /** Somebody in the conversation whom the person has not accepted in their new identity, with all identities that this is about. */
 function useNewIdentity({ participants = [] }: ChatConversation) {
+  const ownId = useUser()?.id;
   const { powerSync } = useDatabase();
   const query = useMemo(() => powerSync && rowsQuery<{ userId: string; fingerprint: string }>(powerSync, NEW_IDENTITIES), [powerSync]);
   const { data: rows = [] } = useThrottledWatchedQuery(['new-identities'], query ?? null);
-  const person = participants.find(({ userId }) => rows.some((row) => row.userId === userId));
+  const unknown = participants.filter(({ userId }) => rows.some((row) => row.userId === userId));
+  // While a friend's is open the messages wait; the person's own new device holds up nobody.
+  const person = unknown.find(({ userId }) => userId !== ownId) ?? unknown[0];
   if (!person) return undefined;
   const { userId } = person;
   const fingerprints = rows.flatMap((row) => (row.userId === userId ? [row.fingerprint] : []));
-  return { userId, fingerprints, name: getParticipantDisplayName(person) };
+  const name = getParticipantDisplayName(person);
+  return { userId, fingerprints, ...(userId === ownId ? OWN_DEVICE : friendsDevice(name)) };
 }
 
-/** Says why messages wait, and asks whether they may leave. */
+const friendsDevice = (name: string) => ({
+  isOwn: false,
+  notice: `${name} has a new safety number. Your messages wait until you agree to send them.`,
+  title: 'New Safety Number',
+  question: `${name} has a new device or has installed Mivra again. If you want to be sure that nobody else is reading, compare the new safety number first.`,
+  yes: 'Send Messages',
+});
+
+const OWN_DEVICE = {
+  isOwn: true,
+  notice: 'Another device uses your account. It doesn’t get what you write here until you agree.',
+  title: 'Is the New Device Yours?',
+  question: 'Another device has signed in with your account. Only agree if that was you. If not, somebody else may be using your account.',
+  yes: 'It’s Mine',
+};
+
+/** Says who doesn't get the person's messages yet, and asks whether they may. */
 export function NewIdentityNotice({ conversation }: { conversation: ChatConversation }) {
   const { colors } = useTheme();
   const [isComparing, setComparing] = useState(false);
@@ -37,21 +58,17 @@ export function NewIdentityNotice({ conversation }: { conversation: ChatConversa
 
   const ask = () => {
     if (!identity) return;
-    const { userId, fingerprints, name } = identity;
+    const { userId, fingerprints, title, question, yes, isOwn } = identity;
     const agree = () =>
       encryption?.agreeToIdentities(userId, fingerprints).then(
         () => release(userId),
         (failure) => log.error('[E2E] Failed to accept a new identity:', failure),
       );
-    alerts.show(
-      'New Safety Number',
-      `${name} has a new device or has installed Mivra again. If you want to be sure that nobody else is reading, compare the new safety number first.`,
-      [
-        { text: 'Not Now', style: 'cancel' },
-        ...(conversation.type === 'direct' ? [{ text: 'Compare', onPress: () => setComparing(true) }] : []),
-        { text: 'Send Messages', onPress: () => void agree() },
-      ],
-    );
+    alerts.show(title, question, [
+      { text: 'Not Now', style: 'cancel' },
+      ...(conversation.type === 'direct' && !isOwn ? [{ text: 'Compare', onPress: () => setComparing(true) }] : []),
+      { text: yes, onPress: () => void agree() },
+    ]);
   };
 
   return (
@@ -59,7 +76,7 @@ export function NewIdentityNotice({ conversation }: { conversation: ChatConversa
       {identity && (
         <View role="status" style={[styles.notice, { borderTopColor: colors.border_secondary }]}>
           <QueltText SubheadRegular style={styles.text}>
-            {`${identity.name} has a new safety number. Your messages wait until you agree to send them.`}
+            {identity.notice}
           </QueltText>
           <Touchable role="button" hitSlop={SPACING_12} onPress={ask}>
             <QueltText SubheadEmphasized color={colors.primary_accent_blue}>

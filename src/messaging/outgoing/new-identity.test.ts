@@ -85,7 +85,7 @@ test('who comes with another identity gets nothing that was read before, and of 
   expect(sent.mock.calls.map(([, , , { id }]) => id)).toEqual([find('for your eyes')?.id]);
 }, 60_000);
 
-test('a device that signs in with one’s own account gets what is written from then on, and nothing of before by asking for it', async () => {
+test('a device that signs in with one’s own account gets what is written from then on once one agrees, and nothing of before by asking for it', async () => {
   for (const text of ['long ago', 'lately']) await mara.say(chat, text);
   const tablet = await chattingDevice(server, 'mara@mivra.example', 'mara-tablet');
   tablet.goOnline();
@@ -101,6 +101,13 @@ test('a device that signs in with one’s own account gets what is written from 
   await askFor('long ago');
   mara.device.encryption.clearAll();
   await mara.say(chat, 'from the phone');
+  expect(find('from the phone')).toMatchObject({ status: 'sent' });
+  expect(await texts(tablet)).toEqual([]);
+  const { encryption } = mara.device;
+  const met = await encryption.getTrustState(mara.userId, normalizeDeviceId(tablet.deviceId));
+  await encryption.agreeToIdentities(mara.userId, [met?.fingerprint ?? '']);
+  mara.listener.releaseFor(mara.userId);
+  await askFor('from the phone');
   await soon(async () => expect(await texts(tablet)).toEqual(['from the phone']));
   await askFor('lately');
   await askFor('from the phone');
