@@ -56,7 +56,22 @@ test('two people compare their number and mark it; a new installation takes the 
     await mara.page.getByRole('button', { name: 'Send Messages' }).click();
     await message(again.page, 'Only for you').waitFor();
     await mara.page.getByText('Jonas has a new safety number').waitFor({ state: 'detached' });
-    expect([...mara.problems, ...jonas.problems, ...again.problems]).toEqual([]);
+
+    // The same account on another device: who reads along there has to be the person.
+    const tablet = await world.enter('Mara');
+    await tablet.page.getByRole('button', { name: /Jonas/ }).click();
+    await write(tablet.page, 'From my tablet');
+    await message(mara.page, 'From my tablet').waitFor();
+    await write(mara.page, 'From my phone');
+    await message(again.page, 'From my phone').waitFor();
+    await mara.page.getByText('Another device uses your account').waitFor();
+    expect(await message(tablet.page, 'From my phone').count()).toBe(0);
+    await mara.page.getByRole('button', { name: 'Review' }).click();
+    await mara.page.getByRole('button', { name: 'It’s Mine' }).click();
+    await message(tablet.page, 'From my phone').waitFor();
+    await write(mara.page, 'To all of us');
+    await message(tablet.page, 'To all of us').waitFor();
+    expect([...mara.problems, ...jonas.problems, ...again.problems, ...tablet.problems]).toEqual([]);
   } finally {
     await world.close();
   }
