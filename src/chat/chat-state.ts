@@ -62,6 +62,8 @@ export const initialChatState = {
   messageCursors: {} as By<string | null>,
   hasMoreMessages: {} as By<boolean>,
   isLoadingHistory: {} as By<boolean>,
+  /** what the person writes stays here while the server names a reader whom they can't see among the members */
+  hasHiddenMember: {} as By<boolean>,
 
   /** percent by the name of the file */
   mediaUploadProgress: {} as By<number>,

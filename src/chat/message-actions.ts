@@ -62,6 +62,8 @@ export function messageActions(set: Change<ChatState>) {
     setMessageCursor: (id: string, cursor: string | null) => set((state) => ({ messageCursors: put(state.messageCursors, id, cursor) })),
     setHasMoreMessages: (id: string, value: boolean) => set((state) => ({ hasMoreMessages: put(state.hasMoreMessages, id, value) })),
     setIsLoadingHistory: (id: string, value: boolean) => set((state) => ({ isLoadingHistory: put(state.isLoadingHistory, id, value) })),
+    setHasHiddenMember: (id: string, value: boolean) =>
+      set((state) => ((state.hasHiddenMember[id] ?? false) === value ? state : { hasHiddenMember: put(state.hasHiddenMember, id, value) })),
     addThreadMessage(threadId: string, message: ChatMessage) {
       set((state) => {
         const thread = state.threadMessages[threadId] ?? [];

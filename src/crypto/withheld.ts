@@ -18,4 +18,6 @@ export class Withheld extends E2EError {
   }
 }
 
-export const awaitsAgreement = (failure: unknown) => failure instanceof Withheld && failure.reason === 'not-agreed';
+const isWithheldAs = (reason: Reason) => (failure: unknown) => failure instanceof Withheld && failure.reason === reason;
+export const awaitsAgreement = isWithheldAs('not-agreed');
+export const hasHiddenReader = isWithheldAs('not-shown');

@@ -1,5 +1,4 @@
 import { useMemo, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
 import type { ChatConversation } from '@/chat/chat-message';
 import { useUser } from '@/chat/chat-store';
 import { getParticipantDisplayName } from '@/chat/people-names';
@@ -9,9 +8,10 @@ import { alerts } from '@/platform/alerts';
 import { log } from '@/platform/log';
 import { Touchable } from '@/platform/touchable';
 import { useDeviceListener } from '@/realtime/channels-provider';
-import { QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
+import { QueltText, SPACING_12, useTheme } from '@/ui/design';
 import { SafetyNumberBottomSheet } from './SafetyNumberBottomSheet';
 import { useRelease } from './use-safety-number';
+import { WaitingNotice } from './WaitingNotice';
 
 const NEW_IDENTITIES =
   'SELECT user_id AS userId, identity_key_fingerprint AS fingerprint FROM signal_trust_state WHERE needs_agreement = 1';
@@ -74,30 +74,15 @@ export function NewIdentityNotice({ conversation }: { conversation: ChatConversa
   return (
     <>
       {identity && (
-        <View role="status" style={[styles.notice, { borderTopColor: colors.border_secondary }]}>
-          <QueltText SubheadRegular style={styles.text}>
-            {identity.notice}
-          </QueltText>
+        <WaitingNotice text={identity.notice}>
           <Touchable role="button" hitSlop={SPACING_12} onPress={ask}>
             <QueltText SubheadEmphasized color={colors.primary_accent_blue}>
               Review
             </QueltText>
           </Touchable>
-        </View>
+        </WaitingNotice>
       )}
       {isComparing && <SafetyNumberBottomSheet visible onClose={() => setComparing(false)} conversation={conversation} />}
     </>
   );
 }
-
-const styles = StyleSheet.create({
-  notice: {
-    flexDirection: 'row',
-    alignItems: 'center',
-    gap: SPACING_16,
-    paddingHorizontal: SPACING_16,
-    paddingVertical: SPACING_8,
-    borderTopWidth: StyleSheet.hairlineWidth,
-  },
-  text: { flex: 1 },
-});

@@ -30,6 +30,7 @@ import { useMessageSequenceFlags } from './use-message-sequence-flags';
 import { useScrollManagement } from './use-scroll-management';
 import { useShownConversation } from './use-shown-conversation';
 import { type TimelineRow, useTimelineRows } from './use-timeline-rows';
+import { HiddenMemberNotice } from './WaitingNotice';
 
 type Props = { conversation: ChatConversation; messageId?: string; source?: string };
 
@@ -126,6 +127,7 @@ function Conversation({ conversation, messageId, source, search }: Props & { sea
           <MessageRequest conversation={conversation}>
             <MembersOnly conversation={conversation}>
               <NewIdentityNotice conversation={conversation} />
+              <HiddenMemberNotice conversationId={id} />
               <ConversationComposer ref={composerRef} conversation={conversation} onSend={channel.clearFirstUnreadId} />
             </MembersOnly>
           </MessageRequest>

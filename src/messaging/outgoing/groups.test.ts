@@ -115,10 +115,13 @@ test('nobody reads along whom the person doesn’t see among the members', async
   const sending = mara.say(group, 'between us');
   await mara.on(() => mara.device.groups.membership.handleMemberAdded(group, jonas.userId, 9, {} as never).catch(() => {}));
   expect(await sending).toBe('waiting');
+  const isTold = () => mara.device.store.getState().hasHiddenMember[group];
+  expect(isTold()).toBe(true);
   expect(JSON.stringify(handed.mock.calls.map(([, , payload]) => payload))).not.toContain(jonas.userId);
   asked.mockRestore();
   await soon(async () => expect((await texts(amina)).at(-1)).toBe('between us'));
   expect(await texts(jonas)).not.toContain('between us');
+  await soon(() => expect(isTold()).toBe(false));
 }, 60_000);
 
 test('a device that lost its keys, or the text before it was stored, gets it from the sender', async () => {

@@ -4,6 +4,7 @@ import { WINDOW } from '@/chat/message-actions';
 import { newestFirst } from '@/chat/message-order';
 import { addNewest, readWindow, writeWindow } from '@/chat/message-window';
 import type { PushChannel } from '@/crypto/key-distribution';
+import { hasHiddenReader } from '@/crypto/withheld';
 import { findOldestChange } from '@/data/message-changes';
 import type { Message, MessageStatus, WaitingChange } from '@/data/schema/messages';
 import { type Addressees, findConversationsWithUnsent, findOldestUnsent, placeSent } from '@/data/unsent-messages';
@@ -118,9 +119,10 @@ export class Outbox {
   private async empty(conversationId: string, lastId?: string) {
     while (this.isSignedIn()) {
       const next = await this.next(conversationId);
-      if (!next) return;
-      if (!(await next.isSettled())) return this.pause(conversationId);
+      if (next && !(await next.isSettled())) return this.pause(conversationId);
       this.endPause(conversationId);
+      this.device.store.getState().setHasHiddenMember(conversationId, false);
+      if (!next) return;
       if (next.id === lastId) return;
     }
   }
@@ -157,7 +159,7 @@ export class Outbox {
       return reply.status === 'error' && (await this.rejected(message, reply.response));
     } catch (failure) {
       if (failure instanceof SendFailure) return this.fail(message, failure);
-      log.error('Failed to send message:', failure);
+      this.mayPass(message, 'Failed to send message:', failure);
       return false;
     }
   }
@@ -179,13 +181,19 @@ export class Outbox {
       return true;
     } catch (failure) {
       if (!(failure instanceof SendFailure)) {
-        log.error(`Failed to sync ${waiting.change.action}:`, failure);
+        this.mayPass(waiting, `Failed to sync ${waiting.change.action}:`, failure);
         return false;
       }
       await this.changes.fail(waiting, failure);
       this.refused.get(waiting.id)?.(failure);
       return true;
     }
+  }
+
+  /** The person is told only of what others have to put right. */
+  private mayPass({ conversationId }: Pick<Message, 'conversationId'>, complaint: string, failure: unknown) {
+    log.error(complaint, failure);
+    this.device.store.getState().setHasHiddenMember(conversationId, hasHiddenReader(failure));
   }
 
   private async push(message: Message, conversation: Addressees | undefined): Promise<Reply> {
