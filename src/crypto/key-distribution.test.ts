@@ -4,7 +4,14 @@ import { clock } from '@/platform/clock';
 import { keyValue } from '@/platform/key-value';
 import { KeyDistributionService } from './key-distribution';
 
-const service = new KeyDistributionService({} as never, {} as never, 'me', 'phone', async () => {});
+/** a group in which everybody reads who is named */
+const readers = {
+  among: async (_: string, userIds: string[]) => userIds,
+  changes: async () => ({ fresh: [], gone: [] }),
+  add: async () => {},
+  remove: async () => {},
+};
+const service = new KeyDistributionService({} as never, {} as never, 'me', 'phone', readers);
 
 /** A channel on which the test gives the answer: the status and what comes with it. */
 function channelThat(...answer: [status?: string, reply?: unknown]) {
@@ -85,7 +92,7 @@ function distributor(count: number, unreachable: string[] = []) {
         : { type: deviceId === 'tablet' ? 1 : 3, body: new TextDecoder().decode(plaintext) },
     ),
   );
-  const service = new KeyDistributionService(cipher as never, { encryptForDevices: encrypt } as never, 'me', 'phone', async () => {});
+  const service = new KeyDistributionService(cipher as never, { encryptForDevices: encrypt } as never, 'me', 'phone', readers);
   return { service, encrypt, key };
 }
 const failuresLog = async () => JSON.parse((await keyValue.read('e2e:sender-key-distribution-failures:v1')) ?? '{}');

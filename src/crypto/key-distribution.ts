@@ -8,9 +8,9 @@ import { clearDistributionFailures, type DistributionFailure, recordDistribution
 import { E2EError, type E2EErrorCode, getE2EErrorCode } from './e2e-error';
 import type { EncryptedMessage, PairwiseMessageType } from './encryption-service';
 import type { GroupCipherService, SenderKeyDistribution } from './group-cipher';
+import type { GroupReaders } from './group-readers';
 import { fetchUserDevices } from './key-server';
 import type { SessionBuilderService } from './session-builder';
-import type { RequireShown } from './shown-members';
 import type { Message } from './signal/session-cipher';
 import { Withheld } from './withheld';
 
@@ -65,11 +65,11 @@ export class KeyDistributionService {
   readonly mapServerPushErrorCode = mapServerPushErrorCode;
 
   constructor(
-    private readonly cipher: Pick<GroupCipherService, 'createDistributionMessage'>,
+    private readonly cipher: Pick<GroupCipherService, 'createDistributionMessage' | 'rotateSenderKey'>,
     private readonly sessions: Pick<SessionBuilderService, 'encryptForDevices' | 'encryptOnNewSession'>,
     private readonly currentUserId: string,
     private readonly currentDeviceId: string,
-    private readonly requireShown: RequireShown,
+    private readonly readers: Pick<GroupReaders, 'among' | 'changes' | 'add' | 'remove'>,
   ) {}
 
   /** Gives the answer. Fails when it is a refusal, or doesn't come in time. */
@@ -102,12 +102,19 @@ export class KeyDistributionService {
     const distribution = await this.cipher.createDistributionMessage(conversationId, groupEpoch);
     const plaintext = this.plaintextOf(distribution, conversationId, groupEpoch);
     const participants = await fetchGroupParticipantsWithDevices(conversationId);
-    await this.requireShown(
-      conversationId,
-      participants.flatMap(({ userId }) => userId || []),
-    );
+    const named = participants.flatMap(({ userId }) => userId || []);
+    const readers = await this.readers.among(conversationId, named);
+    const { fresh, gone } = await this.readers.changes(conversationId, readers);
+    if (gone.length) {
+      // With this key they would read on, if the server kept quiet about a new epoch.
+      await this.cipher.rotateSenderKey(conversationId, groupEpoch);
+      await this.readers.remove(conversationId, gone);
+      return this.distributeSenderKey(conversationId, groupEpoch, channel);
+    }
+    await this.readers.add(conversationId, fresh);
+    const reading = new Set(readers);
     const targets = participants.flatMap(({ userId, devices }) =>
-      devices.flatMap(({ deviceId }) => (userId && deviceId && deviceId !== this.currentDeviceId ? { userId, deviceId } : [])),
+      devices.flatMap(({ deviceId }) => (reading.has(userId) && deviceId && deviceId !== this.currentDeviceId ? { userId, deviceId } : [])),
     );
     const entries: DistributionMessage[] = [];
     const failed: DistributionFailure[] = [];
@@ -137,6 +144,7 @@ export class KeyDistributionService {
     { forceSessionRebuild = false } = {},
   ) {
     const device = { userId, deviceId };
+    await this.admit(conversationId, userId);
     try {
       const plaintext = this.plaintextOf(await this.cipher.createDistributionMessage(conversationId), conversationId, groupEpoch);
       const [message] = forceSessionRebuild
@@ -153,13 +161,19 @@ export class KeyDistributionService {
   }
 
   async distributeSenderKeyToMember(conversationId: string, userId: string, groupEpoch: number, channel: PushChannel) {
-    await this.requireShown(conversationId, [userId]);
+    await this.admit(conversationId, userId);
     for (const { deviceId } of await fetchUserDevices(userId)) {
       if (!deviceId || deviceId === this.currentDeviceId) continue;
       await this.distributeSenderKeyToDevice(conversationId, userId, deviceId, groupEpoch, channel).catch((failure) =>
         log.error(`[E2E] Failed to distribute sender key to ${userId}:${deviceId}`, failure),
       );
     }
+  }
+
+  private async admit(conversationId: string, userId: string) {
+    const readers = await this.readers.among(conversationId, [userId]);
+    if (!readers.length) throw new Withheld('not-shown', userId);
+    await this.readers.add(conversationId, (await this.readers.changes(conversationId, readers)).fresh);
   }
 
   private plaintextOf(distribution: SenderKeyDistribution, conversationId: string, groupEpoch: number) {

@@ -3,6 +3,7 @@ import { normalizeDeviceId } from '@/crypto/device-address';
 import { messageToPlaintext } from '@/crypto/payload-codec';
 import { SessionBuilderService } from '@/crypto/session-builder';
 import { awaitsAgreement, Withheld } from '@/crypto/withheld';
+import { findFriend } from '@/data/friend';
 import type { MessageWithRelations } from '@/data/message-reader';
 import { log } from '@/platform/log';
 import { withoutLocalFiles } from './clean-incoming';
@@ -16,8 +17,6 @@ const PAUSE_MS = 15_000;
 /** so long the tabs of a browser may take to hear of the same request */
 const TOGETHER_MS = 5000;
 const MEMBERS: unknown[] = ['active', 'pending'];
-/** so long a message to a group may be under way while somebody joins */
-const UNDER_WAY_MS = 10_000;
 
 type Request = { conversationId: string; requesterUserId: string; requesterDeviceId: string };
 
@@ -70,23 +69,24 @@ export class RecoveryEvents {
     return !target || target === this.device.deviceId;
   }
 
-  /** Whoever has left a conversation gets nothing of it any more. */
+  /** Whoever has left a conversation gets nothing of it any more, nor does a third person in a chat for two. */
   private async isMember({ conversationId, requesterUserId }: Request) {
-    const participant = await this.device.conversations.getParticipant(conversationId, requesterUserId);
-    return MEMBERS.includes(participant?.status);
+    const { conversations, instance, userId } = this.device;
+    const participant = await conversations.getParticipant(conversationId, requesterUserId);
+    if (!MEMBERS.includes(participant?.status)) return false;
+    return requesterUserId === userId || (await findFriend(instance.powerSync, conversationId, userId))(requesterUserId);
   }
 
   /** Whoever joins a group reads from then on; so does a device that signs in with this account, which may be anybody's. */
   private async isOfTheirTime(message: MessageWithRelations, { requesterUserId, requesterDeviceId }: Request) {
-    const { conversations, encryption, userId } = this.device;
+    const { conversations, encryption, groups, userId } = this.device;
     const { conversationId, createdAt, status, statusUpdatedAt } = message;
     if (requesterUserId === userId) {
       const met = await encryption.getTrustState(userId, normalizeDeviceId(requesterDeviceId));
       return met !== undefined && (status === 'sending' || met.firstSeenAt <= (statusUpdatedAt ?? createdAt));
     }
-    if (!isGroupConversationType((await conversations.getConversation(conversationId))?.type)) return true;
-    const joinedAt = (await conversations.getParticipant(conversationId, requesterUserId))?.joinedAt;
-    return !joinedAt || Date.parse(joinedAt) <= Date.parse(createdAt) + UNDER_WAY_MS;
+    const isGroup = isGroupConversationType((await conversations.getConversation(conversationId))?.type);
+    return !isGroup || groups.readers.couldRead(message, requesterUserId);
   }
 
   private resetSession = async ({ conversationId, requesterUserId, requesterDeviceId }: Request) => {

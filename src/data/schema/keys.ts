@@ -65,6 +65,19 @@ export const signalGroupEpochs = sqliteTable(
   (t) => [uniqueIndex('signal_group_epochs_conv_idx').on(t.conversationId)],
 );
 
+/** The members of a group who get what this device writes there. */
+export const signalGroupReaders = sqliteTable(
+  'signal_group_readers',
+  {
+    id: key(),
+    conversationId: text('conversation_id').notNull(),
+    userId: text('user_id').notNull(),
+    /** the time of the first message that they got, in milliseconds */
+    since: integer('since').notNull(),
+  },
+  (t) => [index('signal_group_readers_conv_idx').on(t.conversationId)],
+);
+
 export const signalTrustState = sqliteTable(
   'signal_trust_state',
   {

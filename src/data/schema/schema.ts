@@ -6,7 +6,7 @@ import * as peopleTables from './people';
 import * as relations from './relations';
 
 /** The part before the first dot decides whether a backup can be restored. */
-export const SCHEMA_VERSION = '1.12.0';
+export const SCHEMA_VERSION = '1.13.0';
 
 /** Every table and relation, for the typed query layer. */
 export const tables = { ...conversationTables, ...peopleTables, ...messageTables, ...keyTables, ...relations };
@@ -41,6 +41,7 @@ export const AppSchema = new DrizzleAppSchema({
   signalSessions: local(keyTables.signalSessions),
   signalSenderKeys: local(keyTables.signalSenderKeys),
   signalGroupEpochs: local(keyTables.signalGroupEpochs),
+  signalGroupReaders: local(keyTables.signalGroupReaders),
   signalTrustState: local(keyTables.signalTrustState),
   pendingGroupMessages: local(keyTables.pendingGroupMessages),
 });

@@ -103,15 +103,19 @@ test('a group from its first message to somebody’s return', async () => {
   await haveRead(read);
 }, 60_000);
 
-test('nobody reads along whom the person doesn’t see among the members', async () => {
+/** The server names somebody as a reader who is none. */
+function nameAsReader({ userId, deviceId }: ChattingDevice) {
   const { get } = apiClient;
-  const ghost = { user_id: jonas.userId, devices: [{ device_id: jonas.deviceId }] };
   const asked = vi.spyOn(apiClient, 'get').mockImplementation(async (url, ...rest) => {
     const answer = (await get.call(apiClient, url, ...rest)) as { data: { participants: object[] } };
-    if (url.endsWith('/participants/devices')) answer.data.participants.push(ghost);
+    if (url.endsWith('/participants/devices')) answer.data.participants.push({ user_id: userId, devices: [{ device_id: deviceId }] });
     return answer as never;
   });
-  const handed = vi.spyOn(mara.device.groups.distribution, 'pushWithAck');
+  return { asked, handed: vi.spyOn(mara.device.groups.distribution, 'pushWithAck') };
+}
+
+test('nobody reads along whom the person doesn’t see among the members', async () => {
+  const { asked, handed } = nameAsReader(jonas);
   const sending = mara.say(group, 'between us');
   await mara.on(() => mara.device.groups.membership.handleMemberAdded(group, jonas.userId, 9, {} as never).catch(() => {}));
   expect(await sending).toBe('waiting');
@@ -122,6 +126,36 @@ test('nobody reads along whom the person doesn’t see among the members', async
   await soon(async () => expect((await texts(amina)).at(-1)).toBe('between us'));
   expect(await texts(jonas)).not.toContain('between us');
   await soon(() => expect(isTold()).toBe(false));
+}, 60_000);
+
+test('who waits to be let in reads nothing yet, and holds up nobody', async () => {
+  const settings = { requireAdminApproval: true };
+  const club = await mara.on(() => createConversation({ type: 'group', name: 'Club', participants: [jonas.userId], settings }));
+  await jonas.on(() => addParticipants(club.id, [amina.userId]));
+  await soon(async () => expect((await mara.device.conversations.getParticipant(club.id, amina.userId))?.status).toBe('pending'));
+  const { asked, handed } = nameAsReader(amina);
+  handed.mockClear();
+  expect(await mara.say(club.id, 'shall we let her in?')).toBe('sent');
+  const pushed = JSON.stringify(handed.mock.calls.map(([, , payload]) => payload));
+  expect([pushed.includes(jonas.userId), pushed.includes(amina.userId)]).toEqual([true, false]);
+  asked.mockRestore();
+}, 60_000);
+
+test('who is taken out reads nothing new, even if the server keeps quiet about it', async () => {
+  const ownKey = async () => (await mara.device.groups.cipher.getOrCreateSenderKey(group)).senderKeyId;
+  const { get } = apiClient;
+  await add(jonas);
+  await mara.say(group, 'with Jonas');
+  const [former, epoch] = [await ownKey(), await mara.on(() => mara.device.groups.cipher.fetchGroupEpoch(group))];
+  const asked = vi.spyOn(apiClient, 'get').mockImplementation(async (url, ...rest) => {
+    const answer = await get.call(apiClient, url, ...rest);
+    return (url.endsWith('/group-epoch') ? { data: { group_epoch: epoch } } : answer) as never;
+  });
+  await leave(jonas, mara);
+  await mara.say(group, 'without him');
+  expect(await ownKey()).not.toBe(former);
+  asked.mockRestore();
+  await soon(async () => expect((await texts(amina)).slice(-2)).toEqual(['with Jonas', 'without him']));
 }, 60_000);
 
 test('a device that lost its keys, or the text before it was stored, gets it from the sender', async () => {

@@ -139,6 +139,12 @@ test('a chat for two stays with the two who wrote in it, whoever is named there 
     chat,
     jonas.userId,
   ]);
+  const again = vi.spyOn(mara.device.encryption, 'encryptMessageForDevice');
+  const answers = new Map<string, (payload: object) => Promise<void>>();
+  mara.listener.followPerson({ on: (event: string, answer: never) => answers.set(event, answer) } as never);
+  const request = { conversationId: chat, requesterUserId: amina.userId, requesterDeviceId: amina.deviceId };
+  await answers.get('request_message_redelivery')?.({ ...request, messageId: find('old secret')?.id });
+  expect(again.mock.calls.filter(([, userId]) => userId === amina.userId)).toEqual([]);
   await expect(mara.say(chat, 'for Jonas alone')).rejects.toThrow('Failed to send message');
   expect(encrypted.mock.calls.slice(before)).toEqual([]);
   expect(find('for Jonas alone')).toMatchObject({ status: 'failed' });
