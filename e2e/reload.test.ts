@@ -22,7 +22,10 @@ test('after a reload the open conversation stands before the database is open, a
     await expect.poll(() => read(page, 'word')).toEqual(['word 1', 'word 2']);
     await write(page, 'word 3');
     await expect.poll(() => read(page, 'word')).toEqual(['word 1', 'word 2', 'word 3']);
+    await page.getByRole('article', { name: /word 2/ }).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Pin' }).click();
     openDatabase();
+    await jonas.page.getByText('Mara pinned a message').waitFor();
     await expect.poll(() => read(jonas.page, 'word')).toEqual(['word 1', 'word 2', 'word 3']);
     expect(await read(page, 'word')).toEqual(['word 1', 'word 2', 'word 3']);
   } finally {

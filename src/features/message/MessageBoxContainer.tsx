@@ -38,7 +38,7 @@ export function MessageBoxContainer({ children }: { children: ReactNode }) {
 
   const open = ({ box, pointer }: Opening) => {
     const isWide = Dimensions.get('window').width >= WIDE;
-    liftMessage({ ...sequence, messageId: message.id, conversation: activeDM, composerRef, box, pointer: isWide ? pointer : undefined });
+    liftMessage({ ...sequence, message, conversation: activeDM, composerRef, box, pointer: isWide ? pointer : undefined });
   };
   const threadId = threadOf(message);
   const answer = () => {

@@ -25,9 +25,12 @@ const GUTTER = 36;
 /** The last child of a conversation's screen: shows the message that was lifted out of it, with what can be done. */
 export function MessagePortalRenderer() {
   const lifted = useLiftedMessage((state) => state.lifted);
-  const message = useChatStore(({ messages }) =>
-    lifted ? messages[lifted.conversation.id]?.find(({ id }) => id === lifted.messageId) : undefined,
-  );
+  const message = useChatStore(({ messages, hasMoreMessages }) => {
+    if (!lifted) return undefined;
+    const { id } = lifted.conversation;
+    // After a restart messages stand on the screen before their rows are read.
+    return messages[id]?.find((one) => one.id === lifted.message.id) ?? (hasMoreMessages[id] === undefined ? lifted.message : undefined);
+  });
   const isGone = lifted !== null && !message;
   useEffect(() => {
     if (isGone) closePortalAnimation();
@@ -36,7 +39,7 @@ export function MessagePortalRenderer() {
   if (!lifted || !message) return null;
   return (
     <AboveKeyboard>
-      <MessagePortal key={lifted.messageId} lifted={lifted} message={message} />
+      <MessagePortal key={lifted.message.id} lifted={lifted} message={message} />
     </AboveKeyboard>
   );
 }

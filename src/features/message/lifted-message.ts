@@ -1,12 +1,13 @@
 import type { RefObject } from 'react';
 import { create } from 'zustand';
-import type { ChatConversation } from '@/chat/chat-message';
+import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import type { Opening } from '@/platform/hold-and-pull';
 
 /** The message whose actions are shown, and how it looked in the list. */
 export type Lifted = Opening & {
-  messageId: string;
+  /** as it was then */
+  message: ChatMessage;
   conversation: ChatConversation;
   isFirstInSequence: boolean;
   isLastInSequence: boolean;
@@ -22,4 +23,4 @@ export const closePortalAnimation = () => useLiftedMessage.setState({ lifted: nu
 
 /** Whether the message's place is empty, since its copy stands above the conversation. */
 export const useIsLifted = (messageId: string) =>
-  useLiftedMessage(({ lifted }) => lifted !== null && !lifted.pointer && lifted.messageId === messageId);
+  useLiftedMessage(({ lifted }) => lifted !== null && !lifted.pointer && lifted.message.id === messageId);
