@@ -12,7 +12,7 @@ import { ownTopicOnly } from './presence';
 type Transfer = { id: string; from: Channel; to: Channel; messages: number; isDone: boolean; timer?: NodeJS.Timeout };
 
 const SILENCE_MS = 15_000;
-/** The person has to agree first before messages leave a device. */
+/** The person has to agree before the first messages leave a device. */
 const CONSENT_MS = 60_000;
 
 /** A device's own topic: what it missed, what happens while a conversation isn't open on it, and history from device to device. */
@@ -69,7 +69,7 @@ export class DeviceSync {
       throw new Refused('INVALID_ACTION', 'Another transfer is running. Try again when it has ended.');
     const transfer: Transfer = { id: randomUUID(), from: source, to: channel, messages: 0, isDone: false };
     this.transfers.set(userId, transfer);
-    this.expectBatch(userId, transfer, CONSENT_MS);
+    this.expectBatch(userId, transfer, isRecord(after) ? SILENCE_MS : CONSENT_MS);
     const wish = { ...(sealed === true && { sealed }), ...(isRecord(after) && { after: camelKeys(after) }) };
     channel.afterReply(() => source.push('start_sync_publishing', { sessionId: transfer.id, targetDeviceId: to, ...wish }));
   }

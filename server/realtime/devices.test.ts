@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type RunningServer, startServer } from '../start';
 import { goOnline, request, signIn, soon } from '../test-person';
 
@@ -42,6 +42,23 @@ it('moves history from one device to another, and says when that ends', async ()
   await young.sync.push('cancel_sync', { reason: 'Changed my mind' });
   await soon(() => expect(young.sync.got('sync_cancelled')).toEqual([{ reason: 'Changed my mind' }]));
   await expect(publish(second, 1, 'a')).rejects.toMatchObject({ code: 'NOT_FOUND' });
+});
+
+it('gives the person time to agree, but notices soon when a device that has sent something before falls silent', async () => {
+  await goOnline(server, await signIn(server, 'mara@mivra.example', 'old'));
+  const young = await goOnline(server, await signIn(server, 'mara@mivra.example', 'young'));
+  const cancelled = () => young.sync.got('sync_cancelled').map(({ reason }) => reason);
+  for (const [wish, ends] of [
+    [{}, ['Asked again']],
+    [{ after: { id: 'a', created_at: '2024-01-01T00:00:00.000Z' } }, ['Asked again', 'The other device sent nothing']],
+  ] as const) {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    await young.sync.push('request_complete_sync', { target_device_id: 'old', ...wish });
+    vi.advanceTimersByTime(15_000);
+    vi.useRealTimers();
+    await young.sync.push('cancel_sync', { reason: 'Asked again' });
+    await soon(() => expect(cancelled()).toEqual(ends));
+  }
 });
 
 it('shows who is here to those who know them', async () => {

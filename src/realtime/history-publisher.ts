@@ -5,10 +5,12 @@ import { awaitsAgreement } from '@/crypto/withheld';
 import type { MessageWithRelations } from '@/data/message-reader';
 import type { Place } from '@/data/page-place';
 import { alerts } from '@/platform/alerts';
-import { nextTask, wait } from '@/platform/clock';
+import { nextTask } from '@/platform/clock';
 import { isId, newId } from '@/platform/ids';
+import { stayInUse } from '@/platform/in-use';
 import { keyValue } from '@/platform/key-value';
 import { log } from '@/platform/log';
+import { pause } from '@/platform/pause';
 import { NOTHING_SENT, type PublishProgress } from './channels';
 import { isRecord } from './clean-incoming';
 import type { OwnDevice } from './own-device';
@@ -18,6 +20,8 @@ import { reasonOf, type Topic } from './topic-registry';
 const PAGE = 50;
 /** Between two batches the device has time for its person, and the other one for storing. */
 const PAUSE_MS = 100;
+/** so long a broken transfer is taken up again by itself */
+export const PATIENCE_MS = 120_000;
 /** so many are sealed or opened in one go */
 export const ROWS_AT_ONCE = 10;
 
@@ -104,13 +108,32 @@ export class HistoryPublisher {
   }
 
   private async publish(topic: Topic, run: Run) {
-    const { sessionId, after } = run;
+    const { after } = run;
     const totalMessages = await this.device.messages.countMessages(after);
     const totalBatches = Math.ceil(totalMessages / PAGE);
     this.showOf(run, { totalMessages, totalBatches });
     const write = run.isSealed
       ? await this.sealer(run.targetDeviceId, totalMessages)
       : async (rows: MessageWithRelations[]) => rows.map(clearRow);
+    // The person has started this and goes on with something else.
+    const release = stayInUse();
+    try {
+      await this.send(topic, run, write, { totalMessages, totalBatches });
+      release();
+    } catch (failure) {
+      // The other device will ask for the rest.
+      setTimeout(release, PATIENCE_MS);
+      throw failure;
+    }
+  }
+
+  private async send(
+    topic: Topic,
+    run: Run,
+    write: (rows: MessageWithRelations[]) => Promise<object[]>,
+    { totalMessages, totalBatches }: Pick<PublishProgress, 'totalMessages' | 'totalBatches'>,
+  ) {
+    const { sessionId, after } = run;
     let next = this.read(after, write);
     for (let number = 1; this.current === sessionId; number++) {
       const { rows, last, hasMore } = await next;
@@ -129,7 +152,7 @@ export class HistoryPublisher {
       const percentage = totalMessages ? Math.round((messagesSent / totalMessages) * 100) : 0;
       this.showOf(run, { batchesSent: number, messagesSent, percentage });
       if (!hasMore) return;
-      await wait(PAUSE_MS);
+      await pause(PAUSE_MS);
     }
   }
 

@@ -5,11 +5,12 @@ import { type HistoryRecord, storeHistory } from '@/data/history';
 import type { Place } from '@/data/page-place';
 import type { Message } from '@/data/schema/messages';
 import { clock, nextTask, wait } from '@/platform/clock';
+import { stayInUse } from '@/platform/in-use';
 import { keyValue } from '@/platform/key-value';
 import { log } from '@/platform/log';
 import { type DeviceSyncState, NO_SYNC } from './channels';
 import { cleanIncoming, cleanLinks, isRecord } from './clean-incoming';
-import { NOT_SENT, placeOf, ROWS_AT_ONCE } from './history-publisher';
+import { NOT_SENT, PATIENCE_MS, placeOf, ROWS_AT_ONCE } from './history-publisher';
 import type { Incoming } from './incoming';
 import { showHistory } from './message-windows';
 import type { OwnDevice } from './own-device';
@@ -20,11 +21,10 @@ import { type Reply, reasonOf, type Topic } from './topic-registry';
 const TOGETHER = 4;
 /** A device that stores more slowly than the other one sends has it stop, and goes on from there. */
 const MOST_WAITING = 40;
-/** longer than the server waits for the other device, whose person may have to agree first */
+/** longer than the server waits for the other device */
 const SILENCE_MS = 20_000;
+/** The first time its person has to agree. */
 const CONSENT_MS = 65_000;
-/** so long a broken transfer is taken up again by itself */
-const PATIENCE_MS = 120_000;
 const PAUSE_MS = 2000;
 
 type Transfer = {
@@ -41,6 +41,8 @@ type Transfer = {
   key?: { wrapped: string; cipher: Promise<RowCipher> };
   /** told once more of it is stored, or at the end */
   followers: (() => void)[];
+  /** lets the device rest again when the person has turned to something else */
+  release(): void;
 };
 
 /** Takes in the messages of another one of the person's devices. */
@@ -82,6 +84,7 @@ export class HistoryReceiver {
       heardAt: clock.now(),
       isAsking: false,
       followers: [],
+      release: stayInUse(),
     };
     this.transfer = transfer;
     this.state.setState({ ...NO_SYNC, isRequestingSync: true, sourceDeviceId: source }, true);
@@ -131,6 +134,7 @@ export class HistoryReceiver {
   /** The transfer is over, with a sentence when it failed. */
   private end(transfer: Transfer, error: string | null) {
     clearTimeout(transfer.timer);
+    transfer.release();
     this.transfer = undefined;
     this.tell(transfer);
     if (error === null) void keyValue.remove(this.unfinished);
@@ -139,7 +143,7 @@ export class HistoryReceiver {
 
   private watch(transfer: Transfer) {
     clearTimeout(transfer.timer);
-    const patience = transfer.hasBegun ? SILENCE_MS : CONSENT_MS;
+    const patience = transfer.hasBegun || transfer.place ? SILENCE_MS : CONSENT_MS;
     transfer.timer = setTimeout(() => this.carryOn(transfer, 'The other device sent nothing'), patience);
   }
 

@@ -6,6 +6,7 @@ import { RowCipher } from '@/crypto/row-cipher';
 import { messageLinks, messageMedia } from '@/data/schema/messages';
 import { alerts } from '@/platform/alerts';
 import type { AlertRequest } from '@/platform/alerts.types';
+import { appState } from '@/platform/app-state.node';
 import { clock } from '@/platform/clock';
 import { newId } from '@/platform/ids';
 import { keyValue } from '@/platform/key-value';
@@ -52,7 +53,15 @@ const rows = (device: ChattingDevice) =>
     'SELECT id, content, created_at, status, sender_id, is_pinned, reply_preview FROM messages ORDER BY id',
   );
 
-test('a history moves over sealed, goes on after each broken connection, and both devices hold the same', async () => {
+/** Whoever has started it does something else for longer than connections last in the background. */
+function turnAway() {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  appState.becomes('background');
+  vi.advanceTimersByTime(20_000);
+  vi.useRealTimers();
+}
+
+test('a history moves over sealed, goes on after each broken connection and in the background, and both devices hold the same', async () => {
   await old.device.messages.upsertMany(Array.from({ length: 620 }, (_, n) => record(n)));
   await old.device.messages.upsertMany([record(5, { isPinned: true, pinnedAt: at(900), replyPreview: 'secret quote' })]);
   const metadata = { e2eeAttachment: { key: 'secret key' } };
@@ -76,9 +85,11 @@ test('a history moves over sealed, goes on after each broken connection, and bot
   for (const [reached, who] of [
     [100, 'young'],
     [300, 'both'],
+    [450, 'nobody'],
   ] as const) {
     await soon(() => expect(state().totalMessages).toBeGreaterThanOrEqual(reached));
     if (who === 'both') server.controls.dropSockets();
+    else if (who === 'nobody') turnAway();
     else {
       young.goOffline();
       await new Promise((done) => setTimeout(done, 300));
@@ -86,6 +97,7 @@ test('a history moves over sealed, goes on after each broken connection, and bot
     }
   }
   await soon(() => expect(state()).toMatchObject({ isComplete: true, isSyncing: false, error: null, unreadable: 0 }));
+  appState.becomes('active');
   expect(state()).toMatchObject({ totalMessages: 620, expectedMessages: 620 });
   const newest = (await young.device.messages.getMessagesByConversation('even', WINDOW)).map(({ id }) => id);
   for (const { store } of screens) await soon(() => expect(store.getState().messages.even?.map(({ id }) => id)).toEqual(newest));

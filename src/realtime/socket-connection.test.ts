@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { readSession } from '@/api/session';
 import { appState } from '@/platform/app-state.node';
+import { stayInUse } from '@/platform/in-use';
 import { network } from '@/platform/network.node';
 import { settings } from '@/platform/settings';
 import { type RunningServer, startServer } from '../../server/start';
@@ -63,7 +64,7 @@ test('a socket is held only while every condition holds, and the device is regis
   }
 });
 
-test('a short look at another app keeps the socket, a long one ends it', async () => {
+test('a short look at another app keeps the socket, a long one ends it once no work is under way', async () => {
   set({});
   await becomes('connected');
   const { socket } = connection.getState();
@@ -72,9 +73,11 @@ test('a short look at another app keeps the socket, a long one ends it', async (
   vi.advanceTimersByTime(14_999);
   appState.becomes('active');
   vi.advanceTimersByTime(1000);
-  expect(connection.getState().socket).toBe(socket);
+  const release = stayInUse();
   appState.becomes('background');
-  vi.advanceTimersByTime(15_000);
+  vi.advanceTimersByTime(60_000);
+  expect(connection.getState().socket).toBe(socket);
+  release();
   expect(connection.getState()).toMatchObject({ socket: null, connectionStatus: 'disconnected' });
   vi.useRealTimers();
   device.on(() => appState.becomes('active'));

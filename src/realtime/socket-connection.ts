@@ -7,6 +7,7 @@ import type { PowerSyncInstance } from '@/data/power-sync-manager';
 import { appState } from '@/platform/app-state';
 import type { AppStateName } from '@/platform/app-state.types';
 import { events } from '@/platform/events';
+import { followUse } from '@/platform/in-use';
 import { log } from '@/platform/log';
 import { network } from '@/platform/network';
 import { settings } from '@/platform/settings';
@@ -38,7 +39,6 @@ export const noSocket: SocketContextValue = {
   error: null,
 };
 
-const BACKGROUND_MS = 15_000;
 const HEARTBEAT_MS = 30_000;
 const reconnectAfterMs = (attempt: number) => [1000, 2000, 5000][attempt - 1] ?? 10_000;
 
@@ -69,16 +69,10 @@ export class SocketConnection {
   start = () => {
     this.isStarted = true;
     this.change({ networkStatus: network.isReachable() });
-    let background: ReturnType<typeof setTimeout> | undefined;
-    const enter = (app: AppStateName) => {
-      this.app = app;
-      this.evaluate();
-    };
     const stops = [
-      appState.onChange((app) => {
-        clearTimeout(background);
-        if (app === 'background') background = setTimeout(enter, BACKGROUND_MS, app);
-        else enter(app);
+      followUse((app) => {
+        this.app = app;
+        this.evaluate();
       }),
       network.onChange((networkStatus) => {
         this.change({ networkStatus });
@@ -88,7 +82,6 @@ export class SocketConnection {
         const { _id: id } = user as UserData;
         if (token !== this.inputs.token && id === this.inputs.userId) this.renew(token, { ...(user as UserData), id });
       }),
-      () => clearTimeout(background),
     ];
     this.evaluate();
     return () => {
