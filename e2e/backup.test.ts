@@ -28,13 +28,18 @@ test('the phone is lost, and the history comes back with the passphrase', async 
     await open(jonas.page, 'Mara');
     await message(jonas, 'blue pot').waitFor();
     await write(jonas.page, 'And the cat is fed');
-    await message(mara, 'cat is fed').waitFor();
+    await write(jonas.page, 'Forget this');
+    await message(mara, 'Forget this').waitFor();
     await back(mara);
 
     await openBackups(mara);
     await press(mara, 'Back Up Now');
     await mara.page.getByText('Backup Complete', { exact: true }).waitFor();
     await mara.context.close();
+    await message(jonas, 'Forget this').click({ button: 'right' });
+    await jonas.page.getByRole('menuitem', { name: 'Delete', exact: true }).click();
+    await press(jonas, 'Delete for everyone');
+    await message(jonas, 'Forget this').waitFor({ state: 'detached' });
 
     const phone = await world.enter('Mara');
     await phone.page.getByLabel('Backup Passphrase').fill('plum jam on toast');
@@ -46,6 +51,7 @@ test('the phone is lost, and the history comes back with the passphrase', async 
     await press(phone, 'Close');
     await open(phone.page, 'Jonas');
     for (const text of ['blue pot', 'cat is fed']) await message(phone, text).waitFor();
+    expect(await message(phone, 'Forget this').count()).toBe(0);
 
     await write(phone.page, 'I have a new phone');
     await message(jonas, 'new phone').waitFor();

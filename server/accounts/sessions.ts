@@ -17,6 +17,9 @@ export class Sessions {
     private readonly accessTokenSeconds: number,
   ) {}
 
+  /** called with the person and their device */
+  onNewDevice: (userId: string, deviceId: string) => void = () => {};
+
   /** A person has one session on a device: a new sign-in ends the former one. */
   open(userId: string, deviceId: string) {
     const refreshToken = randomBytes(32).toString('base64url');
@@ -32,13 +35,14 @@ export class Sessions {
         created_at: now(),
       });
       // A new device gets what happens from now on; a known one goes on where it was.
-      this.store.run(
+      const isNew = this.store.run(
         `INSERT INTO device_positions (user_id, device_id, number)
          SELECT ?1, ?2, coalesce((SELECT max(number) FROM conversation_log), 0)
          WHERE NOT EXISTS (SELECT 1 FROM device_positions WHERE user_id = ?1 AND device_id = ?2)`,
         userId,
         deviceId,
       );
+      if (isNew) this.onNewDevice(userId, deviceId);
     });
     return { token: this.token('api', { userId, deviceId, sessionId }), refreshToken };
   }

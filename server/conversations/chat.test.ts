@@ -83,7 +83,7 @@ it('sends again what a device may not have stored when its connection broke', as
   await soon(() => expect(ids(other.sync.got('device_sync_realtime'))).toEqual(['before', 'before', 'meanwhile']));
 });
 
-it('keeps no text of a message that was deleted for everyone, not that of an edit either', async () => {
+it('keeps nothing of a message that was deleted for everyone but its name, which a new device hears', async () => {
   const open = (await goOnline(server, mara)).open(chat);
   await open.joined;
   for (const id of ['gone', 'stays']) {
@@ -93,6 +93,13 @@ it('keeps no text of a message that was deleted for everyone, not that of an edi
   await open.push('message:update', { action: 'delete', message_ids: ['gone'], is_deleted_for_all: true });
   const { sync } = await goOnline(server, jonas);
   await soon(() => expect(sync.got('message:update').map(({ action, content }) => content ?? action)).toEqual(['stays, better', 'delete']));
+
+  // It may get the message from a backup, and nothing else of what was before its time.
+  const laptop = await goOnline(server, await signIn(server, 'jonas@mivra.example', 'jonas-laptop'));
+  await soon(() => expect(laptop.sync.received).toHaveLength(1));
+  expect(laptop.sync.got('message:update')).toMatchObject([
+    { action: 'delete', messageIds: ['gone'], isDeletedForAll: true, conversationId: chat, senderId: mara.id },
+  ]);
 });
 
 it('keeps one conversation for two people, which comes back with the next message to who deleted it', async () => {

@@ -36,6 +36,9 @@ export const IN_THEIR_TIME = `EXISTS (
   SELECT 1 FROM memberships AS place WHERE place.conversation_id = entry.conversation_id AND place.user_id = ?1
   AND entry.number > place.after_number AND entry.number <= coalesce(place.up_to_number, entry.number))`;
 
+/** so many numbers of the log */
+const TOLD_AT_ONCE = 10_000;
+
 /** What happened in conversations, in order. */
 export class ConversationLog {
   constructor(private readonly store: Store) {}
@@ -127,6 +130,22 @@ export class ConversationLog {
         now(),
       );
     });
+  }
+
+  /** A new device may get messages from an old copy. So it hears which of them are gone, as it would have at the time. */
+  repeatDeletions(userId: string, deviceId: string) {
+    this.store.run(
+      `INSERT INTO conversation_log (kind, conversation_id, sender_id, sender_device_id, payload, only_user_id, only_device_id, received_at)
+       SELECT 'update', conversation_id, sender_id, '', json_object('action', 'delete', 'isDeletedForAll', json('true'),
+         'messageIds', json_group_array(message_id), 'deletedAt', max(deleted_at),
+         'conversationId', conversation_id, 'senderId', sender_id, 'senderDeviceId', ''), ?1, ?2, ?3
+       FROM conversation_log AS entry WHERE entry.deleted_at IS NOT NULL AND ${IN_THEIR_TIME}
+       GROUP BY conversation_id, sender_id, number / ?4`,
+      userId,
+      deviceId,
+      now(),
+      TOLD_AT_ONCE,
+    );
   }
 
   setPinned(messageId: string, pinnedAt: string | null) {
