@@ -113,7 +113,10 @@ test('whoever is removed while their device is offline reads what is from before
   await mara.page.getByText("Couldn't remove Amina").waitFor();
   await mara.page.getByRole('button', { name: 'OK' }).click();
   await mara.context.setOffline(false);
+  // What was done counts as done, though its answer got lost.
+  controls.loseAnswers();
   await mara.page.getByRole('button', { name: 'Make group admin' }).click();
+  await mara.page.getByText('Options', { exact: true }).waitFor({ state: 'detached' });
   await member(mara, 'Amina', 'Admin').filter({ hasText: 'Active' }).waitFor();
   expect(await message(jonas, 'We meet at the mill instead').count()).toBe(0);
 }, 120_000);

@@ -1,6 +1,7 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { conversationKeys } from '@/api/conversation-queries';
 import { updateParticipant } from '@/api/participants-api';
+import { isUnanswered } from '@/api/unanswered';
 import { log } from '@/platform/log';
 
 type Change = {
@@ -18,6 +19,8 @@ export function useUpdateParticipant({ onError }: { onError: (failure: Error, ch
   const cache = useQueryClient();
   return useMutation({
     networkMode: 'always',
+    // Done twice it is the same, and what was done mustn't count as failed because its answer got lost.
+    retry: (failures, failure) => failures < 1 && isUnanswered(failure),
     mutationFn: ({ participantId, data }: Change) => updateParticipant(participantId, data),
     onSuccess(_answer, { conversationId }) {
       void cache.invalidateQueries({ queryKey: conversationKeys.list() });
