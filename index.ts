@@ -1,5 +1,6 @@
 import { registerRootComponent } from 'expo';
 import './src/platform/random';
+import './src/ui/design/typography/load-fonts';
 import { App } from './src/app/App';
 import { receivePush } from './src/app/receive-push';
 import { followPhone } from './src/calls/follow-phone';

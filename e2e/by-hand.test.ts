@@ -71,7 +71,19 @@ test('the keyboard finds only what is seen, and comes back to where it was', asy
   await page.keyboard.press('Escape');
   await isAt('by hand');
   await page.getByRole('button', { name: 'Emojis and GIFs' }).press('Enter');
-  await page.getByRole('tab', { name: 'Stickers' }).focus();
+  await page.getByRole('tab', { name: 'Emoji' }).focus();
+  // All emojis are one stop, and so are their categories.
+  for (const [key, place] of [
+    ['Tab', '😀'],
+    ['ArrowDown', '🙃'],
+    ['ArrowRight', '🫠'],
+    ['Tab', 'smileys emotion'],
+    ['ArrowRight', 'people body'],
+    ['Shift+Tab', '👋'],
+  ] as const) {
+    await page.keyboard.press(key);
+    await isAt(place);
+  }
   await page.keyboard.press('Escape');
   await isAt('Message Jonas');
   await page.getByRole('tab', { name: 'Stickers' }).waitFor({ state: 'detached' });

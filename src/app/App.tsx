@@ -1,9 +1,9 @@
-import { useFonts } from 'expo-font';
 import { useEffect, useState } from 'react';
 import { GestureHandlerRootView } from 'react-native-gesture-handler';
 import { initialWindowMetrics, SafeAreaProvider } from 'react-native-safe-area-context';
 import { settleOwedClearing } from '@/api/personal-data';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
+import { hideLaunchScreen } from '@/platform/launch-screen';
 import { log } from '@/platform/log';
 import { startAnew } from '@/platform/start-anew';
 import { AppLoader } from '@/ui/components/AppLoader';
@@ -11,8 +11,8 @@ import { Blank } from '@/ui/components/Blank';
 import { Guard } from '@/ui/components/Guard';
 import { type FontConfig, FontProvider, ThemeContext } from '@/ui/design';
 import { AppThemeContext } from '@/ui/design/theme/app-theme';
-import { fontFiles } from '@/ui/design/typography/font-files';
-import { AppContent, hideLaunchScreen } from './AppContent';
+import { fontsSettled } from '@/ui/design/typography/load-fonts';
+import { AppContent } from './AppContent';
 import { devInstallDetector } from './install-check';
 
 const FONTS: FontConfig = { regular: 'Quelt-Regular', medium: 'Quelt-Medium', bold: 'Quelt-Bold', regularItalic: 'Quelt-Regular' };
@@ -42,12 +42,11 @@ function Interrupted() {
 
 export function App() {
   const [instance] = useState(getPowerSyncInstance);
-  const [isChecked, setChecked] = useState(false);
-  const [hasFonts, fontFailure] = useFonts(fontFiles);
+  const [isReady, setReady] = useState(false);
 
   useEffect(() => {
     let isMounted = true;
-    checkInstallation().finally(() => isMounted && setChecked(true));
+    Promise.all([checkInstallation(), fontsSettled]).finally(() => isMounted && setReady(true));
     return () => {
       isMounted = false;
     };
@@ -59,7 +58,7 @@ export function App() {
         <ThemeContext>
           <AppThemeContext>
             <FontProvider fonts={FONTS}>
-              {isChecked && (hasFonts || fontFailure) ? (
+              {isReady ? (
                 <Guard what="screen" instead={<Interrupted />}>
                   <AppContent powerSyncInstance={instance} />
                 </Guard>

@@ -3,7 +3,6 @@ import { PortalHost, PortalProvider } from '@gorhom/portal';
 import { PowerSyncContext } from '@powersync/react';
 import { DefaultTheme, NavigationContainer } from '@react-navigation/native';
 import { QueryClientProvider } from '@tanstack/react-query';
-import * as LaunchScreen from 'expo-splash-screen';
 import { type ReactNode, useEffect } from 'react';
 import { StatusBar } from 'react-native';
 import { KeyboardProvider } from 'react-native-keyboard-controller';
@@ -21,6 +20,7 @@ import { itemsOfPayload } from '@/navigation/share-items';
 import { receiveShare } from '@/navigation/share-store';
 import { chatNotifications } from '@/platform/chat-notifications';
 import { isId } from '@/platform/ids';
+import { hideLaunchScreen } from '@/platform/launch-screen';
 import { launchLink } from '@/platform/links';
 import { log } from '@/platform/log';
 import { shareIntake } from '@/platform/share-intake';
@@ -38,8 +38,6 @@ import { ContactProvider } from './ContactProvider';
 const handleNavigationReady = () => {
   navigationRef.isReady = () => true;
 };
-
-export const hideLaunchScreen = () => void LaunchScreen.hideAsync().catch(() => {});
 
 function Navigation({ children }: { children: ReactNode }) {
   const { colors, colorScheme } = useTheme();

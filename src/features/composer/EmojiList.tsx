@@ -1,5 +1,6 @@
 import { memo, useMemo, useRef, useState } from 'react';
-import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
+import { Pressable, ScrollView, StyleSheet, Text, View, type ViewStyle } from 'react-native';
+import { tabStop, useGroupKeys } from '@/platform/group-keys';
 import { useScreenFrame } from '@/platform/screen-size';
 import { AppIconComponent } from '@/ui/components/AppIconComponent';
 import { IconButton } from '@/ui/components/IconButton';
@@ -66,6 +67,12 @@ export function EmojiList({ recent, onSelectEmoji, onDeleteCharacter }: Props) {
   const [from, setFrom] = useState(0);
   const [screen, setScreen] = useState(0);
   const list = useRef<ScrollView>(null);
+  const grid = useRef<View>(null);
+  const bar = useRef<View>(null);
+  useGroupKeys(grid);
+  useGroupKeys(bar);
+  /** where the keyboard comes in: it goes on where it was, or at the category that was chosen since */
+  const [chosenStop, setStop] = useState<Place>();
   const movesUntil = useRef(0);
 
   const look = (y: number) => {
@@ -76,10 +83,13 @@ export function EmojiList({ recent, onSelectEmoji, onDeleteCharacter }: Props) {
   const open = (section: string) => {
     movesUntil.current = Date.now() + MOVING_MS;
     setSelected(section);
+    setStop({ row: `${section}-0`, column: 0 });
     // A long way would be drawn emoji by emoji.
     list.current?.scrollTo({ y: rows.find((row) => row.section === section)?.top, animated: false });
   };
-  const drawn = rows.filter(({ top }) => top > from - AHEAD && top < from + screen + AHEAD);
+  // What has the focus can't be left out, or the focus would be lost.
+  const drawn = rows.filter(({ key, top }) => key === chosenStop?.row || (top > from - AHEAD && top < from + screen + AHEAD));
+  const stop = chosenStop ?? { row: drawn.find((row) => row.emojis && row.top >= from)?.key, column: 0 };
 
   return (
     <View style={styles.panel}>
@@ -90,19 +100,29 @@ export function EmojiList({ recent, onSelectEmoji, onDeleteCharacter }: Props) {
         onLayout={({ nativeEvent }) => setScreen(nativeEvent.layout.height)}
         keyboardShouldPersistTaps="always"
         nestedScrollEnabled
+        style={styles.list}
       >
-        <View style={{ height: height + BAR }}>
+        <View ref={grid} style={{ height: height + BAR }}>
           {drawn.map((row) => (
-            <EmojiRow key={row.key} row={row} width={width} onSelect={onSelectEmoji} />
+            <EmojiRow
+              key={row.key}
+              row={row}
+              width={width}
+              stop={row.key === stop.row ? stop.column : undefined}
+              onFocus={setStop}
+              onSelect={onSelectEmoji}
+            />
           ))}
         </View>
       </ScrollView>
-      <View style={[styles.bar, { backgroundColor: colors.fill_secondary, borderTopColor: colors.border_secondary }]}>
+      <View ref={bar} style={[styles.bar, { backgroundColor: colors.fill_secondary, borderTopColor: colors.border_secondary }]}>
         {sections.map((section) => (
           <IconButton
             key={section}
             aria-label={section.replaceAll('_', ' ')}
             aria-pressed={section === selected}
+            tabIndex={tabStop(section === selected)}
+            onFocus={() => section !== selected && open(section)}
             onPress={() => open(section)}
             style={[styles.category, section === selected && { backgroundColor: colors.fills_primary }]}
           >
@@ -119,9 +139,10 @@ export function EmojiList({ recent, onSelectEmoji, onDeleteCharacter }: Props) {
   );
 }
 
-type RowProps = { row: Row; width: number; onSelect: (emoji: string) => void };
+type Place = { row: string; column: number };
+type RowProps = { row: Row; width: number; stop: number | undefined; onFocus: (place: Place) => void; onSelect: (emoji: string) => void };
 
-const EmojiRow = memo(function EmojiRow({ row, width, onSelect }: RowProps) {
+const EmojiRow = memo(function EmojiRow({ row, width, stop, onFocus, onSelect }: RowProps) {
   const { colors } = useTheme();
   if (row.title)
     return (
@@ -131,8 +152,16 @@ const EmojiRow = memo(function EmojiRow({ row, width, onSelect }: RowProps) {
     );
   return (
     <View style={[styles.row, { top: row.top }]}>
-      {row.emojis?.map((emoji) => (
-        <Pressable key={emoji} role="button" aria-label={emoji} onPress={() => onSelect(emoji)} style={[styles.cell, { width }]}>
+      {row.emojis?.map((emoji, column) => (
+        <Pressable
+          key={emoji}
+          role="button"
+          aria-label={emoji}
+          tabIndex={tabStop(column === stop)}
+          onFocus={() => onFocus({ row: row.key, column })}
+          onPress={() => onSelect(emoji)}
+          style={[styles.cell, { width }]}
+        >
           <Text allowFontScaling={false} style={[styles.emoji, { color: colors.figure_gray }]}>
             {emoji}
           </Text>
@@ -144,6 +173,8 @@ const EmojiRow = memo(function EmojiRow({ row, width, onSelect }: RowProps) {
 
 const styles = StyleSheet.create({
   panel: { flex: 1 },
+  // An emoji that the keyboard goes to comes up from under the categories.
+  list: { scrollPaddingBottom: BAR } as ViewStyle,
   title: { position: 'absolute', left: SPACING_16, paddingTop: 12 },
   row: { position: 'absolute', left: SPACING_8, flexDirection: 'row' },
   cell: { height: CELL, alignItems: 'center', justifyContent: 'center' },

@@ -5,6 +5,7 @@ import Animated, { useAnimatedStyle, useSharedValue, withTiming } from 'react-na
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { scheduleOnRN } from 'react-native-worklets';
 import { features } from '@/platform/features';
+import { tabStop, useGroupKeys } from '@/platform/group-keys';
 import { KeepsFocus } from '@/platform/keeps-focus';
 import { settings } from '@/platform/settings';
 import { Touchable } from '@/platform/touchable';
@@ -44,6 +45,8 @@ export function ExpressiveMediaSelector({ onSelectEmoji, onSelectGif, onDeleteCh
   const [isExpanded, setExpanded] = useState(false);
   const [recent, setRecent] = useState<string[]>();
   const search = useRef<TextInput>(null);
+  const tabs = useRef<View>(null);
+  useGroupKeys(tabs);
 
   useEffect(() => void loadRecentEmojis().then(setRecent), [refreshKey]);
 
@@ -89,12 +92,14 @@ export function ExpressiveMediaSelector({ onSelectEmoji, onSelectGif, onDeleteCh
             <View style={[styles.handle, { backgroundColor: colors.figure_tertiary }]} />
           </View>
         </GestureDetector>
-        <View role="tablist" style={[styles.tabs, { backgroundColor: colors.fill_tertiary }]}>
+        <View ref={tabs} role="tablist" style={[styles.tabs, { backgroundColor: colors.fill_tertiary }]}>
           {['Emoji', ...(isOffered && hasGifs ? ['Gifs'] : []), 'Stickers'].map((name) => (
             <Touchable
               key={name}
               role="tab"
               aria-selected={name === tab}
+              tabIndex={tabStop(name === tab)}
+              onFocus={() => setTab(name)}
               onPress={() => setTab(name)}
               style={[styles.tab, name === tab && { backgroundColor: colors.fill_primary }]}
             >

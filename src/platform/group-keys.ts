@@ -1,0 +1,6 @@
+import type { RefObject } from 'react';
+import type { View } from 'react-native';
+
+/** A phone has no arrow keys. */
+export const useGroupKeys = (_group: RefObject<View | null>) => {};
+export const tabStop = (_isStop: boolean): 0 | -1 | undefined => undefined;

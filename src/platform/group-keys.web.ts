@@ -1,0 +1,39 @@
+import { type RefObject, useEffect } from 'react';
+import type { View } from 'react-native';
+
+const SIDEWAYS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1 };
+const UPRIGHT: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 };
+
+/** The one that stands nearest in the next row above or below. */
+function across(buttons: HTMLElement[], from: HTMLElement, way: number) {
+  const { top, left, height } = from.getBoundingClientRect();
+  return buttons
+    .map((button) => ({ button, box: button.getBoundingClientRect() }))
+    .filter(({ box }) => (box.top - top) * way > height / 2)
+    .sort((a, b) => (a.box.top - b.box.top) * way || Math.abs(a.box.left - left) - Math.abs(b.box.left - left))[0]?.button;
+}
+
+/** In a group of buttons the arrow keys go from one to the next, so that the Tab key needs only one stop there. */
+export function useGroupKeys(group: RefObject<View | null>) {
+  useEffect(() => {
+    const box = group.current as unknown as HTMLElement | null;
+    if (!box) return;
+    const move = (event: KeyboardEvent) => {
+      const buttons = [...box.querySelectorAll<HTMLElement>('[role=button], [role=tab]')];
+      const from = event.target as HTMLElement;
+      const at = buttons.indexOf(from);
+      if (at < 0 || event.altKey || event.metaKey) return;
+      const sideways = SIDEWAYS[event.key];
+      const upright = UPRIGHT[event.key];
+      const next = sideways ? buttons[at + sideways] : upright && across(buttons, from, upright);
+      if (!next) return;
+      event.preventDefault();
+      next.focus();
+    };
+    box.addEventListener('keydown', move);
+    return () => box.removeEventListener('keydown', move);
+  }, [group]);
+}
+
+/** Where one of a group is chosen, that is the stop: let the focus choose, or Tab goes back to the former one. */
+export const tabStop = (isStop: boolean): 0 | -1 | undefined => (isStop ? 0 : -1);

@@ -1,0 +1,3 @@
+import * as LaunchScreen from 'expo-splash-screen';
+
+export const hideLaunchScreen = () => void LaunchScreen.hideAsync().catch(() => {});

@@ -1,0 +1,2 @@
+/** The page shows it from before the first script ran. */
+export const hideLaunchScreen = () => document.getElementById('launch')?.remove();
