@@ -76,6 +76,9 @@ export const conversationParticipants = sqliteTable(
   (t) => [index('participants_conversation_idx').on(t.conversationId), index('participants_user_idx').on(t.userId)],
 );
 
+/** To whom this device writes in a chat for two, under the chat's id. */
+export const chatsForTwo = sqliteTable('chats_for_two', { id: key(), friendId: text('friend_id').notNull() });
+
 export const conversationRoles = sqliteTable(
   'conversation_roles',
   {

@@ -28,6 +28,7 @@ export const AppSchema = new DrizzleAppSchema({
   messageReactions: messageTables.messageReactions,
   signalDeviceKeys: keyTables.signalDeviceKeys,
   signalSignedPrekeys: keyTables.signalSignedPrekeys,
+  chatsForTwo: local(conversationTables.chatsForTwo),
   messages: local(messageTables.messages),
   messageMedia: local(messageTables.messageMedia),
   messageLinks: local(messageTables.messageLinks),

@@ -148,5 +148,9 @@ test('a chat for two stays with the two who wrote in it, whoever is named there 
   await expect(mara.say(chat, 'for Jonas alone')).rejects.toThrow('Failed to send message');
   expect(encrypted.mock.calls.slice(before)).toEqual([]);
   expect(find('for Jonas alone')).toMatchObject({ status: 'failed' });
+  const shared = vi.spyOn(mara.device.groups.distribution, 'distributeSenderKey');
+  await mara.powerSync.execute("UPDATE conversations SET type = 'group' WHERE id = ?", [chat]);
+  await expect(mara.say(chat, 'still for him alone')).rejects.toThrow('Failed to send message');
+  expect(shared).not.toHaveBeenCalled();
   await amina.close();
 }, 60_000);

@@ -6,7 +6,7 @@ import type { PushChannel } from '@/crypto/key-distribution';
 import { fetchUserDevices } from '@/crypto/key-server';
 import { createEncryptedEditPayload, createEncryptedPayload } from '@/crypto/payload-codec';
 import { awaitsAgreement } from '@/crypto/withheld';
-import { findFriend } from '@/data/friend';
+import { findFriend, isForTwo, rememberFriend } from '@/data/friend';
 import type { Addressees } from '@/data/unsent-messages';
 import { clock } from '@/platform/clock';
 import { log } from '@/platform/log';
@@ -45,7 +45,7 @@ export class Payloads {
    */
   async of(message: ChatMessage, conversation: Addressees, channel: PushChannel): Promise<object> {
     // A group may have other members by the time of the next try: its messages are encrypted anew.
-    if (isGroupConversation(conversation)) return groupPayload(this.device, outgoingCopy(message), conversation, channel);
+    if (await this.isGroup(conversation)) return groupPayload(this.device, outgoingCopy(message), conversation, channel);
     const known = this.prepared.get(message.id);
     if (known?.updatedAt === message.updatedAt) return known.payload;
     const payload = await this.direct(outgoingCopy(message), conversation);
@@ -55,11 +55,11 @@ export class Payloads {
 
   /** Whether what is written to them is encrypted. Their attachments leave before their message does. */
   encrypts = async (conversation: Addressees): Promise<boolean> =>
-    isGroupConversation(conversation) || Boolean(await this.recipientOf(conversation, 'Failed to send message'));
+    (await this.isGroup(conversation)) || Boolean(await this.recipientOf(conversation, 'Failed to send message'));
 
   /** The new text of a message, as it travels beside the message's id. Whoever can read the message can read it, and nobody else. */
   async ofEdit(message: ChatMessage, edit: { content: string; editedAt: string }, conversation: Addressees, channel: PushChannel) {
-    if (isGroupConversation(conversation)) {
+    if (await this.isGroup(conversation)) {
       const text = { type: 'edit', messageId: message.id, ...edit };
       return { encryption_version: 2, group_ciphertext: await groupCiphertext(this.device, text, conversation, channel, EDIT_FAILURES) };
     }
@@ -72,6 +72,9 @@ export class Payloads {
     );
     return { encryption_version: 1, recipients };
   }
+
+  private isGroup = async (conversation: Addressees) =>
+    isGroupConversation(conversation) && !(await isForTwo(this.device.instance.powerSync, conversation.id));
 
   forget(messageId: string) {
     this.prepared.delete(messageId);
@@ -87,6 +90,7 @@ export class Payloads {
       return { messageWithMedia: { ...message, replyMedia } };
     }
 
+    await rememberFriend(this.device.instance.powerSync, conversation.id, recipientId);
     const payload = await this.sealed('Failed to send message', () => createEncryptedPayload(encryption, message as never, recipientId));
     if (!conversation.isEncrypted)
       void conversations.updateConversation(conversation.id, { isEncrypted: true, encryptionEnabledAt: clock.iso() });
