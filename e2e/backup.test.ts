@@ -3,6 +3,7 @@ import { open, write } from './talk';
 import { openWorld, type Person } from './world';
 
 const PASSPHRASE = 'cherry jam on toast';
+const LATER_PASSPHRASE = 'quince jelly on rye';
 
 const press = ({ page }: Person, name: string | RegExp) => page.getByRole('button', { name, exact: true }).last().click();
 const message = ({ page }: Person, text: string) => page.getByRole('article', { name: new RegExp(text) }).last();
@@ -35,6 +36,14 @@ test('the phone is lost, and the history comes back with the passphrase', async 
     await openBackups(mara);
     await press(mara, 'Back Up Now');
     await mara.page.getByText('Backup Complete', { exact: true }).waitFor();
+    await press(mara, 'Close');
+    // The backup still wants the former one.
+    await press(mara, 'Change Passphrase');
+    await press(mara, 'Change');
+    await mara.page.getByLabel('Passphrase', { exact: true }).fill(LATER_PASSPHRASE);
+    await mara.page.getByLabel('Confirm Passphrase').fill(LATER_PASSPHRASE);
+    await press(mara, 'Save');
+    await mara.page.getByText('Backup Enabled', { exact: true }).waitFor();
     await mara.context.close();
     await message(jonas, 'Forget this').click({ button: 'right' });
     await jonas.page.getByRole('menuitem', { name: 'Delete', exact: true }).click();
@@ -45,8 +54,11 @@ test('the phone is lost, and the history comes back with the passphrase', async 
     await phone.page.getByLabel('Backup Passphrase').fill('plum jam on toast');
     await press(phone, 'Restore Keys');
     await phone.page.getByText('Check your passphrase').waitFor();
-    await phone.page.getByLabel('Backup Passphrase').fill(PASSPHRASE);
+    await phone.page.getByLabel('Backup Passphrase').fill(LATER_PASSPHRASE);
     await press(phone, 'Restore Keys');
+    await phone.page.getByText(/This backup was made with Chrome on .+ It opens with the passphrase that was set there/).waitFor();
+    await phone.page.getByLabel('Passphrase', { exact: true }).fill(PASSPHRASE);
+    await press(phone, 'Submit');
     await phone.page.getByText('Restore Complete', { exact: true }).waitFor();
     await press(phone, 'Close');
     await open(phone.page, 'Jonas');

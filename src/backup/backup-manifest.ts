@@ -117,3 +117,9 @@ export const formatManifestForDisplay = ({ createdAt, databaseSize, deviceName, 
   device: deviceName || deviceId.slice(0, 8),
   stats: `${tableStats.messages} messages, ${tableStats.conversations} conversations`,
 });
+
+/** Each device has a passphrase of its own, and may have had others before. */
+export function describePassphrase(manifest: BackupManifest): string {
+  const { date, device } = formatManifestForDisplay(manifest);
+  return `This backup was made with ${device} on ${date}. It opens with the passphrase that was set there at that time.`;
+}

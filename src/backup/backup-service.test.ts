@@ -3,6 +3,7 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { MessageRepository } from '@/data/message-repository';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
 import { signalSessions } from '@/data/schema/keys';
+import { device } from '@/platform/device';
 import { events } from '@/platform/events';
 import { features } from '@/platform/features';
 import { fileSystem } from '@/platform/file-system';
@@ -108,7 +109,11 @@ const damage = (change: (bytes: Buffer) => Buffer) => async (path: string) => {
 };
 
 test.each<[string, { userId?: string; passphrase?: string; spoil?: (path: string) => unknown }, object]>([
-  ['a wrong passphrase', { passphrase: 'plum jam on toast' }, { code: 'WRONG_PASSPHRASE' }],
+  [
+    'a wrong passphrase',
+    { passphrase: 'plum jam on toast' },
+    { code: 'WRONG_PASSPHRASE', message: expect.stringContaining(`This backup was made with ${device.name()} on `) },
+  ],
   ['no passphrase', { passphrase: '' }, { message: 'This backup requires a passphrase to restore' }],
   ['a changed byte', { spoil: damage((bytes) => bytes.fill(7, 5000, 5001)) }, {}],
   ['a download that was cut', { spoil: damage((bytes) => bytes.subarray(0, bytes.length / 2)) }, {}],

@@ -11,6 +11,7 @@ import { BackupError } from './backup-error';
 import { backupLogger } from './backup-logger';
 import {
   createManifest,
+  describePassphrase,
   getManifestFromZip,
   type ManifestOptions,
   type ManifestValidation,
@@ -36,7 +37,12 @@ type Options = {
   signal?: AbortSignal;
 };
 export type RestoreOptions = Options & ManifestOptions;
-export type BackupValidation = ManifestValidation & { backupPath: string; requiresPassphrase: boolean };
+export type BackupValidation = ManifestValidation & {
+  backupPath: string;
+  requiresPassphrase: boolean;
+  /** tells the person which one */
+  passphraseNote?: string;
+};
 
 const manager = () => PowerSyncManager.getInstance();
 const at = (workingFile: string) => `${fileSystem.folders.temporary}/${workingFile}`;
@@ -180,7 +186,11 @@ export class PowerSyncBackupService {
     report(RestoreStatus.DECRYPTING, 50, 'Decrypting backup...');
     if (manifest.hasPassphrase && !options.passphrase)
       throw new BackupError('This backup requires a passphrase to restore', 'WRONG_PASSPHRASE');
-    await decryptFile(encrypted, restored, await getEncryptionKeyForRestore(encrypted, options.passphrase));
+    const key = await getEncryptionKeyForRestore(encrypted, options.passphrase);
+    await decryptFile(encrypted, restored, key).catch((failure) => {
+      if (!manifest.hasPassphrase || !(failure instanceof BackupError) || failure.code !== 'WRONG_PASSPHRASE') throw failure;
+      throw new BackupError(`${failure.message}. ${describePassphrase(manifest)}`, failure.code, failure);
+    });
     await temporaryFiles.remove(encrypted);
     this.checkCancelled();
 
@@ -194,7 +204,9 @@ export class PowerSyncBackupService {
     return this.withFolder(`validate-${clock.now()}`, async (folder) => {
       await cloudStorage().download(backupPath, `${folder}/validate.zip`);
       const manifest = await getManifestFromZip(`${folder}/validate.zip`);
-      return { ...validateManifest(manifest, userId, options), backupPath, requiresPassphrase: manifest.hasPassphrase };
+      const { hasPassphrase: requiresPassphrase } = manifest;
+      const passphraseNote = requiresPassphrase ? describePassphrase(manifest) : undefined;
+      return { ...validateManifest(manifest, userId, options), backupPath, requiresPassphrase, passphraseNote };
     });
   }
 

@@ -3,6 +3,7 @@ import { alerts } from '@/platform/alerts';
 import { BackupProgressModal } from './BackupProgressModal';
 import { E2EBackupOnboardingModal } from './E2EBackupOnboardingModal';
 import { E2EKeyRecoveryModal } from './E2EKeyRecoveryModal';
+import { PassphraseModal } from './PassphraseModal';
 import { PassphraseVerificationModal } from './PassphraseVerificationModal';
 import { useHistoryReturn } from './use-history-return';
 
@@ -40,7 +41,8 @@ export function DeviceKeys() {
         onVerified={keys.handleVerifyPassphrase}
         onDismiss={keys.dismissPassphraseVerification}
       />
-      <BackupProgressModal {...history.sheet} />
+      <BackupProgressModal {...history.progressSheet} />
+      <PassphraseModal {...history.passphraseSheet} />
     </>
   );
 }

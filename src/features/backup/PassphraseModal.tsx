@@ -6,27 +6,34 @@ import { QueltText, SPACING_8, SPACING_12, SPACING_24, useTheme } from '@/ui/des
 import { KeySheetButton, KeySheetError, PassphraseField, passphraseError } from './KeySheet';
 
 export type PassphraseMode = 'set' | 'enter';
-type Props = { visible: boolean; mode: PassphraseMode; onSubmit: (passphrase: string) => void; onCancel: () => void };
+type Props = {
+  visible: boolean;
+  mode: PassphraseMode;
+  /** which one is wanted */
+  note?: string;
+  onSubmit: (passphrase: string) => void;
+  onCancel: () => void;
+};
 
 /** Takes a new backup passphrase, typed twice, or the one of a backup. */
-export function PassphraseModal({ visible, mode, onSubmit, onCancel }: Props) {
+export function PassphraseModal({ visible, mode, ...form }: Props) {
   return (
     <BottomSheetModal
       visible={visible}
-      onClose={onCancel}
+      onClose={form.onCancel}
       headerTitle={mode === 'set' ? 'Create Backup Passphrase' : 'Enter Passphrase'}
-      initialHeight={mode === 'set' ? 450 : 350}
+      initialHeight={mode === 'set' ? 450 : 400}
       enableDynamicSizing={false}
       enableContentPanningGesture={false}
       isRenderBackdrop
     >
-      <PassphraseForm mode={mode} onSubmit={onSubmit} onCancel={onCancel} />
+      <PassphraseForm mode={mode} {...form} />
     </BottomSheetModal>
   );
 }
 
 /** There only while the sheet is up, so that nothing typed outlives it. */
-function PassphraseForm({ mode, onSubmit, onCancel }: Omit<Props, 'visible'>) {
+function PassphraseForm({ mode, note, onSubmit, onCancel }: Omit<Props, 'visible'>) {
   const { colors } = useTheme();
   const [passphrase, setPassphrase] = useState('');
   const [confirmation, setConfirmation] = useState('');
@@ -47,6 +54,11 @@ function PassphraseForm({ mode, onSubmit, onCancel }: Omit<Props, 'visible'>) {
           ? "All backups are encrypted for security. Create a passphrase to protect your data. You'll need this passphrase to restore on any device.\n\n⚠️ Store this securely - it cannot be recovered if lost."
           : 'Enter your passphrase to decrypt and restore your backup.'}
       </QueltText>
+      {note && (
+        <QueltText SubheadRegular color={colors.text_secondary} style={styles.centred}>
+          {note}
+        </QueltText>
+      )}
       <PassphraseField {...field} label="Passphrase" placeholder="Enter passphrase" value={passphrase} onChangeText={setPassphrase} />
       {mode === 'set' && (
         <PassphraseField

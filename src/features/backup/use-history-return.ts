@@ -1,35 +1,62 @@
 import { useRef, useState } from 'react';
+import { BackupError } from '@/backup/backup-error';
 import type { BackupProgress } from '@/backup/backup-progress';
 import { loadBackupService } from '@/backup/load-backup-service';
 import { useUser } from '@/chat/chat-store';
 import { log } from '@/platform/log';
 
-/** Brings the newest backup to a new device, with the passphrase that has just opened the keys. */
+/** Brings the newest backup to a new device, with the passphrase that has just opened the keys, or the one that it has of its own. */
 export function useHistoryReturn() {
   const userId = useUser()?.id;
   const [progress, setProgress] = useState<BackupProgress>();
-  const [visible, setVisible] = useState(false);
+  const [sheet, setSheet] = useState<'progress' | 'passphrase'>();
+  const [wanted, setWanted] = useState({ path: '', note: '' });
   const running = useRef<AbortController>(undefined);
 
-  const bringBack = async (passphrase: string) => {
+  const close = (closed: typeof sheet) => setSheet((shown) => (shown === closed ? undefined : shown));
+
+  const restore = async (passphrase: string, chosen?: string) => {
     if (!userId) return;
     const run = new AbortController();
     running.current = run;
     const { signal } = run;
+    let path = chosen;
+    let failed: BackupProgress | undefined;
+    const onProgress = (report: BackupProgress) => {
+      if (report.status === 'failed') failed = report;
+      else setProgress(report);
+    };
     try {
       const backupService = await loadBackupService();
-      const [newest] = await backupService.listBackups();
-      if (!newest || signal.aborted) return;
-      setVisible(true);
-      await backupService.restore(newest.path, userId, { passphrase, signal, onProgress: setProgress });
+      path ??= (await backupService.listBackups())[0]?.path;
+      if (!path || signal.aborted) return;
+      setSheet('progress');
+      await backupService.restore(path, userId, { passphrase, signal, onProgress });
     } catch (failure) {
       log.error('[E2E] The message history did not come back:', failure);
+      if (!path || !(failure instanceof BackupError) || failure.code !== 'WRONG_PASSPHRASE') return setProgress(failed);
+      setWanted({ path, note: failure.message });
+      setSheet('passphrase');
     }
   };
 
-  const onCancel = () => {
-    running.current?.abort();
-    setVisible(false);
+  return {
+    bringBack: (passphrase: string) => restore(passphrase),
+    progressSheet: {
+      visible: sheet === 'progress',
+      progress,
+      mode: 'restore' as const,
+      onCancel: () => {
+        if (sheet === 'progress') running.current?.abort();
+        close('progress');
+      },
+    },
+    passphraseSheet: {
+      visible: sheet === 'passphrase',
+      mode: 'enter' as const,
+      note: wanted.note,
+      onSubmit: (passphrase: string) => void restore(passphrase, wanted.path),
+      onCancel: () => close('passphrase'),
+    },
   };
-  return { bringBack, sheet: { visible, progress, mode: 'restore' as const, onCancel } };
 }

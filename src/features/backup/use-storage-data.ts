@@ -15,7 +15,7 @@ import type { PassphraseMode } from './PassphraseModal';
 
 type Sheet = 'progress' | 'passphrase' | 'selection' | null;
 /** what a passphrase is asked for */
-type Purpose = { for: 'backup' | 'setup' } | { for: 'restore'; path: string };
+type Purpose = { for: 'backup' | 'setup' } | { for: 'restore'; path: string; note?: string };
 
 const textOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));
 const starting = (mode: BackupMode, currentStep: string): BackupProgress => ({
@@ -97,9 +97,9 @@ export function useStorageData() {
     if (!userId) return;
     const { signal } = begin('restore', 'Validating backup...');
     try {
-      const { requiresPassphrase } = await (await loadBackupService()).validateBackup(path, userId);
+      const { requiresPassphrase, passphraseNote: note } = await (await loadBackupService()).validateBackup(path, userId);
       if (signal.aborted) return;
-      if (requiresPassphrase) ask({ for: 'restore', path });
+      if (requiresPassphrase) ask({ for: 'restore', path, note });
       else await startRestore(path);
     } catch (failure) {
       if (signal.aborted) return;
@@ -186,6 +186,7 @@ export function useStorageData() {
     passphraseSheet: {
       visible: sheet === 'passphrase',
       mode: passphraseMode,
+      note: purpose.for === 'restore' ? purpose.note : undefined,
       onSubmit: (passphrase: string) => void submitPassphrase(passphrase),
       onCancel: () => close('passphrase'),
     },
