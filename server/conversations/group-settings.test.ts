@@ -35,6 +35,18 @@ it('lets only admins write and add where members may not', async () => {
   expect((await jonas.ask('POST', `/api/conversations/${id}/participants`, { participant_ids: [amina.id] })).status).toBe(403);
 });
 
+it('lets members pin while the group says that they may, from its beginning on', async () => {
+  const { id, can_pin_messages } = await create({ can_edit_group_settings: true });
+  const [one, two] = [(await goOnline(server, mara)).open(id), (await goOnline(server, jonas)).open(id)];
+  await Promise.all([one.joined, two.joined]);
+  await one.push('new:local_message', message('p'));
+  const pin = (action: string) => two.push('message:update', { action, message_id: 'p', pinned_at: 'then' });
+  await pin('pin');
+  await mara.ask('PUT', `/api/conversations/${id}`, { can_pin_messages: false });
+  await expect(pin('unpin')).rejects.toMatchObject({ code: 'UNAUTHORIZED' });
+  expect(can_pin_messages).toBe(true);
+});
+
 it('keeps whom members add waiting until an admin agrees', async () => {
   const { id } = await create({ require_admin_approval: true });
   const add = (by: TestPerson) => by.ask('POST', `/api/conversations/${id}/participants`, { participant_ids: [amina.id] });

@@ -108,8 +108,8 @@ function find({ log }: ConversationServices, channel: Channel, id: unknown): Ent
 
 function findToPin(services: ConversationServices, channel: Channel, id: unknown): Entry {
   const { membership } = services;
-  const { type, can_edit_group_settings, can_pin_messages } = membership.conversation(channel.id);
-  const mayPin = type === 'direct' || can_edit_group_settings === 1 || can_pin_messages === 1;
+  const { type, can_pin_messages } = membership.conversation(channel.id);
+  const mayPin = type === 'direct' || can_pin_messages === 1;
   if (!mayPin && !membership.isAdmin(channel.id, channel.caller.userId))
     throw new Refused('UNAUTHORIZED', 'Only admins can pin messages here.');
   return find(services, channel, id);

@@ -79,7 +79,9 @@ export function conversationRoutes({ store, membership, log, presence, notices }
     // The answer to the first request was lost on its way.
     if (known && known.created_by === caller.userId) return record(id, caller.userId);
     if (known) throw new Refusal(409, 'This conversation exists already.');
-    const settings = isRecord(body.settings) ? body.settings : body;
+    const chosen = isRecord(body.settings) ? body.settings : body;
+    // Who makes a group says in one word whether its members may change it and pin; later these are two.
+    const settings: Input = { can_pin_messages: chosen.can_edit_group_settings, ...chosen };
     const group = createGroup(store, membership, caller.userId, people, {
       id,
       type,
