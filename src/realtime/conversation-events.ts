@@ -13,6 +13,7 @@ import { textsOf } from './payload-shapes';
 import { Reading } from './reading';
 import { showTyping } from './receipts';
 import { SyncedReactions } from './synced-reactions';
+import { followReceiptRows } from './synced-receipts';
 import { conversationTopic, type Topic, topicsOf, withTopic } from './topic-registry';
 
 /** What the screen of a conversation tells, and wants to know. */
@@ -68,7 +69,11 @@ export class ConversationEvents {
   /** The conversation is on the screen until the returned function is called. */
   open(conversationId: string, view: ConversationView): () => void {
     this.views.set(conversationId, view);
-    const ends = [this.reactions.follow(conversationId), this.reading.open(conversationId, view.onFirstUnread)];
+    const ends = [
+      this.reactions.follow(conversationId),
+      followReceiptRows(this.device, conversationId),
+      this.reading.open(conversationId, view.onFirstUnread),
+    ];
     return () => {
       for (const end of ends) end();
       if (this.views.get(conversationId) === view) this.views.delete(conversationId);

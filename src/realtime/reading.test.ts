@@ -67,6 +67,16 @@ test('a message is read when its reader has it before them, and not while their 
   await soon(async () => expect(await count()).toBe(0));
 });
 
+test('who was away while others read sees so when they are back', async () => {
+  await say('read this when you can', 1);
+  mara.goOffline();
+  const visit = await look();
+  await soon(async () => expect(await count()).toBe(0));
+  visit.leave();
+  mara.goOnline();
+  await soon(() => expect(marksOf('read this when you can')).toBe(1));
+});
+
 test('what is read in a tunnel is told at its end', async () => {
   await say('three', 1);
   jonas.goOffline();
