@@ -88,3 +88,23 @@ test('what is read in a tunnel is told at its end', async () => {
   jonas.goOnline();
   await soon(() => expect(marksOf('three')).toBe(1));
 });
+
+test('the marker stands above the first message of an absence, however late the others come in', async () => {
+  await say('four', 1);
+  jonas.goOffline();
+  await mara.say(chat, 'five');
+  const above: string[] = [];
+  const view = { scrollOffset: () => 0, onFirstUnread: (id: string) => void above.push(id), defer: (change: () => void) => change() };
+  const leave = jonas.openConversation(chat, view);
+  const texts = async () => Promise.all(above.map(async (id) => (await jonas.device.messages.getMessage(id))?.content));
+  await soon(async () => expect(await texts()).toEqual(['four']));
+  jonas.goOnline();
+  await soon(() => expect(marksOf('five')).toBe(1));
+  expect(await texts()).toEqual(['four']);
+
+  jonas.goOffline();
+  await mara.say(chat, 'six');
+  jonas.goOnline();
+  await soon(async () => expect(await texts()).toEqual(['four', 'six']));
+  leave();
+});

@@ -15,6 +15,8 @@ export class Reading {
   private readonly topics = new Map<string, Topic>();
   /** the last message that was seen in each conversation */
   private readonly last = new Map<string, string>();
+  /** where the marker stands above the first message of the person's absence: the rest of them may still be coming in */
+  private readonly marked = new Set<string>();
   /** where the server hasn't confirmed that it knows of it: people read in tunnels too */
   private readonly untold = new Set<string>();
 
@@ -34,6 +36,7 @@ export class Reading {
     return () => {
       stop();
       // What comes with the next connection is new.
+      this.marked.clear();
       for (const conversationId of this.shown.keys()) if (this.isSeen(conversationId)) this.keep(conversationId);
     };
   }
@@ -41,6 +44,7 @@ export class Reading {
   /** The conversation is on the screen until the returned function is called. */
   open(conversationId: string, onFirstUnread: (messageId: string) => void): () => void {
     this.shown.set(conversationId, onFirstUnread);
+    this.marked.delete(conversationId);
     this.tellViewing(conversationId);
     void this.look(conversationId);
     return () => {
@@ -67,7 +71,8 @@ export class Reading {
     try {
       const unread = await findUnread(instance.powerSync, userId, conversationId);
       if (!unread || !this.isSeen(conversationId)) return;
-      this.shown.get(conversationId)?.(unread.firstId);
+      if (!this.marked.has(conversationId)) this.shown.get(conversationId)?.(unread.firstId);
+      this.marked.add(conversationId);
       this.seen(conversationId, unread.last.id);
       await setReadUntil(instance.powerSync, userId, conversationId, unread.last.createdAt);
     } catch (failure) {
