@@ -37,6 +37,11 @@ test('a sentence is found again, and a conversation is put away, found, muted an
     await page.getByText('1 of 1').waitFor();
     await expect.poll(() => message(mara, found).isVisible()).toBe(true);
   }
+  // Whoever answers what they have found can write at once.
+  await message(mara, 'The train leaves at 12:30').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Reply' }).click();
+  await expect.poll(() => page.getByPlaceholder('Message Jonas').evaluate((input) => input === document.activeElement)).toBe(true);
+  await choose(page, 'Search');
   await field.fill("don't");
   await page.getByText('1 of 2').waitFor();
   const hits = ["I don't know", 'Don’t be late'];

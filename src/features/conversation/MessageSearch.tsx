@@ -28,7 +28,6 @@ export function SearchHeader({ handleSearch, closeSearch, nextSearchResult }: Se
         onChangeText={change}
         onClose={() => change('')}
         onSubmit={nextSearchResult}
-        onEscape={closeSearch}
         containerStyle={[styles.box, { backgroundColor: colors.fill_secondary, borderColor: colors.fill_secondary }]}
       />
       <Touchable hitSlop={12} onPress={closeSearch}>

@@ -1,9 +1,11 @@
 import { useFocusEffect } from '@react-navigation/native';
 import { useCallback, useEffect, useState } from 'react';
+import type { ChatState } from '@/chat/chat-state';
 import { useChatStore, useChatStoreApi } from '@/chat/chat-store';
 import { TypedQuestion } from '@/data/typed-question';
 import { useDatabase } from '@/data/use-database';
 import { type SearchKind, useLazySearch } from '@/data/use-lazy-search';
+import { onBack } from '@/platform/back';
 
 const KINDS: SearchKind[] = ['messages'];
 
@@ -45,6 +47,25 @@ export function useMessageSearch(conversationId: string, source?: string) {
     setAnswered('');
     store.getState().setMessageSearchResults(null);
   }, [question, store]);
+
+  useFocusEffect(
+    useCallback(() => {
+      if (!isSearchActive) return;
+      return onBack(() => {
+        closeSearch();
+        return true;
+      });
+    }, [isSearchActive, closeSearch]),
+  );
+
+  // Whoever answers or corrects what they have found wants to write now.
+  useEffect(() => {
+    if (!isSearchActive) return;
+    const begun = (state: ChatState) => state.composerEditContext[conversationId] ?? state.composerReplyContext[conversationId];
+    return store.subscribe((state, before) => {
+      if (begun(state) && begun(state) !== begun(before)) closeSearch();
+    });
+  }, [isSearchActive, closeSearch, store, conversationId]);
 
   // The details of the conversation lead here.
   useFocusEffect(

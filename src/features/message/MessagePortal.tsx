@@ -62,7 +62,7 @@ function MessagePortal({ lifted, message }: { lifted: Lifted; message: ChatMessa
     if (width !== openedAt) closePortalAnimation();
   }, [width, openedAt]);
 
-  const context = { message, conversation, userId, store, service, messagesRepo, composer: composerRef?.current };
+  const context = { message, conversation, userId, store, service, messagesRepo, composer: composerRef };
   const isOwn = message.senderId === userId;
   const bar = message.deletedAt ? 0 : PICKER_HEIGHT;
   const options = optionsHeight(context);

@@ -1,3 +1,4 @@
+import type { RefObject } from 'react';
 import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import type { ChatStoreApi } from '@/chat/chat-store';
 import { isEditable, startEdit } from '@/chat/editing';
@@ -21,7 +22,8 @@ export type MessageActionContext = {
   store: ChatStoreApi;
   service: ReturnType<typeof useMessageService>;
   messagesRepo: MessageRepository | null;
-  composer?: MessageInputHandle | null;
+  /** It may have to appear first. */
+  composer?: RefObject<MessageInputHandle | null>;
 };
 
 export type MessageOption = {
@@ -35,7 +37,7 @@ export type MessageOption = {
 
 /** The composer takes the focus only when the menu has given it back. */
 const AFTER_MENU_MS = 250;
-const openKeyboard = ({ composer }: MessageActionContext) => setTimeout(() => composer?.keyboardOpen(), AFTER_MENU_MS);
+const openKeyboard = ({ composer }: MessageActionContext) => setTimeout(() => composer?.current?.keyboardOpen(), AFTER_MENU_MS);
 
 const isPinned = ({ message }: MessageActionContext) => Boolean(message.isPinned);
 

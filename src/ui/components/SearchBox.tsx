@@ -12,7 +12,6 @@ type Props = {
   onClose?: () => void;
   /** Enter */
   onSubmit?: () => void;
-  onEscape?: () => void;
   autoFocus?: boolean;
   placeholder?: string;
   containerStyle?: StyleProp<ViewStyle>;
@@ -24,7 +23,6 @@ export function SearchBox({
   onChangeText,
   onClose,
   onSubmit,
-  onEscape,
   autoFocus = false,
   placeholder,
   containerStyle,
@@ -47,9 +45,6 @@ export function SearchBox({
         submitBehavior={onSubmit ? 'submit' : undefined}
         // the same for browsers
         blurOnSubmit={!onSubmit}
-        onKeyPress={({ nativeEvent }) => {
-          if (nativeEvent.key === 'Escape') onEscape?.();
-        }}
         onFocus={() => setFocused(true)}
         onBlur={() => setFocused(false)}
         returnKeyType="search"
