@@ -63,7 +63,7 @@ export function callRoutes(store: Store, membership: Membership, calls: Calls, p
         conversation_id: call.conversationId,
         call_type: call.type,
         started_by: call.startedBy,
-        peer_name: others.map((id) => calls.nameOf(id)).join(', '),
+        peer_name: membership.conversation(call.conversationId).name || others.map((id) => calls.nameOf(id)).join(', '),
         room_name: call.id,
         active_seconds: call.answeredAt ? Math.floor((Date.now() - call.answeredAt) / 1000) : null,
       };

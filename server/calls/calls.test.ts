@@ -117,6 +117,7 @@ it('has no place for somebody who was removed from the group', async () => {
   const people = { type: 'group', name: 'Hike', participants: [jonas.id, amina.id] };
   const { body: group } = await mara.ask('POST', '/api/conversations', people);
   const { call_id } = (await call(mara, 'initiate', { conversation_id: group.id })).body;
+  expect((await mara.ask('GET', '/api/calls/active')).body.peer_name).toBe('Hike');
   const mayEnter = async (token: string) => (await request(server, 'GET', `/rtc/v1/validate?access_token=${token}`)).status;
   const seats = [await call(jonas, `${call_id}/answer`), await call(amina, `${call_id}/answer`)].map(({ body }) => body.token);
   expect([await mayEnter(seats[0]), await mayEnter(seats[1])]).toEqual([200, 200]);
