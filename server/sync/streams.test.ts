@@ -60,6 +60,34 @@ it('streams what a person may see, and once they are out keeps it as it was', as
   await soon(async () => expect(await names()).toEqual(['Without guests']));
 });
 
+it('gives all of a group to whoever was taken out while they were away, and is back', async () => {
+  server = await startServer();
+  const mara = await signIn(server, 'mara@mivra.example', 'back-mara');
+  const guest = await signIn(server, undefined, 'back-guest');
+  const { endpoint, token } = (await guest.ask('GET', '/api/powersync/token')).body;
+  /** The lines of a new stream, for a client that has these buckets. */
+  async function* stream(buckets: object[]) {
+    const body = JSON.stringify({ buckets });
+    const response = await fetch(`${endpoint}/sync/stream`, { method: 'POST', headers: { authorization: `Token ${token}` }, body });
+    let rest = '';
+    for await (const chunk of response.body as unknown as AsyncIterable<Uint8Array>) {
+      const lines = (rest + new TextDecoder().decode(chunk)).split('\n');
+      rest = lines.pop() ?? '';
+      for (const line of lines) yield JSON.parse(line);
+    }
+  }
+  const { body: group } = await mara.ask('POST', '/api/conversations', { type: 'group', name: 'Choir', participants: [] });
+  const { value: first } = await stream([]).next();
+  const [feed] = first.checkpoint.buckets[0].bucket.split(':');
+  const name = `${feed}:conversation:${group.id}`;
+  for await (const { checkpoint, data } of stream([{ name, after: '9999' }])) {
+    if (checkpoint) await mara.ask('POST', `/api/conversations/${group.id}/participants`, { participant_ids: [guest.id] });
+    if (data?.bucket !== name) continue;
+    expect(data.after).toBe('0');
+    break;
+  }
+});
+
 it("lets the server's row win over a local change that it doesn't know", async () => {
   server = await startServer({ syncHeartbeatMs: 50 });
   const db = await openSynced(await signIn(server, 'jonas@mivra.example', 'unconfirmed'));

@@ -23,10 +23,12 @@ class Stream {
     request: Input,
     private readonly response: ServerResponse,
   ) {
-    for (const known of Array.isArray(request.buckets) ? request.buckets : [])
-      if (isRecord(known) && typeof known.name === 'string' && known.name.startsWith(feed))
-        this.hold(known.name.slice(feed.length), Number(known.after) || 0);
     this.visible = bucketsOf(store, userId);
+    for (const known of Array.isArray(request.buckets) ? request.buckets : []) {
+      const bucket = isRecord(known) && typeof known.name === 'string' && known.name.startsWith(feed) && known.name.slice(feed.length);
+      // What the person sees no more their client drops now, and it needs all of it should they come back.
+      if (bucket && this.visible.has(bucket)) this.hold(bucket, Number(known.after) || 0);
+    }
     const newest = String(newestChange(store));
     this.line({ checkpoint: { last_op_id: newest, write_checkpoint: newest, buckets: this.describe([...this.visible]) } });
     this.complete([...this.visible], newest);
