@@ -4,6 +4,7 @@ import { RowCipher } from '@/crypto/row-cipher';
 import { type HistoryRecord, storeHistory } from '@/data/history';
 import type { Place } from '@/data/page-place';
 import type { Message } from '@/data/schema/messages';
+import { claim } from '@/platform/claim';
 import { clock, nextTask, wait } from '@/platform/clock';
 import { stayInUse } from '@/platform/in-use';
 import { keyValue } from '@/platform/key-value';
@@ -67,13 +68,35 @@ export class HistoryReceiver {
     topic.on('sync_completed', () => this.complete());
     topic.on('sync_cancelled', (payload) => this.cancelled(isRecord(payload) ? String(payload.reason ?? '') : ''));
     topic.onJoin(({ status }) => {
-      if (status === 'ok' && this.transfer) void this.carryOn(this.transfer, 'The connection was lost');
+      if (status !== 'ok') return;
+      if (this.transfer) void this.carryOn(this.transfer, 'The connection was lost');
+      else void this.takeUp();
     });
   }
 
+  /** The app has ended in the middle of a transfer, which nobody has called off. */
+  private async takeUp() {
+    const kept = await this.readUnfinished();
+    if (kept?.isRunning !== true || typeof kept.source !== 'string' || !(await this.placeReached(kept.source))) return;
+    const reply = await this.topic?.push('get_online_devices');
+    const online = isRecord(reply?.response) ? reply.response.online_devices : undefined;
+    if (!Array.isArray(online) || !online.includes(kept.source)) return;
+    // Of several tabs one is enough.
+    if (await claim(`${this.unfinished}:take-up`, PAUSE_MS)) await this.request(kept.source, false);
+  }
+
+  private async readUnfinished(): Promise<Record<string, unknown> | undefined> {
+    const kept: unknown = JSON.parse((await keyValue.read(this.unfinished)) ?? 'null');
+    return isRecord(kept) ? kept : undefined;
+  }
+
+  private keepUnfinished = ({ source, place }: Transfer, isRunning: boolean) =>
+    keyValue.write(this.unfinished, JSON.stringify({ source, place, isRunning }));
+
   private show = (changes: Partial<DeviceSyncState>) => this.state.setState(changes);
 
-  async request(source: string) {
+  /** What wasn't asked for by the person fails without a word: another tab may be at it. */
+  async request(source: string, isAsked = true) {
     if (!this.topic) return log.warn('Cannot request complete sync - channel not connected');
     if (this.transfer) return;
     const transfer: Transfer = {
@@ -94,13 +117,13 @@ export class HistoryReceiver {
     this.watch(transfer);
     if (reply.status === 'ok' || transfer.hasBegun) return this.show({ isRequestingSync: false });
     log.error('❌ Failed to request complete sync:', reply.response);
-    this.end(transfer, reasonOf(reply.response) ?? 'Failed to request complete sync');
+    this.end(transfer, reasonOf(reply.response) ?? 'Failed to request complete sync', isAsked);
   }
 
   /** Whoever has emptied the device meanwhile starts from the beginning. */
   private async placeReached(source: string): Promise<Place | null> {
-    const kept: unknown = JSON.parse((await keyValue.read(this.unfinished)) ?? 'null');
-    const place = isRecord(kept) && kept.source === source ? placeOf(kept.place) : null;
+    const kept = await this.readUnfinished();
+    const place = kept?.source === source ? placeOf(kept.place) : null;
     return place && (await this.device.messages.getMessage(place.id)) ? place : null;
   }
 
@@ -132,12 +155,14 @@ export class HistoryReceiver {
   }
 
   /** The transfer is over, with a sentence when it failed. */
-  private end(transfer: Transfer, error: string | null) {
+  private end(transfer: Transfer, error: string | null, isNews = true) {
     clearTimeout(transfer.timer);
     transfer.release();
     this.transfer = undefined;
     this.tell(transfer);
+    if (!isNews) return this.show(NO_SYNC);
     if (error === null) void keyValue.remove(this.unfinished);
+    else if (transfer.place) void this.keepUnfinished(transfer, false);
     this.show({ isSyncing: false, isRequestingSync: false, isInterrupted: false, error });
   }
 
@@ -172,7 +197,7 @@ export class HistoryReceiver {
         const unreadable = await this.store(transfer, entries);
         if (this.transfer !== transfer) return;
         transfer.place = placeOf(normalizeIncomingMessage(entries.at(-1))) ?? transfer.place;
-        await keyValue.write(this.unfinished, JSON.stringify({ source: transfer.source, place: transfer.place }));
+        await this.keepUnfinished(transfer, true);
         const state = this.state.getState();
         this.tell(transfer);
         this.show({

@@ -13,7 +13,7 @@ import { keyValue } from '@/platform/key-value';
 import { settings } from '@/platform/settings';
 import { type RunningServer, startServer } from '../../server/start';
 import { goOnline, signIn, soon } from '../../server/test-person';
-import { type ChattingDevice, chattingDevice, secondTab } from '../../test/chatting-device';
+import { type ChattingDevice, chattingDevice, restart, secondTab } from '../../test/chatting-device';
 
 let server: RunningServer;
 let old: ChattingDevice;
@@ -105,6 +105,28 @@ test('a history moves over sealed, goes on after each broken connection and in t
   expect(await rows(young)).toEqual(await rows(old));
   expect(await young.db.select().from(messageMedia)).toEqual(await old.db.select().from(messageMedia));
   expect(await young.db.select().from(messageLinks)).toMatchObject([{ title: 'secret lake', messageId: 'm-0008' }]);
+}, 60_000);
+
+test('after the app has ended in the middle a history goes on by itself, unless the person has called it off', async () => {
+  await old.device.messages.upsertMany(Array.from({ length: 400 }, (_, n) => record(n)));
+  const startAgain = async () => {
+    young = await restart(young);
+    young.goOnline();
+    await soon(() => expect(young.listener.others.state.getState().onlineDevices.size).toBe(2));
+  };
+  await pull();
+  await soon(() => expect(state().totalMessages).toBeGreaterThan(0));
+  await startAgain();
+  await soon(() => expect(state().isComplete).toBe(true));
+  expect(state().totalMessages).toBeLessThan(400);
+  expect(await rows(young)).toEqual(await rows(old));
+
+  await pull();
+  await soon(() => expect(state().totalMessages).toBeGreaterThan(0));
+  young.listener.others.receiver.cancel('User cancelled');
+  await startAgain();
+  await new Promise((done) => setTimeout(done, 500));
+  expect(state().sourceDeviceId).toBeNull();
 }, 60_000);
 
 test('what changed here stays, what was changed there meanwhile comes along, and what nobody can open is left out', async () => {
