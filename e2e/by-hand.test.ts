@@ -24,6 +24,7 @@ test('the settings are left by mouse, by touch and by keyboard', async () => {
         await page.keyboard.press('Tab');
       await page.keyboard.press('Enter');
     },
+    escape: () => page.keyboard.press('Escape'),
   };
   for (const goBack of Object.values(ways)) {
     await page.getByRole('button', { name: 'Settings' }).click();

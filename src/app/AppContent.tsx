@@ -21,6 +21,7 @@ import { receiveShare } from '@/navigation/share-store';
 import { chatNotifications } from '@/platform/chat-notifications';
 import { isId } from '@/platform/ids';
 import { hideLaunchScreen } from '@/platform/launch-screen';
+import { leaveByKey } from '@/platform/leave-by-key';
 import { launchLink } from '@/platform/links';
 import { log } from '@/platform/log';
 import { shareIntake } from '@/platform/share-intake';
@@ -38,6 +39,12 @@ import { ContactProvider } from './ContactProvider';
 const handleNavigationReady = () => {
   navigationRef.isReady = () => true;
 };
+
+leaveByKey(() => {
+  const canLeave = navigationRef.isReady() && navigationRef.canGoBack();
+  if (canLeave) navigationRef.goBack();
+  return canLeave;
+});
 
 function Navigation({ children }: { children: ReactNode }) {
   const { colors, colorScheme } = useTheme();
