@@ -26,6 +26,8 @@ test('two people chat: typing, marks, a tunnel, a reload in the middle, an expir
   await mara.page.getByRole('status', { name: 'Jonas is typing' }).waitFor();
   await write(jonas.page, 'Yes!');
   await mara.page.getByText('Yes!').filter({ visible: true }).last().waitFor();
+  // A screen reader says it.
+  await mara.page.getByRole('log').getByRole('img', { name: 'Jonas: Yes!' }).waitFor({ state: 'attached' });
 
   // In the tunnel she goes on writing, and closes the app before it ends.
   await mara.context.setOffline(true);

@@ -11,6 +11,7 @@ import { useFeedKeys } from '@/platform/feed-keys';
 import { fetchNotices } from '@/realtime/inbox';
 import { useConversationChannel } from '@/realtime/use-conversation-channel';
 import { useTheme } from '@/ui/design';
+import { Arrivals } from './Arrivals';
 import { ChatHeader } from './ChatHeader';
 import { FirstWords } from './FirstWords';
 import { JumpToNewest } from './JumpToNewest';
@@ -120,6 +121,7 @@ function Conversation({ conversation, messageId, source, search }: Props & { sea
           {rows.length === 0 && !history.fetchNextPage && <FirstWords conversation={conversation} />}
           <JumpToNewest isShown={isAway} unreadCount={unreadCount} onPress={() => scrollToEnd()} />
         </View>
+        <Arrivals conversation={conversation} />
         <Typing conversation={conversation} />
         {search.isSearchActive ? (
           <SearchBar {...search} />
