@@ -1,6 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { clock } from '@/platform/clock';
-import { isEditable } from './editing';
+import type { ChatConversation, ChatMessage } from './chat-message';
+import { createChatStore } from './chat-store';
+import { isEditable, startEdit } from './editing';
+import { startReply } from './reply-context';
 
 test.each([
   ['a moment before the limit', 899_999, {}, true],
@@ -11,4 +14,19 @@ test.each([
   const createdAt = '2026-01-01T00:00:00.000Z';
   vi.spyOn(clock, 'now').mockReturnValue(Date.parse(createdAt) + age);
   expect(isEditable({ id: 'm', senderId: 'me', createdAt, deletedAt: null, ...more }, 'me')).toBe(expected);
+});
+
+test('who answers during a correction writes the answer, with what they had begun before', () => {
+  const store = createChatStore();
+  const { setComposerText, getComposerText, getComposerEditContext, getComposerReplyContext } = store.getState();
+  setComposerText('chat', 'half a thought');
+  startEdit(store, 'chat', { id: 'own', content: 'an old text' });
+  startReply(
+    store,
+    { id: 'other', senderId: 'jonas', content: 'Coming?' } as ChatMessage,
+    { id: 'chat', type: 'direct' } as ChatConversation,
+  );
+  expect(getComposerEditContext('chat')).toBeNull();
+  expect(getComposerText('chat')).toBe('half a thought');
+  expect(getComposerReplyContext('chat')).toMatchObject({ replyToMessageId: 'other' });
 });

@@ -1,5 +1,7 @@
 import type { ChatConversation, ChatMessage } from './chat-message';
 import type { ComposerReplyContext } from './chat-state';
+import type { ChatStoreApi } from './chat-store';
+import { endEdit } from './editing';
 import { getParticipantDisplayName } from './people-names';
 
 /** What an answer to the message carries of it. Only a GIF is somewhere that everybody can reach. */
@@ -12,4 +14,11 @@ export function replyContextOf(message: ChatMessage, conversation: ChatConversat
     replyMedia: media.map((item) => ({ ...item, url: item.metadata?.isGif ? (item.url ?? '') : '' })),
     replyMediaIndex,
   };
+}
+
+/** What is written next answers the message. Somebody who was correcting another one has left that. */
+export function startReply(store: ChatStoreApi, message: ChatMessage, conversation: ChatConversation, replyMediaIndex?: number) {
+  const { getComposerEditContext, setComposerReplyContext } = store.getState();
+  if (getComposerEditContext(conversation.id)) endEdit(store, conversation.id);
+  setComposerReplyContext(conversation.id, replyContextOf(message, conversation, replyMediaIndex));
 }

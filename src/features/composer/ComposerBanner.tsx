@@ -32,8 +32,9 @@ function Banner({ label, onClose, children }: { label: string; onClose: () => vo
 }
 
 export function MessageComposerReplyPreview() {
-  const { replyContext } = useMessageComposerContext().composer;
-  return replyContext && <Answer replyContext={replyContext} />;
+  const { replyContext, editContext } = useMessageComposerContext().composer;
+  // The answer waits, as what was written of it does.
+  return replyContext && !editContext && <Answer replyContext={replyContext} />;
 }
 
 function Answer({ replyContext }: { replyContext: ComposerReplyContext }) {

@@ -1,7 +1,7 @@
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { useActiveConversation, useChatStore } from '@/chat/chat-store';
-import { replyContextOf } from '@/chat/reply-context';
+import { useActiveConversation, useChatStoreApi } from '@/chat/chat-store';
+import { startReply } from '@/chat/reply-context';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useMessageService } from '@/messaging/use-message-service';
 import { navigationRef } from '@/navigation/navigation-ref';
@@ -23,14 +23,14 @@ export function PreviewActions({ attachments, entry: { message, item }, onReply 
   const { colors } = useTheme();
   const { bottom } = useSafeAreaInsets();
   const conversation = useActiveConversation();
-  const setReplyContext = useChatStore((state) => state.setComposerReplyContext);
+  const store = useChatStoreApi();
   const { pinMessage, unpinMessage } = useMessageService(message.conversationId);
   const canAct = conversation?.id === message.conversationId;
 
   const reply = () => {
     if (!conversation) return;
     const index = (message.media ?? []).findIndex(({ id }) => id === item.id);
-    setReplyContext(conversation.id, replyContextOf(message, conversation, Math.max(0, index)));
+    startReply(store, message, conversation, Math.max(0, index));
     onReply();
   };
   return (

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { Dimensions, StyleSheet, View } from 'react-native';
 import { useChatStore, useChatStoreApi } from '@/chat/chat-store';
-import { replyContextOf } from '@/chat/reply-context';
+import { startReply } from '@/chat/reply-context';
 import { HoldAndPull, type Opening } from '@/platform/hold-and-pull';
 import { marks } from '@/ui/components/drawings';
 import { useTheme } from '@/ui/design';
@@ -43,7 +43,7 @@ export function MessageBoxContainer({ children }: { children: ReactNode }) {
   const threadId = threadOf(message);
   const answer = () => {
     if (threadId) return openThread(activeDM.id, threadId);
-    store.getState().setComposerReplyContext(activeDM.id, replyContextOf(message, activeDM));
+    startReply(store, message, activeDM);
     composerRef?.current?.keyboardOpen();
   };
   return (

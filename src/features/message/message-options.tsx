@@ -3,7 +3,7 @@ import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import type { ChatStoreApi } from '@/chat/chat-store';
 import { isEditable, startEdit } from '@/chat/editing';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
-import { replyContextOf } from '@/chat/reply-context';
+import { startReply } from '@/chat/reply-context';
 import type { MessageRepository } from '@/data/message-repository';
 import type { useMessageService } from '@/messaging/use-message-service';
 import { navigationRef } from '@/navigation/navigation-ref';
@@ -74,7 +74,7 @@ export const MessageOptionsData = (context: MessageActionContext): MessageOption
 
 function reply(context: MessageActionContext) {
   const { message, conversation, store } = context;
-  store.getState().setComposerReplyContext(message.conversationId, replyContextOf(message, conversation));
+  startReply(store, message, conversation);
   openKeyboard(context);
 }
 

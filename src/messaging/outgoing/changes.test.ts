@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { startEdit } from '@/chat/editing';
 import { clock, wait } from '@/platform/clock';
 import { events } from '@/platform/events';
 import { newId } from '@/platform/ids';
@@ -87,7 +88,9 @@ test.each(['direct', 'group'] as const)('in a %s chat everybody sees what is cor
   };
   const answerId = await answer('Fine');
   await everywhere(answerId, { replyPreview: 'See you at seven' }, chat);
+  startEdit(mara.store, chat, { id, content: 'See you at seven' });
   await mara.on(() => mara.service.deleteMessage(id, true));
+  expect(mara.store.getState().getComposerEditContext(chat)).toBeNull();
   await everywhere(id, { content: null, isDeletedForAll: true, editHistory: [] }, chat);
   await everywhere(answerId, { content: 'Fine', replyPreview: null }, chat);
   // One that was begun before.
