@@ -22,7 +22,7 @@ const refuse = (text: string): ChangeOutcome => {
  * What a person does with messages that are there. It holds on this device at once, and is told to the others as soon as there is a
  * connection, after what was written before it. None of it ever fails: a person who has to know is told by a notice.
  */
-export class ExistingMessages {
+export abstract class ExistingMessages {
   private readonly changes: Changes;
 
   constructor(
@@ -148,6 +148,9 @@ export class ExistingMessages {
     }
   }
 
+  /** What was written a moment ago, or right before the app ended, is on the screen before the database has it. */
+  protected abstract untilStored(messageId: string): Promise<unknown>;
+
   private async attempt(
     messageId: string,
     failed: string,
@@ -157,6 +160,7 @@ export class ExistingMessages {
     if (store.getState().user?.id !== userId) return refuse('User not authenticated');
     if (!messageId) return refuse('Invalid message ID');
     try {
+      await this.untilStored(messageId);
       const outcome = await this.changes.ofMessage(messageId, async () => change(await messages.getMessage(messageId)));
       if (typeof outcome === 'string') return outcome;
       return await this.outbox.send(outcome).then(

@@ -60,6 +60,8 @@ export class MessageService extends ExistingMessages {
     this.hasTold = false;
   });
 
+  protected untilStored = (messageId: string) => Promise.all([this.storeWaiting(), this.underWay.get(messageId)?.stored]);
+
   /** Also in windows that nobody has opened: the rows, from which those are filled, don't have these messages. */
   private showWaiting() {
     const { setMessages } = this.device.store.getState();

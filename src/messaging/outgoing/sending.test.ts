@@ -6,7 +6,7 @@ import type { ChatMessage } from '@/chat/chat-message';
 import { MessageRepository } from '@/data/message-repository';
 import { messageRows } from '@/data/message-upserts';
 import { alerts } from '@/platform/alerts';
-import { clock } from '@/platform/clock';
+import { clock, wait } from '@/platform/clock';
 import { newId } from '@/platform/ids';
 import { settings } from '@/platform/settings';
 import { Topic } from '@/realtime/topic-registry';
@@ -211,12 +211,19 @@ test('an app that ends between storing and sending sends after its next start, a
   await arrived('left behind');
 });
 
-test('an app that ends before a text is stored has it after its next start', async () => {
+test('an app that ends before a text is stored has it after its next start, for whatever is done with it', async () => {
   vi.spyOn(mara.device.messages, 'createMessage').mockReturnValue(new Promise(() => {}));
   void mara.say(chat, 'seen, not stored');
-  expect(find(mara, 'seen, not stored')).toBeDefined();
+  const { id = '' } = find(mara, 'seen, not stored') ?? {};
+  const { createMessage } = MessageRepository.prototype;
+  vi.spyOn(MessageRepository.prototype, 'createMessage').mockImplementation(async function (this: MessageRepository, message) {
+    await wait(300);
+    return createMessage.call(this, message);
+  });
   for (const again of [1, 2]) {
     mara = await restart(mara);
+    // It is on the screen from the start, and can be changed there.
+    expect(await mara.on(() => (again === 1 ? mara.service.pinMessage(id) : mara.service.unpinMessage(id)))).toBe('done');
     mara.goOnline();
     mara.openConversation(chat);
     await arrived('seen, not stored');
