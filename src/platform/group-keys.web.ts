@@ -4,6 +4,13 @@ import type { View } from 'react-native';
 const SIDEWAYS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1 };
 const UPRIGHT: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 };
 
+/** From left to right and down, whatever order a list holds them in that uses its rows again. */
+const inOrder = (buttons: Iterable<HTMLElement>) =>
+  [...buttons]
+    .map((button) => ({ button, box: button.getBoundingClientRect() }))
+    .sort((a, b) => a.box.top - b.box.top || a.box.left - b.box.left)
+    .map(({ button }) => button);
+
 /** The one that stands nearest in the next row above or below. */
 function across(buttons: HTMLElement[], from: HTMLElement, way: number) {
   const { top, left, height } = from.getBoundingClientRect();
@@ -19,7 +26,7 @@ export function useGroupKeys(group: RefObject<View | null>) {
     const box = group.current as unknown as HTMLElement | null;
     if (!box) return;
     const move = (event: KeyboardEvent) => {
-      const buttons = [...box.querySelectorAll<HTMLElement>('[role=button], [role=tab]')];
+      const buttons = inOrder(box.querySelectorAll<HTMLElement>('[role=button], [role=tab]'));
       const from = event.target as HTMLElement;
       const at = buttons.indexOf(from);
       if (at < 0 || event.altKey || event.metaKey) return;

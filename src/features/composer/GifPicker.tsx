@@ -2,6 +2,7 @@ import { FlashList } from '@shopify/flash-list';
 import { Image } from 'expo-image';
 import { type Ref, useEffect, useRef, useState } from 'react';
 import { ActivityIndicator, StyleSheet, TextInput, View } from 'react-native';
+import { tabStop, useGroupKeys } from '@/platform/group-keys';
 import { Touchable } from '@/platform/touchable';
 import { iconPaths } from '@/ui/components/drawings';
 import { QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
@@ -9,6 +10,7 @@ import { Drawing } from '@/ui/design/icons/Drawing';
 import { type GifItem, loadGifs, PAGE } from './gif-service';
 
 const PAUSE_MS = 500;
+const AT_ONCE = { minimumViewTime: 0 };
 
 type Props = { onSelectGif: (gif: GifItem) => void; onInputFocus: () => void; searchInputRef?: Ref<TextInput> };
 type Found = { query: string; items: GifItem[]; hasMore: boolean; isLoading: boolean };
@@ -19,6 +21,10 @@ export function GifPicker({ onSelectGif, onInputFocus, searchInputRef }: Props) 
   const [text, setText] = useState('');
   const [found, setFound] = useState<Found>({ query: '', items: [], hasMore: false, isLoading: true });
   const question = useRef(0);
+  const grid = useRef<View>(null);
+  useGroupKeys(grid);
+  /** where the keyboard comes in: always one that is seen */
+  const [stop, setStop] = useState(0);
 
   const load = async (query: string, before: GifItem[]) => {
     const own = ++question.current;
@@ -59,35 +65,49 @@ export function GifPicker({ onSelectGif, onInputFocus, searchInputRef }: Props) 
           style={[styles.input, { color: colors.figure_gray }]}
         />
       </View>
-      <FlashList
-        data={items}
-        numColumns={2}
-        keyExtractor={({ id }, at) => `${id}-${at}`}
-        keyboardShouldPersistTaps="always"
-        onEndReachedThreshold={0.3}
-        onEndReached={() => {
-          if (hasMore && !isLoading) void load(query, items);
-        }}
-        renderItem={({ item }) => (
-          <Touchable aria-label={`GIF: ${item.title}`} activeOpacity={0.8} onPress={() => onSelectGif(item)} style={styles.cell}>
-            <Image
-              source={{ uri: item.url }}
-              contentFit="cover"
-              recyclingKey={item.url}
-              style={[styles.gif, { backgroundColor: colors.fill_tertiary }]}
-            />
-          </Touchable>
-        )}
-        ListEmptyComponent={
-          isLoading ? null : (
-            <QueltText SubheadRegular color={colors.figure_secondary} style={styles.note}>
-              {text ? 'No GIFs found for your search' : 'No trending GIFs available'}
-            </QueltText>
-          )
-        }
-        ListFooterComponent={isLoading ? <ActivityIndicator color={colors.figure_secondary} style={styles.loader} /> : null}
-        contentContainerStyle={styles.grid}
-      />
+      <View ref={grid} style={styles.panel}>
+        <FlashList
+          data={items}
+          extraData={stop}
+          numColumns={2}
+          keyExtractor={({ id }, at) => `${id}-${at}`}
+          keyboardShouldPersistTaps="always"
+          onEndReachedThreshold={0.3}
+          onEndReached={() => {
+            if (hasMore && !isLoading) void load(query, items);
+          }}
+          viewabilityConfig={AT_ONCE}
+          onViewableItemsChanged={({ viewableItems }) =>
+            setStop((stop) => (viewableItems.some(({ index }) => index === stop) ? stop : (viewableItems[0]?.index ?? 0)))
+          }
+          renderItem={({ item, index }) => (
+            <Touchable
+              aria-label={`GIF: ${item.title}`}
+              activeOpacity={0.8}
+              tabIndex={tabStop(index === stop)}
+              onFocus={() => setStop(index)}
+              onPress={() => onSelectGif(item)}
+              style={styles.cell}
+            >
+              <Image
+                source={{ uri: item.url }}
+                contentFit="cover"
+                recyclingKey={item.url}
+                style={[styles.gif, { backgroundColor: colors.fill_tertiary }]}
+              />
+            </Touchable>
+          )}
+          ListEmptyComponent={
+            isLoading ? null : (
+              <QueltText SubheadRegular color={colors.figure_secondary} style={styles.note}>
+                {text ? 'No GIFs found for your search' : 'No trending GIFs available'}
+              </QueltText>
+            )
+          }
+          ListFooterComponent={isLoading ? <ActivityIndicator color={colors.figure_secondary} style={styles.loader} /> : null}
+          contentContainerStyle={styles.grid}
+        />
+      </View>
       <QueltText Caption2Regular color={colors.figure_secondary} style={styles.source}>
         Powered by Tenor
       </QueltText>
