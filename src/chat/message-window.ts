@@ -84,8 +84,10 @@ export function writeWindow(store: ChatStoreApi, conversationId: string, { messa
 
 /** Leaves what the next visit starts with. */
 export function closeWindow(store: ChatStoreApi, conversationId: string) {
-  const { trimToRecentMessages } = store.getState();
-  const { end } = readWindow(store, conversationId);
+  const { trimToRecentMessages, setHasMoreMessages } = store.getState();
+  const { messages, end } = readWindow(store, conversationId);
   if (end) writeWindow(store, conversationId, { messages: [], end: null });
+  // The first message may come before the next visit, and an empty window doesn't take it in.
+  if (!messages.length && !hasOlderMessages(store.getState(), conversationId)) setHasMoreMessages(conversationId, true);
   trimToRecentMessages(conversationId);
 }

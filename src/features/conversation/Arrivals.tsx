@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { ChatConversation } from '@/chat/chat-message';
 import { useChatStore, useChatStoreApi, useUser } from '@/chat/chat-store';
+import { hasOlderMessages } from '@/chat/message-window';
 import { getParticipantName } from '@/chat/people-names';
 import { messageSentence } from '@/features/message/message-sentence';
 
@@ -14,10 +15,13 @@ export function Arrivals({ conversation }: { conversation: ChatConversation }) {
   const userId = useUser()?.id;
   const store = useChatStoreApi();
   const newestId = useChatStore(({ messages, windowEnds }) => (windowEnds[id] ? undefined : messages[id]?.[0]?.id));
+  const isEmpty = useChatStore((state) => !state.messages[id]?.length && !hasOlderMessages(state, id));
   const knownUntil = useRef<number>(undefined);
   const [arrived, setArrived] = useState<{ id: string; sentence: string }>();
 
   useEffect(() => {
+    // Whatever comes first is new then.
+    if (isEmpty) knownUntil.current ??= 0;
     const newest = store.getState().messages[id]?.find((message) => message.id === newestId);
     if (!newest) return;
     const at = Date.parse(newest.createdAt);
@@ -26,7 +30,7 @@ export function Arrivals({ conversation }: { conversation: ChatConversation }) {
     if (!isNew || newest.senderId === userId) return;
     const senderName = getParticipantName(conversation, newest.senderId);
     setArrived({ id: newest.id, sentence: messageSentence({ message: newest, isOwn: false, senderName, status: null }) });
-  }, [store, id, newestId, userId, conversation]);
+  }, [store, id, isEmpty, newestId, userId, conversation]);
 
   return (
     <View role="log" aria-live="polite" style={styles.unseen}>

@@ -35,11 +35,13 @@ function Signed({ children }: { children: React.ReactNode }) {
 
 const Nothing = () => null;
 let leave: () => void;
+let comeBack: () => void;
 function Screens({ conversationId }: { conversationId: string }) {
   const [isOpen, setOpen] = useState(true);
   leave = () => flushSync(() => setOpen(false));
+  comeBack = () => flushSync(() => setOpen(true));
   return (
-    <NavigationContainer>
+    <NavigationContainer key={String(isOpen)}>
       <Stack.Navigator screenOptions={{ headerShown: false }}>
         {isOpen && <Stack.Screen name="conversation" component={ConversationScreen} initialParams={{ conversationId }} />}
         <Stack.Screen name="home" component={Nothing} />
@@ -212,6 +214,26 @@ it('leads to a message of long ago and back, and shows at once what its reader w
     messages: { jumps: [] },
     windowEnds: { jumps: null },
   });
+});
+
+it('a screen reader says the first message of all, but none that came before the visit', async () => {
+  const [first, second] = [newId(), newId()];
+  await conversation(first, 0);
+  const screen = await open(first);
+  const said = screen.getByRole('log').getByRole('img');
+  await expect.element(screen.getByText('Say hello to Mara Lind')).toBeVisible();
+  leave();
+  await messagesRepo.upsertMany([message(first, 1)]);
+  comeBack();
+  await expect.element(screen.getByText('Message 1')).toBeInViewport();
+  await expect.element(said).not.toBeInTheDocument();
+
+  await conversation(second, 0);
+  await screen.unmount();
+  await open(second);
+  await expect.element(screen.getByText('Say hello to Mara Lind')).toBeVisible();
+  store.getState().addMessage(second, message(second, 1) as ChatMessage);
+  await expect.element(said).toHaveAccessibleName(/Mara Lind: Message 1/);
 });
 
 it('a new message draws one of 500, and a pressed key none', async () => {
