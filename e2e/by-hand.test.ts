@@ -95,6 +95,34 @@ test('the keyboard finds only what is seen, and comes back to where it was', asy
   expect(problems).toEqual([]);
 });
 
+test("the browser's back button closes what lies above a screen, and the screen stays", async () => {
+  const { page, problems } = await world.enter('Mara');
+  const field = page.getByPlaceholder('Message Jonas');
+  await page.getByRole('button', { name: 'Jonas' }).click();
+  const menu = page.getByRole('menu');
+  const sheet = page.getByRole('dialog', { name: 'Safety Number' });
+  const question = page.getByRole('alertdialog', { name: 'Clear Chat' });
+  for (const [box, choice] of [[menu], [sheet, 'Verify Safety Number'], [question, 'Clear Chat']] as const) {
+    await page.getByRole('button', { name: 'Chat options' }).click();
+    if (choice) await menu.getByText(choice).click();
+    await box.waitFor();
+    // It would wait for another page.
+    await page.goBack({ timeout: 100 }).catch(() => {});
+    await box.waitFor({ state: 'detached' });
+    expect(await field.isVisible()).toBe(true);
+  }
+
+  // The app itself goes where it wants to, and the question waits for its answer.
+  await page.getByRole('button', { name: 'Chat options' }).click();
+  await menu.getByText('Clear Chat').click();
+  await question.waitFor();
+  await page.evaluate(() => history.back());
+  await field.waitFor({ state: 'detached' });
+  await question.getByText('Cancel').click();
+  await question.waitFor({ state: 'detached' });
+  expect(problems).toEqual([]);
+});
+
 test('a new group is set up by keyboard alone, by somebody whose screen keeps still', async () => {
   const [{ page, problems }, jonas] = await Promise.all([world.person({ reducedMotion: 'reduce' }), world.enter('Jonas')]);
   /** Every stop on the way counts: one that nobody can see would be among them. */

@@ -1,4 +1,6 @@
-const handlers: (() => boolean)[] = [];
+type Handler = { ask: () => boolean; isAboveScreen: boolean };
+
+const handlers: Handler[] = [];
 let isAnswered = false;
 
 // Before anyone else: a text field lets no key press out, and the browser's modal listens to the release.
@@ -7,7 +9,7 @@ globalThis.window?.addEventListener(
   (event) => {
     if (event.key !== 'Escape' || event.isComposing) return;
     // Holding the key closes one thing, not everything.
-    if (!event.repeat) isAnswered = [...handlers].reverse().some((handler) => handler());
+    if (!event.repeat) isAnswered = [...handlers].reverse().some(({ ask }) => ask());
     if (!isAnswered) return;
     event.preventDefault();
     event.stopImmediatePropagation();
@@ -24,11 +26,21 @@ globalThis.window?.addEventListener(
   true,
 );
 
-/** The Escape key. The handler that came last is asked first; true ends the question. Gives back the function that ends it. */
-export function onBack(handler: () => boolean): () => void {
+// The browser's own buttons change the screen, unless something lies above it. The app may go elsewhere meanwhile.
+globalThis.navigation?.addEventListener('navigate', (event) => {
+  if (event.navigationType !== 'traverse' || !event.userInitiated) return;
+  if (handlers.findLast(({ isAboveScreen }) => isAboveScreen)?.ask()) event.preventDefault();
+});
+
+/**
+ * The Escape key, and the browser's back button for what lies above the screen. The handler that came last is asked first; true ends the
+ * question. Gives back the function that ends it.
+ */
+export function onBack(ask: () => boolean, isAboveScreen = false): () => void {
+  const handler = { ask, isAboveScreen };
   handlers.push(handler);
   return () => {
-    const at = handlers.lastIndexOf(handler);
+    const at = handlers.indexOf(handler);
     if (at >= 0) handlers.splice(at, 1);
   };
 }

@@ -84,7 +84,7 @@ async function take(kind: Kind, call: AbortSignal): Promise<File | undefined> {
       ignoreBack = onBack(() => {
         done(undefined);
         return true;
-      });
+      }, true);
       // What was filmed until then is kept.
       call.onabort = () => (finish ? void finish().then(done, failed) : done(undefined));
       if (call.aborted) done(undefined);

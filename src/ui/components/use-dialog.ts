@@ -4,7 +4,7 @@ import { onBack } from '@/platform/back';
 import { useFocusScope } from '@/platform/focus-scope';
 
 /**
- * What everything above the screen has in common: while it is the topmost, Escape and the phone's back button dismiss it and the
+ * What everything above the screen has in common: while it is the topmost, Escape and the back button dismiss it and the
  * keyboard stays inside. Gives the handle for its outermost view.
  * `holdsKeyboard` is for what keeps the keyboard until it has gone, however long it takes to leave.
  */
@@ -17,7 +17,7 @@ export function useDialog(isTopmost: boolean, dismiss: () => void, keys?: 'menu'
     return onBack(() => {
       latest.current();
       return true;
-    });
+    }, true);
   }, [isTopmost]);
   useFocusScope(box, holdsKeyboard, keys);
   return box;
