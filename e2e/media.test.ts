@@ -68,7 +68,8 @@ test('photos are there at once, for the other in a moment, full screen with a pr
 
   // An answer from there quotes the picture, and leads back to the conversation.
   await jonas.page.getByRole('button', { name: 'Reply' }).click();
-  await jonas.page.getByPlaceholder('Message Mara').filter({ visible: true }).last().fill('what a view');
+  await expect.poll(() => jonas.page.evaluate(() => document.activeElement?.getAttribute('placeholder'))).toBe('Message Mara');
+  await jonas.page.keyboard.type('what a view');
   await jonas.page.getByRole('button', { name: 'Send' }).filter({ visible: true }).last().click();
   await message(jonas.page, 'what a view').waitFor();
   await pictures(mara.page, 'what a view').toBe(1);

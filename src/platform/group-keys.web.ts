@@ -26,13 +26,14 @@ export function useGroupKeys(group: RefObject<View | null>) {
     const box = group.current as unknown as HTMLElement | null;
     if (!box) return;
     const move = (event: KeyboardEvent) => {
+      const sideways = SIDEWAYS[event.key];
+      const upright = UPRIGHT[event.key];
+      if (!(sideways || upright) || event.altKey || event.metaKey) return;
       const buttons = inOrder(box.querySelectorAll<HTMLElement>('[role=button], [role=tab]'));
       const from = event.target as HTMLElement;
       const at = buttons.indexOf(from);
-      if (at < 0 || event.altKey || event.metaKey) return;
-      const sideways = SIDEWAYS[event.key];
-      const upright = UPRIGHT[event.key];
-      const next = sideways ? buttons[at + sideways] : upright && across(buttons, from, upright);
+      if (at < 0) return;
+      const next = sideways ? buttons[at + sideways] : across(buttons, from, upright ?? 0);
       if (!next) return;
       event.preventDefault();
       next.focus();

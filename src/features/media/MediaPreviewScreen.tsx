@@ -1,5 +1,5 @@
-import { useFocusEffect, useNavigation, useRoute } from '@react-navigation/native';
-import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
+import { useRoute } from '@react-navigation/native';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import {
   FlatList,
   type NativeScrollEvent,
@@ -20,7 +20,6 @@ import { ConversationComposer } from '@/features/composer/ConversationComposer';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useAttachments } from '@/messaging/media/use-attachments';
 import { onArrowKeys } from '@/platform/arrow-keys';
-import { onBack } from '@/platform/back';
 import { Touchable } from '@/platform/touchable';
 import { Blank } from '@/ui/components/Blank';
 import { marks } from '@/ui/components/drawings';
@@ -51,19 +50,6 @@ export function MediaPreviewScreen() {
   const attachments = useAttachments();
   const entries = usePreviewEntries(params ?? { conversationId: '' });
   const { colors } = useTheme();
-  const navigation = useNavigation();
-  // Escape leaves a picture, as the phone's back button does.
-  useFocusEffect(
-    useCallback(
-      () =>
-        onBack(() => {
-          if (!navigation.canGoBack()) return false;
-          navigation.goBack();
-          return true;
-        }),
-      [navigation],
-    ),
-  );
   return (
     <View style={[styles.screen, { backgroundColor: colors.fill_primary }]}>
       {attachments && entries?.length ? (
@@ -164,7 +150,12 @@ function Gallery({ attachments, entries, first }: { attachments: Attachments; en
           <Title message={current.message} />
           <View style={[styles.bottom, isReplying && { display: 'none' }]}>
             {hasStrip && <PreviewStrip attachments={attachments} entries={entries} index={at} onChoose={turnTo} />}
-            <PreviewActions attachments={attachments} entry={current} onReply={() => composer.current?.keyboardOpen()} />
+            <PreviewActions
+              attachments={attachments}
+              entry={current}
+              // The field can take the focus once it has taken the place of these.
+              onReply={() => setTimeout(() => composer.current?.keyboardOpen())}
+            />
           </View>
         </>
       )}

@@ -68,7 +68,7 @@ export function BottomSheetModal({
   useImperativeHandle(ref, () => sheet.current as PlatformSheet);
   const timing = useBottomSheetTimingConfigs({ duration: animationDuration, easing: Easing.out(Easing.cubic) });
 
-  const { dismissed, moved } = useShown(sheet, visible, keepMounted, onClose);
+  const { dismiss, dismissed, moved } = useShown(sheet, visible, keepMounted, onClose);
 
   const backdrop = useCallback(
     (props: BottomSheetBackdropProps) => (
@@ -87,14 +87,14 @@ export function BottomSheetModal({
   );
 
   const content = (
-    <SheetContent fills={!enableDynamicSizing} onDismiss={() => sheet.current?.dismiss()} label={headerTitle}>
+    <SheetContent fills={!enableDynamicSizing} onDismiss={dismiss} label={headerTitle}>
       {headerTitle ? (
         <BottomSheetHeader
           title={headerTitle}
           subtitle={subtitle}
           showBackButton={showBackButton}
           onBackPress={onBackPress}
-          onClosePress={() => sheet.current?.dismiss()}
+          onClosePress={dismiss}
         />
       ) : null}
       {children}
@@ -163,6 +163,11 @@ function useShown(sheet: { current: PlatformSheet | null }, visible: boolean, ke
   }, [visible, keepMounted, sheet, leave]);
 
   return {
+    /** for the person, who may be quicker than the sheet */
+    dismiss() {
+      wanted.current = false;
+      if (state.current === 'open') leave();
+    },
     /** The first movement tells that the sheet has come up, or its place where nothing moves. */
     moved() {
       if (state.current !== 'coming') return;
