@@ -1,10 +1,10 @@
 import { registerRootComponent } from 'expo';
-import './src/platform/random';
+import './src/platform/basics/random';
 import './src/ui/design/typography/load-fonts';
 import { App } from './src/app/App';
 import { receivePush } from './src/app/receive-push';
 import { followPhone } from './src/calls/follow-phone';
-import { pushMessages } from './src/platform/push-messages';
+import { pushMessages } from './src/platform/system/push-messages';
 
 void followPhone();
 pushMessages.listen(receivePush);

@@ -1,7 +1,7 @@
-import { backupService } from '@/backup/backup-service';
-import { MessageRepository } from '@/data/message-repository';
+import { backupService } from '@/backup/history/backup-service';
+import { MessageRepository } from '@/data/messages/message-repository';
 import { getPowerSyncInstance, PowerSyncManager } from '@/data/power-sync-manager';
-import { features } from '@/platform/features';
+import { features } from '@/platform/basics/features';
 
 const MB = 1 << 20;
 const SIZE = 500 * MB;

@@ -1,6 +1,6 @@
 import { protocolPrimitives } from '@/crypto/protocol';
-import { encryptForDevices } from '@/crypto/session-changes';
-import { primitives as browserPrimitives } from '@/platform/crypto.web';
+import { encryptForDevices } from '@/crypto/sessions/session-changes';
+import { primitives as browserPrimitives } from '@/platform/crypto/crypto.web';
 import { protocolParty } from '../test/protocol-party';
 import { deviceWithSessions } from './device-with-sessions';
 import { fastest } from './fastest';

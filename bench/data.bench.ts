@@ -2,9 +2,9 @@ import { monitorEventLoopDelay } from 'node:perf_hooks';
 import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { wrapPowerSyncWithDrizzle } from '@powersync/drizzle-driver';
 import type { Database as Sqlite } from 'better-sqlite3';
-import { conversationListQuery } from '@/data/conversation-list';
-import { ConversationRepository } from '@/data/conversation-repository';
-import { MessageRepository } from '@/data/message-repository';
+import { conversationListQuery } from '@/data/conversations/conversation-list';
+import { ConversationRepository } from '@/data/conversations/conversation-repository';
+import { MessageRepository } from '@/data/messages/message-repository';
 import { tables } from '@/data/schema/schema';
 import { frequentWords, LARGEST, ME, messageId, openHeavyClient, openPlainTwin, received } from './heavy-user';
 

@@ -1,8 +1,8 @@
-import { SignalIdentityKeyStore } from '@/crypto/identity-key-store';
+import { SignalIdentityKeyStore } from '@/crypto/keys/identity-key-store';
 import { protocolPrimitives } from '@/crypto/protocol';
-import { changeSessions, startSession } from '@/crypto/session-changes';
+import { changeSessions, startSession } from '@/crypto/sessions/session-changes';
 import { generateKeyPair } from '@/crypto/signal/keys';
-import { toBase64 } from '@/platform/base64';
+import { toBase64 } from '@/platform/crypto/base64';
 import { openDatabase } from '../test/open-database';
 import { protocolParty } from '../test/protocol-party';
 

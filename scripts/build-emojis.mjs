@@ -8,7 +8,7 @@ const lines = groups.map(
   ({ slug, emojis }) => `  ${slug}:\n    '${emojis.flatMap((e) => (e.emoji_version <= NEWEST ? e.emoji : [])).join(' ')}',`,
 );
 writeFileSync(
-  fileURLToPath(new URL('../src/features/composer/emojis.ts', import.meta.url)),
+  fileURLToPath(new URL('../src/features/composer/panel/emojis.ts', import.meta.url)),
   `// Written by scripts/build-emojis.mjs.
 
 /** All emojis by category, in the order in which people know them, with a blank between them. */

@@ -3,7 +3,7 @@ import { type Push, Socket } from 'phoenix';
 import { vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { AppSchema } from '@/data/schema/schema';
-import { databasePlatform } from '@/platform/database.node';
+import { databasePlatform } from '@/platform/storage/database.node';
 import type { RunningServer } from './start';
 
 type Json = Record<string, unknown>;

@@ -1,6 +1,6 @@
-import { EncryptionService, type RecipientCiphertext } from '@/crypto/encryption-service';
-import { KeyGenerationService } from '@/crypto/key-generation';
-import { registerKeys } from '@/crypto/register-keys';
+import { KeyGenerationService } from '@/crypto/keys/key-generation';
+import { registerKeys } from '@/crypto/keys/register-keys';
+import { EncryptionService, type RecipientCiphertext } from '@/crypto/sessions/encryption-service';
 import type { RunningServer } from '../server/start';
 import { signedInDevice } from './signed-in-device';
 

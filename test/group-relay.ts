@@ -1,6 +1,6 @@
-import { snakeToCamelCase } from '@/api/key-case';
-import type { GroupCiphertext } from '@/crypto/group-cipher';
-import { clock } from '@/platform/clock';
+import { snakeToCamelCase } from '@/api/requests/key-case';
+import type { GroupCiphertext } from '@/crypto/groups/group-cipher';
+import { clock } from '@/platform/basics/clock';
 import { answeringSocket } from './answering-socket';
 
 type Place = { userId: string; deviceId: string };

@@ -1,6 +1,6 @@
-import { signInAsGuest, signInWithPassword } from '@/api/auth-requests';
-import { storeUserSession } from '@/api/session';
-import { onDevice } from '@/platform/on-device.node';
+import { signInAsGuest, signInWithPassword } from '@/api/session/auth-requests';
+import { storeUserSession } from '@/api/session/session';
+import { onDevice } from '@/platform/app/on-device.node';
 import type { RunningServer } from '../server/start';
 import { openDatabase } from './open-database';
 

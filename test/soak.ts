@@ -1,8 +1,8 @@
-import { createConversation, getConversationMessages } from '@/api/conversations-api';
-import { triggerTokenRefresh } from '@/api/token-refresh';
-import { clock, wait } from '@/platform/clock';
-import { settings } from '@/platform/settings';
-import { Topic } from '@/realtime/topic-registry';
+import { createConversation, getConversationMessages } from '@/api/requests/conversations-api';
+import { triggerTokenRefresh } from '@/api/session/token-refresh';
+import { clock, wait } from '@/platform/basics/clock';
+import { settings } from '@/platform/basics/settings';
+import { Topic } from '@/realtime/line/topic-registry';
 import { type RunningServer, startServer } from '../server/start';
 import { type ChattingDevice, chattingDevice, restart } from './chatting-device';
 import { dice } from './dice';

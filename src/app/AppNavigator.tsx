@@ -2,7 +2,7 @@ import { createStackNavigator } from '@react-navigation/stack';
 import { useEffect } from 'react';
 import { LoginRouter } from '@/features/sign-in/LoginRouter';
 import { ROUTES } from '@/navigation/routes';
-import { later } from '@/ui/components/later';
+import { later } from '@/ui/components/waiting/later';
 import { AppRouter } from './AppRouter';
 import { SplashScreen } from './SplashScreen';
 import { useAuthState } from './use-auth-state';

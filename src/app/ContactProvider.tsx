@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
-import { readSession } from '@/api/session';
+import { readSession } from '@/api/session/session';
 import { ContactConfigProvider } from '@/features/contacts/contact-config';
-import { log } from '@/platform/log';
+import { log } from '@/platform/basics/log';
 
 async function getAuthToken(): Promise<string> {
   try {

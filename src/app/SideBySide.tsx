@@ -1,11 +1,11 @@
 import { type ParamListBase, type StackNavigationState, useNavigationState } from '@react-navigation/native';
 import type { ReactElement, ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { useChatStore } from '@/chat/chat-store';
+import { useChatStore } from '@/chat/store/chat-store';
 import { ROUTES } from '@/navigation/routes';
-import { useFocusReturn } from '@/platform/focus-return';
-import { LIST_WIDTH, PlaceContext, useIsSideBySide, usePlace } from '@/platform/screen-size';
-import { Blank } from '@/ui/components/Blank';
+import { useFocusReturn } from '@/platform/screen/focus-return';
+import { LIST_WIDTH, PlaceContext, useIsSideBySide, usePlace } from '@/platform/screen/screen-size';
+import { Blank } from '@/ui/components/waiting/Blank';
 import { useTheme } from '@/ui/design';
 import { BottomTabNavigator } from './BottomTabNavigator';
 

@@ -1,5 +1,5 @@
 import { View } from 'react-native';
-import { AppLoader } from '@/ui/components/AppLoader';
+import { AppLoader } from '@/ui/components/waiting/AppLoader';
 import { useTheme } from '@/ui/design';
 
 export function SplashScreen() {

@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
-import { appState } from '@/platform/app-state';
-import type { AppStateName } from '@/platform/app-state.types';
+import { appState } from '@/platform/app/app-state';
+import type { AppStateName } from '@/platform/app/app-state.types';
 
 const AppStateContext = createContext<AppStateName>('active');
 

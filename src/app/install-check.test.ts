@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { secrets } from '@/platform/secrets';
+import { secrets } from '@/platform/storage/secrets';
 import { DevInstallDetector } from './install-check';
 
 const IDENTITY = 'mivra-signal-identity';

@@ -1,10 +1,10 @@
-import { deleteAuthToken } from '@/api/auth-token';
-import { DEVICE_KEY_SERVICES } from '@/api/personal-data';
-import { removeUserSession } from '@/api/session';
-import { clock } from '@/platform/clock';
-import { files } from '@/platform/files';
-import { log } from '@/platform/log';
-import { secrets } from '@/platform/secrets';
+import { deleteAuthToken } from '@/api/session/auth-token';
+import { DEVICE_KEY_SERVICES } from '@/api/session/personal-data';
+import { removeUserSession } from '@/api/session/session';
+import { clock } from '@/platform/basics/clock';
+import { log } from '@/platform/basics/log';
+import { files } from '@/platform/files/files';
+import { secrets } from '@/platform/storage/secrets';
 
 const MARKER = '.install_marker';
 

@@ -1,8 +1,8 @@
-import { refreshNotifications } from '@/api/use-notifications';
+import { refreshNotifications } from '@/api/notifications/use-notifications';
 import { receiveCallPush } from '@/calls/call-events';
-import { log } from '@/platform/log';
-import type { PushData } from '@/platform/push-messages.types';
-import { handleEncryptedChatPush } from '@/realtime/chat-push';
+import { log } from '@/platform/basics/log';
+import type { PushData } from '@/platform/system/push-messages.types';
+import { handleEncryptedChatPush } from '@/realtime/incoming/chat-push';
 import { listenerFor } from '@/realtime/running-listener';
 
 /** The one place where pushes arrive. Each says by its type whose it is. */

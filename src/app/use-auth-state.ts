@@ -1,15 +1,15 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { endSession } from '@/api/end-session';
-import { useGlobalState } from '@/api/global-state';
-import { readSession, retrieveUserSessionWithStatus } from '@/api/session';
-import { ensureToken } from '@/api/token-refresh';
-import { useSetUser, useSetUserToken } from '@/chat/chat-store';
+import { endSession } from '@/api/session/end-session';
+import { useGlobalState } from '@/api/session/global-state';
+import { readSession, retrieveUserSessionWithStatus } from '@/api/session/session';
+import { ensureToken } from '@/api/session/token-refresh';
+import { useSetUser, useSetUserToken } from '@/chat/store/chat-store';
 import { initialUserData, type UserSession } from '@/chat/user-data';
-import { appState } from '@/platform/app-state';
-import { events } from '@/platform/events';
-import { log } from '@/platform/log';
-import { network } from '@/platform/network';
-import { startOthersAnew } from '@/platform/other-windows';
+import { appState } from '@/platform/app/app-state';
+import { network } from '@/platform/app/network';
+import { startOthersAnew } from '@/platform/app/other-windows';
+import { events } from '@/platform/basics/events';
+import { log } from '@/platform/basics/log';
 
 /** `userToken` is null when nobody is signed in. Until `initialized` the session is still being found out. */
 type AuthState = { userToken: string | null; initialized: boolean };

@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
-import { appState } from '@/platform/app-state';
-import { keyValue } from '@/platform/key-value';
-import { log } from '@/platform/log';
-import { pushMessages } from '@/platform/push-messages';
+import { appState } from '@/platform/app/app-state';
+import { log } from '@/platform/basics/log';
+import { keyValue } from '@/platform/storage/key-value';
+import { pushMessages } from '@/platform/system/push-messages';
 
 /** Asks once whether notifications may be shown, and notices when the person changes their mind in the phone's settings. */
 export function useNotificationPermission() {

@@ -1,9 +1,9 @@
 import { useEffect } from 'react';
-import { useGlobalState } from '@/api/global-state';
-import { fetchPushToken, keepPushToken } from '@/api/push-token';
+import { fetchPushToken, keepPushToken } from '@/api/requests/push-token';
+import { useGlobalState } from '@/api/session/global-state';
 import { useDatabase } from '@/data/use-database';
-import { log } from '@/platform/log';
-import { pushMessages } from '@/platform/push-messages';
+import { log } from '@/platform/basics/log';
+import { pushMessages } from '@/platform/system/push-messages';
 
 /** Sees to it that the signed-in person's pushes come to this phone. */
 export function usePushToken() {

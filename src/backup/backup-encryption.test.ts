@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { temporaryFiles } from '@/platform/files';
-import { secrets } from '@/platform/secrets';
+import { temporaryFiles } from '@/platform/files/files';
+import { secrets } from '@/platform/storage/secrets';
 import * as encryption from './backup-encryption';
 
 const [KEY, SALT] = ['mivra-backup-key', 'mivra-backup-key-salt'];

@@ -1,13 +1,13 @@
 import { concat, equal } from '@/crypto/signal/bytes';
-import { fromBase64, toBase64 } from '@/platform/base64';
-import { asyncPrimitives, primitives } from '@/platform/crypto';
-import type { Bytes } from '@/platform/crypto.types';
-import { exclusively } from '@/platform/exclusively';
-import { fileStreams } from '@/platform/file-streams';
-import { fileSystem } from '@/platform/file-system';
-import type { NewFile, OpenedFile } from '@/platform/file-system.types';
-import { log } from '@/platform/log';
-import { secrets } from '@/platform/secrets';
+import { exclusively } from '@/platform/app/exclusively';
+import { log } from '@/platform/basics/log';
+import { fromBase64, toBase64 } from '@/platform/crypto/base64';
+import { asyncPrimitives, primitives } from '@/platform/crypto/crypto';
+import type { Bytes } from '@/platform/crypto/crypto.types';
+import { fileStreams } from '@/platform/files/file-streams';
+import { fileSystem } from '@/platform/files/file-system';
+import type { NewFile, OpenedFile } from '@/platform/files/file-system.types';
+import { secrets } from '@/platform/storage/secrets';
 import { BACKUP_CONSTANTS } from './backup-constants';
 import { BackupError } from './backup-error';
 

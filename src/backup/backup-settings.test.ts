@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { keyValue } from '@/platform/key-value';
+import { keyValue } from '@/platform/storage/key-value';
 import { DEFAULT_BACKUP_SETTINGS, getBackupSettings, updateLastBackupInfo, useBackupSettingsStore } from './backup-settings';
 
 const actions = useBackupSettingsStore.getState();

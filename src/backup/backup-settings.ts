@@ -1,8 +1,8 @@
 import { create } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
-import { keyValue } from '@/platform/key-value';
-import { log } from '@/platform/log';
-import { onClearPersonalData } from '@/platform/personal-data';
+import { log } from '@/platform/basics/log';
+import { onClearPersonalData } from '@/platform/basics/personal-data';
+import { keyValue } from '@/platform/storage/key-value';
 import type { BackupFrequency } from './backup-constants';
 
 /** What is stored, in this order. */

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { cloud } from '@/platform/cloud-drive';
-import type { CloudDrive, GoogleSignIn } from '@/platform/cloud-drive.types';
-import { features } from '@/platform/features';
+import { features } from '@/platform/basics/features';
+import { cloud } from '@/platform/files/cloud-drive';
+import type { CloudDrive, GoogleSignIn } from '@/platform/files/cloud-drive.types';
 import { cloudStorage, deleteCloudFile, ensureCloudAuth, getCloudFileInfo, resetCloudAuth } from './cloud-storage';
 
 const realCloud = { ...cloud };
@@ -71,8 +71,8 @@ test('an expired sign-in is renewed once, then told', async () => {
   const opened = cloud.openDrive();
   vi.resetModules();
   const fresh = await import('./cloud-storage');
-  const { cloud: freshCloud } = await import('@/platform/cloud-drive');
-  const { features: freshFeatures } = await import('@/platform/features');
+  const { cloud: freshCloud } = await import('@/platform/files/cloud-drive');
+  const { features: freshFeatures } = await import('@/platform/basics/features');
   Object.assign(freshFeatures, { cloudBackup: true });
   const token = vi.fn(async () => 'access token');
   Object.assign(freshCloud, {

@@ -1,10 +1,10 @@
-import { readSession } from '@/api/session';
-import { ensureValidTokenForNavigation, renewRefusedToken } from '@/api/token-refresh';
-import { cloud } from '@/platform/cloud-drive';
-import type { CloudDrive } from '@/platform/cloud-drive.types';
-import { features } from '@/platform/features';
-import { log } from '@/platform/log';
-import { onClearPersonalData } from '@/platform/personal-data';
+import { readSession } from '@/api/session/session';
+import { ensureValidTokenForNavigation, renewRefusedToken } from '@/api/session/token-refresh';
+import { features } from '@/platform/basics/features';
+import { log } from '@/platform/basics/log';
+import { onClearPersonalData } from '@/platform/basics/personal-data';
+import { cloud } from '@/platform/files/cloud-drive';
+import type { CloudDrive } from '@/platform/files/cloud-drive.types';
 import { BackupError } from './backup-error';
 
 export type CloudFileInfo = { size: number; createdAt: Date | null; modifiedAt: Date | null };

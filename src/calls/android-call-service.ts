@@ -1,6 +1,6 @@
-import { appState } from '@/platform/app-state';
-import { log } from '@/platform/log';
-import { nativeCalls } from '@/platform/native-calls';
+import { appState } from '@/platform/app/app-state';
+import { log } from '@/platform/basics/log';
+import { nativeCalls } from '@/platform/calls/native-calls';
 import { type IncomingCallInfo, readCall } from './call-records';
 
 type Handlers = {

@@ -1,7 +1,7 @@
-import { wait } from '@/platform/clock';
-import { log } from '@/platform/log';
-import { nativeCalls } from '@/platform/native-calls';
-import { singleFlight } from '@/platform/single-flight';
+import { wait } from '@/platform/basics/clock';
+import { log } from '@/platform/basics/log';
+import { singleFlight } from '@/platform/basics/single-flight';
+import { nativeCalls } from '@/platform/calls/native-calls';
 import type { IncomingCallInfo } from './call-records';
 import { callsOver } from './call-store';
 

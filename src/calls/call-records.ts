@@ -1,4 +1,4 @@
-import type { PhoneCall } from '@/platform/native-calls.types';
+import type { PhoneCall } from '@/platform/calls/native-calls.types';
 
 export type CallType = 'voice' | 'video';
 

@@ -1,7 +1,7 @@
 import type { AxiosError } from 'axios';
-import { apiClient } from '@/api/api-client';
-import { log } from '@/platform/log';
-import { apiUrl } from '@/platform/settings';
+import { apiClient } from '@/api/requests/api-client';
+import { log } from '@/platform/basics/log';
+import { apiUrl } from '@/platform/basics/settings';
 import type { CallCredentials, CallType } from './call-records';
 
 export type CallError = Error & { status?: number };

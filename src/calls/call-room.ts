@@ -1,8 +1,8 @@
 import * as livekit from 'livekit-client';
-import { callMedia } from '@/platform/call-media';
-import { wait } from '@/platform/clock';
-import { events } from '@/platform/events';
-import { log } from '@/platform/log';
+import { wait } from '@/platform/basics/clock';
+import { events } from '@/platform/basics/events';
+import { log } from '@/platform/basics/log';
+import { callMedia } from '@/platform/calls/call-media';
 
 const {
   ConnectionState,

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { events } from '@/platform/events';
+import { events } from '@/platform/basics/events';
 import { callIsOver, failCall } from './call-control';
 import { receiveCallEvent, receiveRinging } from './call-events';
 import type { CallEvent } from './call-records';

@@ -1,6 +1,6 @@
 import { create } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
-import { clock } from '@/platform/clock';
+import { clock } from '@/platform/basics/clock';
 import type { CallCredentials, CallEvent, CallType, IncomingCall } from './call-records';
 
 export type CallStatus = 'idle' | 'ringing' | 'active' | 'ended' | 'failed';

@@ -1,14 +1,14 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { signInWithPassword } from '@/api/auth-requests';
-import type { TestPhone } from '@/platform/native-calls.node';
-import { settings } from '@/platform/settings';
+import { signInWithPassword } from '@/api/session/auth-requests';
+import { settings } from '@/platform/basics/settings';
+import type { TestPhone } from '@/platform/calls/native-calls.node';
 import { type RunningServer, startServer } from '../../server/start';
 import { request, signIn, type TestPerson } from '../../server/test-person';
 import type { IncomingCallInfo } from './call-records';
 
-vi.mock('@/platform/call-window', () => ({ callWindow: { take() {}, leave() {}, isTaken: async () => false } }));
+vi.mock('@/platform/calls/call-window', () => ({ callWindow: { take() {}, leave() {}, isTaken: async () => false } }));
 const microphone = vi.hoisted(() => ({ status: 'granted' }));
-vi.mock('@/platform/permissions', () => ({ permissions: { check: async () => microphone.status } }));
+vi.mock('@/platform/system/permissions', () => ({ permissions: { check: async () => microphone.status } }));
 
 let server: RunningServer;
 let caller: TestPerson;
@@ -34,10 +34,10 @@ const orders = (steps: string[]): string[][] =>
 async function play(kind: 'ios' | 'android', order: string[]) {
   // A fresh start of the app, with nothing in its memory.
   vi.resetModules();
-  const { TestPhone: Phone } = await import('@/platform/native-calls.node');
+  const { TestPhone: Phone } = await import('@/platform/calls/native-calls.node');
   const phone: TestPhone = new Phone(kind);
-  (await import('@/platform/settings')).settings.serverUrl = server.url;
-  await (await import('@/api/session')).storeUserSession(session);
+  (await import('@/platform/basics/settings')).settings.serverUrl = server.url;
+  await (await import('@/api/session/session')).storeUserSession(session);
   const { followPhone } = await import('./follow-phone');
   const { receiveCallEvent, receiveRinging } = await import('./call-events');
   const { useCallStore } = await import('./call-store');

@@ -1,4 +1,4 @@
-import { once } from '@/platform/once';
+import { once } from '@/platform/basics/once';
 import { androidCallService } from './android-call-service';
 import { callKeepService } from './call-keep-service';
 import { callActions, useCallStore } from './call-store';

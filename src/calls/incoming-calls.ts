@@ -1,7 +1,7 @@
-import { events } from '@/platform/events';
-import { keyValue } from '@/platform/key-value';
-import { log } from '@/platform/log';
-import { checkAndRequestCallPermissions } from '@/platform/microphone-permission';
+import { events } from '@/platform/basics/events';
+import { log } from '@/platform/basics/log';
+import { checkAndRequestCallPermissions } from '@/platform/calls/microphone-permission';
+import { keyValue } from '@/platform/storage/key-value';
 import { callIsOver, enterCall, failCall, hangUp, tellLater, UNTOLD } from './call-control';
 import type { CallCredentials, CallType, IncomingCall, IncomingCallInfo } from './call-records';
 import { answerCall, type CallError, declineCall, declineCallPublic, endCall, getCallToken, getCallTokenPublic } from './call-requests';

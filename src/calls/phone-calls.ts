@@ -1,4 +1,4 @@
-import { nativeCalls } from '@/platform/native-calls';
+import { nativeCalls } from '@/platform/calls/native-calls';
 import { androidCallService } from './android-call-service';
 import { callKeepService } from './call-keep-service';
 import type { IncomingCallInfo } from './call-records';

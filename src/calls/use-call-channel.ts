@@ -1,7 +1,7 @@
 import { useCallback, useEffect } from 'react';
 import type { UserData } from '@/chat/user-data';
-import type { Topic } from '@/realtime/topic-registry';
-import { useChannelOf, useTopic } from '@/realtime/use-topic';
+import type { Topic } from '@/realtime/line/topic-registry';
+import { useChannelOf, useTopic } from '@/realtime/line/use-topic';
 import { resumeCall } from './call-control';
 import { CALL_EVENTS, receiveCallEvent, receiveRinging } from './call-events';
 import { catchUpOnRinging } from './incoming-calls';

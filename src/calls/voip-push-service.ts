@@ -1,9 +1,9 @@
-import { getDeviceId } from '@/api/device-id';
-import { DeviceRepository } from '@/data/device-repository';
+import { getDeviceId } from '@/api/session/device-id';
+import { DeviceRepository } from '@/data/people/device-repository';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
-import { wait } from '@/platform/clock';
-import { log } from '@/platform/log';
-import { nativeCalls } from '@/platform/native-calls';
+import { wait } from '@/platform/basics/clock';
+import { log } from '@/platform/basics/log';
+import { nativeCalls } from '@/platform/calls/native-calls';
 import { callKeepService } from './call-keep-service';
 import { type IncomingCallInfo, readCall } from './call-records';
 

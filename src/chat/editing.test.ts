@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
-import { clock } from '@/platform/clock';
+import { clock } from '@/platform/basics/clock';
 import type { ChatConversation, ChatMessage } from './chat-message';
-import { createChatStore } from './chat-store';
 import { isEditable, startEdit } from './editing';
 import { startReply } from './reply-context';
+import { createChatStore } from './store/chat-store';
 
 test.each([
   ['a moment before the limit', 899_999, {}, true],

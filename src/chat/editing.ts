@@ -1,8 +1,8 @@
-import { clock } from '@/platform/clock';
-import { madeAt } from '@/platform/ids';
+import { clock } from '@/platform/basics/clock';
+import { madeAt } from '@/platform/basics/ids';
 import type { ChatMessage } from './chat-message';
-import type { ChatStoreApi } from './chat-store';
 import { timeOf } from './message-order';
+import type { ChatStoreApi } from './store/chat-store';
 
 /** so long a text can be edited after it was written */
 export const EDIT_TIME_LIMIT_MS = 900_000;

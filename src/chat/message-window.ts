@@ -1,9 +1,9 @@
 import type { ChatMessage } from './chat-message';
-import type { ChatState } from './chat-state';
-import type { ChatStoreApi } from './chat-store';
 import { mergeMessages } from './merge-messages';
-import { WINDOW } from './message-actions';
 import { newestFirst } from './message-order';
+import type { ChatState } from './store/chat-state';
+import type { ChatStoreApi } from './store/chat-store';
+import { WINDOW } from './store/message-actions';
 
 /** So many messages are held while somebody reads far back: enough to turn round without waiting, and no more to work through. */
 export const MOST_HELD = 200;

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { clock } from '@/platform/clock';
+import { clock } from '@/platform/basics/clock';
 import { getCurrentMuteOption } from './mute';
 
 afterEach(() => vi.restoreAllMocks());

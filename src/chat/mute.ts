@@ -1,4 +1,4 @@
-import { clock } from '@/platform/clock';
+import { clock } from '@/platform/basics/clock';
 
 const MINUTE = 60_000;
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { fewMarks } from '@/platform/few-marks';
+import { fewMarks } from '@/platform/basics/few-marks';
 import { getConversationName, getInitials } from './people-names';
 
 it.each([

@@ -1,4 +1,4 @@
-import { fewMarks } from '@/platform/few-marks';
+import { fewMarks } from '@/platform/basics/few-marks';
 import type { ChatConversation, ChatParticipant } from './chat-message';
 
 type Person = { alias?: string | null; avatarUrl?: string | null };

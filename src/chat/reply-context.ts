@@ -1,8 +1,8 @@
 import type { ChatConversation, ChatMessage } from './chat-message';
-import type { ComposerReplyContext } from './chat-state';
-import type { ChatStoreApi } from './chat-store';
 import { endEdit } from './editing';
 import { getParticipantDisplayName } from './people-names';
+import type { ComposerReplyContext } from './store/chat-state';
+import type { ChatStoreApi } from './store/chat-store';
 
 /** What an answer to the message carries of it. Only a GIF is somewhere that everybody can reach. */
 export function replyContextOf(message: ChatMessage, conversation: ChatConversation, replyMediaIndex = 0): ComposerReplyContext {

@@ -1,12 +1,12 @@
-import { fromBase64, toBase64 } from '@/platform/base64';
-import { primitives } from '@/platform/crypto';
-import { pathOfFile } from '@/platform/file-address';
-import { fileCipher } from '@/platform/file-cipher';
-import { TAG_BYTES } from '@/platform/file-cipher.types';
-import { fileNameOf } from '@/platform/file-name';
-import { fileSystem } from '@/platform/file-system';
-import { newId } from '@/platform/ids';
-import { log } from '@/platform/log';
+import { newId } from '@/platform/basics/ids';
+import { log } from '@/platform/basics/log';
+import { fromBase64, toBase64 } from '@/platform/crypto/base64';
+import { primitives } from '@/platform/crypto/crypto';
+import { pathOfFile } from '@/platform/files/file-address';
+import { fileCipher } from '@/platform/files/file-cipher';
+import { TAG_BYTES } from '@/platform/files/file-cipher.types';
+import { fileNameOf } from '@/platform/files/file-name';
+import { fileSystem } from '@/platform/files/file-system';
 
 export type EncryptedAttachmentResult = {
   encryptedFilePath: string;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { primitives } from '@/platform/crypto';
+import { primitives } from '@/platform/crypto/crypto';
 import { AsyncCurve25519Wrapper, Curve25519Wrapper } from './curve';
 
 const curve = new Curve25519Wrapper();

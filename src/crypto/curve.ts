@@ -1,5 +1,5 @@
-import { primitives } from '@/platform/crypto';
-import type { Bytes } from '@/platform/crypto.types';
+import { primitives } from '@/platform/crypto/crypto';
+import type { Bytes } from '@/platform/crypto/crypto.types';
 
 type BytesLike = ArrayBuffer | ArrayBufferView | readonly number[];
 

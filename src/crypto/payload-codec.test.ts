@@ -1,8 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Message } from '@/data/schema/messages';
-import { clock } from '@/platform/clock';
+import { clock } from '@/platform/basics/clock';
 import { E2EError } from './e2e-error';
-import type { EncryptionService, RecipientCiphertext } from './encryption-service';
 import {
   buildMessageFromPlaintextPayload,
   createEncryptedEditPayload,
@@ -13,6 +12,7 @@ import {
   isOwnSentMessageSync,
   messageToPlaintext,
 } from './payload-codec';
+import type { EncryptionService, RecipientCiphertext } from './sessions/encryption-service';
 
 afterEach(() => void vi.restoreAllMocks());
 

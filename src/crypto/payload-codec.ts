@@ -1,9 +1,9 @@
 import type { Message, MessageMedia, MessageType } from '@/data/schema/messages';
-import { clock } from '@/platform/clock';
-import { log } from '@/platform/log';
+import { clock } from '@/platform/basics/clock';
+import { log } from '@/platform/basics/log';
 import { E2EError, type E2EErrorCode, getE2EErrorCode } from './e2e-error';
-import type { EncryptionService, RecipientCiphertext } from './encryption-service';
-import type { Keep } from './open-together';
+import type { EncryptionService, RecipientCiphertext } from './sessions/encryption-service';
+import type { Keep } from './sessions/open-together';
 
 type Attachment = Pick<MessageMedia, 'id' | 'name' | 'type' | 'size' | 'metadata'> & { url: string };
 type Location = { latitude: number; longitude: number; address?: string };

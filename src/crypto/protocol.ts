@@ -1,6 +1,6 @@
-import { fromBase64, toBase64 } from '@/platform/base64';
-import { clock } from '@/platform/clock';
-import { primitives } from '@/platform/crypto';
+import { clock } from '@/platform/basics/clock';
+import { fromBase64, toBase64 } from '@/platform/crypto/base64';
+import { primitives } from '@/platform/crypto/crypto';
 import { Curve25519Wrapper } from './curve';
 import type { Primitives } from './signal/primitives';
 

@@ -1,6 +1,6 @@
-import { fromBase64, toBase64 } from '@/platform/base64';
-import { asyncPrimitives, primitives } from '@/platform/crypto';
-import type { Bytes } from '@/platform/crypto.types';
+import { fromBase64, toBase64 } from '@/platform/crypto/base64';
+import { asyncPrimitives, primitives } from '@/platform/crypto/crypto';
+import type { Bytes } from '@/platform/crypto/crypto.types';
 
 const IV_BYTES = 12;
 

@@ -1,5 +1,5 @@
 // The same checks where the browser's own primitives do the work.
-import '@/platform/crypto.test';
+import '@/platform/crypto/crypto.test';
 import './curve.test';
-import './group-cipher.test';
+import './groups/group-cipher.test';
 import './signal/vectors.test';

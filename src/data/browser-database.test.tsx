@@ -1,8 +1,8 @@
 import { afterAll, expect, it } from 'vitest';
-import { ContactRepository } from './contact-repository';
-import { conversationListQuery } from './conversation-list';
-import { ConversationRepository } from './conversation-repository';
-import { MessageRepository } from './message-repository';
+import { conversationListQuery } from './conversations/conversation-list';
+import { ConversationRepository } from './conversations/conversation-repository';
+import { MessageRepository } from './messages/message-repository';
+import { ContactRepository } from './people/contact-repository';
 import { getPowerSyncInstance } from './power-sync-manager';
 
 afterAll(() => getPowerSyncInstance().powerSync.close());

@@ -1,7 +1,7 @@
 import type { CommonPowerSyncDatabase, LockContext } from '@powersync/common';
-import { databaseCopies } from '@/platform/database-copies';
-import { fileSystem } from '@/platform/file-system';
-import { rowsOf } from './search-index';
+import { fileSystem } from '@/platform/files/file-system';
+import { databaseCopies } from '@/platform/storage/database-copies';
+import { rowsOf } from './search/search-index';
 
 /** A file that isn't taken in. Nothing was changed for it. */
 export class UnfitCopy extends Error {

@@ -1,4 +1,4 @@
-import { log } from '@/platform/log';
+import { log } from '@/platform/basics/log';
 
 /** A read that fails leaves its screen with less to show, never with an error. */
 export async function readOr<Value>(fallback: Value, text: string, read: () => PromiseLike<Value>): Promise<Value> {

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { ConversationHit } from './conversation-search';
 import { HomeSearch } from './home-search';
-import { computeMatchStrength, getOrderedSectionsByRelevance } from './match-strength';
-import type { MessageWithRelations } from './message-reader';
-import type { MessageHit } from './message-search';
+import type { MessageWithRelations } from './messages/message-reader';
+import type { ConversationHit } from './search/conversation-search';
+import { computeMatchStrength, getOrderedSectionsByRelevance } from './search/match-strength';
+import type { MessageHit } from './search/message-search';
 
 const text = 'Team standup notes';
 it.each([

@@ -1,12 +1,12 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
-import { log } from '@/platform/log';
-import type { ConversationRepository } from './conversation-repository';
-import type { ConversationHit } from './conversation-search';
-import { getOrderedSectionsByRelevance } from './match-strength';
-import type { MessageWithRelations } from './message-reader';
-import type { MessageRepository } from './message-repository';
-import { TypedQuestion } from './typed-question';
-import { type SearchKind, useLazySearch } from './use-lazy-search';
+import { log } from '@/platform/basics/log';
+import type { ConversationRepository } from './conversations/conversation-repository';
+import type { MessageWithRelations } from './messages/message-reader';
+import type { MessageRepository } from './messages/message-repository';
+import type { ConversationHit } from './search/conversation-search';
+import { getOrderedSectionsByRelevance } from './search/match-strength';
+import { TypedQuestion } from './search/typed-question';
+import { type SearchKind, useLazySearch } from './search/use-lazy-search';
 
 const LIMIT = 50;
 const NOTHING: never[] = [];

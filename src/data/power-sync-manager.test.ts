@@ -1,8 +1,8 @@
 import { readFile, stat } from 'node:fs/promises';
 import Sqlite from 'better-sqlite3';
 import { beforeAll, expect, it } from 'vitest';
-import { ConversationRepository } from './conversation-repository';
-import { MessageRepository } from './message-repository';
+import { ConversationRepository } from './conversations/conversation-repository';
+import { MessageRepository } from './messages/message-repository';
 import { getPowerSyncInstance, PowerSyncManager } from './power-sync-manager';
 
 const manager = PowerSyncManager.getInstance();

@@ -1,11 +1,11 @@
 import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { wrapPowerSyncWithDrizzle } from '@powersync/drizzle-driver';
-import { wait } from '@/platform/clock';
-import { databasePlatform } from '@/platform/database';
-import { databaseCopies } from '@/platform/database-copies';
-import { events } from '@/platform/events';
-import { log } from '@/platform/log';
-import { joinTabs } from '@/platform/tab-channel';
+import { joinTabs } from '@/platform/app/tab-channel';
+import { wait } from '@/platform/basics/clock';
+import { events } from '@/platform/basics/events';
+import { log } from '@/platform/basics/log';
+import { databasePlatform } from '@/platform/storage/database';
+import { databaseCopies } from '@/platform/storage/database-copies';
 import { type TakingIn, takeInCopy, writeCopy } from './database-copy';
 import { AppSchema, tables } from './schema/schema';
 

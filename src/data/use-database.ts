@@ -1,8 +1,8 @@
 import { createContext, useContext } from 'react';
-import type { ContactRepository } from './contact-repository';
-import type { ConversationRepository } from './conversation-repository';
-import type { DeviceRepository } from './device-repository';
-import type { MessageRepository } from './message-repository';
+import type { ConversationRepository } from './conversations/conversation-repository';
+import type { MessageRepository } from './messages/message-repository';
+import type { ContactRepository } from './people/contact-repository';
+import type { DeviceRepository } from './people/device-repository';
 import type { PowerSyncInstance } from './power-sync-manager';
 
 export type ConnectionStatus = 'disconnected' | 'connecting' | 'connected' | 'error';

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import { openDatabase } from '../../test/open-database';
-import { MessageRepository } from './message-repository';
+import { MessageRepository } from './messages/message-repository';
 import { watchTables } from './watched-query';
 
 it('reports changes of the tables that a statement reads, many of them at once, until it is stopped', async () => {

@@ -1,8 +1,8 @@
 import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { type QueryKey, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useMemo } from 'react';
-import { log } from '@/platform/log';
-import { useSight } from '@/platform/sight';
+import { log } from '@/platform/basics/log';
+import { useSight } from '@/platform/screen/sight';
 import { usePowerSync } from './use-database';
 
 /** A query of the typed layer, as `db.query…findMany()` and `db.select()…` give it. */

@@ -1,4 +1,4 @@
-import { isId } from '@/platform/ids';
+import { isId } from '@/platform/basics/ids';
 
 /** The conversation that a link leads to. Anybody can write a link, so what is no id counts for nothing. */
 export function conversationIn(url: string): string | undefined {

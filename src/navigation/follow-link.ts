@@ -1,5 +1,5 @@
-import { parseAddLink } from '@/api/user-search';
-import { shareIntake } from '@/platform/share-intake';
+import { parseAddLink } from '@/api/requests/user-search';
+import { shareIntake } from '@/platform/system/share-intake';
 import { conversationIn } from './conversation-link';
 import { openConversation } from './open-conversation';
 import { useQrConnectStore } from './qr-connect-store';

@@ -1,8 +1,8 @@
 import { getPathFromState, getStateFromPath, type LinkingOptions, type NavigationState, type PartialState } from '@react-navigation/native';
-import { ensureValidTokenForNavigation } from '@/api/token-refresh';
-import { isId } from '@/platform/ids';
-import { linkEvents } from '@/platform/links';
-import { log } from '@/platform/log';
+import { ensureValidTokenForNavigation } from '@/api/session/token-refresh';
+import { isId } from '@/platform/basics/ids';
+import { log } from '@/platform/basics/log';
+import { linkEvents } from '@/platform/system/links';
 import { followLink } from './follow-link';
 import type { RouteParams } from './navigation-ref';
 import { ROUTES } from './routes';

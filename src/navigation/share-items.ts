@@ -1,5 +1,5 @@
-import { pathOfFile } from '@/platform/file-address';
-import { settings } from '@/platform/settings';
+import { settings } from '@/platform/basics/settings';
+import { pathOfFile } from '@/platform/files/file-address';
 
 /** Something that another app shares: a text or a link, or a file. */
 export type ShareItem =

@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import { newId } from '@/platform/ids';
+import { newId } from '@/platform/basics/ids';
 import { openWhenSignedIn } from './open-conversation';
 import { ROUTES } from './routes';
 import type { ShareItem } from './share-items';

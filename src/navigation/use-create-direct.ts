@@ -1,5 +1,5 @@
-import { useCreateConversation } from '@/api/conversation-queries';
-import { useChatStoreApi } from '@/chat/chat-store';
+import { useCreateConversation } from '@/api/queries/conversation-queries';
+import { useChatStoreApi } from '@/chat/store/chat-store';
 import { openConversation } from './open-conversation';
 
 /** Opens the one direct conversation with a person, whether it exists or not. */

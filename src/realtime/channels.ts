@@ -1,7 +1,7 @@
 import type { Channel, Push } from 'phoenix';
 import { createContext, useContext } from 'react';
-import type { NotificationListener } from './inbox';
-import type { PresenceEntry, PresenceState } from './presence';
+import type { NotificationListener } from './conversations/inbox';
+import type { PresenceEntry, PresenceState } from './conversations/presence';
 
 type PushOn = (event: string, payload: object) => Push | null;
 

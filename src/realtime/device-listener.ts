@@ -1,12 +1,12 @@
-import { ConversationEvents } from './conversation-events';
-import { DeviceSync } from './device-sync';
-import { GroupEvents } from './group-events';
-import { Incoming } from './incoming';
+import { ConversationEvents } from './conversations/conversation-events';
+import { GroupEvents } from './conversations/group-events';
+import { followReceipts } from './conversations/receipts';
+import { Incoming } from './incoming/incoming';
+import { RecoveryEvents } from './incoming/recovery-events';
+import type { Topic } from './line/topic-registry';
 import type { OwnDevice } from './own-device';
-import { followReceipts } from './receipts';
-import { RecoveryEvents } from './recovery-events';
-import { followTabs } from './tab-news';
-import type { Topic } from './topic-registry';
+import { DeviceSync } from './own-devices/device-sync';
+import { followTabs } from './own-devices/tab-news';
 
 /** All that the signed-in device does with what it hears. */
 export class DeviceListener {

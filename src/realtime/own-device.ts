@@ -1,12 +1,12 @@
 import type { Socket } from 'phoenix';
-import type { ChatStoreApi } from '@/chat/chat-store';
-import { EncryptionService } from '@/crypto/encryption-service';
-import { groupServices } from '@/crypto/group-services';
-import { PendingGroupMessageStore } from '@/crypto/pending-group-messages';
-import { ConversationRepository } from '@/data/conversation-repository';
-import { MessageRepository } from '@/data/message-repository';
+import type { ChatStoreApi } from '@/chat/store/chat-store';
+import { groupServices } from '@/crypto/groups/group-services';
+import { PendingGroupMessageStore } from '@/crypto/groups/pending-group-messages';
+import { EncryptionService } from '@/crypto/sessions/encryption-service';
+import { ConversationRepository } from '@/data/conversations/conversation-repository';
+import { MessageRepository } from '@/data/messages/message-repository';
 import type { PowerSyncInstance } from '@/data/power-sync-manager';
-import { OtherTabs } from './other-tabs';
+import { OtherTabs } from './own-devices/other-tabs';
 
 /** The signed-in person's device: what it stores, what it shows, and what opens messages that were encrypted for it. */
 export class OwnDevice {

@@ -1,4 +1,4 @@
-import { createChatStore } from '@/chat/chat-store';
+import { createChatStore } from '@/chat/store/chat-store';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
 import { DeviceListener } from './device-listener';
 import { OwnDevice } from './own-device';

@@ -1,17 +1,17 @@
 import { createContext, type ReactNode, useCallback, useContext, useMemo } from 'react';
 import type { ChatMessage } from '@/chat/chat-message';
-import { EMPTY_OBJECT } from '@/chat/chat-state';
-import { type ChatStore, useChatStore, useChatStoreApi } from '@/chat/chat-store';
-import { clock } from '@/platform/clock';
-import { isId } from '@/platform/ids';
-import { log } from '@/platform/log';
+import { EMPTY_OBJECT } from '@/chat/store/chat-state';
+import { type ChatStore, useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
+import { clock } from '@/platform/basics/clock';
+import { isId } from '@/platform/basics/ids';
+import { log } from '@/platform/basics/log';
 import { useDeviceListener } from './channels-provider';
-import { isRecord, withoutLocalFiles } from './clean-incoming';
+import { toldMessages } from './conversations/told-messages';
+import { isRecord, withoutLocalFiles } from './incoming/clean-incoming';
+import { useSocket } from './line/socket-provider';
+import { reasonOf, type Topic, withTopic } from './line/topic-registry';
+import { useTopic } from './line/use-topic';
 import type { OwnDevice } from './own-device';
-import { useSocket } from './socket-provider';
-import { toldMessages } from './told-messages';
-import { reasonOf, type Topic, withTopic } from './topic-registry';
-import { useTopic } from './use-topic';
 
 type ThreadOperations = {
   setActiveThread(id: string | null): void;

@@ -1,10 +1,10 @@
 import type { Channel } from 'phoenix';
 import { type RefObject, useCallback, useEffect, useState, useTransition } from 'react';
-import { useChatStoreApi, useUser } from '@/chat/chat-store';
-import { log } from '@/platform/log';
+import { useChatStoreApi, useUser } from '@/chat/store/chat-store';
+import { log } from '@/platform/basics/log';
 import { useDeviceListener } from './channels-provider';
-import { conversationTopic, type Topic } from './topic-registry';
-import { useTopic } from './use-topic';
+import { conversationTopic, type Topic } from './line/topic-registry';
+import { useTopic } from './line/use-topic';
 
 export type ConversationChannelState = {
   isConnected: boolean;

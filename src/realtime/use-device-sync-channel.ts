@@ -3,9 +3,9 @@ import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import { type ChannelsContextValue, noChannels } from './channels';
 import type { DeviceListener } from './device-listener';
-import { deviceSyncTopic } from './device-sync';
-import type { Topic } from './topic-registry';
-import { useTopic } from './use-topic';
+import type { Topic } from './line/topic-registry';
+import { useTopic } from './line/use-topic';
+import { deviceSyncTopic } from './own-devices/device-sync';
 
 /** as long as the device isn't known yet */
 const none = {

@@ -2,9 +2,9 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { getPowerSyncInstance, PowerSyncManager } from '@/data/power-sync-manager';
 import { messages } from '@/data/schema/messages';
-import { appState } from '@/platform/app-state.node';
-import { events } from '@/platform/events';
-import { network } from '@/platform/network.node';
+import { appState } from '@/platform/app/app-state.node';
+import { network } from '@/platform/app/network.node';
+import { events } from '@/platform/basics/events';
 import { SyncConnection } from './sync-connection';
 import type { LocalPowerSyncConnector } from './sync-connector';
 

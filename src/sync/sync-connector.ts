@@ -5,13 +5,13 @@ import {
   type SyncOptions,
   SyncStreamConnectionMethod,
 } from '@powersync/common';
-import { apiClient } from '@/api/api-client';
-import { readSession } from '@/api/session';
+import { apiClient } from '@/api/requests/api-client';
+import { readSession } from '@/api/session/session';
 import type { UserSession } from '@/chat/user-data';
-import { clock, wait } from '@/platform/clock';
-import { events } from '@/platform/events';
-import { log } from '@/platform/log';
-import { apiUrl, syncUrl } from '@/platform/settings';
+import { clock, wait } from '@/platform/basics/clock';
+import { events } from '@/platform/basics/events';
+import { log } from '@/platform/basics/log';
+import { apiUrl, syncUrl } from '@/platform/basics/settings';
 import { type ColumnValues, transformOpData } from './upload-body';
 
 export const DEFAULT_POWERSYNC_ENDPOINT = syncUrl();

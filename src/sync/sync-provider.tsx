@@ -1,9 +1,9 @@
 import { type ReactNode, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
-import { backupScheduler } from '@/backup/backup-scheduler';
-import { removeLeftovers } from '@/backup/working-files';
-import { useUser, useUserToken } from '@/chat/chat-store';
+import { backupScheduler } from '@/backup/history/backup-scheduler';
+import { removeLeftovers } from '@/backup/history/working-files';
+import { useUser, useUserToken } from '@/chat/store/chat-store';
 import { PowerSyncValueContext } from '@/data/use-database';
-import { askToKeepData } from '@/platform/keep-data';
+import { askToKeepData } from '@/platform/storage/keep-data';
 import { SyncConnection } from './sync-connection';
 
 /** Hands the database to the screens and keeps it in step with the server while somebody is signed in. */

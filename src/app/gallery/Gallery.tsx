@@ -5,7 +5,7 @@ import { useState } from 'react';
 import { ScrollView, View } from 'react-native';
 import { GestureHandlerRootView } from 'react-native-gesture-handler';
 import { initialWindowMetrics, SafeAreaProvider, useSafeAreaInsets } from 'react-native-safe-area-context';
-import { Touchable } from '@/platform/touchable';
+import { Touchable } from '@/platform/screen/touchable';
 import { OverlayProvider } from '@/ui/components/overlay/overlay';
 import { FontProvider, QueltText, ThemeContext, useTheme } from '@/ui/design';
 import { AppThemeContext } from '@/ui/design/theme/app-theme';

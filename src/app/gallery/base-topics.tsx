@@ -1,9 +1,9 @@
 import { View } from 'react-native';
-import { AppIconComponent } from '@/ui/components/AppIconComponent';
-import { iconPaths } from '@/ui/components/drawings';
-import { icons as appIcons } from '@/ui/components/icons';
-import { Logo } from '@/ui/components/Logo';
-import { QueltResponsiveText } from '@/ui/components/QueltResponsiveText';
+import { Logo } from '@/ui/components/headers/Logo';
+import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
+import { iconPaths } from '@/ui/components/icons/drawings';
+import { icons as appIcons } from '@/ui/components/icons/icons';
+import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
 import { GLYPHS, type GlyphName, IconComponent, icons, QueltText, useTheme } from '@/ui/design';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
 import { MivraText } from '@/ui/design/typography/MivraText';

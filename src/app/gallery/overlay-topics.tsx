@@ -1,13 +1,13 @@
 import { useState } from 'react';
 import { View } from 'react-native';
-import { alerts } from '@/platform/alerts';
-import { Touchable } from '@/platform/touchable';
-import { AppIconComponent } from '@/ui/components/AppIconComponent';
-import { icons } from '@/ui/components/icons';
+import { Touchable } from '@/platform/screen/touchable';
+import { alerts } from '@/platform/system/alerts';
+import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
+import { icons } from '@/ui/components/icons/icons';
 import { DropdownTrigger } from '@/ui/components/menu/DropdownTrigger';
 import type { Placement } from '@/ui/components/menu/menu-place';
 import { useOverlay } from '@/ui/components/overlay/overlay';
-import { SelectableListItem } from '@/ui/components/SelectableListItem';
+import { SelectableListItem } from '@/ui/components/rows/SelectableListItem';
 import { BottomContainerModal } from '@/ui/components/sheets/BottomContainerModal';
 import { BottomModal } from '@/ui/components/sheets/BottomModal';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';

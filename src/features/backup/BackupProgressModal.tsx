@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import type { BackupProgress } from '@/backup/backup-progress';
+import type { BackupProgress } from '@/backup/history/backup-progress';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { QueltText, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { KeySheetButton } from './KeySheet';

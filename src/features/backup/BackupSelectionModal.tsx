@@ -1,8 +1,8 @@
 import { BottomSheetScrollView } from '@gorhom/bottom-sheet';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
-import type { BackupListEntry } from '@/backup/backup-progress';
-import { Touchable } from '@/platform/touchable';
-import { AppIconComponent } from '@/ui/components/AppIconComponent';
+import type { BackupListEntry } from '@/backup/history/backup-progress';
+import { Touchable } from '@/platform/screen/touchable';
+import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { QueltText, SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, SwipeableComponent, useTheme } from '@/ui/design';
 import { dateText, sizeText, timeText } from './backup-texts';

@@ -1,5 +1,5 @@
-import { useE2EInitialization } from '@/backup/use-e2e-initialization';
-import { alerts } from '@/platform/alerts';
+import { useE2EInitialization } from '@/backup/keys/use-e2e-initialization';
+import { alerts } from '@/platform/system/alerts';
 import { BackupProgressModal } from './BackupProgressModal';
 import { E2EBackupOnboardingModal } from './E2EBackupOnboardingModal';
 import { E2EKeyRecoveryModal } from './E2EKeyRecoveryModal';

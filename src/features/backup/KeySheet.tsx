@@ -1,7 +1,7 @@
 import { BottomSheetScrollView } from '@gorhom/bottom-sheet';
 import type { ReactNode } from 'react';
 import { type ColorValue, Pressable, StyleSheet, View } from 'react-native';
-import { SheetTextInput } from '@/platform/sheet-text-input';
+import { SheetTextInput } from '@/platform/screen/sheet-text-input';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { QueltText, SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';

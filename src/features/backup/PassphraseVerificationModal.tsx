@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { log } from '@/platform/log';
+import { log } from '@/platform/basics/log';
 import { useTheme } from '@/ui/design';
 import { KeySheet, KeySheetButton, KeySheetError, KeySheetHead, PassphraseField, passphraseError, SHIELD } from './KeySheet';
 

@@ -1,4 +1,4 @@
-import { alerts } from '@/platform/alerts';
+import { alerts } from '@/platform/system/alerts';
 
 export const askToExport = (start: () => void) =>
   alerts.show(

@@ -1,9 +1,9 @@
 import { useRef, useState } from 'react';
 import { BackupError } from '@/backup/backup-error';
-import type { BackupProgress } from '@/backup/backup-progress';
-import { loadBackupService } from '@/backup/load-backup-service';
-import { useUser } from '@/chat/chat-store';
-import { log } from '@/platform/log';
+import type { BackupProgress } from '@/backup/history/backup-progress';
+import { loadBackupService } from '@/backup/history/load-backup-service';
+import { useUser } from '@/chat/store/chat-store';
+import { log } from '@/platform/basics/log';
 
 /** Brings the newest backup to a new device, with the passphrase that has just opened the keys, or the one that it has of its own. */
 export function useHistoryReturn() {

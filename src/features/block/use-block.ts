@@ -2,7 +2,7 @@ import type { ChatConversation } from '@/chat/chat-message';
 import { isBlocked } from '@/chat/may-write';
 import { getParticipantDisplayName } from '@/chat/people-names';
 import { useDatabase } from '@/data/use-database';
-import { alerts } from '@/platform/alerts';
+import { alerts } from '@/platform/system/alerts';
 
 /** Keeps the other one of a direct conversation away, after a question, or lets them write again. */
 export function useBlock(conversation: ChatConversation) {

@@ -1,7 +1,7 @@
 import { type ComponentType, useEffect, useState } from 'react';
 import { failCall } from '@/calls/call-control';
 import { useCallError, useCallStore, useIncomingCall } from '@/calls/call-store';
-import { nativeCalls } from '@/platform/native-calls';
+import { nativeCalls } from '@/platform/calls/native-calls';
 import { CallError } from './CallError';
 import { CallLoading } from './CallLoading';
 import { IncomingCallModal } from './IncomingCallModal';

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { useDialog } from '@/ui/components/use-dialog';
+import { useDialog } from '@/ui/components/overlay/use-dialog';
 import { CallGround, KeyboardRest } from './call-pieces';
 
 /** What there is to say in place of a call: it stands above a way out. */

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { StatusBar, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import { Touchable } from '@/platform/touchable';
+import { Touchable } from '@/platform/screen/touchable';
 import { GLYPHS, type GlyphName, QueltText, useTheme } from '@/ui/design';
 
 type ButtonProps = { glyph: GlyphName; label: string; isActive?: boolean; isDestructive?: boolean; onPress: () => void };

@@ -5,8 +5,8 @@ import { type CallError, notifyJoined } from '@/calls/call-requests';
 import { CallRoom } from '@/calls/call-room';
 import { callActions, useCallStore } from '@/calls/call-store';
 import { phoneCalls } from '@/calls/phone-calls';
-import { log } from '@/platform/log';
-import { ringtones } from '@/platform/ringtones';
+import { log } from '@/platform/basics/log';
+import { ringtones } from '@/platform/calls/ringtones';
 
 /** The room of the active call, for as long as the call is on the screen. */
 export function useCallRoom(callId: string) {

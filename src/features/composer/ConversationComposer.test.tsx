@@ -6,10 +6,10 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { ChatConversation } from '@/chat/chat-message';
-import { type ChatStoreApi, ChatStoreProvider, useChatStoreApi, useMessages } from '@/chat/chat-store';
 import { startEdit } from '@/chat/editing';
+import { type ChatStoreApi, ChatStoreProvider, useChatStoreApi, useMessages } from '@/chat/store/chat-store';
 import type { SendMessageInput } from '@/messaging/outgoing/new-message';
-import { newId } from '@/platform/ids';
+import { newId } from '@/platform/basics/ids';
 import { Kit } from '../../../test/kit';
 import { ConversationComposer } from './ConversationComposer';
 

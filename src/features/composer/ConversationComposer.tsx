@@ -5,26 +5,26 @@ import { useReanimatedKeyboardAnimation } from 'react-native-keyboard-controller
 import Animated, { useAnimatedStyle } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation, ChatMedia } from '@/chat/chat-message';
-import { useUser } from '@/chat/chat-store';
 import { type GroupRight, mayInGroup } from '@/chat/group-rights';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { getConversationName } from '@/chat/people-names';
-import { onBack } from '@/platform/back';
-import { features } from '@/platform/features';
-import { newId } from '@/platform/ids';
-import { keyboard } from '@/platform/keyboard';
-import { log } from '@/platform/log';
+import { useUser } from '@/chat/store/chat-store';
+import { features } from '@/platform/basics/features';
+import { newId } from '@/platform/basics/ids';
+import { log } from '@/platform/basics/log';
+import { onBack } from '@/platform/screen/back';
+import { keyboard } from '@/platform/screen/keyboard';
 import { useDeviceListener } from '@/realtime/channels-provider';
-import { later } from '@/ui/components/later';
+import { later } from '@/ui/components/waiting/later';
 import { SPACING_4, SPACING_12, SPACING_16 } from '@/ui/design';
-import type { GifItem } from './gif-service';
-import { MentionSuggestions, type MentionSuggestionsHandle } from './MentionSuggestions';
 import MessageComposer from './MessageComposer';
-import type { ComposerTextInputHandle } from './MessageComposerTextInput';
-import { mentionByName, namesIn } from './mention-text';
-import type { AttachmentSource } from './pick-attachments';
-import { saveEmojisFromText } from './recent-emojis';
-import { useAudioRecording } from './use-audio-recording';
+import { MentionSuggestions, type MentionSuggestionsHandle } from './mentions/MentionSuggestions';
+import { mentionByName, namesIn } from './mentions/mention-text';
+import type { GifItem } from './panel/gif-service';
+import { saveEmojisFromText } from './panel/recent-emojis';
+import type { ComposerTextInputHandle } from './parts/MessageComposerTextInput';
+import type { AttachmentSource } from './parts/pick-attachments';
+import { useAudioRecording } from './parts/use-audio-recording';
 import { useMessageComposer } from './use-message-composer';
 import { useTypingSignal } from './use-typing-signal';
 
@@ -51,7 +51,7 @@ function allowedMedia(conversation: ChatConversation | null, userId: string | un
   return { sources, mayRecord: may('canSendVoiceMessages'), mayGif: may('canSendPhotos') };
 }
 
-const ExpressiveMediaSelector = later(() => import('./ExpressiveMediaSelector').then((loaded) => loaded.ExpressiveMediaSelector));
+const ExpressiveMediaSelector = later(() => import('./panel/ExpressiveMediaSelector').then((loaded) => loaded.ExpressiveMediaSelector));
 
 /** Where people write in a conversation. */
 export const ConversationComposer = memo(function ConversationComposer({ conversation, onSend, onLayout, ref }: Props) {

@@ -1,17 +1,17 @@
 import { type ReactNode, type RefObject, useMemo } from 'react';
 import { type LayoutChangeEvent, StyleSheet } from 'react-native';
-import { KeepsFocus } from '@/platform/keeps-focus';
+import { KeepsFocus } from '@/platform/screen/keeps-focus';
 import { SPACING_8, useTheme } from '@/ui/design';
-import { MessageComposerEditPreview, MessageComposerReplyPreview } from './ComposerBanner';
-import { MessageComposerAddMediaButton } from './MessageComposerAddMediaButton';
-import { MessageComposerGifButton } from './MessageComposerGifButton';
-import { MessageComposerLinkPreviews } from './MessageComposerLinkPreviews';
-import { MessageComposerMediaAttachments } from './MessageComposerMediaAttachments';
-import { MessageComposerEditButton, MessageComposerSendButton } from './MessageComposerSendButton';
-import { type ComposerTextInputHandle, MessageComposerTextInput } from './MessageComposerTextInput';
 import { MessageComposerContext } from './message-composer-context';
+import { MessageComposerEditPreview, MessageComposerReplyPreview } from './parts/ComposerBanner';
+import { MessageComposerAddMediaButton } from './parts/MessageComposerAddMediaButton';
+import { MessageComposerGifButton } from './parts/MessageComposerGifButton';
+import { MessageComposerLinkPreviews } from './parts/MessageComposerLinkPreviews';
+import { MessageComposerMediaAttachments } from './parts/MessageComposerMediaAttachments';
+import { MessageComposerEditButton, MessageComposerSendButton } from './parts/MessageComposerSendButton';
+import { type ComposerTextInputHandle, MessageComposerTextInput } from './parts/MessageComposerTextInput';
+import { MessageComposerAudioButton, MessageComposerAudioPreview, MessageComposerRecordingTimer } from './parts/voice-controls';
 import type { MessageComposerApi } from './use-message-composer';
-import { MessageComposerAudioButton, MessageComposerAudioPreview, MessageComposerRecordingTimer } from './voice-controls';
 
 type ProviderProps = {
   composer: MessageComposerApi;

@@ -1,5 +1,5 @@
 import { createContext, type RefObject, useContext } from 'react';
-import type { ComposerTextInputHandle } from './MessageComposerTextInput';
+import type { ComposerTextInputHandle } from './parts/MessageComposerTextInput';
 import type { MessageComposerApi } from './use-message-composer';
 
 type MessageComposerContextValue = {

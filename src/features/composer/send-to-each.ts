@@ -1,11 +1,11 @@
 import type { ChatMedia } from '@/chat/chat-message';
-import type { ComposerReplyContext } from '@/chat/chat-state';
 import type { ForwardContext } from '@/chat/forward-context';
+import type { ComposerReplyContext } from '@/chat/store/chat-state';
 import type { SendMessageInput } from '@/messaging/outgoing/new-message';
 import type { SendOutcome } from '@/messaging/outgoing/outbox';
 import type { LocationData } from '@/messaging/places/location-service';
-import { newId } from '@/platform/ids';
-import { log } from '@/platform/log';
+import { newId } from '@/platform/basics/ids';
+import { log } from '@/platform/basics/log';
 
 /** What somebody has sent, as it was at that moment, and to whom. */
 export type SendSnapshot = {

@@ -1,9 +1,9 @@
 import { useEffect } from 'react';
-import { type ComposerLinkPreview, EMPTY_ARRAY } from '@/chat/chat-state';
-import { useChatStore, useChatStoreApi } from '@/chat/chat-store';
+import { type ComposerLinkPreview, EMPTY_ARRAY } from '@/chat/store/chat-state';
+import { useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
 import { extractLinksFromText } from '@/messaging/links/find-links';
 import { fetchOpenGraphData } from '@/messaging/links/open-graph';
-import { log } from '@/platform/log';
+import { log } from '@/platform/basics/log';
 
 const PAUSE_MS = 200;
 

@@ -1,13 +1,13 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { ChatConversation, ChatMedia, ChatMessage } from '@/chat/chat-message';
-import { type ComposerEditContext, type ComposerLinkPreview, type ComposerReplyContext, EMPTY_ARRAY } from '@/chat/chat-state';
-import { useChatStore, useChatStoreApi } from '@/chat/chat-store';
-import { getComposerDisplayName, NEW_SHARE_KEY, normalizeConversationInput } from '@/chat/composer-keys';
 import { endEdit, startEdit } from '@/chat/editing';
 import type { ForwardContext } from '@/chat/forward-context';
+import { type ComposerEditContext, type ComposerLinkPreview, type ComposerReplyContext, EMPTY_ARRAY } from '@/chat/store/chat-state';
+import { useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
+import { getComposerDisplayName, NEW_SHARE_KEY, normalizeConversationInput } from '@/chat/store/composer-keys';
 import type { LocationData } from '@/messaging/places/location-service';
 import { useMessageService } from '@/messaging/use-message-service';
-import { newId } from '@/platform/ids';
+import { newId } from '@/platform/basics/ids';
 import { useDeviceListener } from '@/realtime/channels-provider';
 import { type SendProgress, sendToEach } from './send-to-each';
 import { useLinkPreviews } from './use-link-previews';

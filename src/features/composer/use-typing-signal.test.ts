@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { createChatStore } from '@/chat/chat-store';
+import { createChatStore } from '@/chat/store/chat-store';
 import { typingSignal } from './use-typing-signal';
 
 const store = createChatStore();

@@ -1,8 +1,8 @@
 import type { Channel } from 'phoenix';
 import { useEffect, useState } from 'react';
-import { type ChatStoreApi, useChatStoreApi } from '@/chat/chat-store';
-import { clock } from '@/platform/clock';
-import { log } from '@/platform/log';
+import { type ChatStoreApi, useChatStoreApi } from '@/chat/store/chat-store';
+import { clock } from '@/platform/basics/clock';
+import { log } from '@/platform/basics/log';
 
 const IDLE_MS = 3000;
 /** Others take somebody of whom they hear nothing more for gone. */

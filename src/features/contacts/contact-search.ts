@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useState } from 'react';
-import type { ContactRepository } from '@/data/contact-repository';
+import type { ContactRepository } from '@/data/people/contact-repository';
 import type { Contact } from '@/data/schema/people';
-import { type SearchKind, useLazySearch } from '@/data/use-lazy-search';
-import { log } from '@/platform/log';
+import { type SearchKind, useLazySearch } from '@/data/search/use-lazy-search';
+import { log } from '@/platform/basics/log';
 
 type Scope = { contactsRepo: Pick<ContactRepository, 'searchContactsFTS'> | null; ownerUserId: string | undefined };
 type ContactSearch = { isSearchActive: boolean; searchResults: Contact[]; searchQuery: string };

@@ -1,10 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect } from 'react';
-import { useUser } from '@/chat/chat-store';
+import { useUser } from '@/chat/store/chat-store';
 import { usePowerSync } from '@/data/use-database';
-import { alerts } from '@/platform/alerts';
-import { openAppSettings } from '@/platform/links';
-import { log } from '@/platform/log';
+import { log } from '@/platform/basics/log';
+import { alerts } from '@/platform/system/alerts';
+import { openAppSettings } from '@/platform/system/links';
 import { type DeviceContact, useContactConfig } from './contact-config';
 import { type FoundUser, saveFoundUsers } from './found-users';
 import { contactKeys } from './own-contacts';

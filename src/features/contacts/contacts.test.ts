@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { ContactRepository } from '@/data/contact-repository';
+import { ContactRepository } from '@/data/people/contact-repository';
 import type { Contact } from '@/data/schema/people';
 import { openDatabase } from '../../../test/open-database';
 import { createContactSearch } from './contact-search';

@@ -1,7 +1,7 @@
 import type { CommonPowerSyncDatabase } from '@powersync/common';
-import { clock } from '@/platform/clock';
-import { newId } from '@/platform/ids';
-import { log } from '@/platform/log';
+import { clock } from '@/platform/basics/clock';
+import { newId } from '@/platform/basics/ids';
+import { log } from '@/platform/basics/log';
 
 /** Somebody from the address book who uses Mivra, as the server knows them. */
 export type FoundUser = {

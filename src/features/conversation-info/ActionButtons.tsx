@@ -1,5 +1,5 @@
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
-import { Touchable } from '@/platform/touchable';
+import { Touchable } from '@/platform/screen/touchable';
 import { GLYPHS, type GlyphName, QueltText, SPACING_8, useTheme } from '@/ui/design';
 import { useConversationInfoContext } from './conversation-info-context';
 

@@ -1,10 +1,10 @@
 import { type NavigationProp, useNavigation } from '@react-navigation/native';
 import { useCallback, useState } from 'react';
-import { useConversationLinksQuery } from '@/api/conversation-queries';
+import { useConversationLinksQuery } from '@/api/queries/conversation-queries';
 import type { ChatConversation, ChatParticipant } from '@/chat/chat-message';
-import { useChatStoreApi, useUser } from '@/chat/chat-store';
 import { mayInGroup } from '@/chat/group-rights';
 import { getConversationName } from '@/chat/people-names';
+import { useChatStoreApi, useUser } from '@/chat/store/chat-store';
 import { useBlock } from '@/features/block/use-block';
 import { MuteSheet } from '@/features/mute/MuteSheet';
 import type { RouteParams } from '@/navigation/navigation-ref';

@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
-import { AppIconComponent } from '@/ui/components/AppIconComponent';
-import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
+import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
+import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
 import { QueltText, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 
 /** What can be done about the other one of a direct conversation. */

@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { mayInGroup } from '@/chat/group-rights';
-import { ActionRow } from '@/ui/components/ActionRow';
+import { ActionRow } from '@/ui/components/rows/ActionRow';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 import { useConversationInfoContext } from './conversation-info-context';
 import { SharedGroupRow } from './SharedGroupsModal';

@@ -1,12 +1,12 @@
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
-import { isUnanswered } from '@/api/unanswered';
+import { isUnanswered } from '@/api/requests/unanswered';
 import type { ChatParticipant } from '@/chat/chat-message';
 import { getParticipantDisplayAvatar, getParticipantDisplayName } from '@/chat/people-names';
 import { hasAdminRole } from '@/chat/roles';
-import { alerts } from '@/platform/alerts';
-import { AppIconComponent } from '@/ui/components/AppIconComponent';
-import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
-import { NameAvatar } from '@/ui/components/NameAvatar';
+import { alerts } from '@/platform/system/alerts';
+import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
+import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
+import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
 import { QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { useUpdateParticipant } from './use-update-participant';
 

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { Touchable } from '@/platform/touchable';
-import { HeaderComponent as Header } from '@/ui/components/HeaderComponent';
+import { Touchable } from '@/platform/screen/touchable';
+import { HeaderComponent as Header } from '@/ui/components/headers/HeaderComponent';
 import { QueltText, useTheme } from '@/ui/design';
 
 type Action = { label: string; isDisabled?: boolean; onPress: () => void };

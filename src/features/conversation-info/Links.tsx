@@ -1,10 +1,10 @@
 import { StyleSheet, View } from 'react-native';
-import type { useConversationLinksQuery } from '@/api/conversation-queries';
+import type { useConversationLinksQuery } from '@/api/queries/conversation-queries';
 import { getParticipantName } from '@/chat/people-names';
-import { openWebsite } from '@/platform/open-website';
-import { Avatar } from '@/ui/components/Avatar';
-import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
-import { plainText } from '@/ui/components/plain-text';
+import { openWebsite } from '@/platform/system/open-website';
+import { Avatar } from '@/ui/components/pictures/Avatar';
+import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
+import { plainText } from '@/ui/components/texts/plain-text';
 import { GLYPHS, QueltText, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { useConversationInfoContext } from './conversation-info-context';
 import { TabNote } from './TabNote';

@@ -1,7 +1,7 @@
 import { memo } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
-import { NameAvatar } from '@/ui/components/NameAvatar';
+import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
+import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
 import { GLYPHS, QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 
 type Props = {

@@ -4,7 +4,7 @@ import type { ChatParticipant } from '@/chat/chat-message';
 import { getParticipantDisplayAvatar, getParticipantDisplayName } from '@/chat/people-names';
 import { getRoleDisplayText, getRoleName, hasAdminRole, isOwner } from '@/chat/roles';
 import { useChannels } from '@/realtime/channels';
-import { RowGuard } from '@/ui/components/RowGuard';
+import { RowGuard } from '@/ui/components/rows/RowGuard';
 import { QueltText, SPACING_24, useTheme } from '@/ui/design';
 import { useConversationInfoContext } from './conversation-info-context';
 import { MemberRow } from './MemberRow';

@@ -1,9 +1,9 @@
 import { useQuery } from '@tanstack/react-query';
 import { StyleSheet, View } from 'react-native';
 import { useDatabase } from '@/data/use-database';
-import MessageBox from '@/features/message/MessageBox';
-import { Touchable } from '@/platform/touchable';
-import { RowGuard } from '@/ui/components/RowGuard';
+import MessageBox from '@/features/message/box/MessageBox';
+import { Touchable } from '@/platform/screen/touchable';
+import { RowGuard } from '@/ui/components/rows/RowGuard';
 import { SPACING_8, useTheme } from '@/ui/design';
 import { useConversationInfoContext } from './conversation-info-context';
 import { TabNote } from './TabNote';

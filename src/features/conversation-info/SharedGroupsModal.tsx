@@ -1,7 +1,7 @@
 import { BottomSheetFlatList } from '@gorhom/bottom-sheet';
 import { StyleSheet } from 'react-native';
-import { ActionRow } from '@/ui/components/ActionRow';
-import { NameAvatar } from '@/ui/components/NameAvatar';
+import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
+import { ActionRow } from '@/ui/components/rows/ActionRow';
 import { SPACING_16, SPACING_24 } from '@/ui/design';
 import type { SharedGroupEntry } from './shared-groups';
 

@@ -1,7 +1,7 @@
 import { StyleSheet, View } from 'react-native';
 import { getConversationAvatar, getConversationName, getParticipantDisplayName } from '@/chat/people-names';
-import { Touchable } from '@/platform/touchable';
-import { NameAvatar } from '@/ui/components/NameAvatar';
+import { Touchable } from '@/platform/screen/touchable';
+import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { GLYPHS, QueltText, SPACING_8, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { useConversationInfoContext } from './conversation-info-context';
 import { isMember } from './members';

@@ -1,10 +1,10 @@
 import { useRoute } from '@react-navigation/native';
 import type { ReactNode } from 'react';
 import { ActivityIndicator } from 'react-native';
-import { useConversationQuery } from '@/api/conversation-queries';
+import { useConversationQuery } from '@/api/queries/conversation-queries';
 import type { ChatConversation, ChatParticipant } from '@/chat/chat-message';
-import { useUser } from '@/chat/chat-store';
-import { Blank } from '@/ui/components/Blank';
+import { useUser } from '@/chat/store/chat-store';
+import { Blank } from '@/ui/components/waiting/Blank';
 import { useTheme } from '@/ui/design';
 import { InfoFrame } from './InfoFrame';
 

@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { useSharedConversationsQuery } from '@/api/conversation-queries';
+import { useSharedConversationsQuery } from '@/api/queries/conversation-queries';
 import type { ChatConversation } from '@/chat/chat-message';
 import { getParticipantDisplayName } from '@/chat/people-names';
 

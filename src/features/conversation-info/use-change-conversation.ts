@@ -1,8 +1,8 @@
-import { useUpdateConversation } from '@/api/conversation-queries';
+import { useUpdateConversation } from '@/api/queries/conversation-queries';
 import type { ChatConversation } from '@/chat/chat-message';
 import type { Conversation } from '@/data/schema/conversations';
-import { alerts } from '@/platform/alerts';
-import { log } from '@/platform/log';
+import { log } from '@/platform/basics/log';
+import { alerts } from '@/platform/system/alerts';
 
 /** Changes what a conversation is called and allows. It stands on the device at once, and says so when it can't. */
 export function useChangeConversation({ id }: ChatConversation) {

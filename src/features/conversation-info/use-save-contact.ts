@@ -1,10 +1,10 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
-import { conversationKeys } from '@/api/conversation-queries';
-import { getChatUser } from '@/api/people-queries';
-import { useUser } from '@/chat/chat-store';
+import { conversationKeys } from '@/api/queries/conversation-queries';
+import { getChatUser } from '@/api/queries/people-queries';
+import { useUser } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
-import { alerts } from '@/platform/alerts';
-import { log } from '@/platform/log';
+import { log } from '@/platform/basics/log';
+import { alerts } from '@/platform/system/alerts';
 
 /** Puts somebody among the person's contacts, with the name that they have now. */
 export function useSaveContact() {

@@ -1,8 +1,8 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
-import { conversationKeys } from '@/api/conversation-queries';
-import { updateParticipant } from '@/api/participants-api';
-import { isUnanswered } from '@/api/unanswered';
-import { log } from '@/platform/log';
+import { conversationKeys } from '@/api/queries/conversation-queries';
+import { updateParticipant } from '@/api/requests/participants-api';
+import { isUnanswered } from '@/api/requests/unanswered';
+import { log } from '@/platform/basics/log';
 
 type Change = {
   participantId: string;

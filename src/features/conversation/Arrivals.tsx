@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { ChatConversation } from '@/chat/chat-message';
-import { useChatStore, useChatStoreApi, useUser } from '@/chat/chat-store';
 import { hasOlderMessages } from '@/chat/message-window';
 import { getParticipantName } from '@/chat/people-names';
-import { messageSentence } from '@/features/message/message-sentence';
+import { useChatStore, useChatStoreApi, useUser } from '@/chat/store/chat-store';
+import { messageSentence } from '@/features/message/box/message-sentence';
 
 /**
  * Lets a screen reader say what others write while the conversation is open. The list can't do that: what is scrolled to comes into it

@@ -1,9 +1,9 @@
 import { useNavigation } from '@react-navigation/native';
 import { StyleSheet, View } from 'react-native';
 import { ROUTES } from '@/navigation/routes';
-import { useGoBack } from '@/ui/components/use-go-back';
+import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { Button, QueltText, useTheme } from '@/ui/design';
-import { ChatHeader } from './ChatHeader';
+import { ChatHeader } from './header/ChatHeader';
 
 type Props = { conversationId: string; error?: Error | null };
 

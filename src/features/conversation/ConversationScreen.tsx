@@ -1,13 +1,13 @@
 import { useRoute } from '@react-navigation/native';
 import { useMemo, useRef } from 'react';
 import { ActivityIndicator, View } from 'react-native';
-import { useConversationQuery } from '@/api/conversation-queries';
-import { getConversationSnapshot } from '@/api/snapshot-cache';
+import { useConversationQuery } from '@/api/queries/conversation-queries';
+import { getConversationSnapshot } from '@/api/queries/snapshot-cache';
 import type { ChatConversation } from '@/chat/chat-message';
-import { useChatStore } from '@/chat/chat-store';
+import { useChatStore } from '@/chat/store/chat-store';
 import { useTheme } from '@/ui/design';
-import { ChatHeader } from './ChatHeader';
 import { ConversationNotFound } from './ConversationNotFound';
+import { ChatHeader } from './header/ChatHeader';
 import { OpenConversation } from './OpenConversation';
 
 /** What the route "conversation" takes. */

@@ -1,7 +1,7 @@
 import { StyleSheet, View } from 'react-native';
 import Animated from 'react-native-reanimated';
 import type { ChatConversation } from '@/chat/chat-message';
-import { NameAvatar } from '@/ui/components/NameAvatar';
+import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { QueltText, SPACING_12, useTheme } from '@/ui/design';
 
 type Conversation = Pick<ChatConversation, 'type'>;

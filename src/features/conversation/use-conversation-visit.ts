@@ -1,15 +1,15 @@
 import { useFocusEffect } from '@react-navigation/native';
 import { useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect, useRef } from 'react';
-import { conversationKeys } from '@/api/conversation-queries';
-import { setConversationSnapshot } from '@/api/snapshot-cache';
-import { ensureValidTokenForNavigation } from '@/api/token-refresh';
-import { markNotificationsAsRead } from '@/api/use-notifications';
+import { markNotificationsAsRead } from '@/api/notifications/use-notifications';
+import { conversationKeys } from '@/api/queries/conversation-queries';
+import { setConversationSnapshot } from '@/api/queries/snapshot-cache';
+import { ensureValidTokenForNavigation } from '@/api/session/token-refresh';
 import type { ChatConversation } from '@/chat/chat-message';
-import { useChatStoreApi, useSetActiveConversation } from '@/chat/chat-store';
-import { log } from '@/platform/log';
-import { keepLastPage } from './last-page';
-import { persistMessageSequenceFlagsCache } from './sequence-flags-cache';
+import { useChatStoreApi, useSetActiveConversation } from '@/chat/store/chat-store';
+import { log } from '@/platform/basics/log';
+import { keepLastPage } from './timeline/last-page';
+import { persistMessageSequenceFlagsCache } from './timeline/sequence-flags-cache';
 
 /** What the rest of the app has to know of while somebody is in a conversation. */
 export function useConversationVisit(conversation: ChatConversation) {

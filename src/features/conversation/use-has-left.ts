@@ -1,5 +1,5 @@
 import { useMemo, useRef } from 'react';
-import { useUser } from '@/chat/chat-store';
+import { useUser } from '@/chat/store/chat-store';
 import type { ConversationParticipant } from '@/data/schema/conversations';
 import { useDatabase } from '@/data/use-database';
 import { rowsQuery, useThrottledWatchedQuery } from '@/data/watched-query';

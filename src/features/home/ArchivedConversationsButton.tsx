@@ -1,5 +1,5 @@
 import { StyleSheet } from 'react-native';
-import { Touchable } from '@/platform/touchable';
+import { Touchable } from '@/platform/screen/touchable';
 import { GLYPHS, QueltText, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 
 type Props = { unreadCount?: number; onPress: () => void };

@@ -1,7 +1,7 @@
 import { memo } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { MessageStatusIcon } from '@/ui/components/MessageStatusIcon';
-import { RTEParser } from '@/ui/components/RTEParser';
+import { MessageStatusIcon } from '@/ui/components/icons/MessageStatusIcon';
+import { RTEParser } from '@/ui/components/texts/RTEParser';
 import { GLYPHS, type GlyphName, IconComponent, icons, QueltText, SwipeableListItem, useTheme } from '@/ui/design';
 import { deriveRow, type RowContent, rowSignature } from './derive-row';
 import { RowFrame, rowPadding } from './RowFrame';

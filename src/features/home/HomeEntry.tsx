@@ -1,9 +1,9 @@
 import { memo } from 'react';
 import { StyleSheet } from 'react-native';
-import { useChatStore, useChatStoreApi } from '@/chat/chat-store';
-import { usePlace } from '@/platform/screen-size';
-import { useStoreWhenSeen } from '@/platform/sight';
-import { RowGuard } from '@/ui/components/RowGuard';
+import { useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
+import { usePlace } from '@/platform/screen/screen-size';
+import { useStoreWhenSeen } from '@/platform/screen/sight';
+import { RowGuard } from '@/ui/components/rows/RowGuard';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 import { ConversationRow } from './ConversationRow';
 import type { HomeListEntry } from './home-list';

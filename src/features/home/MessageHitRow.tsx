@@ -1,9 +1,9 @@
 import { StyleSheet, View } from 'react-native';
-import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
+import type { ConversationWithNotifications } from '@/api/queries/conversations-with-notifications';
 import type { ChatMessage } from '@/chat/chat-message';
 import { timeOf } from '@/chat/message-order';
-import { getMessagePreviewText } from '@/ui/components/message-preview';
-import { RTEParser } from '@/ui/components/RTEParser';
+import { getMessagePreviewText } from '@/ui/components/texts/message-preview';
+import { RTEParser } from '@/ui/components/texts/RTEParser';
 import { QueltText, SwipeableListItem, useTheme } from '@/ui/design';
 import { RowFrame, rowPadding } from './RowFrame';
 import type { ConversationRowActions } from './use-row-actions';

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
-import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
+import type { ConversationWithNotifications } from '@/api/queries/conversations-with-notifications';
 import { formatTimeOfDay } from '@/chat/formats';
-import { NameAvatar } from '@/ui/components/NameAvatar';
+import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { SPACING_12, SPACING_16, SwipeableListItem } from '@/ui/design';
 
 type Props = {

@@ -1,9 +1,9 @@
-import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
+import type { ConversationWithNotifications } from '@/api/queries/conversations-with-notifications';
 import type { ChatMessage } from '@/chat/chat-message';
 import { timeOf } from '@/chat/message-order';
 import { messageStatus } from '@/chat/message-status';
 import { isMutedNow } from '@/chat/mute';
-import { getMessagePreviewText } from '@/ui/components/message-preview';
+import { getMessagePreviewText } from '@/ui/components/texts/message-preview';
 
 export type RowContent = {
   item: ConversationWithNotifications;

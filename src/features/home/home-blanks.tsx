@@ -1,6 +1,6 @@
 import { useNavigation } from '@react-navigation/native';
 import { ROUTES } from '@/navigation/routes';
-import { Blank } from '@/ui/components/Blank';
+import { Blank } from '@/ui/components/waiting/Blank';
 
 export function FirstStep() {
   const navigation = useNavigation();

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
-import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
-import type { ConversationHit } from '@/data/conversation-search';
-import type { MessageWithRelations } from '@/data/message-reader';
+import type { ConversationWithNotifications } from '@/api/queries/conversations-with-notifications';
+import type { MessageWithRelations } from '@/data/messages/message-reader';
+import type { ConversationHit } from '@/data/search/conversation-search';
 import { buildSearchList, sortHomeList } from './home-list';
 
 const chat = (name: string, minute?: number, isPinned = false) =>

@@ -1,8 +1,8 @@
-import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
+import type { ConversationWithNotifications } from '@/api/queries/conversations-with-notifications';
 import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import { timeOf } from '@/chat/message-order';
 import type { useUnifiedHomeSearch } from '@/data/home-search';
-import { stableList } from '@/platform/stable-list';
+import { stableList } from '@/platform/basics/stable-list';
 
 type Item = ConversationWithNotifications;
 

@@ -1,8 +1,8 @@
-import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
+import type { ConversationWithNotifications } from '@/api/queries/conversations-with-notifications';
 import { getParticipantDisplayAvatar, getParticipantDisplayName } from '@/chat/people-names';
-import { openFastStore } from '@/platform/fast-store';
-import { log } from '@/platform/log';
-import { onClearPersonalData } from '@/platform/personal-data';
+import { log } from '@/platform/basics/log';
+import { onClearPersonalData } from '@/platform/basics/personal-data';
+import { openFastStore } from '@/platform/storage/fast-store';
 
 type Item = ConversationWithNotifications;
 export type HomeSnapshot = { items: Item[]; unread: [conversationId: string, count: number][] };

@@ -1,8 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { serverConversation } from '@/api/conversation-queries';
-import type { ChatStore } from '@/chat/chat-store';
+import { serverConversation } from '@/api/queries/conversation-queries';
 import { mergeMessages } from '@/chat/merge-messages';
-import type { MessageRepository } from '@/data/message-repository';
+import type { ChatStore } from '@/chat/store/chat-store';
+import type { MessageRepository } from '@/data/messages/message-repository';
 
 const NEWEST = 20;
 

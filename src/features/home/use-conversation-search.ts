@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
-import type { ConversationRepository } from '@/data/conversation-repository';
-import type { ConversationHit } from '@/data/conversation-search';
-import { TypedQuestion } from '@/data/typed-question';
-import { type SearchKind, useLazySearch } from '@/data/use-lazy-search';
+import type { ConversationRepository } from '@/data/conversations/conversation-repository';
+import type { ConversationHit } from '@/data/search/conversation-search';
+import { TypedQuestion } from '@/data/search/typed-question';
+import { type SearchKind, useLazySearch } from '@/data/search/use-lazy-search';
 
 const KINDS: SearchKind[] = ['conversations'];
 const LIMIT = 50;

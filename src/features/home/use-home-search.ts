@@ -1,5 +1,5 @@
 import { useDeferredValue, useEffect, useMemo, useState } from 'react';
-import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
+import type { ConversationWithNotifications } from '@/api/queries/conversations-with-notifications';
 import { useUnifiedHomeSearch } from '@/data/home-search';
 import { useDatabase } from '@/data/use-database';
 import { buildSearchList } from './home-list';

@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
-import { useUser } from '@/chat/chat-store';
+import type { ConversationWithNotifications } from '@/api/queries/conversations-with-notifications';
+import { useUser } from '@/chat/store/chat-store';
 import { MuteSheet } from '@/features/mute/MuteSheet';
 import { ownParticipant } from './home-list';
 

@@ -1,11 +1,11 @@
 import { type NavigationProp, useNavigation } from '@react-navigation/native';
 import { useQueryClient } from '@tanstack/react-query';
 import { startTransition, useLayoutEffect, useMemo, useState } from 'react';
-import type { ConversationWithNotifications } from '@/api/conversations-with-notifications';
-import { setConversationSnapshot } from '@/api/snapshot-cache';
-import { markNotificationsAsRead } from '@/api/use-notifications';
+import { markNotificationsAsRead } from '@/api/notifications/use-notifications';
+import type { ConversationWithNotifications } from '@/api/queries/conversations-with-notifications';
+import { setConversationSnapshot } from '@/api/queries/snapshot-cache';
 import type { ChatMessage } from '@/chat/chat-message';
-import { useSetMessages, useUser } from '@/chat/chat-store';
+import { useSetMessages, useUser } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';

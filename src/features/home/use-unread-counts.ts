@@ -1,11 +1,11 @@
 import { startTransition, useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import type { UnreadNotifications } from '@/api/notification-operations';
-import { refreshNotifications } from '@/api/use-notifications';
-import { useChatStoreApi } from '@/chat/chat-store';
-import { findUnread, setReadUntil, type UnreadCount, unreadCounts } from '@/data/unread';
+import type { UnreadNotifications } from '@/api/notifications/notification-operations';
+import { refreshNotifications } from '@/api/notifications/use-notifications';
+import { useChatStoreApi } from '@/chat/store/chat-store';
+import { findUnread, setReadUntil, type UnreadCount, unreadCounts } from '@/data/conversations/unread';
 import { useDatabase } from '@/data/use-database';
 import { useThrottledWatchedQuery } from '@/data/watched-query';
-import { log } from '@/platform/log';
+import { log } from '@/platform/basics/log';
 import type { HomeSnapshot } from './home-snapshot';
 
 const NONE: HomeSnapshot['unread'] = [];

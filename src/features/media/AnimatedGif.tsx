@@ -1,7 +1,7 @@
 import { Image } from 'expo-image';
 import { useEffect, useState } from 'react';
 import type { ChatMedia } from '@/chat/chat-message';
-import { Touchable } from '@/platform/touchable';
+import { Touchable } from '@/platform/screen/touchable';
 
 const SECONDS = 3;
 const text = (value: unknown) => (typeof value === 'string' ? value : '');

@@ -4,7 +4,7 @@ import { type FileType, getFileExtension } from '@/chat/file-types';
 import { formatFileSize } from '@/chat/formats';
 import type { MessageMedia } from '@/data/schema/messages';
 import type { Attachments } from '@/messaging/media/attachments';
-import { Touchable } from '@/platform/touchable';
+import { Touchable } from '@/platform/screen/touchable';
 import { SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { FileIcon } from './FileIcon';

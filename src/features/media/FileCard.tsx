@@ -3,7 +3,7 @@ import type { ChatMedia } from '@/chat/chat-message';
 import { type FileType, getFileExtension } from '@/chat/file-types';
 import { formatFileSize } from '@/chat/formats';
 import { usePdfThumbnail } from '@/messaging/media/pdf-thumbnail';
-import { ProgressiveImage } from '@/ui/components/ProgressiveImage';
+import { ProgressiveImage } from '@/ui/components/pictures/ProgressiveImage';
 import { QueltText, SPACING_8, SPACING_12, useTheme } from '@/ui/design';
 import { FileIcon } from './FileIcon';
 

@@ -1,6 +1,6 @@
 import type { ColorValue } from 'react-native';
 import type { FileType } from '@/chat/file-types';
-import { mediaPaths } from '@/ui/components/media-drawings';
+import { mediaPaths } from '@/ui/components/icons/media-drawings';
 import { useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
 

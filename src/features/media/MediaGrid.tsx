@@ -12,7 +12,7 @@ import { isAutoDownloadEnabled } from '@/messaging/media/auto-download';
 import { useAttachments } from '@/messaging/media/use-attachments';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
-import { Touchable } from '@/platform/touchable';
+import { Touchable } from '@/platform/screen/touchable';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { prepareMediaPreview } from './later-preview';
 import { MediaTile } from './MediaTile';

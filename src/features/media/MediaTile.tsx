@@ -1,14 +1,14 @@
 import { StyleSheet, View } from 'react-native';
 import type { ChatMessage } from '@/chat/chat-message';
-import { useChatStore } from '@/chat/chat-store';
 import { attachmentKeys } from '@/chat/encrypted-attachment';
 import { fileTypeOf } from '@/chat/file-types';
+import { useChatStore } from '@/chat/store/chat-store';
 import type { MessageMedia } from '@/data/schema/messages';
 import { isGif, previewOf } from '@/messaging/media/attachment-address';
 import type { AttachmentState, Attachments } from '@/messaging/media/attachments';
 import { useAttachment } from '@/messaging/media/use-attachments';
-import { AppIconComponent } from '@/ui/components/AppIconComponent';
-import { mediaPaths } from '@/ui/components/media-drawings';
+import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
+import { mediaPaths } from '@/ui/components/icons/media-drawings';
 import { QueltText, SPACING_4, SPACING_12, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
 import { MivraText } from '@/ui/design/typography/MivraText';

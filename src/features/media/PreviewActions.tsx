@@ -1,14 +1,14 @@
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { useActiveConversation, useChatStoreApi } from '@/chat/chat-store';
 import { startReply } from '@/chat/reply-context';
+import { useActiveConversation, useChatStoreApi } from '@/chat/store/chat-store';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useMessageService } from '@/messaging/use-message-service';
 import { navigationRef } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
-import { marks } from '@/ui/components/drawings';
-import { IconButton } from '@/ui/components/IconButton';
-import { mediaPaths } from '@/ui/components/media-drawings';
+import { marks } from '@/ui/components/icons/drawings';
+import { IconButton } from '@/ui/components/icons/IconButton';
+import { mediaPaths } from '@/ui/components/icons/media-drawings';
 import { GLYPHS, QueltText, SPACING_8, SPACING_16, SPACING_72, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
 import { saveFile } from './open-file';

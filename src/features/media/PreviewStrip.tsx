@@ -4,7 +4,7 @@ import Animated, { useAnimatedStyle, withTiming } from 'react-native-reanimated'
 import { fileTypeOf } from '@/chat/file-types';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useAttachment } from '@/messaging/media/use-attachments';
-import { Touchable } from '@/platform/touchable';
+import { Touchable } from '@/platform/screen/touchable';
 import { SPACING_8, useTheme } from '@/ui/design';
 import { FileSign } from './FileSign';
 import { Still } from './Still';

@@ -1,8 +1,8 @@
 import { type ReactNode, useState } from 'react';
 import { type ColorValue, StyleSheet, View } from 'react-native';
-import { Touchable } from '@/platform/touchable';
-import { IconButton } from '@/ui/components/IconButton';
-import { mediaPaths } from '@/ui/components/media-drawings';
+import { Touchable } from '@/platform/screen/touchable';
+import { IconButton } from '@/ui/components/icons/IconButton';
+import { mediaPaths } from '@/ui/components/icons/media-drawings';
 import { QueltText, SPACING_8, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
 import { BarsWaveform } from './BarsWaveform';

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { ChatMedia } from '@/chat/chat-message';
 import { fileTypeOf } from '@/chat/file-types';
 import type { AttachmentState } from '@/messaging/media/attachments';
-import { ProgressiveImage } from '@/ui/components/ProgressiveImage';
+import { ProgressiveImage } from '@/ui/components/pictures/ProgressiveImage';
 import { FileSign } from './FileSign';
 import { VideoStill } from './later-video';
 import { fullAddress, smallAddress } from './shown-media';

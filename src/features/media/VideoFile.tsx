@@ -1,7 +1,7 @@
 import { useVideoPlayer, VideoView } from 'expo-video';
 import { useEffect } from 'react';
-import { events } from '@/platform/events';
-import { useShownAddress } from '@/platform/shown-address';
+import { events } from '@/platform/basics/events';
+import { useShownAddress } from '@/platform/media/shown-address';
 
 type Props = {
   address: string;

@@ -1,5 +1,5 @@
-import { once } from '@/platform/once';
-import { later } from '@/ui/components/later';
+import { once } from '@/platform/basics/once';
+import { later } from '@/ui/components/waiting/later';
 
 const load = () => import('./MediaPreviewScreen').then((loaded) => loaded.MediaPreviewScreen);
 

@@ -1,4 +1,4 @@
-import { later } from '@/ui/components/later';
+import { later } from '@/ui/components/waiting/later';
 
 /** The player's code is large, and most conversations have no video. */
 const load = () => import('./VideoFile').then((loaded) => loaded.VideoFile);

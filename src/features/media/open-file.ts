@@ -1,10 +1,10 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import type { MessageMedia } from '@/data/schema/messages';
 import type { Attachments } from '@/messaging/media/attachments';
-import { alerts } from '@/platform/alerts';
-import { documents } from '@/platform/documents';
-import { pathOfFile } from '@/platform/file-address';
-import { log } from '@/platform/log';
+import { log } from '@/platform/basics/log';
+import { documents } from '@/platform/files/documents';
+import { pathOfFile } from '@/platform/files/file-address';
+import { alerts } from '@/platform/system/alerts';
 
 const isMarkdown = ({ name, type }: MessageMedia) => /\.(md|markdown)$/i.test(name) || type.includes('markdown');
 const isText = ({ type }: MessageMedia) => /text\/|json|xml/.test(type) && !type.includes('openxml');

@@ -1,9 +1,9 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { ChatMessage } from '@/chat/chat-message';
-import { useMessages } from '@/chat/chat-store';
+import { useMessages } from '@/chat/store/chat-store';
 import type { MessageMedia } from '@/data/schema/messages';
 import { useDatabase } from '@/data/use-database';
-import { log } from '@/platform/log';
+import { log } from '@/platform/basics/log';
 
 /** An attachment with the message that it came in. */
 export type PreviewEntry = { message: ChatMessage; item: MessageMedia };

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { ChatMessage } from '@/chat/chat-message';
-import { useChatStore } from '@/chat/chat-store';
 import { fileTypeOf } from '@/chat/file-types';
+import { useChatStore } from '@/chat/store/chat-store';
 import type { Message } from '@/data/schema/messages';
 import { useDatabase } from '@/data/use-database';
 import { useAttachment, useAttachments } from '@/messaging/media/use-attachments';

@@ -1,7 +1,7 @@
 import type { ChatParticipant } from '@/chat/chat-message';
 import { type MuteDuration, type MuteOption, muteOptions } from '@/chat/mute';
-import { alerts } from '@/platform/alerts';
-import { log } from '@/platform/log';
+import { log } from '@/platform/basics/log';
+import { alerts } from '@/platform/system/alerts';
 import { OptionSheet } from '@/ui/components/sheets/OptionSheet';
 import { SheetChoices } from '@/ui/components/sheets/SheetChoices';
 import { useConversationMute } from './use-conversation-mute';

@@ -1,12 +1,12 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { eq } from 'drizzle-orm';
 import { useEffect } from 'react';
-import { conversationKeys } from '@/api/conversation-queries';
+import { conversationKeys } from '@/api/queries/conversation-queries';
 import { getCurrentMuteOption, type MuteDuration, muteEnd } from '@/chat/mute';
 import { conversationParticipants } from '@/data/schema/conversations';
 import { useDatabase } from '@/data/use-database';
-import { clock } from '@/platform/clock';
-import { log } from '@/platform/log';
+import { clock } from '@/platform/basics/clock';
+import { log } from '@/platform/basics/log';
 
 type Mute = { participantId: string; muteDuration: MuteDuration | null };
 

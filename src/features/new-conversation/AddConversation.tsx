@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { ActionRow } from '@/ui/components/ActionRow';
-import { SearchBox } from '@/ui/components/SearchBox';
+import { SearchBox } from '@/ui/components/fields/SearchBox';
+import { ActionRow } from '@/ui/components/rows/ActionRow';
 import { SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { ContactPermissionBanner } from './ContactPermissionBanner';
 import { ContactsList } from './ContactsList';

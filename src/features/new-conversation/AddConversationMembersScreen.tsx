@@ -1,10 +1,10 @@
 import { useRoute } from '@react-navigation/native';
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { isAxiosError } from 'axios';
-import { conversationKeys } from '@/api/conversation-queries';
-import { addParticipants } from '@/api/participants-api';
-import { useUser } from '@/chat/chat-store';
-import { alerts } from '@/platform/alerts';
+import { conversationKeys } from '@/api/queries/conversation-queries';
+import { addParticipants } from '@/api/requests/participants-api';
+import { useUser } from '@/chat/store/chat-store';
+import { alerts } from '@/platform/system/alerts';
 import { AddConversation } from './AddConversation';
 import { HeaderButton, PickerHeader } from './PickerHeader';
 import { PickerScreen } from './PickerScreen';

@@ -1,5 +1,5 @@
 import { type NavigationProp, useNavigation } from '@react-navigation/native';
-import { useUser } from '@/chat/chat-store';
+import { useUser } from '@/chat/store/chat-store';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
 import { AddConversation } from './AddConversation';

@@ -1,5 +1,5 @@
 import { useRoute } from '@react-navigation/native';
-import { useUser } from '@/chat/chat-store';
+import { useUser } from '@/chat/store/chat-store';
 import { ROUTES } from '@/navigation/routes';
 import { AddConversation } from './AddConversation';
 import { HeaderButton, NewGroupHeader } from './PickerHeader';

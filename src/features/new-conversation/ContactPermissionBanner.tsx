@@ -2,9 +2,9 @@ import { useQuery } from '@tanstack/react-query';
 import { StyleSheet, View } from 'react-native';
 import { useContactConfig } from '@/features/contacts/contact-config';
 import { contactKeys } from '@/features/contacts/own-contacts';
-import { openAppSettings } from '@/platform/links';
-import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
-import { RowEnd } from '@/ui/components/SettingsCard';
+import { openAppSettings } from '@/platform/system/links';
+import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
+import { RowEnd } from '@/ui/components/rows/SettingsCard';
 import { QueltText, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 
 /** Asks for the address book when the phone refuses it. */

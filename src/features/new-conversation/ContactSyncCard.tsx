@@ -1,7 +1,7 @@
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { useContactSyncManager } from '@/features/contacts/contact-sync';
-import { features } from '@/platform/features';
-import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
+import { features } from '@/platform/basics/features';
+import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 
 /** Offers to look for the people of the address book, and shows that it is being done. */

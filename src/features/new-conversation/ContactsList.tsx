@@ -1,12 +1,12 @@
 import { useEffect, useMemo } from 'react';
 import { ActivityIndicator, SectionList, StyleSheet } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { useUserDiscoverySearch } from '@/api/people-queries';
+import { useUserDiscoverySearch } from '@/api/queries/people-queries';
 import { usePowerSyncContext } from '@/data/use-database';
 import { useContactSearch } from '@/features/contacts/contact-search';
 import { useOwnContacts } from '@/features/contacts/own-contacts';
-import { Blank } from '@/ui/components/Blank';
-import { RowGuard } from '@/ui/components/RowGuard';
+import { RowGuard } from '@/ui/components/rows/RowGuard';
+import { Blank } from '@/ui/components/waiting/Blank';
 import { SPACING_24, useTheme } from '@/ui/design';
 import { ContactSyncCard } from './ContactSyncCard';
 import { PersonRow } from './PersonRow';

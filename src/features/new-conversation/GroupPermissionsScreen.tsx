@@ -1,9 +1,9 @@
 import { ScrollView, StyleSheet } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import type { NewConversationSettings } from '@/chat/chat-state';
-import { AutoDeleteSetting, TimerDisc } from '@/ui/components/AutoDeleteSetting';
-import { CircleCheckbox } from '@/ui/components/CircleCheckbox';
-import { RowEnd, SettingsCard, SettingsRow, SwitchRow } from '@/ui/components/SettingsCard';
+import type { NewConversationSettings } from '@/chat/store/chat-state';
+import { AutoDeleteSetting, TimerDisc } from '@/ui/components/rows/AutoDeleteSetting';
+import { CircleCheckbox } from '@/ui/components/rows/CircleCheckbox';
+import { RowEnd, SettingsCard, SettingsRow, SwitchRow } from '@/ui/components/rows/SettingsCard';
 import { type GlyphName, SPACING_16, SPACING_24 } from '@/ui/design';
 import { PickerHeader } from './PickerHeader';
 import { PickerScreen } from './PickerScreen';

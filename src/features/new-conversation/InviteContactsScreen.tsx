@@ -1,4 +1,4 @@
-import { useUser } from '@/chat/chat-store';
+import { useUser } from '@/chat/store/chat-store';
 import { AddConversation } from './AddConversation';
 import { PickerHeader } from './PickerHeader';
 import { PickerScreen } from './PickerScreen';

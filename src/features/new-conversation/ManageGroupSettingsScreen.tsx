@@ -1,7 +1,7 @@
-import { useCreateConversation } from '@/api/conversation-queries';
-import { useChatStore } from '@/chat/chat-store';
+import { useCreateConversation } from '@/api/queries/conversation-queries';
+import { useChatStore } from '@/chat/store/chat-store';
 import { openConversation } from '@/navigation/open-conversation';
-import { alerts } from '@/platform/alerts';
+import { alerts } from '@/platform/system/alerts';
 import { NewGroupCreationSettings } from './NewGroupCreationSettings';
 import { HeaderButton, NewGroupHeader } from './PickerHeader';
 import { PickerScreen } from './PickerScreen';

@@ -1,8 +1,8 @@
 import { memo } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
-import { CircleCheckbox } from '@/ui/components/CircleCheckbox';
-import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
-import { NameAvatar } from '@/ui/components/NameAvatar';
+import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
+import { CircleCheckbox } from '@/ui/components/rows/CircleCheckbox';
+import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 import type { SelectableUser } from './selectable-user';
 

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { StyleSheet } from 'react-native';
-import { Touchable } from '@/platform/touchable';
-import { HeaderComponent as Header } from '@/ui/components/HeaderComponent';
-import { useGoBack } from '@/ui/components/use-go-back';
+import { Touchable } from '@/platform/screen/touchable';
+import { HeaderComponent as Header } from '@/ui/components/headers/HeaderComponent';
+import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { QueltText, useTheme } from '@/ui/design';
 import { MOST_MEMBERS } from './picker-rules';
 

@@ -1,7 +1,7 @@
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
-import { Touchable } from '@/platform/touchable';
-import { marks } from '@/ui/components/drawings';
-import { NameAvatar } from '@/ui/components/NameAvatar';
+import { Touchable } from '@/platform/screen/touchable';
+import { marks } from '@/ui/components/icons/drawings';
+import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { QueltText, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
 import type { SelectableUser } from './selectable-user';

@@ -1,9 +1,9 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { createContext, type ReactNode, useContext, useDeferredValue, useEffect, useMemo, useState } from 'react';
-import { getChatUser, peopleKeys } from '@/api/people-queries';
-import type { ChatUser } from '@/chat/chat-state';
-import { useChatStoreApi, useConversations } from '@/chat/chat-store';
-import { log } from '@/platform/log';
+import { getChatUser, peopleKeys } from '@/api/queries/people-queries';
+import type { ChatUser } from '@/chat/store/chat-state';
+import { useChatStoreApi, useConversations } from '@/chat/store/chat-store';
+import { log } from '@/platform/basics/log';
 import { directPartners, membersOf, toggleParticipant } from './picker-rules';
 import type { SelectableUser } from './selectable-user';
 import { useSelection } from './use-selection';

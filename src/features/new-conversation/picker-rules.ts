@@ -1,6 +1,6 @@
-import { isListed } from '@/api/conversations-with-notifications';
+import { isListed } from '@/api/queries/conversations-with-notifications';
 import type { ChatConversation } from '@/chat/chat-message';
-import type { ChatStoreApi } from '@/chat/chat-store';
+import type { ChatStoreApi } from '@/chat/store/chat-store';
 import type { SelectableUser } from './selectable-user';
 
 export const MOST_MEMBERS = 100;

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { ChatConversation } from '@/chat/chat-message';
-import { createChatStore } from '@/chat/chat-store';
+import { createChatStore } from '@/chat/store/chat-store';
 import type { Contact } from '@/data/schema/people';
 import type { DeviceContact } from '@/features/contacts/contact-config';
 import { invitableContacts } from './invitable-contacts';

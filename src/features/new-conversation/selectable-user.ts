@@ -1,7 +1,7 @@
-import type { UserSearchHit } from '@/api/user-search';
+import type { UserSearchHit } from '@/api/requests/user-search';
 import { firstSign, shortName } from '@/chat/people-names';
 import type { Contact } from '@/data/schema/people';
-import { clock } from '@/platform/clock';
+import { clock } from '@/platform/basics/clock';
 
 /** Somebody who can be picked for a conversation. Missing texts are empty. */
 export type SelectableUser = {

@@ -1,5 +1,5 @@
-import type { NewConversationSettings } from '@/chat/chat-state';
-import { useChatStore } from '@/chat/chat-store';
+import type { NewConversationSettings } from '@/chat/store/chat-state';
+import { useChatStore } from '@/chat/store/chat-store';
 
 /** The settings of the group that is being made. They last until it is created. */
 export function useNewConversationSettings() {

@@ -1,6 +1,6 @@
 import { type NavigationProp, useNavigation } from '@react-navigation/native';
 import { useEffect } from 'react';
-import { useChatStore } from '@/chat/chat-store';
+import { useChatStore } from '@/chat/store/chat-store';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import type { SelectableUser } from './selectable-user';
 

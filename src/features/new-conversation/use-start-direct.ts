@@ -1,5 +1,5 @@
 import { useCreateDirect } from '@/navigation/use-create-direct';
-import { alerts } from '@/platform/alerts';
+import { alerts } from '@/platform/system/alerts';
 
 /** Opens the one direct conversation with a person. `startingWith` names them while the server is being asked. */
 export function useStartDirect() {

@@ -1,14 +1,14 @@
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { useGlobalState } from '@/api/global-state';
-import { buildAddLink } from '@/api/user-search';
-import { useUser } from '@/chat/chat-store';
-import { log } from '@/platform/log';
-import { shareText } from '@/platform/share-text';
-import { Touchable } from '@/platform/touchable';
-import { HeaderCenterTitle } from '@/ui/components/HeaderCenterTitle';
+import { buildAddLink } from '@/api/requests/user-search';
+import { useGlobalState } from '@/api/session/global-state';
+import { useUser } from '@/chat/store/chat-store';
+import { log } from '@/platform/basics/log';
+import { Touchable } from '@/platform/screen/touchable';
+import { shareText } from '@/platform/system/share-text';
+import { HeaderCenterTitle } from '@/ui/components/headers/HeaderCenterTitle';
+import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { useOverlay } from '@/ui/components/overlay/overlay';
-import { useGoBack } from '@/ui/components/use-go-back';
 import { Header, QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { QrCard } from './QrCard';
 

@@ -1,11 +1,11 @@
 import { useEffect } from 'react';
-import { findUserByAlias, isSameAlias } from '@/api/user-search';
-import { useUser } from '@/chat/chat-store';
+import { findUserByAlias, isSameAlias } from '@/api/requests/user-search';
+import { useUser } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
 import { useQrConnectStore } from '@/navigation/qr-connect-store';
 import { useCreateDirect } from '@/navigation/use-create-direct';
-import { alerts } from '@/platform/alerts';
-import { log } from '@/platform/log';
+import { log } from '@/platform/basics/log';
+import { alerts } from '@/platform/system/alerts';
 import { useOverlay } from '@/ui/components/overlay/overlay';
 
 /** Opens the conversation with whoever an add link names. The link waits until its reader is signed in. */

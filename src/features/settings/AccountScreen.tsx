@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
-import { useGlobalState } from '@/api/global-state';
-import { ProfileCard, ProfilePageFrame } from '@/ui/components/ProfilePageFrame';
+import { useGlobalState } from '@/api/session/global-state';
+import { ProfileCard, ProfilePageFrame } from '@/ui/components/headers/ProfilePageFrame';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { fullName } from './account-rows';

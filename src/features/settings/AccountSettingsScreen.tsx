@@ -1,4 +1,4 @@
-import { useGlobalState } from '@/api/global-state';
+import { useGlobalState } from '@/api/session/global-state';
 import { fullName } from './account-rows';
 import { SettingsFrame, SettingsSection } from './SettingsFrame';
 import { SettingsRows } from './SettingsRows';

@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import { CircleCard } from '@/ui/components/CircleCard';
+import { CircleCard } from '@/ui/components/rows/CircleCard';
 import { GLYPHS, ListCard, QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 import { deviceDisplayName } from './device-display-name';
 import { SettingsSection } from './SettingsFrame';

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
-import { useUser } from '@/chat/chat-store';
+import { useUser } from '@/chat/store/chat-store';
 import { useChannels } from '@/realtime/channels';
-import { Blank } from '@/ui/components/Blank';
+import { Blank } from '@/ui/components/waiting/Blank';
 import { QueltText, SPACING_16, useTheme } from '@/ui/design';
 import { DeviceList } from './DeviceList';
 import { deviceDisplayName } from './device-display-name';

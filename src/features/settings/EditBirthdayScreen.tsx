@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useGlobalState } from '@/api/global-state';
+import { useGlobalState } from '@/api/session/global-state';
 import { birthdayOf, formatDateFromUnix } from '@/chat/formats';
 import { CardView, DateSelector, QueltTextInput } from '@/ui/design';
 import { NotKeptNote, SettingsFrame } from './SettingsFrame';

@@ -1,12 +1,12 @@
 import { useNavigation } from '@react-navigation/native';
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { useGlobalState } from '@/api/global-state';
+import { useGlobalState } from '@/api/session/global-state';
 import { formatDateFromUnix } from '@/chat/formats';
 import { getInitials } from '@/chat/people-names';
 import { ROUTES } from '@/navigation/routes';
-import { Avatar } from '@/ui/components/Avatar';
-import { IconButton } from '@/ui/components/IconButton';
+import { IconButton } from '@/ui/components/icons/IconButton';
+import { Avatar } from '@/ui/components/pictures/Avatar';
 import { CardView, GLYPHS, ListCard, QueltText, QueltTextInput, useTheme } from '@/ui/design';
 import { NotKeptNote, SettingsFrame, SettingsSection } from './SettingsFrame';
 

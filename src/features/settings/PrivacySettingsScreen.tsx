@@ -1,6 +1,6 @@
 import { useNavigation } from '@react-navigation/native';
 import { useEffect, useState } from 'react';
-import { useUser } from '@/chat/chat-store';
+import { useUser } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
 import { ROUTES } from '@/navigation/routes';
 import { useTheme } from '@/ui/design';

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { useGlobalState } from '@/api/global-state';
-import { Touchable } from '@/platform/touchable';
+import { useGlobalState } from '@/api/session/global-state';
+import { Touchable } from '@/platform/screen/touchable';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
 import { NotKeptNote, SettingsFrame } from './SettingsFrame';
 

@@ -1,9 +1,9 @@
 import { useNavigation } from '@react-navigation/native';
 import { ScrollView, StyleSheet, View } from 'react-native';
-import { useGlobalState } from '@/api/global-state';
-import { useUser } from '@/chat/chat-store';
+import { useGlobalState } from '@/api/session/global-state';
+import { useUser } from '@/chat/store/chat-store';
 import { ROUTES } from '@/navigation/routes';
-import { Touchable } from '@/platform/touchable';
+import { Touchable } from '@/platform/screen/touchable';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
 import { UserInfoCard } from './UserInfoCard';
 

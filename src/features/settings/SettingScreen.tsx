@@ -1,7 +1,7 @@
 import { useNavigation } from '@react-navigation/native';
 import { View } from 'react-native';
 import { ROUTES } from '@/navigation/routes';
-import { alerts } from '@/platform/alerts';
+import { alerts } from '@/platform/system/alerts';
 import { Button, useTheme } from '@/ui/design';
 import { SettingsFrame, SettingsSection } from './SettingsFrame';
 import { SettingsRows } from './SettingsRows';

@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
-import { useGlobalState } from '@/api/global-state';
-import { CircleCard } from '@/ui/components/CircleCard';
-import { HeaderCenterTitle } from '@/ui/components/HeaderCenterTitle';
-import { useGoBack } from '@/ui/components/use-go-back';
+import { useGlobalState } from '@/api/session/global-state';
+import { HeaderCenterTitle } from '@/ui/components/headers/HeaderCenterTitle';
+import { useGoBack } from '@/ui/components/headers/use-go-back';
+import { CircleCard } from '@/ui/components/rows/CircleCard';
 import { Header, QueltText, SPACING_8, SPACING_16, SPACING_32, useTheme } from '@/ui/design';
 
 type FrameProps = {

@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { StyleSheet, TextInput, useWindowDimensions, View } from 'react-native';
-import { AppIconComponent } from '@/ui/components/AppIconComponent';
-import { ConversationBaseButton } from '@/ui/components/ConversationBaseButton';
-import { ProfileCard, ProfilePageFrame } from '@/ui/components/ProfilePageFrame';
-import { SelectableListItem } from '@/ui/components/SelectableListItem';
+import { ProfileCard, ProfilePageFrame } from '@/ui/components/headers/ProfilePageFrame';
+import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
+import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
+import { SelectableListItem } from '@/ui/components/rows/SelectableListItem';
 import { BottomModal } from '@/ui/components/sheets/BottomModal';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
 import { MivraText } from '@/ui/design/typography/MivraText';

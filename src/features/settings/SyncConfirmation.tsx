@@ -1,5 +1,5 @@
 import { Modal, Pressable, StyleSheet, View } from 'react-native';
-import { useDialog } from '@/ui/components/use-dialog';
+import { useDialog } from '@/ui/components/overlay/use-dialog';
 import { Button, QueltText, SPACING_8, SPACING_12, SPACING_24, useTheme } from '@/ui/design';
 
 type Props = { device: string; onCancel: () => void; onStart: () => void };

@@ -1,5 +1,5 @@
 import { ActivityIndicator, type ColorValue, StyleSheet, View } from 'react-native';
-import { useGoBack } from '@/ui/components/use-go-back';
+import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { Button, GLYPHS, type GlyphName, QueltText, SPACING_4, SPACING_8, SPACING_16, SPACING_32, useTheme } from '@/ui/design';
 
 type ProgressProps = { title: string; lines: string[]; percentage?: number; onCancel?: () => void };

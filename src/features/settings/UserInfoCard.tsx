@@ -1,8 +1,8 @@
 import { StyleSheet, View } from 'react-native';
-import { useGlobalState } from '@/api/global-state';
-import { useUser } from '@/chat/chat-store';
+import { useGlobalState } from '@/api/session/global-state';
 import { getInitials } from '@/chat/people-names';
-import { Avatar } from '@/ui/components/Avatar';
+import { useUser } from '@/chat/store/chat-store';
+import { Avatar } from '@/ui/components/pictures/Avatar';
 import { QueltText, useTheme } from '@/ui/design';
 
 /** Who is signed in: a cover band with the picture over its lower edge, the name and the handle. */

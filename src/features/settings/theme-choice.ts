@@ -1,5 +1,5 @@
-import { keyValue } from '@/platform/key-value';
-import { log } from '@/platform/log';
+import { log } from '@/platform/basics/log';
+import { keyValue } from '@/platform/storage/key-value';
 import { useTheme } from '@/ui/design';
 
 const KEY = 'selectedTheme';

@@ -1,9 +1,9 @@
 import { useEffect, useMemo, useState } from 'react';
-import { getDeviceId } from '@/api/device-id';
+import { getDeviceId } from '@/api/session/device-id';
 import type { Device } from '@/data/schema/people';
 import { useDatabase } from '@/data/use-database';
 import { useThrottledWatchedQuery } from '@/data/watched-query';
-import { log } from '@/platform/log';
+import { log } from '@/platform/basics/log';
 import { useChannels } from '@/realtime/channels';
 
 export type DeviceListItem = Device & { isOnline: boolean; isCurrentDevice: boolean };

@@ -1,14 +1,14 @@
 import { useRef, useState } from 'react';
-import { apiClient } from '@/api/api-client';
-import { getDeviceId } from '@/api/device-id';
-import { endSession } from '@/api/end-session';
-import { useGlobalState } from '@/api/global-state';
+import { apiClient } from '@/api/requests/api-client';
+import { getDeviceId } from '@/api/session/device-id';
+import { endSession } from '@/api/session/end-session';
+import { useGlobalState } from '@/api/session/global-state';
 import { useMessageService } from '@/messaging/use-message-service';
-import { alerts } from '@/platform/alerts';
-import { clock, wait } from '@/platform/clock';
-import { log } from '@/platform/log';
-import { network } from '@/platform/network';
-import { apiUrl } from '@/platform/settings';
+import { network } from '@/platform/app/network';
+import { clock, wait } from '@/platform/basics/clock';
+import { log } from '@/platform/basics/log';
+import { apiUrl } from '@/platform/basics/settings';
+import { alerts } from '@/platform/system/alerts';
 
 /** so long the last messages, and the word to the server, may take */
 const SENDING_MS = 20_000;

@@ -1,12 +1,12 @@
 import { useRoute } from '@react-navigation/native';
 import { useEffect, useMemo, useState } from 'react';
 import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
-import { useChatStoreApi } from '@/chat/chat-store';
 import { forwardContextOf } from '@/chat/forward-context';
+import { useChatStoreApi } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
 import { useMessageComposer } from '@/features/composer/use-message-composer';
-import { log } from '@/platform/log';
-import { HeaderComponent as Header } from '@/ui/components/HeaderComponent';
+import { log } from '@/platform/basics/log';
+import { HeaderComponent as Header } from '@/ui/components/headers/HeaderComponent';
 import { SendToMany } from './SendToMany';
 
 /** What the route "forward" takes: a message, or one of its attachments. */

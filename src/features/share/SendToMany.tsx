@@ -7,9 +7,9 @@ import MessageComposer from '@/features/composer/MessageComposer';
 import type { SendProgress } from '@/features/composer/send-to-each';
 import type { MessageComposerApi } from '@/features/composer/use-message-composer';
 import { openConversation } from '@/navigation/open-conversation';
-import { log } from '@/platform/log';
+import { log } from '@/platform/basics/log';
+import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { useOverlay } from '@/ui/components/overlay/overlay';
-import { useGoBack } from '@/ui/components/use-go-back';
 import { QueltText, SPACING_4, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { ConversationPicker } from './ConversationPicker';
 

@@ -1,4 +1,4 @@
-import { isListed } from '@/api/conversations-with-notifications';
+import { isListed } from '@/api/queries/conversations-with-notifications';
 import type { ChatConversation } from '@/chat/chat-message';
 import { onlyReads } from '@/chat/may-write';
 import { firstSign, getConversationName } from '@/chat/people-names';

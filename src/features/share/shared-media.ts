@@ -2,8 +2,8 @@ import type { ChatMedia } from '@/chat/chat-message';
 import { createInstantMediaPreview } from '@/messaging/media/media-picking';
 import { MediaProcessingService } from '@/messaging/media/media-processing';
 import type { ShareItem } from '@/navigation/share-items';
-import { fileNameOf } from '@/platform/file-name';
-import { log } from '@/platform/log';
+import { log } from '@/platform/basics/log';
+import { fileNameOf } from '@/platform/files/file-name';
 
 type SharedFile = Exclude<ShareItem, { data: string }>;
 

@@ -1,12 +1,12 @@
 import { useCallback } from 'react';
-import { AuthRequestError } from '@/api/auth-requests';
-import { useToken } from '@/api/auth-token';
-import { useGlobalState } from '@/api/global-state';
-import { prepareDeviceFor } from '@/api/personal-data';
-import { storeUserSession } from '@/api/session';
-import { useSetUser, useSetUserToken } from '@/chat/chat-store';
+import { AuthRequestError } from '@/api/session/auth-requests';
+import { useToken } from '@/api/session/auth-token';
+import { useGlobalState } from '@/api/session/global-state';
+import { prepareDeviceFor } from '@/api/session/personal-data';
+import { storeUserSession } from '@/api/session/session';
+import { useSetUser, useSetUserToken } from '@/chat/store/chat-store';
 import type { UserSession } from '@/chat/user-data';
-import { events } from '@/platform/events';
+import { events } from '@/platform/basics/events';
 
 /** Turns a sign-in response into a signed-in app. */
 export function useCompleteSignIn() {

@@ -1,4 +1,4 @@
-import { toBase64 } from '@/platform/base64';
+import { toBase64 } from '@/platform/crypto/base64';
 
 export type ExtractedLink = {
   /** with a scheme, also where nobody has written one */

@@ -1,8 +1,8 @@
 import { isRequest } from '@/chat/may-write';
 import type { MessageLink } from '@/data/schema/messages';
-import { events } from '@/platform/events';
-import { log } from '@/platform/log';
-import { showChange } from '@/realtime/message-windows';
+import { events } from '@/platform/basics/events';
+import { log } from '@/platform/basics/log';
+import { showChange } from '@/realtime/incoming/message-windows';
 import type { OwnDevice } from '@/realtime/own-device';
 import { LinkProcessingService } from './link-processing-service';
 

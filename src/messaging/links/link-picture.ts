@@ -1,8 +1,8 @@
-import { toBase64 } from '@/platform/base64';
-import type { Bytes } from '@/platform/crypto.types';
-import { fileSystem } from '@/platform/file-system';
-import { newId } from '@/platform/ids';
-import { pictures } from '@/platform/pictures';
+import { newId } from '@/platform/basics/ids';
+import { toBase64 } from '@/platform/crypto/base64';
+import type { Bytes } from '@/platform/crypto/crypto.types';
+import { fileSystem } from '@/platform/files/file-system';
+import { pictures } from '@/platform/media/pictures';
 import { readInTurn } from './open-graph';
 
 const MOST_PIXELS = 160;

@@ -1,7 +1,7 @@
-import type { MessageRepository } from '@/data/message-repository';
+import type { MessageRepository } from '@/data/messages/message-repository';
 import type { MessageLink } from '@/data/schema/messages';
-import { clock } from '@/platform/clock';
-import { log } from '@/platform/log';
+import { clock } from '@/platform/basics/clock';
+import { log } from '@/platform/basics/log';
 import { reverseGeocode } from '../places/reverse-geocode';
 import { extractLinksFromText, generateLinkId } from './find-links';
 import { copyLinkPicture } from './link-picture';

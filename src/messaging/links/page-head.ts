@@ -1,4 +1,4 @@
-import { parseUrl } from '@/platform/parse-url';
+import { parseUrl } from '@/platform/basics/parse-url';
 
 export type PageHead = { title: string; description?: string; image?: string; siteName?: string; favicon?: string; type?: string };
 

@@ -1,4 +1,4 @@
-import { streamingFetch } from '@/platform/streaming-fetch';
+import { streamingFetch } from '@/platform/files/streaming-fetch';
 import { leadsOutside } from './outside-address';
 import type { ReadSite } from './read-site.types';
 import { SiteRefused } from './site-refused';

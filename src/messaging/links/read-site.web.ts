@@ -1,7 +1,7 @@
 import axios from 'axios';
-import { apiClient } from '@/api/api-client';
-import { fromBase64 } from '@/platform/base64';
-import { settings } from '@/platform/settings';
+import { apiClient } from '@/api/requests/api-client';
+import { settings } from '@/platform/basics/settings';
+import { fromBase64 } from '@/platform/crypto/base64';
 import { leadsOutside } from './outside-address';
 import type { ReadSite } from './read-site.types';
 import { SiteRefused } from './site-refused';

@@ -1,7 +1,7 @@
 import type { ChatMedia } from '@/chat/chat-message';
 import { attachmentKeys } from '@/chat/encrypted-attachment';
-import { log } from '@/platform/log';
-import { settings } from '@/platform/settings';
+import { log } from '@/platform/basics/log';
+import { settings } from '@/platform/basics/settings';
 
 type Item = Pick<ChatMedia, 'name' | 'url' | 'metadata'>;
 

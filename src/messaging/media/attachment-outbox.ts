@@ -1,8 +1,8 @@
+import { type Addressees, findUploading } from '@/data/messages/unsent-messages';
 import type { Message, MessageMedia } from '@/data/schema/messages';
-import { type Addressees, findUploading } from '@/data/unsent-messages';
-import { exclusively } from '@/platform/exclusively';
-import { log } from '@/platform/log';
-import { showChange } from '@/realtime/message-windows';
+import { exclusively } from '@/platform/app/exclusively';
+import { log } from '@/platform/basics/log';
+import { showChange } from '@/realtime/incoming/message-windows';
 import type { OwnDevice } from '@/realtime/own-device';
 import { SendFailure } from '../outgoing/send-failure';
 import { uploadAttachment } from './attachment-upload';

@@ -1,11 +1,11 @@
-import { uploadMedia } from '@/api/media-upload';
-import { isUnanswered } from '@/api/unanswered';
+import { uploadMedia } from '@/api/requests/media-upload';
+import { isUnanswered } from '@/api/requests/unanswered';
 import { AttachmentEncryptionService, type EncryptedAttachmentResult } from '@/crypto/attachment-encryption';
 import type { MessageMedia } from '@/data/schema/messages';
-import { addressOfFile, pathOfFile } from '@/platform/file-address';
-import { fileSystem } from '@/platform/file-system';
-import { log } from '@/platform/log';
-import { NotNow } from '@/platform/not-now';
+import { log } from '@/platform/basics/log';
+import { NotNow } from '@/platform/basics/not-now';
+import { addressOfFile, pathOfFile } from '@/platform/files/file-address';
+import { fileSystem } from '@/platform/files/file-system';
 import { SendFailure } from '../outgoing/send-failure';
 import { fetchAttachment } from './fetch-attachment';
 import { MediaProcessingService } from './media-processing';

@@ -1,5 +1,5 @@
-import { keyValue } from '@/platform/key-value';
-import { log } from '@/platform/log';
+import { log } from '@/platform/basics/log';
+import { keyValue } from '@/platform/storage/key-value';
 
 /** Only "true" means on. */
 export const MEDIA_AUTO_DOWNLOAD_ENABLED_KEY = '@settings/media_auto_download_enabled';

@@ -1,9 +1,9 @@
 import type { ChatMedia } from '@/chat/chat-message';
 import { attachmentKeys } from '@/chat/encrypted-attachment';
 import { AttachmentEncryptionService } from '@/crypto/attachment-encryption';
-import { downloadFile } from '@/platform/download';
-import { fileSystem } from '@/platform/file-system';
-import { newId } from '@/platform/ids';
+import { newId } from '@/platform/basics/ids';
+import { downloadFile } from '@/platform/files/download';
+import { fileSystem } from '@/platform/files/file-system';
 import { serverAddress } from './attachment-address';
 
 /** Fetches an attachment's file from the server and opens it. The path that it gives is the caller's to move or remove. */

@@ -1,6 +1,6 @@
 import type { ChatMedia } from '@/chat/chat-message';
-import { clock } from '@/platform/clock';
-import { newId } from '@/platform/ids';
+import { clock } from '@/platform/basics/clock';
+import { newId } from '@/platform/basics/ids';
 
 /** What files of each type are called; types that aren't here take the second half of their own name when it is short. */
 const extensions: Record<string, string> = {

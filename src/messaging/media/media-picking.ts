@@ -1,15 +1,15 @@
 import type { ChatMedia } from '@/chat/chat-message';
 import { getFileExtension } from '@/chat/file-types';
-import { addressOfFile, pathOfFile } from '@/platform/file-address';
-import { fileSystem } from '@/platform/file-system';
-import { newId } from '@/platform/ids';
-import { log } from '@/platform/log';
-import { mediaStorage } from '@/platform/media-storage';
-import { NotNow } from '@/platform/not-now';
-import type { PickedAsset, PickedDocument } from '@/platform/pickers.types';
-import { pictures } from '@/platform/pictures';
-import type { PictureSize } from '@/platform/pictures.types';
-import { videos } from '@/platform/videos';
+import { newId } from '@/platform/basics/ids';
+import { log } from '@/platform/basics/log';
+import { NotNow } from '@/platform/basics/not-now';
+import { addressOfFile, pathOfFile } from '@/platform/files/file-address';
+import { fileSystem } from '@/platform/files/file-system';
+import { mediaStorage } from '@/platform/media/media-storage';
+import type { PickedAsset, PickedDocument } from '@/platform/media/pickers.types';
+import { pictures } from '@/platform/media/pictures';
+import type { PictureSize } from '@/platform/media/pictures.types';
+import { videos } from '@/platform/media/videos';
 import { MediaProcessingService, refuseTooLarge } from './media-processing';
 
 const PICTURES = ['jpg', 'jpeg', 'png', 'gif', 'webp'];

@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { clock } from '@/platform/clock';
-import { pathOfFile } from '@/platform/file-address';
-import { fileSystem } from '@/platform/file-system';
+import { clock } from '@/platform/basics/clock';
+import { pathOfFile } from '@/platform/files/file-address';
+import { fileSystem } from '@/platform/files/file-system';
 import { FilenameGenerationService } from './filename-generation';
 import { createInstantMediaPreviews, processDocuments } from './media-picking';
 import { MediaProcessingService } from './media-processing';

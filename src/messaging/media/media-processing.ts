@@ -1,13 +1,13 @@
-import { addressOfFile, pathOfFile } from '@/platform/file-address';
-import { fileSystem } from '@/platform/file-system';
-import { freeName } from '@/platform/free-name';
-import { newId } from '@/platform/ids';
-import { log } from '@/platform/log';
-import { mediaStorage } from '@/platform/media-storage';
-import { NotNow } from '@/platform/not-now';
-import { pictures } from '@/platform/pictures';
-import { videos } from '@/platform/videos';
-import { workQueue } from '@/platform/work-queue';
+import { newId } from '@/platform/basics/ids';
+import { log } from '@/platform/basics/log';
+import { NotNow } from '@/platform/basics/not-now';
+import { workQueue } from '@/platform/basics/work-queue';
+import { addressOfFile, pathOfFile } from '@/platform/files/file-address';
+import { fileSystem } from '@/platform/files/file-system';
+import { freeName } from '@/platform/files/free-name';
+import { mediaStorage } from '@/platform/media/media-storage';
+import { pictures } from '@/platform/media/pictures';
+import { videos } from '@/platform/media/videos';
 import { FilenameGenerationService } from './filename-generation';
 
 const LARGEST = 2_147_483_648;

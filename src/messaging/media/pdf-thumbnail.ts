@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
-import { addressOfFile, isLocalAddress, pathOfFile } from '@/platform/file-address';
-import { fileSystem } from '@/platform/file-system';
-import { log } from '@/platform/log';
-import { drawPdfPage } from '@/platform/pdf-page';
+import { log } from '@/platform/basics/log';
+import { addressOfFile, isLocalAddress, pathOfFile } from '@/platform/files/file-address';
+import { fileSystem } from '@/platform/files/file-system';
+import { drawPdfPage } from '@/platform/media/pdf-page';
 
 const SIZE = 1200;
 const drawn = new Map<string, Promise<string | undefined>>();

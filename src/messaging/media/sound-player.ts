@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
-import { events } from '@/platform/events';
-import { log } from '@/platform/log';
-import { openSound } from '@/platform/sound';
-import type { Sound, SoundState } from '@/platform/sound.types';
+import { events } from '@/platform/basics/events';
+import { log } from '@/platform/basics/log';
+import { openSound } from '@/platform/media/sound';
+import type { Sound, SoundState } from '@/platform/media/sound.types';
 
 const SPEEDS = [1, 1.5, 2];
 

@@ -1,9 +1,9 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { ChatMedia } from '@/chat/chat-message';
-import { clock } from '@/platform/clock';
-import { fileSystem } from '@/platform/file-system';
-import type { StartRecording } from '@/platform/sound.types';
-import { waveformOf } from '@/platform/waveform';
+import { clock } from '@/platform/basics/clock';
+import { fileSystem } from '@/platform/files/file-system';
+import type { StartRecording } from '@/platform/media/sound.types';
+import { waveformOf } from '@/platform/media/waveform';
 import { LONGEST_S, VoiceRecorder } from './voice-recorder';
 
 const microphone = vi.hoisted(() => ({ isOn: false, heard: (_seconds: number) => {}, lost() {}, opens: Promise.resolve() }));
@@ -26,7 +26,7 @@ const startRecording: StartRecording = async (path, { onProgress, onLost }) => {
     },
   };
 };
-vi.mock('@/platform/sound', () => ({ startRecording: (...input: Parameters<StartRecording>) => startRecording(...input) }));
+vi.mock('@/platform/media/sound', () => ({ startRecording: (...input: Parameters<StartRecording>) => startRecording(...input) }));
 
 let notes: ChatMedia[];
 let recorder: VoiceRecorder;

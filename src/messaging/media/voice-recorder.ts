@@ -1,13 +1,13 @@
 import type { ChatMedia } from '@/chat/chat-message';
-import { clock } from '@/platform/clock';
-import { events } from '@/platform/events';
-import { addressOfFile } from '@/platform/file-address';
-import { fileSystem } from '@/platform/file-system';
-import { newId } from '@/platform/ids';
-import { log } from '@/platform/log';
-import { mediaStorage } from '@/platform/media-storage';
-import { startRecording } from '@/platform/sound';
-import type { Recording } from '@/platform/sound.types';
+import { clock } from '@/platform/basics/clock';
+import { events } from '@/platform/basics/events';
+import { newId } from '@/platform/basics/ids';
+import { log } from '@/platform/basics/log';
+import { addressOfFile } from '@/platform/files/file-address';
+import { fileSystem } from '@/platform/files/file-system';
+import { mediaStorage } from '@/platform/media/media-storage';
+import { startRecording } from '@/platform/media/sound';
+import type { Recording } from '@/platform/media/sound.types';
 
 export const LONGEST_S = 1800;
 

@@ -1,6 +1,6 @@
-import { clock } from '@/platform/clock';
-import { fileSystem } from '@/platform/file-system';
-import { madeAt } from '@/platform/ids';
+import { clock } from '@/platform/basics/clock';
+import { madeAt } from '@/platform/basics/ids';
+import { fileSystem } from '@/platform/files/file-system';
 
 const DAY_MS = 24 * 3600 * 1000;
 

@@ -1,10 +1,10 @@
-import type { PushChannel } from '@/crypto/key-distribution';
-import { MessageChanges } from '@/data/message-changes';
+import type { PushChannel } from '@/crypto/groups/key-distribution';
+import { MessageChanges } from '@/data/messages/message-changes';
 import type { EditedFields, Message, MessageChange, WaitingChange } from '@/data/schema/messages';
-import { clock } from '@/platform/clock';
-import { events } from '@/platform/events';
-import { workQueue } from '@/platform/work-queue';
-import { hideMessages, showChange } from '@/realtime/message-windows';
+import { clock } from '@/platform/basics/clock';
+import { events } from '@/platform/basics/events';
+import { workQueue } from '@/platform/basics/work-queue';
+import { hideMessages, showChange } from '@/realtime/incoming/message-windows';
 import type { OwnDevice } from '@/realtime/own-device';
 import { getUpdateErrorMessage, isDoneBefore } from './change-notices';
 import type { Payloads } from './payloads';

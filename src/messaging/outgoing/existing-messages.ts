@@ -1,10 +1,10 @@
 import { ageOf, EDIT_TIME_LIMIT_MS, endEdit } from '@/chat/editing';
 import type { Queries } from '@/data/power-sync-manager';
 import type { Message, MessageChange, WaitingChange } from '@/data/schema/messages';
-import { clock } from '@/platform/clock';
-import { events } from '@/platform/events';
-import { log } from '@/platform/log';
-import { hideMessages, showChange } from '@/realtime/message-windows';
+import { clock } from '@/platform/basics/clock';
+import { events } from '@/platform/basics/events';
+import { log } from '@/platform/basics/log';
+import { hideMessages, showChange } from '@/realtime/incoming/message-windows';
 import type { OwnDevice } from '@/realtime/own-device';
 import { type Changes, editedFields } from './changes';
 import type { Outbox } from './outbox';

@@ -1,14 +1,14 @@
-import { getConversation } from '@/api/conversations-api';
-import { renewRefusedToken } from '@/api/token-refresh';
-import { isUnanswered } from '@/api/unanswered';
+import { getConversation } from '@/api/requests/conversations-api';
+import { isUnanswered } from '@/api/requests/unanswered';
+import { renewRefusedToken } from '@/api/session/token-refresh';
 import type { ChatMessage } from '@/chat/chat-message';
 import { E2EError, getE2EErrorCode } from '@/crypto/e2e-error';
-import type { PushChannel } from '@/crypto/key-distribution';
+import type { PushChannel } from '@/crypto/groups/key-distribution';
 import { messageToPlaintext } from '@/crypto/payload-codec';
-import { Withheld } from '@/crypto/withheld';
-import type { Addressees } from '@/data/unsent-messages';
-import { clock } from '@/platform/clock';
-import { log } from '@/platform/log';
+import { Withheld } from '@/crypto/sessions/withheld';
+import type { Addressees } from '@/data/messages/unsent-messages';
+import { clock } from '@/platform/basics/clock';
+import { log } from '@/platform/basics/log';
 import type { OwnDevice } from '@/realtime/own-device';
 import { SendFailure } from './send-failure';
 

@@ -1,12 +1,12 @@
 import type { ChatMedia, ChatMessage } from '@/chat/chat-message';
-import type { ComposerReplyContext } from '@/chat/chat-state';
 import type { ForwardContext } from '@/chat/forward-context';
 import { dateAfter } from '@/chat/message-order';
-import { messageRows } from '@/data/message-upserts';
+import type { ComposerReplyContext } from '@/chat/store/chat-state';
+import { messageRows } from '@/data/messages/message-upserts';
 import type { Message, MessageMedia, MessageType } from '@/data/schema/messages';
-import { isLocalAddress } from '@/platform/file-address';
-import { newId } from '@/platform/ids';
-import { orderedId } from '@/platform/ordered-id';
+import { newId } from '@/platform/basics/ids';
+import { isLocalAddress } from '@/platform/files/file-address';
+import { orderedId } from '@/platform/storage/ordered-id';
 
 export type MessageSendMetadata = {
   composerKey?: string;

@@ -1,5 +1,5 @@
-import { events } from '@/platform/events';
-import { log } from '@/platform/log';
+import { events } from '@/platform/basics/events';
+import { log } from '@/platform/basics/log';
 
 /** The message can't leave as it is: its writer has to decide. Whatever else goes wrong on the way is tried again. */
 export class SendFailure extends Error {

@@ -1,6 +1,6 @@
-import { openFastStore } from '@/platform/fast-store';
-import { log } from '@/platform/log';
-import { onClearPersonalData } from '@/platform/personal-data';
+import { log } from '@/platform/basics/log';
+import { onClearPersonalData } from '@/platform/basics/personal-data';
+import { openFastStore } from '@/platform/storage/fast-store';
 import type { OutgoingMessage } from './new-message';
 
 const STORE = 'unstored-messages';

@@ -1,10 +1,10 @@
-import { alerts } from '@/platform/alerts';
-import { clock } from '@/platform/clock';
-import { log } from '@/platform/log';
-import { openMaps } from '@/platform/maps-app';
-import { positioning } from '@/platform/position';
-import type { CurrentPosition, PositionError } from '@/platform/position.types';
-import { settings } from '@/platform/settings';
+import { clock } from '@/platform/basics/clock';
+import { log } from '@/platform/basics/log';
+import { settings } from '@/platform/basics/settings';
+import { alerts } from '@/platform/system/alerts';
+import { openMaps } from '@/platform/system/maps-app';
+import { positioning } from '@/platform/system/position';
+import type { CurrentPosition, PositionError } from '@/platform/system/position.types';
 import { formatAddress, reverseGeocode } from './reverse-geocode';
 
 /** The place that a message carries. */

@@ -1,6 +1,6 @@
-import { log } from '@/platform/log';
-import { settings } from '@/platform/settings';
-import { userAgent } from '@/platform/user-agent';
+import { userAgent } from '@/platform/app/user-agent';
+import { log } from '@/platform/basics/log';
+import { settings } from '@/platform/basics/settings';
 
 type Parts = Record<string, string | undefined>;
 export type ReverseGeocodeResult = {

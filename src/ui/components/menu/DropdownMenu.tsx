@@ -3,10 +3,10 @@ import { Fragment, useEffect, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { Touchable } from '@/platform/touchable';
+import { Touchable } from '@/platform/screen/touchable';
 import { useFontConfig, useTheme } from '@/ui/design';
-import { runAction } from '../run-action';
-import { useDialog } from '../use-dialog';
+import { runAction } from '../overlay/run-action';
+import { useDialog } from '../overlay/use-dialog';
 import { type Placement, placeMenu, type Rect } from './menu-place';
 import type { DropdownItem } from './use-dropdown-menu';
 

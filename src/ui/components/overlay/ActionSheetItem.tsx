@@ -2,10 +2,10 @@ import { Fragment, useEffect } from 'react';
 import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { Touchable } from '@/platform/touchable';
+import { Touchable } from '@/platform/screen/touchable';
 import { QueltText, useTheme } from '@/ui/design';
-import { useDialog } from '../use-dialog';
 import type { OverlayAction, OverlayRecord } from './overlay-options';
+import { useDialog } from './use-dialog';
 import { useExit } from './use-exit';
 
 type Props = { actionSheet: OverlayRecord; isTopmost: boolean; onHide: () => void };

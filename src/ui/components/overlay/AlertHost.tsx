@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { Modal } from 'react-native';
-import { alerts } from '@/platform/alerts';
-import type { AlertButton } from '@/platform/alerts.types';
-import { randomId } from '@/platform/ids';
+import { randomId } from '@/platform/basics/ids';
+import { alerts } from '@/platform/system/alerts';
+import type { AlertButton } from '@/platform/system/alerts.types';
 import { ModalItem } from './ModalItem';
 import type { OverlayAction } from './overlay-options';
 

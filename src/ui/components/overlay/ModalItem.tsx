@@ -1,10 +1,10 @@
 import { useEffect } from 'react';
 import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from 'react-native-reanimated';
-import { Touchable } from '@/platform/touchable';
+import { Touchable } from '@/platform/screen/touchable';
 import { QueltText, type ThemeColorTokens, useTheme } from '@/ui/design';
-import { useDialog } from '../use-dialog';
 import type { OverlayAction, OverlayOptions } from './overlay-options';
+import { useDialog } from './use-dialog';
 import { useExit } from './use-exit';
 
 type Props = {

@@ -2,13 +2,13 @@ import { useEffect, useRef } from 'react';
 import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { Gesture, GestureDetector } from 'react-native-gesture-handler';
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from 'react-native-reanimated';
-import { impactLight } from '@/platform/haptics';
-import { Touchable } from '@/platform/touchable';
+import { Touchable } from '@/platform/screen/touchable';
+import { impactLight } from '@/platform/system/haptics';
 import { useFontConfig } from '@/ui/design';
 import { drawable } from '@/ui/design/typography/drawable';
-import { releaseSpeed } from '../release-speed';
-import { useDragGuard } from '../use-drag-guard';
 import type { OverlayAction, OverlayRecord } from './overlay-options';
+import { releaseSpeed } from './release-speed';
+import { useDragGuard } from './use-drag-guard';
 import { useExit } from './use-exit';
 
 type Props = { toast: OverlayRecord; onHide: () => void };

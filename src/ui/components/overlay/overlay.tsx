@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useRef, useState } from 'react';
-import { clock } from '@/platform/clock';
-import { events } from '@/platform/events';
+import { clock } from '@/platform/basics/clock';
+import { events } from '@/platform/basics/events';
 import { AlertHost } from './AlertHost';
 import { OverlayRenderer } from './OverlayRenderer';
 import type { OverlayOptions, OverlayRecord } from './overlay-options';

@@ -1,7 +1,7 @@
 import { useCallback, useRef } from 'react';
 import { scheduleOnRN } from 'react-native-worklets';
-import { runAction } from '../run-action';
 import type { OverlayAction } from './overlay-options';
+import { runAction } from './run-action';
 
 /** An overlay leaves once, however often it is told to; only when its way out has been played to the end is it gone. */
 export function useExit(onHide: () => void) {

@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
-import { iconPaths, marks } from '@/ui/components/drawings';
-import { IconButton } from '@/ui/components/IconButton';
+import { iconPaths, marks } from '@/ui/components/icons/drawings';
+import { IconButton } from '@/ui/components/icons/IconButton';
 import { QueltText, SPACING_18, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
 

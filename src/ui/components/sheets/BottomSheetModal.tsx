@@ -10,7 +10,7 @@ import { type ReactNode, type Ref, useCallback, useEffect, useImperativeHandle, 
 import { type StyleProp, StyleSheet, useWindowDimensions, View, type ViewStyle } from 'react-native';
 import { Easing } from 'react-native-reanimated';
 import { useTheme } from '@/ui/design';
-import { useDialog } from '../use-dialog';
+import { useDialog } from '../overlay/use-dialog';
 import { BottomSheetHeader } from './BottomSheetHeader';
 
 type Props = {

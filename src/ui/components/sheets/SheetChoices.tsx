@@ -1,9 +1,9 @@
 import { BottomSheetFlatList } from '@gorhom/bottom-sheet';
 import { StyleSheet } from 'react-native';
 import { QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
-import { AppIconComponent } from '../AppIconComponent';
-import { ConversationBaseButton } from '../ConversationBaseButton';
-import { icons } from '../icons';
+import { AppIconComponent } from '../icons/AppIconComponent';
+import { icons } from '../icons/icons';
+import { ConversationBaseButton } from '../rows/ConversationBaseButton';
 
 type Choice<Value> = { id: string; label: string; value: Value };
 type Props<Option> = {

@@ -14,15 +14,15 @@ import { Gesture, GestureDetector, GestureHandlerRootView } from 'react-native-g
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { scheduleOnRN } from 'react-native-worklets';
-import { useGlobalState } from '@/api/global-state';
+import { useGlobalState } from '@/api/session/global-state';
 import { SPACING_4, SPACING_12, SPACING_18 } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
-import { iconPaths, marks } from '../drawings';
-import { IconButton } from '../IconButton';
-import { releaseSpeed } from '../release-speed';
-import { useDialog } from '../use-dialog';
-import { useDragGuard } from '../use-drag-guard';
+import { iconPaths, marks } from '../icons/drawings';
+import { IconButton } from '../icons/IconButton';
+import { releaseSpeed } from '../overlay/release-speed';
+import { useDialog } from '../overlay/use-dialog';
+import { useDragGuard } from '../overlay/use-drag-guard';
 import { CLOSED_HEIGHT, settle } from './sheet-drag';
 
 export type SlideUpProps = {

@@ -1,5 +1,5 @@
 import type { ColorValue, GestureResponderEvent, StyleProp, ViewStyle } from 'react-native';
-import { Touchable } from '@/platform/touchable';
+import { Touchable } from '@/platform/screen/touchable';
 import { useTheme } from '../theme/theme-context';
 import { QueltText } from '../typography/QueltText';
 

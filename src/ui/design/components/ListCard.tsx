@@ -1,5 +1,5 @@
 import { type ColorValue, Image, type ImageSourcePropType, type StyleProp, View, type ViewStyle } from 'react-native';
-import { Touchable } from '@/platform/touchable';
+import { Touchable } from '@/platform/screen/touchable';
 import { useTheme } from '../theme/theme-context';
 import { QueltText } from '../typography/QueltText';
 import { SPACING_12, SPACING_16 } from '../typography/spacing';

@@ -1,5 +1,5 @@
 import { type ColorValue, type ImageSourcePropType, type StyleProp, View, type ViewStyle } from 'react-native';
-import { Touchable } from '@/platform/touchable';
+import { Touchable } from '@/platform/screen/touchable';
 import { IconComponent } from '../icons/IconComponent';
 import { useTheme } from '../theme/theme-context';
 import { QueltText } from '../typography/QueltText';

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { type StyleProp, TextInput, type TextInputProps, type TextStyle, View, type ViewStyle } from 'react-native';
-import { Touchable } from '@/platform/touchable';
+import { Touchable } from '@/platform/screen/touchable';
 import { useTheme } from '../theme/theme-context';
 import { useFontConfig } from '../typography/font-config';
 import { QueltText } from '../typography/QueltText';

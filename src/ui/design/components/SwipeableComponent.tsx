@@ -2,10 +2,10 @@ import { type ReactNode, useCallback, useEffect, useLayoutEffect, useRef, useSta
 import { type ColorValue, View, type ViewProps } from 'react-native';
 import ReanimatedSwipeable, { type SwipeableMethods, SwipeDirection } from 'react-native-gesture-handler/ReanimatedSwipeable';
 import Animated, { Extrapolation, interpolate, type SharedValue, useAnimatedStyle } from 'react-native-reanimated';
-import { onBack } from '@/platform/back';
-import { useFocusScope } from '@/platform/focus-scope';
-import { useOpenPanels, usePressGuard } from '@/platform/press-guard';
-import { Touchable } from '@/platform/touchable';
+import { onBack } from '@/platform/screen/back';
+import { useFocusScope } from '@/platform/screen/focus-scope';
+import { useOpenPanels, usePressGuard } from '@/platform/screen/press-guard';
+import { Touchable } from '@/platform/screen/touchable';
 
 /** One cell of a panel. */
 export type SwipeAction = { comp?: ReactNode; color?: ColorValue; width?: number; onPress?: () => void };

@@ -1,5 +1,5 @@
 import type { ColorValue, StyleProp, ViewStyle } from 'react-native';
-import { Switch } from '@/platform/switch';
+import { Switch } from '@/platform/screen/switch';
 import { useTheme } from '../theme/theme-context';
 
 export type SwitchSize = 'small' | 'medium' | 'large';

@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { cdp } from 'vitest/browser';
 import { renderHook } from 'vitest-browser-react';
-import { keyValue } from '@/platform/key-value';
-import { log } from '@/platform/log';
+import { log } from '@/platform/basics/log';
+import { keyValue } from '@/platform/storage/key-value';
 import { AppThemeContext, useAppTheme } from './app-theme';
 import { ThemeContext, useTheme } from './theme-context';
 

@@ -1,8 +1,8 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react';
 import { useColorScheme } from 'react-native';
-import { keyValue } from '@/platform/key-value';
-import { log } from '@/platform/log';
-import { chosenAppearance, setStatusBarContent } from '@/platform/status-bar';
+import { log } from '@/platform/basics/log';
+import { keyValue } from '@/platform/storage/key-value';
+import { chosenAppearance, setStatusBarContent } from '@/platform/system/status-bar';
 import useThemeColors, { type ThemeColorTokens } from './colors';
 
 export type ThemeChoice = 'system' | 'light' | 'dark';

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { fewMarks } from '@/platform/few-marks';
+import { fewMarks } from '@/platform/basics/few-marks';
 
 /** Far more than a line shows. */
 const LONGEST_LINE = 600;

@@ -1,5 +1,5 @@
 import { loadAsync } from 'expo-font';
-import { log } from '@/platform/log';
+import { log } from '@/platform/basics/log';
 import { fontFiles } from './font-files';
 
 /** Begins before most of the app's code runs, so that the files come over the line meanwhile. Ends also when they don't come. */

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { type StyleProp, View, type ViewStyle } from 'react-native';
-import { Touchable } from '@/platform/touchable';
+import { Touchable } from '@/platform/screen/touchable';
 import { GLYPHS } from '../../icons/glyphs';
 import { useTheme } from '../../theme/theme-context';
 import { QueltText } from '../../typography/QueltText';

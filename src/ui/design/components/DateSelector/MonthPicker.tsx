@@ -1,6 +1,6 @@
 import { useRef } from 'react';
 import { ScrollView, View } from 'react-native';
-import { Touchable } from '@/platform/touchable';
+import { Touchable } from '@/platform/screen/touchable';
 import { useTheme } from '../../theme/theme-context';
 import { QueltText } from '../../typography/QueltText';
 import { addMonths, type Day, monthOf } from './calendar';

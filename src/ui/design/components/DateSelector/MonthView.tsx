@@ -1,5 +1,5 @@
 import { Text, View } from 'react-native';
-import { Touchable } from '@/platform/touchable';
+import { Touchable } from '@/platform/screen/touchable';
 import { useTheme } from '../../theme/theme-context';
 import { type Day, formatDay, type Month, weeksOf } from './calendar';
 

@@ -1,6 +1,6 @@
 import { type ReactNode, useMemo } from 'react';
 import { type ColorValue, type ImageSourcePropType, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import { Touchable } from '@/platform/touchable';
+import { Touchable } from '@/platform/screen/touchable';
 import { GLYPHS } from '../../icons/glyphs';
 import { useTheme } from '../../theme/theme-context';
 import { QueltText } from '../../typography/QueltText';

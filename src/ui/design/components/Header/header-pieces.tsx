@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { type ColorValue, Image, type ImageSourcePropType, type StyleProp, TextInput, View, type ViewStyle } from 'react-native';
-import { Touchable } from '@/platform/touchable';
+import { Touchable } from '@/platform/screen/touchable';
 import { IconComponent } from '../../icons/IconComponent';
 import { useTheme } from '../../theme/theme-context';
 import { QueltText } from '../../typography/QueltText';

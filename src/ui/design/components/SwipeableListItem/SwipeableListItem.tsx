@@ -1,6 +1,6 @@
 import { type ReactNode, useMemo } from 'react';
 import { type ColorValue, type StyleProp, View, type ViewStyle } from 'react-native';
-import { Touchable, type TouchableProps } from '@/platform/touchable';
+import { Touchable, type TouchableProps } from '@/platform/screen/touchable';
 import { useTheme } from '../../theme/theme-context';
 import SwipeableComponent from '../SwipeableComponent';
 import { SwipeableListItemContext } from './row-context';

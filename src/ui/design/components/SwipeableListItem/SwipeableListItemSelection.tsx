@@ -1,5 +1,5 @@
 import { Children, isValidElement, type ReactNode } from 'react';
-import { Touchable } from '@/platform/touchable';
+import { Touchable } from '@/platform/screen/touchable';
 import { IconComponent, icons } from '../../icons/IconComponent';
 import { useSwipeableListItemContext } from './row-context';
 

@@ -1,6 +1,6 @@
 import { Children, isValidElement, type ReactElement, type ReactNode } from 'react';
 import { type ColorValue, type StyleProp, View, type ViewStyle } from 'react-native';
-import { Touchable, type TouchableProps } from '@/platform/touchable';
+import { Touchable, type TouchableProps } from '@/platform/screen/touchable';
 import { GLYPHS, type GlyphName } from '../../icons/glyphs';
 import type { ThemeColorTokens } from '../../theme/colors';
 import { useTheme } from '../../theme/theme-context';

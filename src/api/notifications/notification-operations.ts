@@ -1,0 +1,169 @@
+import {
+  type QueryKey,
+  type UseInfiniteQueryOptions,
+  type UseMutationOptions,
+  type UseQueryOptions,
+  useInfiniteQuery,
+  useMutation,
+  useQuery,
+} from '@tanstack/react-query';
+import type { GraphQLClient } from '../requests/graphql-client';
+import type { InAppNotification } from './notifications-store';
+
+/** A notification as the service keeps it. */
+export type ChatNotification = InAppNotification & { _id: string; conversationID: string };
+export type UnreadNotifications = { conversationID: string; unreadCount: number; notifications: ChatNotification[] };
+type NotificationPage = {
+  edges: { cursor: string; node: ChatNotification }[];
+  pageInfo: { hasNextPage: boolean; totalPages: number };
+};
+
+const SHORT = `_id userID conversationID senderID senderName senderAvatar messageContent messageType messageTimestamp
+    notificationType notificationLevel isRead isViewed createdAt url`;
+const rest = `senderName senderAvatar conversationName conversationAvatar isGroupChat messageContent messageType messageTimestamp
+    notificationType notificationLevel isRead isViewed createdAt updatedAt url`;
+const WITHOUT_MESSAGE = `_id userID conversationID senderID ${rest}`;
+const FULL = `_id userID conversationID senderID messageID ${rest}`;
+
+export const GetChatNotificationDocument = `query GetChatNotification($id: ID!) {
+  GetChatNotification(id: $id) { ${WITHOUT_MESSAGE} }
+}`;
+export const GetChatNotificationsDocument = `query GetChatNotifications($input: FetchChatNotifications!) {
+  ChatNotifications(input: $input) { edges { cursor node { ${WITHOUT_MESSAGE} } } pageInfo { hasNextPage totalPages } }
+}`;
+export const GetChatNotificationsByConversationDocument = `query GetChatNotificationsByConversation(
+  $conversationID: String!, $limit: Int!, $before: Int
+) {
+  GetChatNotificationsByConversation(conversationID: $conversationID, limit: $limit, before: $before) { ${SHORT} }
+}`;
+export const GetSilentNotificationsByConversationDocument = `query GetSilentNotificationsByConversation(
+  $conversationID: String!, $after: Int, $before: Int
+) {
+  GetSilentNotificationsByConversation(conversationID: $conversationID, after: $after, before: $before) { ${SHORT} }
+}`;
+export const GetUnreadChatNotificationsDocument = `query GetUnreadChatNotifications($limit: Int!) {
+  GetUnreadChatNotifications(limit: $limit) { ${FULL} }
+}`;
+export const GetUnreadChatNotificationsByConversationsDocument = `query GetUnreadChatNotificationsByConversations(
+  $conversationIDs: [String!]!
+) {
+  GetUnreadChatNotificationsByConversations(conversationIDs: $conversationIDs) { conversationID unreadCount notifications { ${FULL} } }
+}`;
+export const GetUnreadChatNotificationsCountDocument = 'query GetUnreadChatNotificationsCount { GetUnreadChatNotificationsCount }';
+export const DeleteChatNotificationDocument = `mutation DeleteChatNotification($notification: ID!) {
+  deleteChatNotification(notification: $notification)
+}`;
+export const DeleteChatNotificationsByConversationDocument = `mutation DeleteChatNotificationsByConversation($conversation: String!) {
+  deleteChatNotificationsByConversation(conversation: $conversation)
+}`;
+export const MarkAllChatNotificationsAsReadDocument = 'mutation MarkAllChatNotificationsAsRead { markAllChatNotificationsAsRead }';
+export const MarkChatNotificationsAsReadDocument = `mutation MarkChatNotificationsAsRead($notifications: [ID]!) {
+  markChatNotificationsAsRead(notifications: $notifications)
+}`;
+export const MarkChatNotificationsAsUnreadDocument = `mutation MarkChatNotificationsAsUnread($notifications: [ID]!) {
+  markChatNotificationsAsUnread(notifications: $notifications)
+}`;
+export const MarkChatNotificationsAsViewedDocument = `mutation MarkChatNotificationsAsViewed($notifications: [ID]!) {
+  markChatNotificationsAsViewed(notifications: $notifications)
+}`;
+
+type Headers = Record<string, string>;
+
+const fetcherOf =
+  <Data, Variables extends object | undefined>(document: string) =>
+  (client: GraphQLClient, variables?: Variables, headers?: Headers) =>
+  () =>
+    client.request<Data>(document, variables, headers);
+
+/** The hook that reads once, and the one that reads page by page. What the caller's options say holds. */
+function queryHooks<Data, Variables extends object | undefined>(name: string, document: string) {
+  const keyOf =
+    (operation: string) =>
+    (variables?: Variables): QueryKey =>
+      variables === undefined ? [operation] : [operation, variables];
+  const fetcher = fetcherOf<Data, Variables>(document);
+  const getKey = keyOf(name);
+  const getPagesKey = keyOf(`${name}.infinite`);
+
+  const useOperation = (client: GraphQLClient, variables?: Variables, options?: Partial<UseQueryOptions<Data>>, headers?: Headers) =>
+    useQuery<Data>({ queryKey: getKey(variables), queryFn: fetcher(client, variables, headers), ...options });
+  const usePages = (
+    client: GraphQLClient,
+    variables: Variables | undefined,
+    options: Omit<UseInfiniteQueryOptions<Data>, 'queryKey'> & { queryKey?: QueryKey },
+    headers?: Headers,
+  ) =>
+    useInfiniteQuery<Data>({
+      queryFn: ({ pageParam }) => client.request<Data>(document, { ...variables, ...(pageParam as object | undefined) }, headers),
+      ...options,
+      queryKey: options.queryKey ?? getPagesKey(variables),
+    });
+  return [Object.assign(useOperation, { getKey, fetcher }), Object.assign(usePages, { getKey: getPagesKey })] as const;
+}
+
+function mutationHook<Data, Variables extends object | undefined>(name: string, document: string) {
+  const fetcher = fetcherOf<Data, Variables>(document);
+  const useOperation = (client: GraphQLClient, options?: UseMutationOptions<Data, Error, Variables>, headers?: Headers) =>
+    useMutation<Data, Error, Variables>({
+      mutationKey: [name],
+      mutationFn: (variables) => fetcher(client, variables, headers)(),
+      ...options,
+    });
+  return Object.assign(useOperation, { fetcher });
+}
+
+type Ids = { notifications: string[] };
+
+export const [useGetChatNotificationQuery, useInfiniteGetChatNotificationQuery] = queryHooks<
+  { GetChatNotification: ChatNotification | null },
+  { id: string }
+>('GetChatNotification', GetChatNotificationDocument);
+export const [useGetChatNotificationsQuery, useInfiniteGetChatNotificationsQuery] = queryHooks<
+  { ChatNotifications: NotificationPage },
+  { input: object }
+>('GetChatNotifications', GetChatNotificationsDocument);
+export const [useGetChatNotificationsByConversationQuery, useInfiniteGetChatNotificationsByConversationQuery] = queryHooks<
+  { GetChatNotificationsByConversation: ChatNotification[] },
+  { conversationID: string; limit: number; before?: number }
+>('GetChatNotificationsByConversation', GetChatNotificationsByConversationDocument);
+export const [useGetSilentNotificationsByConversationQuery, useInfiniteGetSilentNotificationsByConversationQuery] = queryHooks<
+  { GetSilentNotificationsByConversation: ChatNotification[] },
+  { conversationID: string; after?: number; before?: number }
+>('GetSilentNotificationsByConversation', GetSilentNotificationsByConversationDocument);
+export const [useGetUnreadChatNotificationsQuery, useInfiniteGetUnreadChatNotificationsQuery] = queryHooks<
+  { GetUnreadChatNotifications: (ChatNotification | null)[] },
+  { limit: number }
+>('GetUnreadChatNotifications', GetUnreadChatNotificationsDocument);
+export const [useGetUnreadChatNotificationsByConversationsQuery, useInfiniteGetUnreadChatNotificationsByConversationsQuery] = queryHooks<
+  { GetUnreadChatNotificationsByConversations: UnreadNotifications[] },
+  { conversationIDs: string[] }
+>('GetUnreadChatNotificationsByConversations', GetUnreadChatNotificationsByConversationsDocument);
+export const [useGetUnreadChatNotificationsCountQuery, useInfiniteGetUnreadChatNotificationsCountQuery] = queryHooks<
+  { GetUnreadChatNotificationsCount: number },
+  undefined
+>('GetUnreadChatNotificationsCount', GetUnreadChatNotificationsCountDocument);
+
+export const useDeleteChatNotificationMutation = mutationHook<unknown, { notification: string }>(
+  'DeleteChatNotification',
+  DeleteChatNotificationDocument,
+);
+export const useDeleteChatNotificationsByConversationMutation = mutationHook<unknown, { conversation: string }>(
+  'DeleteChatNotificationsByConversation',
+  DeleteChatNotificationsByConversationDocument,
+);
+export const useMarkAllChatNotificationsAsReadMutation = mutationHook<unknown, undefined>(
+  'MarkAllChatNotificationsAsRead',
+  MarkAllChatNotificationsAsReadDocument,
+);
+export const useMarkChatNotificationsAsReadMutation = mutationHook<unknown, Ids>(
+  'MarkChatNotificationsAsRead',
+  MarkChatNotificationsAsReadDocument,
+);
+export const useMarkChatNotificationsAsUnreadMutation = mutationHook<unknown, Ids>(
+  'MarkChatNotificationsAsUnread',
+  MarkChatNotificationsAsUnreadDocument,
+);
+export const useMarkChatNotificationsAsViewedMutation = mutationHook<unknown, Ids>(
+  'MarkChatNotificationsAsViewed',
+  MarkChatNotificationsAsViewedDocument,
+);

@@ -1,0 +1,142 @@
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { findUnread, setReadUntil, unreadCounts } from '@/data/conversations/unread';
+import { features } from '@/platform/basics/features';
+import { settings } from '@/platform/basics/settings';
+import { alerts } from '@/platform/system/alerts';
+import { type RunningServer, startServer } from '../../../server/start';
+import { request } from '../../../server/test-person';
+import { type ChattingDevice, chattingDevice } from '../../../test/chatting-device';
+import { apiClient } from '../requests/api-client';
+import { graphqlNotificationClient } from '../requests/graphql-client';
+import { readSession } from '../session/session';
+import * as operations from './notification-operations';
+import { keepNotices, useNotificationsStore } from './notifications-store';
+import { markNotificationsAsRead } from './use-notifications';
+
+let server: RunningServer;
+let mara: ChattingDevice;
+let jonas: ChattingDevice;
+let chat: string;
+
+beforeAll(async () => {
+  server = await startServer({ syncHeartbeatMs: 100 });
+  Object.assign(settings, { serverUrl: server.url, graphqlUrl: `${server.url}/graphql` });
+  Object.assign(features, { notificationService: true });
+  mara = await chattingDevice(server, 'mara@mivra.example', 'mara-phone');
+  jonas = await chattingDevice(server, 'jonas@mivra.example', 'jonas-phone');
+  const { userToken } = mara.store.getState();
+  chat = (await request(server, 'POST', '/api/conversations', { type: 'direct', participants: [jonas.userId] }, userToken)).body.id;
+  for (const device of [mara, jonas]) {
+    device.goOnline();
+    await vi.waitFor(() => expect(device.connection.getState().isConnected).toBe(true), 5000);
+  }
+});
+afterAll(async () => {
+  for (const device of [mara, jonas]) await device.close();
+  await server.close();
+});
+beforeEach(() => {
+  for (const level of ['warn', 'error', 'info', 'log'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+
+/** What an operation answers to Jonas. */
+const ask = (hook: { fetcher: unknown }, variables?: object) =>
+  jonas.on(() =>
+    (hook.fetcher as typeof operations.useGetUnreadChatNotificationsQuery.fetcher)(graphqlNotificationClient, variables as never)(),
+  );
+
+async function told() {
+  const answer = await ask(operations.useGetUnreadChatNotificationsByConversationsQuery, { conversationIDs: [chat] });
+  const list = (answer as never as { GetUnreadChatNotificationsByConversations: operations.UnreadNotifications[] })
+    .GetUnreadChatNotificationsByConversations;
+  return list[0]?.unreadCount ?? 0;
+}
+const stored = async () => (await unreadCounts(jonas.powerSync, jonas.userId).execute()).find(({ id }) => id === chat)?.count ?? 0;
+const bothSay = (count: number) => vi.waitFor(async () => expect([await told(), await stored()]).toEqual([count, count]), 10_000);
+
+it('the service and the device count the same, whoever reads and wherever', async () => {
+  const close = mara.openConversation(chat);
+  await vi.waitFor(() => expect(mara.topic(chat)?.isJoined()).toBe(true));
+  for (const text of ['one', 'two', 'three']) expect((await mara.write(chat, jonas.userId, text)).reply?.status).toBe('ok');
+  await bothSay(3);
+  const unread = await findUnread(jonas.powerSync, jonas.userId, chat);
+  await setReadUntil(jonas.powerSync, jonas.userId, chat, unread?.last.createdAt ?? '');
+  await bothSay(0);
+  await mara.write(chat, jonas.userId, 'four');
+  await bothSay(1);
+  close();
+});
+
+it('the service answers each operation, to each person about their own alone', async () => {
+  const one = { id: `${(await jonas.device.messages.getMessagesByConversation(chat, 1))[0]?.id}:notification` };
+  const notifications = [one.id, 'unknown'];
+  const steps: [{ fetcher: unknown }, object | undefined, unknown][] = [
+    [operations.useGetChatNotificationQuery, one, { GetChatNotification: { _id: one.id, senderID: mara.userId, isRead: false } }],
+    [
+      operations.useGetChatNotificationsQuery,
+      { input: { limit: 3 } },
+      { ChatNotifications: { pageInfo: { hasNextPage: true, totalPages: 2 } } },
+    ],
+    [
+      operations.useGetChatNotificationsByConversationQuery,
+      { conversationID: chat, limit: 1 },
+      { GetChatNotificationsByConversation: [{ _id: one.id }] },
+    ],
+    [operations.useGetSilentNotificationsByConversationQuery, { conversationID: chat }, { GetSilentNotificationsByConversation: [] }],
+    [operations.useGetUnreadChatNotificationsQuery, { limit: 9 }, { GetUnreadChatNotifications: [{ _id: one.id, conversationID: chat }] }],
+    [operations.useMarkChatNotificationsAsViewedMutation, { notifications }, { markChatNotificationsAsViewed: 1 }],
+    [operations.useMarkChatNotificationsAsReadMutation, { notifications }, { markChatNotificationsAsRead: 1 }],
+    [operations.useGetUnreadChatNotificationsCountQuery, undefined, { GetUnreadChatNotificationsCount: 0 }],
+    [operations.useMarkChatNotificationsAsUnreadMutation, { notifications }, { markChatNotificationsAsUnread: 1 }],
+    [operations.useMarkAllChatNotificationsAsReadMutation, undefined, { markAllChatNotificationsAsRead: 1 }],
+    [operations.useDeleteChatNotificationMutation, { notification: one.id }, { deleteChatNotification: 1 }],
+    [operations.useGetChatNotificationQuery, one, { GetChatNotification: null }],
+    [operations.useDeleteChatNotificationsByConversationMutation, { conversation: chat }, { deleteChatNotificationsByConversation: 3 }],
+  ];
+  for (const [hook, variables, answer] of steps) expect(await ask(hook, variables)).toMatchObject(answer as object);
+  const others = operations.useGetChatNotificationsQuery.fetcher(graphqlNotificationClient, { input: {} });
+  expect((await mara.on(others)).ChatNotifications.edges).toEqual([]);
+});
+
+it('what was marked as read counts again when the service refuses it', async () => {
+  const record = { _id: 'n', conversationID: chat, senderID: mara.userId, userID: jonas.userId, isRead: false };
+  const { setNotifications, getUnreadCount } = useNotificationsStore.getState();
+  setNotifications([record]);
+  server.controls.refuseChanges(500, { path: '/graphql' });
+  const marking = jonas.on(() => markNotificationsAsRead(chat));
+  expect(getUnreadCount(chat, jonas.userId)).toBe(0);
+  await marking;
+  expect(getUnreadCount(chat, jonas.userId)).toBe(1);
+});
+
+it('a line between messages stands once, with all that is known of it, and only where it belongs', () => {
+  const { setNotifications, getNotificationsByConversation } = useNotificationsStore.getState();
+  setNotifications([]);
+  keepNotices('c', [{ _id: '1', conversationID: 'c', byName: 'Mara' }]);
+  keepNotices('c', [
+    { _id: '1', conversationID: 'c', senderName: 'Bo' },
+    { _id: '2', conversationID: 'elsewhere' },
+  ]);
+  expect(getNotificationsByConversation('c')).toEqual([{ _id: '1', conversationID: 'c', byName: 'Mara', senderName: 'Bo' }]);
+  expect(getNotificationsByConversation('elsewhere')).toEqual([]);
+});
+
+it.each([
+  ['a passing refusal', 403, [], '', true],
+  ['a fault of its own', 200, ['E0007'], 'ERRCODE: E0007 no', true],
+  ['an old token', 200, ['E0002'], '', true],
+  ['the end of the session', 200, ['E0007', 'E0001'], 'ERRCODE: E0007 no, ERRCODE: E0001 no', false],
+])(
+  'when the service answers with %s, the person hears of it, and stays signed in unless it is over',
+  async (_, status, codes, texts, stays) => {
+    const show = vi.spyOn(alerts, 'show').mockImplementation(() => {});
+    const errors = codes.map((code) => ({ message: 'no', extensions: { code } }));
+    const post = vi.spyOn(apiClient, 'post').mockResolvedValue({ status, data: { errors }, config: { headers: {} } });
+    await expect(mara.on(() => graphqlNotificationClient.request('{ health }'))).rejects.toThrow();
+    expect(show.mock.calls.map(([, message]) => message).join(', ')).toBe(texts);
+    if (stays) expect(await mara.on(readSession)).toBeTruthy();
+    else await vi.waitFor(async () => expect(await mara.on(readSession)).toBeFalsy(), 4000);
+    post.mockRestore();
+    show.mockRestore();
+  },
+);

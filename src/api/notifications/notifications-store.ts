@@ -1,0 +1,106 @@
+import type { Channel } from 'phoenix';
+import { create } from 'zustand';
+import { onClearPersonalData } from '@/platform/basics/personal-data';
+
+export type NotificationLevel = 'IN_APP' | 'PUSH' | 'SILENT';
+
+/** A notice of something that happened in a conversation. Records from the notification service carry its own names of the ids too. */
+export type InAppNotification = {
+  _id?: string;
+  conversationId?: string;
+  messageId?: string;
+  senderId?: string;
+  userId?: string;
+  conversationID?: string;
+  messageID?: string;
+  senderID?: string;
+  userID?: string;
+  notificationLevel?: NotificationLevel;
+  notificationType?: string;
+  isRead?: boolean;
+  isViewed?: boolean;
+  messageTimestamp?: number;
+  createdAt?: number;
+  [further: string]: unknown;
+};
+
+/** The app and the notification service write the names of ids apart; both are read here. */
+export const idOf = (record: InAppNotification, of: 'conversation' | 'message' | 'sender' | 'user'): string | undefined =>
+  record[`${of}Id`] ?? record[`${of}ID`];
+
+export const notificationTime = ({ messageTimestamp, createdAt }: InAppNotification) => messageTimestamp || createdAt || 0;
+
+const isNamed = (id: string) => (record: InAppNotification) => record._id === id || idOf(record, 'message') === id;
+/** Unread, and from somebody else. */
+const isNews = (record: InAppNotification, userId?: string) => !record.isRead && idOf(record, 'sender') !== userId;
+const isAudible = (record: InAppNotification) => record.notificationLevel !== 'SILENT';
+/** What a conversation's badge counts. */
+export const isUnreadFor = (record: InAppNotification, userId?: string) =>
+  isNews(record, userId) && isAudible(record) && (!userId || idOf(record, 'user') === userId);
+
+type NotificationsStore = {
+  /** the newest arrival first */
+  notifications: InAppNotification[];
+  inboxChannel: Channel | null;
+  getNotifications(): InAppNotification[];
+  setNotifications(notifications: InAppNotification[]): void;
+  addNotification(notification: InAppNotification): void;
+  /** The id is the notification's own or its message's. */
+  updateNotification(id: string, changes: Partial<InAppNotification>): void;
+  removeNotification(id: string): void;
+  clearNotifications(): void;
+  setInboxChannel(channel: Channel | null): void;
+  getInboxChannel(): Channel | null;
+  getUnreadCount(conversationId: string, userId?: string): number;
+  getTotalUnreadCount(userId?: string): number;
+  getNotificationsByConversation(conversationId: string): InAppNotification[];
+  getNotificationsByLevel(levels: NotificationLevel[]): InAppNotification[];
+  getUnreadCountByLevel(conversationId: string, level: NotificationLevel, userId?: string): number;
+  getTotalUnreadCountByLevel(level: NotificationLevel, userId?: string): number;
+};
+
+export const useNotificationsStore = create<NotificationsStore>()((set, get) => {
+  const change = (next: (list: InAppNotification[]) => InAppNotification[]) =>
+    set(({ notifications }) => ({ notifications: next(notifications) }));
+  const select = (matches: (record: InAppNotification) => boolean) => get().notifications.filter(matches);
+
+  return {
+    notifications: [],
+    inboxChannel: null,
+    getNotifications: () => get().notifications,
+    setNotifications: (notifications) => set({ notifications }),
+    addNotification: (notification) => change((list) => [notification, ...list]),
+    updateNotification: (id, changes) => change((list) => list.map((record) => (isNamed(id)(record) ? { ...record, ...changes } : record))),
+    removeNotification: (id) => change((list) => list.filter((record) => !isNamed(id)(record))),
+    clearNotifications: () => change(() => []),
+    setInboxChannel: (inboxChannel) => set({ inboxChannel }),
+    getInboxChannel: () => get().inboxChannel,
+    getUnreadCount: (conversationId, userId) =>
+      select((record) => idOf(record, 'conversation') === conversationId && isUnreadFor(record, userId)).length,
+    getTotalUnreadCount: (userId) => select((record) => isNews(record, userId) && isAudible(record)).length,
+    getNotificationsByConversation: (conversationId) => select((record) => idOf(record, 'conversation') === conversationId),
+    getNotificationsByLevel: (levels) =>
+      select(({ notificationLevel }) => Boolean(notificationLevel && levels.includes(notificationLevel))),
+    getUnreadCountByLevel: (conversationId, level, userId) =>
+      select((record) => idOf(record, 'conversation') === conversationId && record.notificationLevel === level && isNews(record, userId))
+        .length,
+    getTotalUnreadCountByLevel: (level, userId) => select((record) => record.notificationLevel === level && isNews(record, userId)).length,
+  };
+});
+
+/** Adds the lines between a conversation's messages. They come by several ways, each of which may know more of one than the others. */
+export function keepNotices(conversationId: string, told: InAppNotification[]) {
+  const { notifications, setNotifications } = useNotificationsStore.getState();
+  // A conversation may only speak for itself.
+  const own = new Map(
+    told.filter((notice) => notice._id && idOf(notice, 'conversation') === conversationId).map((notice) => [notice._id, notice]),
+  );
+  if (!own.size) return;
+  const known = new Set(notifications.map(({ _id }) => _id));
+  setNotifications([
+    ...notifications.map((notice) => (own.has(notice._id) ? { ...notice, ...own.get(notice._id) } : notice)),
+    ...[...own.values()].filter(({ _id }) => !known.has(_id)),
+  ]);
+}
+
+onClearPersonalData('notifications', () => useNotificationsStore.setState({ notifications: [], inboxChannel: null }));

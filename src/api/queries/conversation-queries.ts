@@ -1,0 +1,241 @@
+import {
+  type InfiniteData,
+  queryOptions,
+  type UseInfiniteQueryOptions,
+  type UseMutationOptions,
+  useInfiniteQuery,
+  useMutation,
+  useQuery,
+  useQueryClient,
+} from '@tanstack/react-query';
+import { eq } from 'drizzle-orm';
+import { useMemo, useRef } from 'react';
+import type { ChatConversation } from '@/chat/chat-message';
+import type { ConversationWithRelations } from '@/data/conversations/conversation-repository';
+import type { Place } from '@/data/page-place';
+import type { Database } from '@/data/power-sync-manager';
+import { type Conversation, type ConversationParticipant, conversations } from '@/data/schema/conversations';
+import type { Message, MessageMedia } from '@/data/schema/messages';
+import { useDatabase } from '@/data/use-database';
+import { useThrottledWatchedQuery } from '@/data/watched-query';
+import { log } from '@/platform/basics/log';
+import { type CreateConversationRequest, createConversation, getConversation } from '../requests/conversations-api';
+import { isUnanswered } from '../requests/unanswered';
+import { setConversationSnapshot } from './snapshot-cache';
+
+/** The keys of everything cached about conversations. An invalidation of `lists` reaches every list. */
+export const conversationKeys = {
+  lists: ['conversations'] as const,
+  list: (limit = 20) => ['conversations', { limit }] as const,
+  every: ['all-conversations'] as const,
+  /** every conversation with its people and newest message, for the lists that show them all */
+  withParticipants: ['local-conversations-with-participants'] as const,
+  one: (id: string) => ['conversation', id] as const,
+  /** the server's copy, which never takes the place of the local one */
+  serverCopy: (id: string) => ['conversation-server-copy', id] as const,
+  shared: (userId: string, otherUserId: string | undefined, limit: number) =>
+    ['shared-conversations', userId, otherUserId, { limit }] as const,
+  media: (id: string, limit: number, typePrefixes: string[]) => ['conversation-media', id, { limit }, typePrefixes] as const,
+  links: (id: string) => ['conversation-links', id] as const,
+};
+
+/** What is on the device is read whether there is a network or not. */
+const local = { networkMode: 'always' } as const;
+
+/** Lists are read page by page until one comes back short. */
+const pagedByOffset = (limit: number) => ({
+  initialPageParam: 0,
+  getNextPageParam: (last: unknown[], pages: unknown[][]) => (last.length >= limit ? pages.length : undefined),
+});
+
+/** The conversation as the server has it, for one that the device doesn't have yet. To be fetched ahead with `prefetchQuery`. */
+export const serverConversation = (id: string) =>
+  queryOptions({ queryKey: conversationKeys.serverCopy(id), queryFn: () => getConversation(id), staleTime: 300_000, retry: 1 });
+
+const readConversation = (db: Database, id: string) => {
+  const query = db.query.conversations.findFirst({
+    where: eq(conversations.id, id),
+    with: { participants: { with: { contact: true, conversationRole: true } }, lastMessage: true },
+  });
+  return {
+    // Names the tables whose changes count; it is never run. Putting the real one together takes longer than reading the rows.
+    toSQL: () => ({ sql: 'SELECT * FROM conversations, conversation_participants, contacts, conversation_roles, messages', params: [] }),
+    execute: async (): Promise<ChatConversation | null> => (await query) ?? null,
+  };
+};
+
+/** One conversation with its people and their roles, current with the local database; null when there is none. */
+export function useConversationQuery(id: string | undefined, enabled = true) {
+  const { db } = useDatabase();
+  const isWanted = Boolean(enabled && id);
+  const query = useMemo(() => (db && id && isWanted ? readConversation(db, id) : null), [db, id, isWanted]);
+  const stored = useThrottledWatchedQuery(conversationKeys.one(id ?? ''), query);
+  // Only one that hasn't come yet is asked for: the row goes when the person is out, and then the server's copy is out of date.
+  const seenId = useRef<string>(undefined);
+  if (stored.data) seenId.current = id;
+  const isMissing = isWanted && stored.data === null && seenId.current !== id;
+  const fetched = useQuery({ ...serverConversation(id ?? ''), enabled: isMissing });
+  return {
+    data: stored.data ?? (isMissing ? fetched.data : undefined) ?? stored.data,
+    isPending: stored.isPending || (isMissing && fetched.isLoading),
+    isLoading: stored.isLoading || (isMissing && fetched.isLoading),
+    error: stored.error ?? (isMissing && !fetched.data ? reasonOf(fetched.error) : null),
+    refetch: stored.refetch,
+  };
+}
+
+/** The server's own "no" in place of the request's failure: there is no such conversation, or not for this person. */
+const reasonOf = (failure: Error | null) => (failure?.cause instanceof Error && !isUnanswered(failure) ? failure.cause : failure);
+
+export function useConversationsQuery({ limit = 20, enabled = true }: { limit?: number; enabled?: boolean } = {}) {
+  const { conversationsRepo } = useDatabase();
+  return useInfiniteQuery({
+    ...local,
+    ...pagedByOffset(limit),
+    queryKey: conversationKeys.list(limit),
+    queryFn: async ({ pageParam }) => (await conversationsRepo?.getConversationsPaginated(limit, pageParam * limit)) ?? [],
+    enabled: enabled && Boolean(conversationsRepo),
+  });
+}
+
+const EVERY = 10_000;
+
+/** Every conversation on the device with its people and their roles, current with the local database. */
+export function useAllConversationsQuery() {
+  const { conversationsRepo } = useDatabase();
+  const query = useMemo(
+    () =>
+      conversationsRepo && {
+        toSQL: () => ({ sql: 'SELECT * FROM conversations, conversation_participants, contacts, conversation_roles', params: [] }),
+        execute: (): Promise<ChatConversation[]> => conversationsRepo.getConversationsPaginated(EVERY),
+      },
+    [conversationsRepo],
+  );
+  return useThrottledWatchedQuery(conversationKeys.every, query);
+}
+
+type SharedPages = InfiniteData<ConversationWithRelations[], number>;
+type SharedOptions = Partial<
+  UseInfiniteQueryOptions<ConversationWithRelations[], Error, SharedPages, ReturnType<typeof conversationKeys.shared>, number>
+>;
+
+/** The groups that two people have in common. */
+export function useSharedConversationsQuery(
+  { user_id, other_user_id, limit = 20, enabled }: { user_id: string; other_user_id?: string; limit?: number; enabled: boolean },
+  options: SharedOptions = {},
+) {
+  const { conversationsRepo } = useDatabase();
+  return useInfiniteQuery({
+    ...local,
+    ...pagedByOffset(limit),
+    queryKey: conversationKeys.shared(user_id, other_user_id, limit),
+    queryFn: async ({ pageParam }) =>
+      (await conversationsRepo?.getSharedConversationsPaginated(user_id, other_user_id ?? null, limit, pageParam * limit)) ?? [],
+    enabled: enabled && Boolean(user_id && conversationsRepo),
+    ...options,
+  });
+}
+
+type MediaPage = (MessageMedia & { message: Message | null })[];
+type MediaPages = InfiniteData<MediaPage, Place | number | undefined>;
+type MediaOptions<Selected> = {
+  conversationId: string;
+  limit?: number;
+  /** milliseconds; only older media are listed */
+  cursor?: number;
+  /** such as "image" */
+  mediaTypes?: string[];
+  enabled?: boolean;
+  select?: (pages: MediaPages) => Selected;
+};
+
+export function useConversationMediaQuery<Selected = MediaPages>(options: MediaOptions<Selected>) {
+  const { conversationId, limit = 20, cursor, mediaTypes = [], enabled = true, select } = options;
+  const { messagesRepo } = useDatabase();
+  return useInfiniteQuery({
+    ...local,
+    queryKey: conversationKeys.media(conversationId, limit, mediaTypes),
+    queryFn: async ({ pageParam }): Promise<MediaPage> =>
+      (await messagesRepo?.getMediaByConversation(conversationId, limit, pageParam, mediaTypes)) ?? [],
+    initialPageParam: cursor as Place | number | undefined,
+    getNextPageParam: (last) => {
+      const end = last.at(-1);
+      return end && last.length === limit ? { createdAt: end.createdAt, id: end.id } : undefined;
+    },
+    enabled: enabled && Boolean(conversationId && messagesRepo),
+    select,
+  });
+}
+
+/** The links whose preview is known, the newest 50. */
+export function useConversationLinksQuery(conversationId: string, enabled = true) {
+  const { messagesRepo } = useDatabase();
+  return useQuery({
+    ...local,
+    queryKey: conversationKeys.links(conversationId),
+    queryFn: async () => (await messagesRepo?.getConversationLinks(conversationId)) ?? [],
+    enabled: enabled && Boolean(conversationId && messagesRepo),
+    staleTime: 60_000,
+    gcTime: 300_000,
+  });
+}
+
+type Options<Data, Input> = Omit<UseMutationOptions<Data, Error, Input>, 'mutationFn' | 'mutationKey'>;
+
+export function useCreateConversation(options: Options<ChatConversation, CreateConversationRequest> = {}) {
+  const cache = useQueryClient();
+  return useMutation({
+    // Offline it fails at once, with a reason, instead of waiting without a word.
+    networkMode: 'always',
+    ...options,
+    mutationKey: ['create-conversation'],
+    mutationFn: async (request: CreateConversationRequest) => {
+      const conversation = await createConversation(request);
+      setConversationSnapshot(conversation.id, conversation);
+      return conversation;
+    },
+    onSuccess: async (...result) => {
+      await cache.invalidateQueries({ queryKey: conversationKeys.lists });
+      await options.onSuccess?.(...result);
+    },
+  });
+}
+
+export function useUpdateConversation(options: Options<Conversation | undefined, { id: string; updates: Partial<Conversation> }> = {}) {
+  const { conversationsRepo } = useDatabase();
+  return useMutation({
+    ...local,
+    ...options,
+    mutationKey: ['update-conversation'],
+    mutationFn: async ({ id, updates }) => {
+      if (!conversationsRepo) return undefined;
+      const conversation = await conversationsRepo.updateConversation(id, updates);
+      // The repository only logs what went wrong; the person who pressed "save" must hear of it.
+      if (!conversation) throw new Error('The conversation could not be changed.');
+      return conversation;
+    },
+  });
+}
+
+export function useUpdateParticipantStatus() {
+  const { conversationsRepo } = useDatabase();
+  const cache = useQueryClient();
+  return useMutation({
+    ...local,
+    mutationFn: async ({ participantId, status }: { participantId: string; status: ConversationParticipant['status'] }) =>
+      conversationsRepo?.updateParticipantStatus(participantId, status),
+    onSuccess: () => cache.invalidateQueries({ queryKey: conversationKeys.lists }),
+    onError: (failure) => log.error('Failed to update participant status:', failure),
+  });
+}
+
+/** Takes the conversation from its list; the row itself stays. */
+export function useDeleteConversation(options: Options<void, string> = {}) {
+  const { conversationsRepo } = useDatabase();
+  return useMutation({
+    ...local,
+    ...options,
+    mutationKey: ['delete-conversation'],
+    mutationFn: async (id: string) => conversationsRepo?.deleteConversation(id),
+  });
+}

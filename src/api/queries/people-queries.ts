@@ -1,0 +1,105 @@
+import { useInfiniteQuery, useQuery } from '@tanstack/react-query';
+import type { Contact } from '@/data/schema/people';
+import { apiUrl } from '@/platform/basics/settings';
+import { apiClient } from '../requests/api-client';
+import { convertResponseToCamelCase } from '../requests/key-case';
+import { searchUsers } from '../requests/user-search';
+
+/** What the server tells everybody about a person. */
+export type ChatUser = {
+  id: string;
+  alias: string;
+  firstName?: string;
+  lastName?: string;
+  userAvatar?: string;
+  email?: string;
+  accessRole?: string;
+  [further: string]: unknown;
+};
+type Page<Item> = { data: Item[]; pagination: { hasMore: boolean } };
+type PageRequest = { limit?: number; offset?: number };
+
+export const peopleKeys = {
+  users: (limit: number) => ['users', { limit }] as const,
+  user: (idOrAlias: string) => ['users', idOrAlias] as const,
+  contacts: (limit: number) => ['contacts-infinite', limit] as const,
+  discovery: (query: string, excludeUserIds: string[]) => ['userDiscovery', query, excludeUserIds] as const,
+};
+
+async function getPage<Item>(path: string, { limit = 20, offset = 0 }: PageRequest): Promise<Page<Item>> {
+  const query = new URLSearchParams({ limit: String(limit), offset: String(offset) });
+  const { data } = await apiClient.get(`${apiUrl()}${path}?${query}`);
+  return convertResponseToCamelCase(data);
+}
+
+const USER_FIELDS = ['id', 'alias', 'firstName', 'lastName', 'email', 'userAvatar', 'accessRole'] as const;
+const plainKey = (key: string) => key.replaceAll('_', '').toLowerCase();
+
+/** The record may come by itself or under "data", and its names in either case. Only texts are taken from it. */
+export function readUser(answer: unknown): ChatUser {
+  const whole = Object(answer) as Record<string, unknown>;
+  const record = Object.entries({ ...whole, ...Object(whole.data) }).filter(([, value]) => typeof value === 'string');
+  const byKey = new Map(record.map(([key, value]) => [plainKey(key), value as string]));
+  const user = Object.fromEntries(USER_FIELDS.flatMap((name) => (byKey.has(plainKey(name)) ? [[name, byKey.get(plainKey(name))]] : [])));
+  if (!user.id || !user.alias) throw new Error('This is no record of a person.');
+  return user as ChatUser;
+}
+
+const getUserRecord = async (idOrAlias: string) =>
+  readUser((await apiClient.get(`${apiUrl()}/users/${encodeURIComponent(idOrAlias)}`)).data);
+
+export const getUsers = (page: PageRequest = {}) => getPage<ChatUser>('/users', page);
+
+export async function getContacts(page: PageRequest = {}): Promise<Page<Contact>> {
+  const contacts = await getPage<Contact>('/contacts', page);
+  if (!contacts) throw new Error('Failed to fetch contacts');
+  return contacts;
+}
+
+export const getChatUser = ({ id }: { id: string }): Promise<ChatUser> => getUserRecord(id);
+
+export const getUserByAlias = (alias: string): Promise<ChatUser> => getUserRecord(alias);
+
+const pagedByServer = (limit: number) => ({
+  initialPageParam: 0,
+  getNextPageParam: ({ pagination }: Page<unknown>, pages: unknown[]) => (pagination.hasMore ? pages.length : undefined),
+  offset: (page: number) => ({ limit, offset: page * limit }),
+});
+
+export function useUsersQuery({ limit = 20, enabled = true }: { limit?: number; enabled?: boolean } = {}) {
+  const { offset, ...paged } = pagedByServer(limit);
+  return useInfiniteQuery({
+    ...paged,
+    queryKey: peopleKeys.users(limit),
+    queryFn: ({ pageParam }) => getUsers(offset(pageParam)),
+    enabled,
+  });
+}
+
+export function useContactsQuery({ limit = 20, enabled = true }: { limit?: number; enabled?: boolean } = {}) {
+  const { offset, ...paged } = pagedByServer(limit);
+  return useInfiniteQuery({
+    ...paged,
+    queryKey: peopleKeys.contacts(limit),
+    queryFn: ({ pageParam }) => getContacts(offset(pageParam)),
+    enabled,
+  });
+}
+
+export const useUserByAliasQuery = (alias: string, enabled = true) =>
+  useQuery({ queryKey: peopleKeys.user(alias), queryFn: () => getUserByAlias(alias), enabled: enabled && alias !== '' });
+
+export const useGetChatUser = ({ id, enabled = true }: { id: string; enabled?: boolean }) =>
+  useQuery({ queryKey: peopleKeys.user(id), queryFn: () => getChatUser({ id }), enabled });
+
+/** People on the server whose names match, without those already chosen. */
+export const useUserDiscoverySearch = (query: string, excludeUserIds: string[] = []) =>
+  useQuery({
+    queryKey: peopleKeys.discovery(query, excludeUserIds),
+    queryFn: () => searchUsers({ query, excludeUserIds, from: 0, size: 20 }),
+    enabled: query !== '',
+    // Somebody is looking at an empty list meanwhile.
+    retry: 1,
+    staleTime: 30_000,
+    gcTime: 60_000,
+  });

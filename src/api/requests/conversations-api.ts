@@ -1,0 +1,89 @@
+import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
+import type { NewConversationSettings } from '@/chat/store/chat-state';
+import type { ConversationType } from '@/data/schema/conversations';
+import { newId } from '@/platform/basics/ids';
+import { log } from '@/platform/basics/log';
+import { apiUrl } from '@/platform/basics/settings';
+import { apiClient } from './api-client';
+import { convertRequestToSnakeCase, convertResponseToCamelCase } from './key-case';
+import { isUnanswered } from './unanswered';
+
+export type CreateConversationRequest = {
+  type: ConversationType;
+  name?: string;
+  /** user ids, the creator's not among them */
+  participants: string[];
+  settings?: Partial<Omit<NewConversationSettings, 'name'>>;
+};
+
+/** A page of the server's history, with the position of the next one. */
+export type MessagePage = { messages: ChatMessage[]; hasMore: boolean; cursor?: string | null };
+
+const address = (id: string, rest = '') => `${apiUrl()}/conversations/${encodeURIComponent(id)}${rest}`;
+
+export async function getConversation(id: string): Promise<ChatConversation> {
+  let cause: unknown;
+  try {
+    const { data } = await apiClient.get(address(id));
+    if (data) return convertResponseToCamelCase(data);
+  } catch (failure) {
+    log.error('Fetch conversation request failed:', failure);
+    cause = failure;
+  }
+  throw new Error('Failed to fetch conversation', { cause });
+}
+
+/** The ids of groups that were asked for without an answer. Asked for again under its id, the server gives the group if it made one. */
+const unanswered = new Map<string, string>();
+
+export async function createConversation(request: CreateConversationRequest): Promise<ChatConversation> {
+  const asked = JSON.stringify(request);
+  const id = unanswered.get(asked) ?? newId();
+  unanswered.set(asked, id);
+  try {
+    const { data } = await apiClient.post(`${apiUrl()}/conversations`, convertRequestToSnakeCase({ id, ...request }));
+    unanswered.delete(asked);
+    return convertResponseToCamelCase(data);
+  } catch (failure) {
+    if (!isUnanswered(failure)) unanswered.delete(asked);
+    throw failure;
+  }
+}
+
+/** Gives nothing when the server or the network refused. */
+export async function updateConversation(change: { conversation: { id: string } }): Promise<unknown> {
+  try {
+    const { data } = await apiClient.put(address(change.conversation.id), convertRequestToSnakeCase(change));
+    return convertResponseToCamelCase<{ data?: unknown }>(data).data;
+  } catch (failure) {
+    log.error('Update conversation request failed:', failure);
+    return undefined;
+  }
+}
+
+export async function deleteConversation(id: string): Promise<unknown> {
+  const { data } = await apiClient.delete(address(id));
+  return convertResponseToCamelCase(data);
+}
+
+/** The group's key epoch: it moves on whenever somebody joins or leaves. */
+export async function fetchGroupEpoch(id: string): Promise<number> {
+  try {
+    const { data } = await apiClient.get(address(id, '/group-epoch'));
+    return convertResponseToCamelCase<{ groupEpoch?: number | null }>(data).groupEpoch ?? 0;
+  } catch (failure) {
+    log.error('Fetch group epoch request failed:', failure);
+    throw new Error('Failed to fetch group epoch', { cause: failure });
+  }
+}
+
+export async function getConversationMessages(id: string, limit: number, cursor?: string | null): Promise<MessagePage> {
+  const query = new URLSearchParams({ ...(cursor && { cursor }), limit: String(limit) });
+  const { data } = await apiClient.get(address(id, `/messages?${query}`));
+  return convertResponseToCamelCase(data);
+}
+
+export async function getConversationMedia(id: string, limit: number, cursor: string): Promise<unknown> {
+  const { data } = await apiClient.get(address(id, `/media?${new URLSearchParams({ limit: String(limit), cursor })}`));
+  return convertResponseToCamelCase(data);
+}

@@ -1,0 +1,56 @@
+import { useMutation } from '@tanstack/react-query';
+import { settings } from '@/platform/basics/settings';
+import { makeUploadBody } from '@/platform/files/upload-body';
+import { apiClient } from './api-client';
+
+const MUTATION = `mutation createChatMediaApp($media: String!, $type: String!) {
+  createChatMediaApp(input: { media: $media, type: $type }) { name }
+}`;
+/** A slow line is no failure, a silent one is. */
+const IDLE_MS = 30_000;
+const LONGEST_MS = 24 * 3600 * 1000;
+
+export type MediaUpload = {
+  /** where the file lies; its content never passes the memory whole */
+  media: string;
+  /** the type under which the server keeps it */
+  type: string;
+  onProgress?: (share: number) => void;
+};
+type StoredMedia = { name: string };
+type Answer = { data?: { createChatMediaApp?: StoredMedia | null } | null; errors?: { message: string }[] };
+
+/** Brings a file to the server. Gives its name there. */
+export async function uploadMedia({ media, type, onProgress }: MediaUpload): Promise<StoredMedia> {
+  const before = `{"query":${JSON.stringify(MUTATION)},"variables":{"type":${JSON.stringify(type)},"media":"`;
+  const body = await makeUploadBody(before, media, '"}}');
+  const silence = new AbortController();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const hear = () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => silence.abort(), IDLE_MS);
+  };
+  hear();
+  try {
+    const { data } = await apiClient.post<Answer>(settings.graphqlUrl, body.data, {
+      transformRequest: (content) => content,
+      maxBodyLength: Number.POSITIVE_INFINITY,
+      maxRedirects: 0,
+      timeout: LONGEST_MS,
+      signal: silence.signal,
+      onUploadProgress({ loaded }) {
+        hear();
+        onProgress?.(Math.min(1, loaded / body.size));
+      },
+    });
+    const stored = data.data?.createChatMediaApp;
+    if (!stored?.name) throw new Error(data.errors?.[0]?.message ?? 'The server did not take the file.');
+    return stored;
+  } finally {
+    clearTimeout(timer);
+    await body.discard();
+  }
+}
+
+/** For screens that upload a picture by themselves. Messages bring their attachments along, also when no screen is open. */
+export const useUploadMedia = () => useMutation({ mutationKey: ['chat-media-upload'], mutationFn: uploadMedia, retry: 0 });

@@ -1,0 +1,47 @@
+import type { DeviceRepository } from '@/data/people/device-repository';
+import { wait } from '@/platform/basics/clock';
+import { log } from '@/platform/basics/log';
+import { settings } from '@/platform/basics/settings';
+import { keyValue } from '@/platform/storage/key-value';
+import { pushMessages } from '@/platform/system/push-messages';
+import { getDeviceId } from '../session/device-id';
+import { apiClient } from './api-client';
+
+const KEY = 'fcmToken';
+const MUTATION = 'mutation updateUserFcmToken($input: UpdateFcmToken!) { updateUserFcmToken(input: $input) }';
+
+/** The service may need a moment after the app's start. */
+export async function fetchPushToken(): Promise<string> {
+  for (let attempt = 1; attempt <= pushMessages.tokenTries; attempt++) {
+    const token = await pushMessages.token().catch((failure) => {
+      log.warn(`[useFcmToken] getToken attempt ${attempt}/${pushMessages.tokenTries} failed:`, failure);
+      return '';
+    });
+    if (token) return token;
+    if (attempt < pushMessages.tokenTries) await wait(500 * attempt);
+  }
+  throw new Error('Unable to fetch FCM token after retries');
+}
+
+/** Keeps the token, and tells the server where the person's pushes go now and where they no longer do. */
+export async function keepPushToken(
+  userID: string,
+  token: string,
+  devices: Pick<DeviceRepository, 'getDeviceByDeviceId' | 'updateVoipToken'>,
+) {
+  const known = await keyValue.read(KEY);
+  await keyValue.write(KEY, token);
+  try {
+    if (pushMessages.hasOneToken) {
+      const row = await devices.getDeviceByDeviceId(userID, await getDeviceId());
+      if (row) await devices.updateVoipToken(row.id, token, 'android');
+      // The connection writes the row, and the next start names the token.
+      else log.warn('[useFcmToken] Device record not found!');
+    }
+    const input = { userID, insertFcmToken: token, removeFcmToken: known && known !== token ? known : '' };
+    const { data } = await apiClient.post(settings.graphqlUrl, { query: MUTATION, variables: { input } });
+    if (data.errors?.length) throw new Error(data.errors[0].message);
+  } catch (failure) {
+    log.error('[useFcmToken] Error updating FCM token on server:', failure);
+  }
+}

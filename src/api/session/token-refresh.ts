@@ -1,0 +1,109 @@
+import type { UserSession } from '@/chat/user-data';
+import { clock } from '@/platform/basics/clock';
+import { events } from '@/platform/basics/events';
+import { log } from '@/platform/basics/log';
+import { singleFlight } from '@/platform/basics/single-flight';
+import { AuthRequestError, refreshAccessToken } from './auth-requests';
+import { readSession, receiptOf, replaceToken, retrieveUserSessionWithStatus } from './session';
+
+/** 'refused' is the server's final no. 'unreachable' says nothing about the session: the client goes on with local data. */
+export type TokenState = 'valid' | 'refused' | 'unreachable';
+
+const MARGIN_S = 300;
+/** So long after its receipt no newer token would do better. */
+const FRESH_S = 60;
+
+function claimsOf(token: string): { exp: number; iat?: number } {
+  const [, payload, ...rest] = token.split('.');
+  if (!payload || rest.length !== 1) return { exp: 0 };
+  const { exp, iat } = JSON.parse(atob(payload.replace(/-/g, '+').replace(/_/g, '/')));
+  return { exp: typeof exp === 'number' ? exp : 0, iat: typeof iat === 'number' ? iat : undefined };
+}
+
+/**
+ * Its times are the server's, and this device's clock may be an hour off. So what counts is how long the token was made to live, and how
+ * much of that has passed since it came. A clock that was set back since then measures nothing.
+ */
+async function secondsLeft(token: string): Promise<number> {
+  const { exp, iat } = claimsOf(token);
+  if (!exp) return 0;
+  const now = Math.floor(clock.now() / 1000);
+  const receivedAt = await receiptOf(token);
+  const age = receivedAt === undefined ? -1 : now - Math.floor(receivedAt / 1000);
+  if (age < 0) return exp - now;
+  if (age < FRESH_S) return Number.POSITIVE_INFINITY;
+  return exp - (iat === undefined ? now : iat + age);
+}
+
+export async function isTokenValid(): Promise<boolean> {
+  try {
+    const session = await readSession();
+    return Boolean(session?.token) && (await secondsLeft(session?.token ?? '')) > MARGIN_S;
+  } catch (failure) {
+    log.error('[Auth] Token check failed:', failure);
+    return false;
+  }
+}
+
+const isFinal = (status: number) => status >= 400 && status < 500 && ![408, 425, 429].includes(status);
+
+async function refresh(): Promise<TokenState> {
+  const { session: text, error } = await retrieveUserSessionWithStatus();
+  // A store that can't be read just now doesn't say that nobody is signed in.
+  if (error) return 'unreachable';
+  const session: UserSession | null = text ? JSON.parse(text) : null;
+  if (!session?.refreshToken) return 'refused';
+  let token: string;
+  try {
+    token = await refreshAccessToken(session.refreshToken);
+  } catch (failure) {
+    log.error('[Auth] Token refresh failed', failure);
+    return failure instanceof AuthRequestError && isFinal(failure.status) ? 'refused' : 'unreachable';
+  }
+  const refreshed = await replaceToken(session.refreshToken, token);
+  // Somebody signed out, or in anew, while the request was under way: that stands.
+  if (!refreshed) return (await readSession()) ? 'valid' : 'refused';
+  events.emit('tokenRefreshed', { token, user: refreshed.user });
+  return 'valid';
+}
+
+let refreshing = false;
+export const isTokenRefreshing = () => refreshing;
+
+const run = singleFlight(async (force: boolean): Promise<TokenState> => {
+  if (!force && (await isTokenValid())) return 'valid';
+  refreshing = true;
+  try {
+    return await refresh();
+  } catch (failure) {
+    log.error('[Auth] Token refresh failed', failure);
+    return 'unreachable';
+  } finally {
+    refreshing = false;
+  }
+});
+
+/** Signs nobody out: each caller decides what a false means. */
+export const triggerTokenRefresh = async (force = false) => (await run(force)) === 'valid';
+
+/** Like `ensureValidTokenForNavigation`, with the reason beside the no. */
+export const ensureToken = async (): Promise<TokenState> => ((await isTokenValid()) ? 'valid' : run(true));
+
+export const ensureValidTokenForNavigation = async () => (await ensureToken()) === 'valid';
+
+const REFUSAL_PAUSE_MS = 60_000;
+let renewal: { token: string | undefined; time: number } | undefined;
+
+/**
+ * The server takes a token no more that counts as good here. One that came of such a renewal itself stays for a minute: its refusal has
+ * another reason, and every new token means new connections.
+ */
+export async function renewRefusedToken(refused?: string): Promise<TokenState> {
+  const token = (await readSession())?.token;
+  if (!token) return 'refused';
+  const isRenewed = refused !== undefined && refused !== token;
+  if (isRenewed || (renewal?.token === token && clock.now() - renewal.time < REFUSAL_PAUSE_MS)) return 'valid';
+  const state = await run(true);
+  if (state === 'valid') renewal = { token: (await readSession())?.token, time: clock.now() };
+  return state;
+}

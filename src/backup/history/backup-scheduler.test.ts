@@ -1,0 +1,57 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { appState } from '@/platform/app/app-state.node';
+import { getBackupSettings, updateLastBackupInfo, useBackupSettingsStore } from '../backup-settings';
+import { BackupScheduler } from './backup-scheduler';
+
+const DAY = 86_400_000;
+const backup = vi.fn(async () => ({ timestamp: Date.now(), size: 7 }));
+const scheduler = new BackupScheduler({ backup, isOperationInProgress: () => false });
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  backup.mockClear();
+  await scheduler.initialize('ada');
+  useBackupSettingsStore.getState().setEnabled(true);
+});
+afterEach(() => {
+  scheduler.cleanup();
+  vi.useRealTimers();
+});
+
+it('backs up once the last backup is older than the period, three minutes after it finds out', async () => {
+  scheduler.scheduleBackupIfDue();
+  await vi.advanceTimersByTimeAsync(179_000);
+  expect([scheduler.getStatus(), backup.mock.calls.length]).toEqual(['scheduled', 0]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([scheduler.getStatus(), backup.mock.calls]).toEqual(['idle', [['ada']]]);
+  expect(getBackupSettings()).toMatchObject({ lastBackupAt: Date.now(), lastBackupSize: 7 });
+
+  for (const [days, status] of [
+    [6, 'idle'],
+    [7, 'scheduled'],
+  ] as const) {
+    updateLastBackupInfo(Date.now() - days * DAY, 7);
+    scheduler.scheduleBackupIfDue();
+    expect(scheduler.getStatus()).toBe(status);
+  }
+});
+
+it('runs nothing after the app went to the background, the setting was switched off or the person signed out', async () => {
+  updateLastBackupInfo(0, 0);
+  const waits = async () => {
+    appState.becomes('active');
+    await vi.advanceTimersByTimeAsync(5000);
+    return scheduler.getStatus();
+  };
+  expect(await waits()).toBe('scheduled');
+  appState.becomes('background');
+  expect(await waits()).toBe('scheduled');
+  useBackupSettingsStore.getState().setEnabled(false);
+  await vi.advanceTimersByTimeAsync(180_000);
+  expect(await waits()).toBe('idle');
+  useBackupSettingsStore.getState().setEnabled(true);
+  appState.becomes('active');
+  scheduler.cleanup();
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect(backup).not.toHaveBeenCalled();
+});

@@ -1,0 +1,85 @@
+import { appState } from '@/platform/app/app-state';
+import type { AppStateName } from '@/platform/app/app-state.types';
+import { clock } from '@/platform/basics/clock';
+import { features } from '@/platform/basics/features';
+import { log } from '@/platform/basics/log';
+import { BACKUP_CONSTANTS, BACKUP_PERIOD_MS, type BackupFrequency } from '../backup-constants';
+import { getBackupSettings, updateLastBackupInfo, useBackupSettingsStore } from '../backup-settings';
+import { backupMutex } from './backup-mutex';
+import { loadBackupService } from './load-backup-service';
+
+export type BackupService = {
+  isOperationInProgress(): boolean;
+  backup(userId: string): Promise<{ timestamp: number; size: number }>;
+};
+
+const FOREGROUND_DELAY_MS = 5000;
+
+/** Starts a backup when the signed-in person wants them and the last one is too old. Without a service it stays idle. */
+export class BackupScheduler {
+  private status: 'idle' | 'scheduled' | 'running' = 'idle';
+  private debounceTimer: ReturnType<typeof setTimeout> | undefined;
+  private stopAppStateListener: (() => void) | undefined;
+
+  constructor(private readonly service: BackupService | null) {}
+
+  async initialize(userId: string) {
+    await useBackupSettingsStore.getState().initializeForUser(userId);
+    // Somebody who signed out meanwhile is no longer the one whose settings are loaded.
+    if (getBackupSettings().userId !== userId) return;
+    this.stopAppStateListener ??= appState.onChange((state) => this.handleAppStateChange(state));
+    this.scheduleBackupIfDue();
+  }
+
+  cleanup() {
+    this.cancelScheduledBackup();
+    this.stopAppStateListener?.();
+    this.stopAppStateListener = undefined;
+    useBackupSettingsStore.getState().clearForUser();
+  }
+
+  getStatus = () => this.status;
+
+  isBackupDue(lastBackupAt: number | null, frequency: BackupFrequency): boolean {
+    return lastBackupAt === null || clock.now() - lastBackupAt >= BACKUP_PERIOD_MS[frequency];
+  }
+
+  scheduleBackupIfDue({ force = false } = {}) {
+    const { enabled, userId, lastBackupAt, frequency } = getBackupSettings();
+    if (!this.service || !enabled || !userId || this.status !== 'idle' || this.service.isOperationInProgress()) return;
+    if (!force && !this.isBackupDue(lastBackupAt, frequency)) return;
+    this.status = 'scheduled';
+    this.debounceTimer = setTimeout(() => void this.executeBackup(userId), BACKUP_CONSTANTS.DEBOUNCE_DELAY_MS);
+  }
+
+  /** A running backup goes on. */
+  cancelScheduledBackup() {
+    clearTimeout(this.debounceTimer);
+    if (this.status === 'scheduled') this.status = 'idle';
+  }
+
+  private async executeBackup(userId: string) {
+    this.status = 'running';
+    try {
+      const result = getBackupSettings().enabled && (await this.service?.backup(userId));
+      if (result && getBackupSettings().userId === userId) updateLastBackupInfo(result.timestamp, result.size);
+    } catch (failure) {
+      log.error('[BackupScheduler] Scheduled backup failed:', failure);
+    } finally {
+      this.status = 'idle';
+    }
+  }
+
+  private handleAppStateChange(state: AppStateName) {
+    if (state === 'active') setTimeout(() => this.scheduleBackupIfDue(), FOREGROUND_DELAY_MS);
+    if (state === 'background') this.cancelScheduledBackup();
+  }
+}
+
+/** What a backup needs is loaded with the first one. */
+const service: BackupService = {
+  isOperationInProgress: backupMutex.isLocked,
+  backup: async (userId) => (await loadBackupService()).backup(userId),
+};
+
+export const backupScheduler = new BackupScheduler(features.cloudBackup ? service : null);

@@ -1,0 +1,178 @@
+import { readdir, readFile, writeFile } from 'node:fs/promises';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { MessageRepository } from '@/data/messages/message-repository';
+import { getPowerSyncInstance } from '@/data/power-sync-manager';
+import { signalSessions } from '@/data/schema/keys';
+import { device } from '@/platform/app/device';
+import { events } from '@/platform/basics/events';
+import { features } from '@/platform/basics/features';
+import { fileSystem } from '@/platform/files/file-system';
+import { temporaryFiles } from '@/platform/files/files';
+import { deleteKeyFromKeychain, storePassphraseDerivedKey } from '../backup-encryption';
+import { cloudStorage } from '../cloud-storage';
+import type { BackupProgress } from './backup-progress';
+import { backupService } from './backup-service';
+
+const { db, powerSync } = getPowerSyncInstance();
+const messages = new MessageRepository(db, powerSync);
+const PASSPHRASE = 'cherry jam on toast';
+
+const write = (id: string, content: string) => messages.upsertMany([{ id, conversationId: 'c', senderId: 'ada', content }]);
+const texts = async () => Object.fromEntries((await db.query.messages.findMany()).map(({ id, content }) => [id, content]));
+const leftovers = async () =>
+  (await readdir(fileSystem.folders.temporary, { recursive: true }).catch(() => [])).filter((name) => /\./.test(name));
+const session = (state: string) => ({
+  id: 's',
+  recipientUserId: 'bo',
+  recipientDeviceId: '1',
+  sessionState: state,
+  createdAt: '',
+  updatedAt: '',
+});
+
+/** what is there when a backup comes back, but for its own message */
+const now = { new: 'written since' };
+async function goOn() {
+  await powerSync.execute('DELETE FROM messages');
+  await write('new', now.new);
+}
+
+beforeAll(() => messages.setupSearch());
+beforeEach(async () => {
+  Object.assign(features, { cloudBackup: true });
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  await powerSync.execute('DELETE FROM messages');
+  await powerSync.execute('DELETE FROM signal_sessions');
+  await storePassphraseDerivedKey(PASSPHRASE);
+  await write('old', 'marzipan');
+});
+afterEach(() => {
+  Object.assign(features, { cloudBackup: false });
+  vi.restoreAllMocks();
+});
+
+test('a lost history comes back with the passphrase alone, and nothing is lost that came since', async () => {
+  await db.insert(signalSessions).values(session('of the old phone'));
+  await write('corrected', 'frist');
+  await write('linked', 'https://lake.example');
+  await write('taken back', 'a secret');
+  await messages.upsertMany([{ id: 'sent', conversationId: 'c', senderId: 'ada', content: 'in a tunnel', status: 'sending' }]);
+  const link = { messageId: 'linked', conversationId: 'c', url: 'https://lake.example', createdAt: '' };
+  await messages.createMessageLink({ id: 'found by the old phone', ...link });
+  const { path, size } = await backupService.backup('ada');
+  await cloudStorage().download(path, 'copy.zip');
+  const seen = Buffer.from(await temporaryFiles.readBytes('copy.zip'));
+  await temporaryFiles.remove('copy.zip');
+  expect(seen.length).toBe(size);
+  for (const secret of ['marzipan', 'SQLite format', 'of the old phone', PASSPHRASE]) expect(seen.includes(secret)).toBe(false);
+
+  await powerSync.execute("DELETE FROM messages WHERE id IN ('old', 'taken back')");
+  await messages.rememberTakenBack(['taken back'], 'ada');
+  await messages.rememberTakenBack(['old'], 'somebody else');
+  await messages.editMessage('corrected', 'first');
+  await messages.updateMessage('sent', { status: 'sent', statusUpdatedAt: new Date().toISOString() });
+  await messages.deleteMessageLinks('linked');
+  await messages.createMessageLink({ id: 'found by the new phone', ...link });
+  await db.delete(signalSessions);
+  await db.insert(signalSessions).values(session('of the new phone'));
+  await write('new', 'written to the new phone');
+  await deleteKeyFromKeychain();
+  // A tab that was closed in the middle of a restore leaves this behind for the others.
+  await powerSync.writeLock((tx) => tx.execute("ATTACH DATABASE ':memory:' AS copy"));
+  const told = vi.fn();
+  const stop = events.on('databaseReinitialized', told);
+  const reports: BackupProgress[] = [];
+  const options = { passphrase: PASSPHRASE, onProgress: (report: BackupProgress) => reports.push(report) };
+  expect(await backupService.validateBackup(path, 'ada')).toMatchObject({ isValid: true, requiresPassphrase: true });
+  await backupService.restore(path, 'ada', options);
+  stop();
+
+  const since = { corrected: 'first', sent: 'in a tunnel', new: 'written to the new phone' };
+  expect(await texts()).toEqual({ old: 'marzipan', linked: 'https://lake.example', ...since });
+  expect(await messages.getMessage('sent')).toMatchObject({ status: 'sent' });
+  expect(await db.query.messageLinks.findMany()).toHaveLength(1);
+  expect(await messages.searchMessages('marzi')).toMatchObject([{ id: 'old' }]);
+  expect(await db.select().from(signalSessions)).toMatchObject([{ sessionState: 'of the new phone' }]);
+  expect(told).toHaveBeenCalledOnce();
+  const percents = reports.map(({ progress }) => progress);
+  expect(percents).toEqual([...percents].sort((a, b) => a - b));
+  expect(reports.at(-1)).toEqual({ status: 'completed', progress: 100, currentStep: 'Restore complete' });
+  expect(await leftovers()).toEqual([]);
+});
+
+const damage = (change: (bytes: Buffer) => Buffer) => async (path: string) => {
+  await cloudStorage().download(path, 'copy.zip');
+  const file = `${fileSystem.folders.temporary}/copy.zip`;
+  await writeFile(file, change(await readFile(file)));
+  await cloudStorage().upload(path, 'copy.zip', 'application/zip');
+  await temporaryFiles.remove('copy.zip');
+};
+
+test.each<[string, { userId?: string; passphrase?: string; spoil?: (path: string) => unknown }, object]>([
+  [
+    'a wrong passphrase',
+    { passphrase: 'plum jam on toast' },
+    { code: 'WRONG_PASSPHRASE', message: expect.stringContaining(`This backup was made with ${device.name()} on `) },
+  ],
+  ['no passphrase', { passphrase: '' }, { message: 'This backup requires a passphrase to restore' }],
+  ['a changed byte', { spoil: damage((bytes) => bytes.fill(7, 5000, 5001)) }, {}],
+  ['a download that was cut', { spoil: damage((bytes) => bytes.subarray(0, bytes.length / 2)) }, {}],
+  [
+    "somebody else's backup",
+    { userId: 'bo' },
+    { code: 'MANIFEST_INVALID', message: expect.stringMatching(/^Invalid backup: User mismatch/) },
+  ],
+  [
+    "somebody else's backup under one's own name",
+    {
+      userId: 'bo',
+      spoil: damage((bytes) => Buffer.from(bytes.toString('latin1').replace('"userId": "ada"', '"userId": "bo" '), 'latin1')),
+    },
+    {},
+  ],
+  [
+    'a full disk',
+    { spoil: () => vi.spyOn(fileSystem, 'freeSpace').mockResolvedValue(1000) },
+    {
+      code: 'INSUFFICIENT_STORAGE',
+      message: expect.stringMatching(/^Insufficient disk space for restore\. Required: 5\dMB, Available: 1MB$/),
+    },
+  ],
+])('%s leaves everything as it was', async (_, { userId = 'ada', passphrase = PASSPHRASE, spoil }, expected) => {
+  const { path } = await backupService.backup('ada');
+  await spoil?.(path);
+  await goOn();
+  const reports: BackupProgress[] = [];
+  const restoring = backupService.restore(path, userId, { passphrase, onProgress: (report) => reports.push(report) });
+  await expect(restoring).rejects.toMatchObject({ name: 'BackupError', ...expected });
+  expect(reports.at(-1)).toMatchObject({ status: 'failed', progress: 0, error: expect.stringMatching(/./) });
+  expect(await texts()).toEqual(now);
+  expect(await leftovers()).toEqual([]);
+  expect(await backupService.listBackups()).not.toEqual([]);
+});
+
+test('whoever calls a backup or a restore off has what they had, at whatever step', async () => {
+  const { path } = await backupService.backup('ada');
+  const stored = await backupService.listBackups();
+  await goOn();
+  for (const run of ['backup', 'restore'] as const) {
+    for (let step = 1, last = ''; last !== 'completed'; step++) {
+      let seen = 0;
+      const onProgress = ({ status }: BackupProgress) => {
+        last = status;
+        if (++seen === step) backupService.cancel();
+      };
+      const options = { passphrase: PASSPHRASE, onProgress };
+      const running = run === 'backup' ? backupService.backup('ada', options) : backupService.restore(path, 'ada', options);
+      const end = await running.then(
+        () => 'completed',
+        ({ code }) => code,
+      );
+      if (end !== 'completed') expect([end, last]).toEqual(['CANCELLED', 'cancelled']);
+      else last = 'completed';
+      expect(await texts()).toEqual(run === 'restore' && end === 'completed' ? { old: 'marzipan', ...now } : now);
+      if (run === 'backup' && end !== 'completed') expect(await backupService.listBackups()).toEqual(stored);
+      expect(await leftovers()).toEqual([]);
+    }
+  }
+});

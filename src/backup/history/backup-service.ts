@@ -1,0 +1,338 @@
+import { PowerSyncManager } from '@/data/power-sync-manager';
+import { clock } from '@/platform/basics/clock';
+import { events } from '@/platform/basics/events';
+import { archives } from '@/platform/files/archive';
+import { cloud } from '@/platform/files/cloud-drive';
+import { fileSystem } from '@/platform/files/file-system';
+import { temporaryFiles } from '@/platform/files/files';
+import { BACKUP_CONSTANTS } from '../backup-constants';
+import { decryptFile, encryptFile, getEncryptionKeyForBackup, getEncryptionKeyForRestore } from '../backup-encryption';
+import { BackupError } from '../backup-error';
+import { cloudStorage, ensureCloudAuth } from '../cloud-storage';
+import { backupLogger } from './backup-logger';
+import {
+  createManifest,
+  describePassphrase,
+  getManifestFromZip,
+  type ManifestOptions,
+  type ManifestValidation,
+  readManifest,
+  validateManifest,
+  writeManifestToFile,
+} from './backup-manifest';
+import { backupMutex, type Release } from './backup-mutex';
+import { type BackupListEntry, type BackupProgress, type BackupResult, BackupStatus, RestoreStatus } from './backup-progress';
+import { type Report, takeInHistory } from './take-in-history';
+import { aloneWithWorkingFiles } from './working-files';
+import { wrapError } from './wrap-error';
+
+const { TEMP_DIR_NAME, ENCRYPTED_DB_FILENAME, MANIFEST_FILENAME, BACKUP_ARCHIVE_PREFIX } = BACKUP_CONSTANTS;
+const SPARE_BYTES = 52_428_800;
+const MB = 1_048_576;
+
+type Options = {
+  passphrase?: string;
+  onProgress?: (progress: BackupProgress) => void;
+  /** Calls off this operation alone, also while it waits for another. */
+  signal?: AbortSignal;
+};
+export type RestoreOptions = Options & ManifestOptions;
+export type BackupValidation = ManifestValidation & {
+  backupPath: string;
+  requiresPassphrase: boolean;
+  /** tells the person which one */
+  passphraseNote?: string;
+};
+
+const manager = () => PowerSyncManager.getInstance();
+const at = (workingFile: string) => `${fileSystem.folders.temporary}/${workingFile}`;
+
+/** On iOS the archives have a folder of their own; elsewhere they lie in the root. */
+const cloudFolder = () => (cloud.provider === 'icloud' ? 'backups' : '');
+
+export function joinCloudPath(folder: string, name: string): string {
+  const [inside, bare] = [folder.replace(/^\/+|\/+$/g, ''), name.replace(/^\/+/, '')];
+  return inside ? `${inside}/${bare}` : bare;
+}
+
+/** Copies the message history, encrypted, to the person's cloud drive, and brings it back. */
+export class PowerSyncBackupService {
+  private static service: PowerSyncBackupService | undefined;
+  private currentOperation: 'backup' | 'restore' | null = null;
+  private isCancelled = false;
+  private signal: AbortSignal | undefined;
+
+  private constructor() {
+    // Whoever signs out takes nothing along and leaves nothing behind.
+    events.on('token', (token) => token === null && this.cancel());
+  }
+
+  static getInstance(): PowerSyncBackupService {
+    PowerSyncBackupService.service ??= new PowerSyncBackupService();
+    return PowerSyncBackupService.service;
+  }
+
+  isOperationInProgress = () => this.currentOperation !== null;
+
+  /** The step under way is finished first. */
+  cancel() {
+    if (!this.currentOperation) return;
+    backupLogger.info(`Cancelling ${this.currentOperation} operation`);
+    this.isCancelled = true;
+  }
+
+  checkCancelled = () => {
+    if (this.isCancelled || this.signal?.aborted) throw new BackupError('Operation cancelled', 'CANCELLED');
+  };
+
+  backup = (userId: string, options: Options = {}): Promise<BackupResult> =>
+    this.run('backup', { userId }, options, BackupStatus.PREPARING, async (report) => {
+      report(BackupStatus.PREPARING, 3, 'Authenticating with cloud...');
+      await ensureCloudAuth();
+      report(BackupStatus.PREPARING, 5, 'Checking cloud availability...');
+      if (!(await cloudStorage().isAvailable())) {
+        const message = 'Cloud storage is not available. Please ensure you are signed into iCloud (iOS) or Google Drive (Android)';
+        throw new BackupError(message, 'CLOUD_AUTH_FAILED');
+      }
+      this.checkCancelled();
+      report(BackupStatus.PREPARING, 7, 'Checking disk space...');
+      await this.checkDiskSpace(3 * (await manager().getSize()), 'backup');
+      this.checkCancelled();
+      const timestamp = clock.now();
+      return this.withFolder(`${timestamp}`, (folder) => this.copyToCloud(userId, timestamp, folder, report, options.passphrase));
+    });
+
+  private async copyToCloud(userId: string, timestamp: number, folder: string, report: Report, passphrase?: string): Promise<BackupResult> {
+    const snapshot = `${folder}/snapshot.db`;
+    const encrypted = `${folder}/${ENCRYPTED_DB_FILENAME}`;
+    const archiveName = `${BACKUP_ARCHIVE_PREFIX}-${timestamp}.zip`;
+    const archive = `${folder}/${archiveName}`;
+
+    report(BackupStatus.CHECKPOINTING, 10, 'Flushing database writes...');
+    await manager().checkpointWAL();
+    this.checkCancelled();
+    report(BackupStatus.CREATING_SNAPSHOT, 20, 'Creating database snapshot...');
+    await manager().writeCopy(at(snapshot), userId);
+    this.checkCancelled();
+    const databaseSize = (await fileSystem.sizeOf(at(snapshot))) ?? 0;
+    const tableStats = await manager().getTableStats();
+
+    report(BackupStatus.ENCRYPTING, 40, 'Encrypting backup...');
+    const { key, salt, isPassphraseDerived } = await getEncryptionKeyForBackup(passphrase);
+    const { encryptedSize } = await encryptFile(snapshot, encrypted, key, salt ?? undefined);
+    await temporaryFiles.remove(snapshot);
+    this.checkCancelled();
+
+    report(BackupStatus.COMPRESSING, 60, 'Creating backup manifest...');
+    const described = { userId, databaseSize, encryptedSize, isEncrypted: true, hasPassphrase: isPassphraseDerived, tableStats };
+    const manifest = await writeManifestToFile(await createManifest(described), folder);
+    this.checkCancelled();
+    report(BackupStatus.COMPRESSING, 70, 'Compressing backup...');
+    await archives.pack(at(archive), [
+      { name: MANIFEST_FILENAME, path: at(manifest) },
+      { name: ENCRYPTED_DB_FILENAME, path: at(encrypted) },
+    ]);
+    await temporaryFiles.remove(encrypted);
+    this.checkCancelled();
+
+    report(BackupStatus.UPLOADING, 80, 'Uploading to cloud...');
+    const path = joinCloudPath(cloudFolder(), archiveName);
+    if (cloudFolder() && !(await cloudStorage().exists(cloudFolder()))) await cloudStorage().createFolder(cloudFolder());
+    try {
+      await cloudStorage().upload(path, archive, 'application/zip');
+      this.checkCancelled();
+    } catch (failure) {
+      // Nobody should find half a backup, or one that they have called off, and count on it.
+      await cloudStorage()
+        .remove(path)
+        .catch(() => {});
+      throw failure;
+    }
+    const size = (await fileSystem.sizeOf(at(archive))) ?? 0;
+    report(BackupStatus.COMPLETED, 100, 'Backup complete');
+    return { path, size, timestamp };
+  }
+
+  /** Nothing of what the person has is touched before all of the backup is there, opened and checked. */
+  restore = (backupPath: string, userId: string, options: RestoreOptions = {}): Promise<void> =>
+    this.run('restore', { userId, backupPath }, options, RestoreStatus.DOWNLOADING, async (report) => {
+      report(RestoreStatus.DOWNLOADING, 5, 'Authenticating with cloud...');
+      await ensureCloudAuth();
+      this.checkCancelled();
+      report(RestoreStatus.DOWNLOADING, 7, 'Checking disk space...');
+      const { size = 0 } = await cloudStorage().stat(backupPath);
+      await this.checkDiskSpace(3 * size, 'restore');
+      this.checkCancelled();
+      await this.withFolder(`restore-${clock.now()}`, (folder) => this.copyFromCloud(backupPath, userId, folder, report, options));
+    });
+
+  private async copyFromCloud(backupPath: string, userId: string, folder: string, report: Report, options: RestoreOptions) {
+    const [archive, encrypted, restored] = [`${folder}/restore.zip`, `${folder}/${ENCRYPTED_DB_FILENAME}`, `${folder}/restored.db`];
+    report(RestoreStatus.DOWNLOADING, 10, 'Downloading backup...');
+    await cloudStorage().download(backupPath, archive);
+    this.checkCancelled();
+    report(RestoreStatus.EXTRACTING, 30, 'Extracting backup...');
+    const manifest = await readManifest(archive, folder);
+    const found = await archives.unpack(at(archive), [{ name: ENCRYPTED_DB_FILENAME, path: at(encrypted) }]);
+    await temporaryFiles.remove(archive);
+    this.checkCancelled();
+
+    report(RestoreStatus.VALIDATING, 40, 'Validating backup...');
+    const { isValid, errors } = validateManifest(manifest, userId, options);
+    if (!isValid) throw new BackupError(`Invalid backup: ${errors.join(', ')}`, 'MANIFEST_INVALID');
+    if (!found.length) throw new BackupError('Invalid backup: the database is missing', 'ARCHIVE_CORRUPTED');
+    this.checkCancelled();
+
+    report(RestoreStatus.DECRYPTING, 50, 'Decrypting backup...');
+    if (manifest.hasPassphrase && !options.passphrase)
+      throw new BackupError('This backup requires a passphrase to restore', 'WRONG_PASSPHRASE');
+    const key = await getEncryptionKeyForRestore(encrypted, options.passphrase);
+    await decryptFile(encrypted, restored, key).catch((failure) => {
+      if (!manifest.hasPassphrase || !(failure instanceof BackupError) || failure.code !== 'WRONG_PASSPHRASE') throw failure;
+      throw new BackupError(`${failure.message}. ${describePassphrase(manifest)}`, failure.code, failure);
+    });
+    await temporaryFiles.remove(encrypted);
+    this.checkCancelled();
+
+    const owner = options.allowDifferentUser ? manifest.userId : userId;
+    await takeInHistory(at(restored), { userId: owner, report, proceed: this.checkCancelled });
+    report(RestoreStatus.COMPLETED, 100, 'Restore complete');
+  }
+
+  async validateBackup(backupPath: string, userId: string, options: ManifestOptions = {}): Promise<BackupValidation> {
+    await ensureCloudAuth();
+    return this.withFolder(`validate-${clock.now()}`, async (folder) => {
+      await cloudStorage().download(backupPath, `${folder}/validate.zip`);
+      const manifest = await getManifestFromZip(`${folder}/validate.zip`);
+      const { hasPassphrase: requiresPassphrase } = manifest;
+      const passphraseNote = requiresPassphrase ? describePassphrase(manifest) : undefined;
+      return { ...validateManifest(manifest, userId, options), backupPath, requiresPassphrase, passphraseNote };
+    });
+  }
+
+  async listBackups(): Promise<BackupListEntry[]> {
+    try {
+      await ensureCloudAuth();
+      const folder = cloudFolder();
+      if (folder && !(await cloudStorage().exists(folder))) return [];
+      const names = (await cloudStorage().list(folder)).filter((name) => name.startsWith(BACKUP_ARCHIVE_PREFIX) && name.endsWith('.zip'));
+      const entries = await Promise.all(names.map((name) => this.describe(name, joinCloudPath(folder, name))));
+      return entries.flatMap((entry) => entry ?? []).sort((a, b) => b.createdAt.getTime() - a.createdAt.getTime());
+    } catch (failure) {
+      throw wrapError(failure, 'listBackups');
+    }
+  }
+
+  private async describe(name: string, path: string): Promise<BackupListEntry | undefined> {
+    try {
+      const { size = 0, createdMs } = await cloudStorage().stat(path);
+      const time = /backup-(\d+)\.zip$/.exec(name)?.[1];
+      return { name, path, size, createdAt: new Date(time ? Number(time) : (createdMs ?? clock.now())) };
+    } catch (failure) {
+      backupLogger.warn('Failed to stat backup file', { filename: name, error: String(failure) });
+      return undefined;
+    }
+  }
+
+  async getBackupInfo(path: string) {
+    await ensureCloudAuth();
+    const { size } = await cloudStorage().stat(path);
+    return this.withFolder(`info-${clock.now()}`, async (folder) => {
+      await cloudStorage().download(path, `${folder}/info.zip`);
+      const manifest = await getManifestFromZip(`${folder}/info.zip`);
+      const name = path.split('/').at(-1) || 'unknown';
+      return { name, path, size: size ?? manifest.encryptedSize, createdAt: new Date(manifest.createdAt), manifest };
+    });
+  }
+
+  async deleteBackup(backupPath: string) {
+    try {
+      await ensureCloudAuth();
+      await cloudStorage().remove(backupPath);
+      backupLogger.info('Deleted backup', { backupPath });
+    } catch (failure) {
+      throw wrapError(failure, 'deleteBackup');
+    }
+  }
+
+  hasBackups = () =>
+    this.listBackups().then(
+      (found) => found.length > 0,
+      () => false,
+    );
+
+  async checkDiskSpace(requiredBytes: number, operation: string) {
+    const need = requiredBytes + SPARE_BYTES;
+    const free = await fileSystem.freeSpace().catch((failure) => {
+      backupLogger.warn('Failed to check disk space', { operation, error: String(failure) });
+      return Number.POSITIVE_INFINITY;
+    });
+    if (free >= need) return;
+    const [required, available] = [need, free].map((bytes) => `${Math.ceil(bytes / MB)}MB`);
+    const message = `Insufficient disk space for ${operation}. Required: ${required}, Available: ${available}`;
+    throw new BackupError(message, 'INSUFFICIENT_STORAGE');
+  }
+
+  async cleanupTempFiles(...paths: (string | undefined)[]) {
+    for (const path of paths)
+      if (path)
+        await temporaryFiles
+          .remove(path)
+          .catch((failure) => backupLogger.warn('Cleanup failed for temp file', { path, error: String(failure) }));
+  }
+
+  private async withFolder<Result>(name: string, use: (folder: string) => Promise<Result>): Promise<Result> {
+    const folder = `${TEMP_DIR_NAME}/${name}`;
+    try {
+      return await use(folder);
+    } finally {
+      await this.cleanupTempFiles(folder);
+    }
+  }
+
+  /** Every operation ends with one report: completed, failed or cancelled. */
+  private async run<Result>(
+    operation: 'backup' | 'restore',
+    data: Record<string, string>,
+    { onProgress, signal }: Options,
+    first: BackupProgress['status'],
+    work: (report: Report) => Promise<Result>,
+  ): Promise<Result> {
+    const title = operation === 'backup' ? 'Backup' : 'Restore';
+    const startedAt = clock.now();
+    const report: Report = (status, progress, currentStep, more) => onProgress?.({ status, progress, currentStep, ...more });
+    let release: Release | undefined;
+    backupLogger.startOperation(operation, data);
+    try {
+      report(first, 0, 'Acquiring lock...');
+      release = await backupMutex.acquire(operation);
+      this.currentOperation = operation;
+      this.isCancelled = false;
+      this.signal = signal;
+      const result = await aloneWithWorkingFiles(() => {
+        this.checkCancelled();
+        return work(report);
+      });
+      backupLogger.successOperation(operation, clock.now() - startedAt, data);
+      return result;
+    } catch (failure) {
+      if ((release && this.isCancelled) || signal?.aborted) {
+        report(BackupStatus.CANCELLED, 0, `${title} cancelled`);
+        throw new BackupError(`${title} cancelled by user`, 'CANCELLED');
+      }
+      const error = wrapError(failure, operation);
+      backupLogger.failOperation(operation, error, clock.now() - startedAt, data);
+      report(BackupStatus.FAILED, 0, `${title} failed`, { error: error.message });
+      throw error;
+    } finally {
+      if (release) {
+        this.currentOperation = null;
+        this.isCancelled = false;
+        this.signal = undefined;
+        release();
+      }
+    }
+  }
+}
+
+export const backupService = PowerSyncBackupService.getInstance();

@@ -1,0 +1,23 @@
+import { PowerSyncManager } from '@/data/power-sync-manager';
+import { exclusively } from '@/platform/app/exclusively';
+import { clock } from '@/platform/basics/clock';
+import { log } from '@/platform/basics/log';
+import { fileSystem } from '@/platform/files/file-system';
+import { temporaryFiles } from '@/platform/files/files';
+import { BACKUP_CONSTANTS } from '../backup-constants';
+
+/** One backup or restore at a time, in whichever window it was started. */
+export const aloneWithWorkingFiles = <Result>(task: () => Promise<Result>) => exclusively('backup', task);
+
+const startedAt = clock.now();
+
+/** Removes what a backup or restore has left that was ended with the app: it may hold the whole history in the clear. */
+export const removeLeftovers = () =>
+  aloneWithWorkingFiles(async () => {
+    await temporaryFiles.remove(BACKUP_CONSTANTS.TEMP_DIR_NAME);
+    for (const { name } of await fileSystem.list(fileSystem.folders.temporary)) {
+      const [, time] = /^(?:e2e-backup|e2e-restore|signal-keys)-(\d+)\.enc$/.exec(name) ?? [];
+      if (time && Number(time) < startedAt) await temporaryFiles.remove(name);
+    }
+    await PowerSyncManager.getInstance().forgetCopies();
+  }).catch((failure) => log.warn('[Backup] Leftovers stay until the next start:', failure));

@@ -1,0 +1,85 @@
+import { KeyGenerationService } from '@/crypto/keys/key-generation';
+import { getDeviceStatus, publishPreKeys, updateSignedPreKey } from '@/crypto/keys/key-server';
+import { published, registerKeys } from '@/crypto/keys/register-keys';
+import type { Database } from '@/data/power-sync-manager';
+import { KeyRecoveryService } from './key-recovery-service';
+
+/** How a device stands once its keys were looked after. */
+export type KeysOutcome =
+  /** The person has to choose: the cloud copy of the keys, or new ones. */
+  | { outcome: 'undecided'; hasCloudBackup: boolean; isNewDevice: boolean }
+  /** Others can write to this device. */
+  | { outcome: 'published'; sessionsReset: boolean; mayOfferBackup: boolean };
+
+/** After the database was restored or emptied. A key store that can't be read fails first, and then nothing is cleared. */
+export async function forgetSessions(db: Database) {
+  await new KeyRecoveryService(db).getKeyIntegrityStatus();
+  await new KeyGenerationService(db).clearEphemeralStateAfterRestore();
+}
+
+/**
+ * Makes, keeps or renews this device's keys and sees that the server knows them.
+ * `proceed` comes before every step that others would notice; it throws when the person has signed out or the database is another one.
+ */
+export async function settleKeys(db: Database, deviceId: string, proceed: () => void): Promise<KeysOutcome> {
+  const recovery = new KeyRecoveryService(db);
+  const generation = new KeyGenerationService(db);
+  const register = () => {
+    proceed();
+    return registerKeys(generation, deviceId);
+  };
+  const done = (state: { sessionsReset?: boolean; isBackedUp?: boolean } = {}): KeysOutcome => ({
+    outcome: 'published',
+    sessionsReset: state.sessionsReset ?? false,
+    mayOfferBackup: state.isBackedUp === false,
+  });
+
+  const { status, details } = await recovery.getKeyIntegrityStatus();
+  if (status === 'sqlite_only' || status === 'mismatch' || status === 'none') {
+    const { exists } = await recovery.getCloudBackupStatus();
+    if (exists || status !== 'none') return { outcome: 'undecided', hasCloudBackup: exists, isNewDevice: status === 'none' };
+  }
+  proceed();
+
+  if (status === 'keychain_only' && details.hasKeychainIdentity) {
+    await generation.rebuildAfterReinstall();
+    await register();
+    return done({ sessionsReset: true, isBackedUp: await recovery.autoBackupIfConfigured() });
+  }
+  if (!(await generation.hasRegisteredKeys())) {
+    await generation.generateInitialKeys();
+    await register();
+    return done({ isBackedUp: await recovery.autoBackupIfConfigured() });
+  }
+
+  const { identityKey } = await generation.getPreKeyBundle(deviceId);
+  const server = await getDeviceStatus(deviceId, identityKey);
+  proceed();
+  // Whatever identity the server names, this device keeps its own. Else one lie would cost the person every "verified" mark, and messages.
+  if (!server.registered || !server.identityKeyMatches || !(await generation.isPublished())) {
+    await register();
+    // Keys that the server didn't know aren't in the cloud either.
+    await recovery.autoBackupIfConfigured();
+    return done();
+  }
+  await maintain(generation, deviceId, server.availablePrekeys, recovery, proceed);
+  return done();
+}
+
+async function maintain(
+  generation: KeyGenerationService,
+  deviceId: string,
+  leftOnServer: number | undefined,
+  recovery: KeyRecoveryService,
+  proceed: () => void,
+) {
+  const { rotatedSignedPreKey, replenishedPreKeys } = await generation.runMaintenance(leftOnServer);
+  if (!rotatedSignedPreKey && !replenishedPreKeys) return;
+  const { signedPreKey, preKeys } = await generation.getPreKeyBundle(deviceId);
+  proceed();
+  if (rotatedSignedPreKey) await updateSignedPreKey({ ...published(signedPreKey), signature: signedPreKey.signature });
+  if (replenishedPreKeys) await publishPreKeys(preKeys.map(published));
+  // Marked after a rotation too: the time says when the server last had everything.
+  await generation.markPreKeysUploaded(preKeys.map(({ keyId }) => keyId));
+  await recovery.autoBackupIfConfigured();
+}

@@ -1,0 +1,136 @@
+import { SIGNAL_KEYCHAIN } from '@/crypto/constants';
+import { E2EError } from '@/crypto/e2e-error';
+import { SignalSenderKeyStore } from '@/crypto/groups/sender-key-store';
+import type { StoredIdentity } from '@/crypto/keys/identity-key-store';
+import { KeyGenerationService } from '@/crypto/keys/key-generation';
+import { type DerivedState, emptyDerivedState, finishKeyReplacement, replaceKeys } from '@/crypto/keys/key-set';
+import { type PrivateKeys, privatePreKeys, privateSignedPreKeys } from '@/crypto/keys/private-key-map';
+import { SignalSessionStore } from '@/crypto/sessions/session-store';
+import type { Database } from '@/data/power-sync-manager';
+import { signalIdentity, signalPrekeys, signalSignedPrekey } from '@/data/schema/keys';
+import { clock } from '@/platform/basics/clock';
+import { fromBase64, toBase64 } from '@/platform/crypto/base64';
+import type { Bytes } from '@/platform/crypto/crypto.types';
+import { temporaryFiles } from '@/platform/files/files';
+import { secrets } from '@/platform/storage/secrets';
+import {
+  decryptBuffer,
+  deriveKeyFromPassphrase,
+  encryptBuffer,
+  extractSaltFromFile,
+  generateSalt,
+  getPassphraseKey,
+  HEADER_LENGTH,
+  packFile,
+  unpackFile,
+} from '../backup-encryption';
+import { isWholeExport, type KeyExport, toKeySet } from './key-export';
+
+/** What other keys make useless. Group epochs and waiting group messages hold under any. */
+export const BUILT_ON_KEYS: DerivedState[] = ['sessions', 'senderKeys', 'trust'];
+
+const withPrivateHalf = <Row extends { prekeyId: number }>(rows: Row[], keys: PrivateKeys) =>
+  rows.flatMap((row) => {
+    const privateKey = keys[row.prekeyId];
+    return privateKey ? [{ ...row, privateKey }] : [];
+  });
+
+const refused = (message: string, cause?: unknown) => new E2EError(message, 'RESTORE_FAILED', cause instanceof Error ? cause : undefined);
+
+/** This device's keys as one small file, sealed with the backup passphrase, and back again. */
+export class KeyBackupService {
+  private readonly sessions: SignalSessionStore;
+  private readonly senderKeys: SignalSenderKeyStore;
+
+  constructor(private readonly db: Database) {
+    this.sessions = new SignalSessionStore(db);
+    this.senderKeys = new SignalSenderKeyStore(db);
+  }
+
+  async exportKeys(): Promise<KeyExport> {
+    await finishKeyReplacement(this.db);
+    const entry = await secrets.read(SIGNAL_KEYCHAIN.IDENTITY_KEY);
+    if (!entry) throw new E2EError('No identity key found for export', 'IDENTITY_KEY_NOT_FOUND');
+    const identityKeyPair: StoredIdentity = JSON.parse(entry);
+    const [identity] = await this.db.select().from(signalIdentity).limit(1);
+    if (!identity) throw new E2EError('No registration ID found for export', 'REGISTRATION_ID_NOT_FOUND');
+    const signedPreKeys = withPrivateHalf(await this.db.select().from(signalSignedPrekey), await privateSignedPreKeys.read());
+    const preKeys = withPrivateHalf(await this.db.select().from(signalPrekeys), await privatePreKeys.read());
+    return {
+      version: 1,
+      exportedAt: clock.now(),
+      registrationId: identity.registrationId,
+      identityKeyPair,
+      signedPreKeys: signedPreKeys.map(({ prekeyId, publicKey, privateKey, signature, createdAt }) => ({
+        prekeyId,
+        publicKey,
+        privateKey,
+        signature,
+        createdAt,
+      })),
+      preKeys: preKeys.map(({ prekeyId, publicKey, privateKey }) => ({ prekeyId, publicKey, privateKey })),
+      sessions: await this.sessions.getAllSessions(),
+      senderKeys: await this.senderKeys.getAllSenderKeys(),
+    };
+  }
+
+  /** Gives the name of a working file, which is the caller's to remove. */
+  async backupToFile(passphrase?: string): Promise<string> {
+    const path = `signal-keys-${clock.now()}.enc`;
+    await temporaryFiles.writeBytes(path, await this.seal(passphrase));
+    return path;
+  }
+
+  /** The whole file as base64. */
+  getBackupData = async (passphrase?: string): Promise<string> => toBase64(await this.seal(passphrase));
+
+  async restoreFromFile(path: string, passphrase: string) {
+    await this.importKeys(await this.open(await temporaryFiles.readBytes(path), passphrase));
+  }
+
+  async restoreFromData(base64: string, passphrase: string) {
+    await this.importKeys(await this.open(fromBase64(base64), passphrase));
+  }
+
+  /** Sessions and sender keys are not brought back: using a message key twice would give both messages away. */
+  async importKeys(keys: KeyExport) {
+    if (!isWholeExport(keys)) throw refused('Backup file is incomplete');
+    await replaceKeys(this.db, toKeySet(keys), BUILT_ON_KEYS);
+  }
+
+  /** A key store that refuses fails first, and then everything stays. */
+  async clearAllKeys() {
+    await new KeyGenerationService(this.db).deleteAllKeys();
+    await emptyDerivedState(this.db, BUILT_ON_KEYS);
+  }
+
+  hasStoredPassphraseKey = async (): Promise<boolean> => (await getPassphraseKey()) !== null;
+
+  private async seal(passphrase?: string): Promise<Bytes> {
+    const plaintext = new TextEncoder().encode(JSON.stringify(await this.exportKeys()));
+    const { key, salt } = await this.keyFor(passphrase);
+    return packFile(salt, await encryptBuffer(plaintext, key));
+  }
+
+  private async keyFor(passphrase?: string) {
+    if (passphrase) {
+      const salt = generateSalt();
+      return { key: await deriveKeyFromPassphrase(passphrase, salt), salt };
+    }
+    const stored = await getPassphraseKey();
+    if (!stored) throw new E2EError('No stored passphrase key found. Please configure backup passphrase first.', 'BACKUP_FAILED');
+    return stored;
+  }
+
+  private async open(file: Bytes, passphrase: string): Promise<KeyExport> {
+    if (file.length < HEADER_LENGTH) throw refused('Backup file is corrupted - too small');
+    const { encrypted, iv, authTag } = unpackFile(file);
+    const key = await deriveKeyFromPassphrase(passphrase, extractSaltFromFile(file));
+    const plaintext = await decryptBuffer(encrypted, key, iv, authTag).catch((failure) => {
+      throw refused('Wrong passphrase or corrupted backup', failure);
+    });
+    const keys = JSON.parse(new TextDecoder().decode(plaintext));
+    if (keys?.version !== 1) throw refused(`Unsupported backup version: ${keys?.version}`);
+    return keys;
+  }
+}

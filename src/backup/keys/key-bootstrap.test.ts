@@ -1,0 +1,291 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { apiClient } from '@/api/requests/api-client';
+import { SIGNAL_KEYCHAIN } from '@/crypto/constants';
+import { SignalIdentityKeyStore } from '@/crypto/keys/identity-key-store';
+import { KeyGenerationService } from '@/crypto/keys/key-generation';
+import { fetchPreKeyBundle, fetchUserDevices, type PreKeyBundle, registerDeviceKeys } from '@/crypto/keys/key-server';
+import { SignalPreKeyStore } from '@/crypto/keys/prekey-store';
+import { SignalSessionStore } from '@/crypto/sessions/session-store';
+import { signalSessions } from '@/data/schema/keys';
+import { network } from '@/platform/app/network.node';
+import { clock } from '@/platform/basics/clock';
+import { events } from '@/platform/basics/events';
+import { features } from '@/platform/basics/features';
+import { settings } from '@/platform/basics/settings';
+import { secrets } from '@/platform/storage/secrets';
+import { type RunningServer, startServer } from '../../../server/start';
+import { openDatabase } from '../../../test/open-database';
+import { type SignedInDevice, signedInDevice } from '../../../test/signed-in-device';
+import { cloudStorage, resetCloudAuth } from '../cloud-storage';
+import { KeyBootstrap } from './key-bootstrap';
+
+const DAY = 86_400_000;
+
+let server: RunningServer;
+let asked: string[];
+let device: SignedInDevice;
+let count = 0;
+const stops: (() => unknown)[] = [];
+
+beforeAll(async () => {
+  server = await startServer();
+  apiClient.interceptors.request.use((request) => {
+    asked.push(`${request.method} ${request.url?.split('/api')[1]}`);
+    return request;
+  });
+});
+afterAll(() => server.close());
+
+beforeEach(async () => {
+  settings.serverUrl = server.url;
+  device = await signedInDevice(server, server.people[0]?.email ?? '', `phone-${count++}`);
+  stops.push(device.close);
+  asked = [];
+  for (const channel of ['warn', 'error'] as const) vi.spyOn(console, channel).mockImplementation(() => {});
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  for (const stop of stops.splice(0).reverse()) await stop();
+});
+
+/** Opens the signed-in screens on the device, and waits until its keys are looked after. */
+async function start(db = device.db) {
+  const bootstrap = new KeyBootstrap();
+  stops.push(device.on(bootstrap.start));
+  device.on(() => bootstrap.setAccount(db, device.userId));
+  await settled(bootstrap);
+  return bootstrap;
+}
+const settled = (bootstrap: KeyBootstrap) => vi.waitFor(() => expect(bootstrap.getState().isInitializing).toBe(false), 15_000);
+
+const bundle = () => device.on(() => fetchPreKeyBundle(device.userId, device.deviceId));
+const identityKey = async (db = device.db) => {
+  const store = new SignalIdentityKeyStore(db);
+  return store.arrayBufferToBase64((await device.on(() => store.getIdentityKeyPair())).pubKey);
+};
+
+test('the first sign-in makes and publishes the keys; the next start finds them in order', async () => {
+  expect(await bundle()).toBeUndefined();
+  asked = [];
+  const { getState } = await start();
+  expect(getState()).toMatchObject({ isInitialized: true, error: null, sessionsReset: false, showBackupOnboarding: false });
+  expect(asked).toEqual(['post /keys/register']);
+  expect(await bundle()).toMatchObject({ identityKey: await identityKey(), signedPrekey: { id: 1 }, oneTimePrekey: { id: 1 } });
+  expect(await device.on(() => fetchUserDevices(device.userId))).toContainEqual({ deviceId: device.deviceId });
+
+  asked = [];
+  await start();
+  expect(asked).toEqual(['get /keys/status']);
+});
+
+test('used prekeys are refilled, old signed ones replaced', async () => {
+  await start();
+  const preKeys = new SignalPreKeyStore(device.db);
+  await device.on(async () => {
+    for (let keyId = 1; keyId <= 88; keyId++) await preKeys.removePreKey(keyId);
+  });
+  asked = [];
+  await start();
+  expect(asked).toEqual(['get /keys/status', 'post /keys/prekeys/replenish']);
+  expect(await preKeys.getAvailableCount()).toBe(112);
+  expect(await preKeys.getPublishedAt()).toBeDefined();
+
+  const now = Date.now();
+  vi.spyOn(clock, 'now').mockImplementation(() => now + 8 * DAY);
+  asked = [];
+  await start();
+  expect(asked).toEqual(['get /keys/status', 'post /keys/signed-prekey']);
+  expect((await bundle())?.signedPrekey.id).toBe(2);
+});
+
+test('prekeys that the server gave out in vain are replaced, but not without end', async () => {
+  await start();
+  for (let asking = 0; asking < 81; asking++) await bundle();
+  const preKeys = new SignalPreKeyStore(device.db);
+  for (let restart = 0; restart < 2; restart++) {
+    asked = [];
+    await start();
+    expect(asked).toEqual(['get /keys/status', ...(restart === 0 ? ['post /keys/prekeys/replenish'] : [])]);
+    expect(await preKeys.getAvailableCount()).toBe(200);
+  }
+  expect((await bundle())?.oneTimePrekey?.id).toBe(82);
+
+  const keys = new KeyGenerationService(device.db);
+  await device.on(() => keys.generateMorePreKeys(300));
+  expect(await keys.needsPreKeyReplenishment(0)).toBe(false);
+});
+
+test('what could not be published is published when the connection is back', async () => {
+  settings.serverUrl = 'http://127.0.0.1:9';
+  const bootstrap = await start();
+  expect(bootstrap.getState()).toMatchObject({ isInitialized: false, error: expect.any(Error) });
+  settings.serverUrl = server.url;
+  device.on(() => network.goes('online'));
+  await settled(bootstrap);
+  expect(bootstrap.getState()).toMatchObject({ isInitialized: true, error: null });
+
+  // A new signed prekey whose upload fails is found again by the next start of the app.
+  const now = Date.now();
+  vi.spyOn(clock, 'now').mockImplementation(() => now + 8 * DAY);
+  const post = vi.spyOn(apiClient, 'post').mockRejectedValue(new Error('no reply'));
+  expect((await start()).getState().isInitialized).toBe(false);
+  post.mockRestore();
+  await start();
+  expect((await bundle())?.signedPrekey.id).toBe(2);
+});
+
+test('after a reinstall the person keeps their identity', async () => {
+  await start();
+  const before = await identityKey();
+  const reinstalled = await openDatabase();
+  stops.push(reinstalled.close);
+  const { getState } = await start(reinstalled.db);
+  expect(getState()).toMatchObject({ isInitialized: true, sessionsReset: true });
+  expect(await bundle()).toMatchObject({ identityKey: before, signedPrekey: { id: 1 } });
+});
+
+test('when the server names another identity, this device publishes its own again and forgets nobody', async () => {
+  await start();
+  const own = await identityKey();
+  const identities = new SignalIdentityKeyStore(device.db);
+  await identities.saveIdentity('bo', '7', new Uint8Array(33));
+  await identities.setVerified('bo', '7', true);
+  await new SignalSessionStore(device.db).storeSession({ userId: 'bo', deviceId: '7' }, 'a session');
+  const { registrationId, signedPrekey } = (await bundle()) as PreKeyBundle;
+  const other = { registrationId, deviceId: device.deviceId, identityKey: 'another', signedPrekey, prekeys: [] };
+  await device.on(() => registerDeviceKeys(other));
+
+  expect((await start()).getState()).toMatchObject({ isInitialized: true, sessionsReset: false });
+  expect([await identityKey(), (await bundle())?.identityKey]).toEqual([own, own]);
+  expect(await identities.getTrustState('bo', '7')).toMatchObject({ trustLevel: 'verified' });
+  expect(await device.db.$count(signalSessions)).toBe(1);
+});
+
+test('a locked key store changes nothing; the keys are looked after once it opens', async () => {
+  await start();
+  const before = await identityKey();
+  const entries = () => device.on(() => Promise.all(Object.values(SIGNAL_KEYCHAIN).map((service) => secrets.read(service))));
+  const kept = await entries();
+  const other = await openDatabase();
+  stops.push(other.close);
+  const read = vi.spyOn(secrets, 'read').mockRejectedValue(new Error('locked'));
+  asked = [];
+  for (const db of [device.db, other.db]) {
+    const bootstrap = await start(db);
+    expect(bootstrap.getState()).toMatchObject({ isInitialized: false, needsKeyRecovery: false, error: { message: 'locked' } });
+    await device.on(bootstrap.skipRecoveryAndRegenerate);
+    expect(bootstrap.getState().error).toBeTruthy();
+  }
+  read.mockRestore();
+  expect(asked).toEqual([]);
+  expect(await entries()).toEqual(kept);
+
+  const bootstrap = await start();
+  expect(bootstrap.getState().isInitialized).toBe(true);
+  expect(await identityKey()).toBe(before);
+});
+
+test('keys that do not fit wait for the person to decide; starting afresh publishes new ones', async () => {
+  await start();
+  const before = await identityKey();
+  await device.on(() => secrets.remove(SIGNAL_KEYCHAIN.PREKEYS));
+  asked = [];
+  const bootstrap = await start();
+  expect(bootstrap.getState()).toMatchObject({ needsKeyRecovery: true, hasCloudBackup: false, isInitialized: false });
+  expect(await device.on(() => bootstrap.recoverWithPassphrase('a passphrase'))).toBe(false);
+  expect(bootstrap.getState()).toMatchObject({ needsKeyRecovery: true, isInitializing: false });
+  expect(await identityKey()).toBe(before);
+  expect(asked).toEqual([]);
+
+  await device.on(bootstrap.skipRecoveryAndRegenerate);
+  expect(bootstrap.getState()).toMatchObject({ needsKeyRecovery: false, isInitialized: true, sessionsReset: true, error: null });
+  expect(await identityKey()).not.toBe(before);
+  expect((await bundle())?.identityKey).toBe(await identityKey());
+});
+
+test('a restored database loses its sessions, and the server gets the keys anew', async () => {
+  const bootstrap = await start();
+  await new SignalSessionStore(device.db).storeSession({ userId: 'bo', deviceId: '7' }, 'a session');
+  asked = [];
+  device.on(() => events.emit('databaseReinitialized', undefined));
+  await settled(bootstrap);
+  expect(await device.db.$count(signalSessions)).toBe(0);
+  expect(asked).toEqual(['get /keys/status', 'post /keys/register']);
+  expect(bootstrap.getState()).toMatchObject({ isInitialized: true, sessionsReset: true });
+});
+
+test('nothing is published for somebody who has signed out meanwhile', async () => {
+  const bootstrap = new KeyBootstrap();
+  const stop = device.on(bootstrap.start);
+  const write = secrets.write;
+  vi.spyOn(secrets, 'write').mockImplementationOnce(async (...entry) => {
+    stop();
+    await write(...entry);
+  });
+  device.on(() => bootstrap.setAccount(device.db, device.userId));
+  await start();
+  expect(asked).toEqual(['get /keys/status', 'post /keys/register']);
+});
+
+function turnOnCloudBackup() {
+  Object.assign(features, { cloudBackup: true });
+  stops.push(() => {
+    Object.assign(features, { cloudBackup: false });
+    resetCloudAuth();
+  });
+}
+
+test('a backup that is put off is offered again after a week, and a passphrase that fails to be set leaves the former one', async () => {
+  turnOnCloudBackup();
+  const first = await start();
+  device.on(first.skipBackupOnboarding);
+  const now = Date.now();
+  const offered: boolean[] = [];
+  for (const days of [1, 8]) {
+    vi.spyOn(clock, 'now').mockImplementation(() => now + days * DAY);
+    offered.push((await start()).getState().showBackupOnboarding);
+  }
+  expect(offered).toEqual([false, true]);
+
+  const again = await start();
+  await device.on(() => again.completeBackupOnboarding('correct horse'));
+  vi.spyOn(cloudStorage(), 'upload').mockRejectedValueOnce(new Error('the line is gone'));
+  await expect(device.on(() => again.completeBackupOnboarding('battery staple'))).rejects.toThrow('Failed to backup keys to cloud');
+  expect(await device.on(() => again.handleVerifyPassphrase('correct horse'))).toBe(true);
+  await cloudStorage().remove('e2e-keys/signal-keys-backup.enc');
+});
+
+test('a new device gets the keys back from the cloud; now and then the person confirms the passphrase', async () => {
+  turnOnCloudBackup();
+  const first = await start();
+  expect(first.getState()).toMatchObject({ isInitialized: true, showBackupOnboarding: true });
+  await device.on(() => first.completeBackupOnboarding('correct horse'));
+  expect(first.getState()).toMatchObject({ showBackupOnboarding: false, needsPassphraseVerification: false });
+  const given = await identityKey();
+
+  const now = Date.now();
+  vi.spyOn(clock, 'now').mockImplementation(() => now + 31 * DAY);
+  const later = await start();
+  expect(later.getState()).toMatchObject({ isInitialized: true, needsPassphraseVerification: true });
+  expect(await device.on(() => later.handleVerifyPassphrase('correct house'))).toBe(false);
+  expect(await device.on(() => later.handleVerifyPassphrase('correct horse'))).toBe(true);
+  expect(later.getState().needsPassphraseVerification).toBe(false);
+
+  // Who starts afresh gets the present keys back the next time, not the given-up ones.
+  await device.on(() => secrets.remove(SIGNAL_KEYCHAIN.PREKEYS));
+  const damaged = await start();
+  expect(damaged.getState()).toMatchObject({ needsKeyRecovery: true, hasCloudBackup: true });
+  await device.on(damaged.skipRecoveryAndRegenerate);
+  const backedUp = await identityKey();
+  expect(backedUp).not.toBe(given);
+
+  device = await signedInDevice(server, server.people[0]?.email ?? '', 'new-phone');
+  stops.push(device.close);
+  const fresh = await start();
+  expect(fresh.getState()).toMatchObject({ isInitialized: false, needsKeyRecovery: true, hasCloudBackup: true });
+  expect(await device.on(() => fresh.recoverWithPassphrase('correct house'))).toBe(false);
+  expect(fresh.getState().needsKeyRecovery).toBe(true);
+  expect(await device.on(() => fresh.recoverWithPassphrase('correct horse'))).toBe(true);
+  expect(fresh.getState()).toMatchObject({ isInitialized: true, needsKeyRecovery: false, error: null });
+  expect((await bundle())?.identityKey).toBe(backedUp);
+});

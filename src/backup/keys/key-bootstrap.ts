@@ -1,0 +1,270 @@
+import { getDeviceId } from '@/api/session/device-id';
+import type { Database } from '@/data/power-sync-manager';
+import { appState } from '@/platform/app/app-state';
+import { exclusively } from '@/platform/app/exclusively';
+import { network } from '@/platform/app/network';
+import { clock } from '@/platform/basics/clock';
+import { events } from '@/platform/basics/events';
+import { features } from '@/platform/basics/features';
+import { log } from '@/platform/basics/log';
+import { verifyPassphrase } from '../backup-encryption';
+import { useBackupSettingsStore } from '../backup-settings';
+import { isOfferDue, putOffOffer } from './backup-offer';
+import { forgetSessions, type KeysOutcome, settleKeys } from './device-keys';
+import { KeyRecoveryService } from './key-recovery-service';
+import { keepPassphrase, setUpPassphrase } from './passphrase-setup';
+
+export type E2EInitializationState = {
+  /** a run or a recovery is under way */
+  isInitializing: boolean;
+  /** the keys are usable and published */
+  isInitialized: boolean;
+  /** the person has to say where the keys are to come from */
+  needsKeyRecovery: boolean;
+  hasCloudBackup: boolean;
+  /** Nothing of the person's was on this device when they signed in. */
+  isNewDevice: boolean;
+  error: Error | null;
+  /** sessions or the identity were replaced since the sign-in */
+  sessionsReset: boolean;
+  showBackupOnboarding: boolean;
+  isSettingUpBackup: boolean;
+  needsPassphraseVerification: boolean;
+};
+
+const INITIAL: E2EInitializationState = {
+  isInitializing: false,
+  isInitialized: false,
+  needsKeyRecovery: false,
+  hasCloudBackup: false,
+  isNewDevice: false,
+  error: null,
+  sessionsReset: false,
+  showBackupOnboarding: false,
+  isSettingUpBackup: false,
+  needsPassphraseVerification: false,
+};
+
+const VERIFIED_FOR_MS = 2_592_000_000;
+const FIRST_PAUSE_MS = 5000;
+const LONGEST_PAUSE_MS = 5 * 60_000;
+
+/** Whenever one of these changes, the person may be due to confirm the passphrase. */
+const BEFORE_VERIFICATION = ['isInitialized', 'showBackupOnboarding', 'needsKeyRecovery'] as const;
+
+const asError = (failure: unknown) => (failure instanceof Error ? failure : new Error(String(failure)));
+const settings = () => useBackupSettingsStore.getState();
+
+function isVerificationDue({ isInitialized, showBackupOnboarding, needsKeyRecovery }: E2EInitializationState): boolean {
+  if (!isInitialized || showBackupOnboarding || needsKeyRecovery) return false;
+  const { passphraseConfigured, lastPassphraseVerifiedAt } = settings();
+  return passphraseConfigured && (!lastPassphraseVerifiedAt || clock.now() - lastPassphraseVerifiedAt > VERIFIED_FOR_MS);
+}
+
+/** Two runs at once, also one left over from a former sign-in, would change the same keys. */
+const alone = <Result>(task: () => Promise<Result>) => exclusively('device keys', task);
+
+/**
+ * Brings this device's keys into a usable, published state once somebody is signed in. Until that is done others can't encrypt for it,
+ * so a failed run is repeated: when the connection is back, when the app comes to the front, and by itself after a while.
+ */
+export class KeyBootstrap {
+  private state = INITIAL;
+  private readonly listeners = new Set<() => void>();
+  private db: Database | null = null;
+  private userId: string | null = null;
+  /** the latest run; it stays here when it ends, so that only a reason starts another one */
+  private run: object | undefined;
+  private isDatabaseRestored = false;
+  private pause = FIRST_PAUSE_MS;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+
+  getState = () => this.state;
+
+  subscribe = (listener: () => void) => {
+    this.listeners.add(listener);
+    return () => void this.listeners.delete(listener);
+  };
+
+  /** Follows the app from here on. Gives back the function that ends it. */
+  start = () => {
+    const repeatFailed = () => {
+      if (this.state.error && !this.state.needsKeyRecovery) this.retry();
+    };
+    const stops = [
+      events.on('databaseReinitialized', (restored) => {
+        this.isDatabaseRestored ||= !restored?.keepsSessions;
+        this.startOver();
+      }),
+      network.onChange((isReachable) => isReachable && repeatFailed()),
+      appState.onChange((app) => app === 'active' && repeatFailed()),
+    ];
+    this.trigger();
+    return () => {
+      for (const stop of stops) stop();
+      clearTimeout(this.timer);
+      this.run = undefined;
+    };
+  };
+
+  /** The open database and who is signed in, null while there is none. */
+  setAccount = (db: Database | null, userId: string | null) => {
+    if (db === this.db && userId === this.userId) return;
+    this.db = db;
+    this.userId = userId;
+    this.startOver();
+  };
+
+  retry = () => {
+    this.run = undefined;
+    this.change({ error: null });
+    this.trigger();
+  };
+
+  recoverWithPassphrase = async (passphrase: string): Promise<boolean> => {
+    const result = await this.recover({ passphrase }, '[E2E] Recovery with passphrase failed:');
+    if (!result) return false;
+    if (result.status === 'restored') {
+      // It has just opened the keys, so it opens the next backups too.
+      await keepPassphrase(passphrase)
+        .then(() => settings().setEnabled(true))
+        .catch((failure) => log.warn('[E2E] The passphrase could not be kept:', failure));
+    }
+    this.change({ needsKeyRecovery: false, sessionsReset: result.sessionsReset });
+    await this.settle();
+    return true;
+  };
+
+  /** While it fails, the request for a decision stands. */
+  skipRecoveryAndRegenerate = async () => {
+    if (!(await this.recover({ forceRegenerate: true }, '[E2E] Regeneration failed:'))) return;
+    this.change({ needsKeyRecovery: false, sessionsReset: true });
+    await this.settle();
+    if (!settings().passphraseConfigured) this.change({ showBackupOnboarding: features.cloudBackup });
+  };
+
+  backupKeys = (passphrase: string) => this.recovery().backupKeysToCloud(passphrase);
+
+  completeBackupOnboarding = async (passphrase: string) => {
+    const recovery = this.recovery();
+    this.change({ isSettingUpBackup: true, error: null });
+    try {
+      await setUpPassphrase(recovery, passphrase);
+      settings().setEnabled(true);
+      this.change({ showBackupOnboarding: false, isSettingUpBackup: false });
+    } catch (failure) {
+      log.error('[E2E] Backup onboarding failed:', failure);
+      this.change({ isSettingUpBackup: false, error: asError(failure) });
+      throw failure;
+    }
+  };
+
+  /** It comes back after some days. */
+  skipBackupOnboarding = () => {
+    if (!this.state.showBackupOnboarding) return;
+    this.change({ showBackupOnboarding: false });
+    if (this.userId) putOffOffer(this.userId).catch((failure) => log.warn('[E2E] The backup is offered again at the next start:', failure));
+  };
+
+  handleVerifyPassphrase = async (passphrase: string): Promise<boolean> => {
+    const isRight = await verifyPassphrase(passphrase);
+    if (isRight) {
+      settings().setLastPassphraseVerifiedAt(clock.now());
+      this.change({ needsPassphraseVerification: false });
+    }
+    return isRight;
+  };
+
+  dismissPassphraseVerification = () => this.change({ needsPassphraseVerification: false });
+
+  private recovery() {
+    if (!this.db) throw new Error('Database not available');
+    return new KeyRecoveryService(this.db);
+  }
+
+  private async recover(options: Parameters<KeyRecoveryService['checkAndRecoverKeys']>[0], complaint: string) {
+    if (!this.db) return undefined;
+    const recovery = this.recovery();
+    this.change({ isInitializing: true, error: null });
+    try {
+      const result = await alone(() => recovery.checkAndRecoverKeys(options));
+      if (result.status !== 'failed') return result;
+      this.change({ isInitializing: false, error: new Error(result.message) });
+    } catch (failure) {
+      log.error(complaint, failure);
+      this.change({ isInitializing: false, error: asError(failure) });
+    }
+    return undefined;
+  }
+
+  private startOver() {
+    this.run = undefined;
+    this.change({ isInitializing: false, needsKeyRecovery: false, hasCloudBackup: false, error: null });
+    this.trigger();
+  }
+
+  private trigger() {
+    if (!this.run && !this.state.needsKeyRecovery) void this.settle();
+  }
+
+  private async settle() {
+    const { db, userId } = this;
+    if (!db || !userId) return;
+    const run = {};
+    this.run = run;
+    clearTimeout(this.timer);
+    this.change({ isInitializing: true, error: null });
+    // The person may sign out and the database be another one meanwhile. What the run would do then is no longer wanted.
+    const proceed = () => {
+      if (this.run !== run) throw new Error('superseded');
+    };
+    await alone(async () => {
+      try {
+        proceed();
+        await settings().initializeForUser(userId);
+        const deviceId = await getDeviceId();
+        if (this.isDatabaseRestored) {
+          await forgetSessions(db);
+          proceed();
+          this.isDatabaseRestored = false;
+          this.change({ sessionsReset: true });
+        }
+        const outcome = await settleKeys(db, deviceId, proceed);
+        const isUnprotected = features.cloudBackup && !settings().passphraseConfigured;
+        const isOffered = isUnprotected && (await isOfferDue(userId));
+        proceed();
+        this.conclude(outcome, isOffered);
+      } catch (failure) {
+        if (this.run !== run) return;
+        log.error('[E2E] Initialization failed:', failure);
+        this.change({ isInitializing: false, error: asError(failure) });
+        this.timer = setTimeout(this.retry, this.pause);
+        this.pause = Math.min(this.pause * 2, LONGEST_PAUSE_MS);
+      }
+    });
+  }
+
+  private conclude(result: KeysOutcome, isOffered: boolean) {
+    this.pause = FIRST_PAUSE_MS;
+    if (result.outcome === 'undecided') {
+      const { hasCloudBackup, isNewDevice } = result;
+      this.change({ isInitializing: false, needsKeyRecovery: true, hasCloudBackup, isNewDevice });
+      return;
+    }
+    const { sessionsReset, showBackupOnboarding } = this.state;
+    this.change({
+      isInitializing: false,
+      isInitialized: true,
+      sessionsReset: sessionsReset || result.sessionsReset,
+      showBackupOnboarding: result.mayOfferBackup ? features.cloudBackup : showBackupOnboarding || isOffered,
+    });
+  }
+
+  private change(change: Partial<E2EInitializationState>) {
+    const before = this.state;
+    this.state = { ...before, ...change };
+    if (BEFORE_VERIFICATION.some((field) => this.state[field] !== before[field]) && isVerificationDue(this.state))
+      this.state = { ...this.state, needsPassphraseVerification: true };
+    for (const listener of [...this.listeners]) listener();
+  }
+}

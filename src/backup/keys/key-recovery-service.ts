@@ -1,0 +1,251 @@
+import { eq } from 'drizzle-orm';
+import { SIGNAL_KEYCHAIN } from '@/crypto/constants';
+import { E2EError } from '@/crypto/e2e-error';
+import { KeyGenerationService } from '@/crypto/keys/key-generation';
+import { finishKeyReplacement } from '@/crypto/keys/key-set';
+import type { Database } from '@/data/power-sync-manager';
+import { signalIdentity, signalPrekeys, signalSignedPrekey } from '@/data/schema/keys';
+import { clock } from '@/platform/basics/clock';
+import { features } from '@/platform/basics/features';
+import { log } from '@/platform/basics/log';
+import { fromBase64, toBase64 } from '@/platform/crypto/base64';
+import { temporaryFiles } from '@/platform/files/files';
+import { secrets } from '@/platform/storage/secrets';
+import { cloudStorage, ensureCloudAuth, getCloudFileInfo } from '../cloud-storage';
+import { BUILT_ON_KEYS, KeyBackupService } from './key-backup-service';
+
+const FOLDER = 'e2e-keys';
+const FILE = `${FOLDER}/signal-keys-backup.enc`;
+const DAY = 86_400_000;
+
+/** How the two halves of the keys stand to each other: private ones in the key store, public ones in the database. */
+export const KeyIntegrityStatus = {
+  VALID: 'valid',
+  NONE: 'none',
+  KEYCHAIN_ONLY: 'keychain_only',
+  SQLITE_ONLY: 'sqlite_only',
+  MISMATCH: 'mismatch',
+} as const;
+export type KeyIntegrityStatus = (typeof KeyIntegrityStatus)[keyof typeof KeyIntegrityStatus];
+
+export type KeyIntegrityReport = {
+  status: KeyIntegrityStatus;
+  details: {
+    hasKeychainIdentity: boolean;
+    hasKeychainPrekeys: boolean;
+    hasKeychainSignedPrekey: boolean;
+    hasSqliteIdentity: boolean;
+    sqlitePrekeyCount: number;
+    sqliteSignedPrekeyCount: number;
+  };
+};
+
+export type CloudBackupStatus = { exists: boolean; createdAt?: Date; size?: number };
+
+export type KeyRecoveryResult = {
+  status: 'valid' | 'restored' | 'regenerated' | 'failed';
+  /** sessions and sender keys are gone */
+  sessionsReset: boolean;
+  message: string;
+  error?: E2EError;
+};
+
+const unchanged = (status: 'valid' | 'failed', message: string): KeyRecoveryResult => ({ status, sessionsReset: false, message });
+const asError = (failure: unknown) => (failure instanceof Error ? failure : undefined);
+
+/** A damaged map of private keys is as good as a missing one. */
+function isJson(text: string | null): boolean {
+  try {
+    return text !== null && JSON.parse(text) !== null;
+  } catch {
+    return false;
+  }
+}
+
+/** Finds out whether this device's keys are whole, and brings them back from the person's cloud drive or makes new ones. */
+export class KeyRecoveryService {
+  private readonly backup: KeyBackupService;
+  private readonly generation: KeyGenerationService;
+
+  constructor(private readonly db: Database) {
+    this.backup = new KeyBackupService(db);
+    this.generation = new KeyGenerationService(db);
+  }
+
+  /** Fails when key store or database can't be read. Taken for missing keys, that would cost the person their identity. */
+  async getKeyIntegrityStatus(): Promise<KeyIntegrityReport> {
+    await finishKeyReplacement(this.db);
+    const preKeys = await secrets.read(SIGNAL_KEYCHAIN.PREKEYS);
+    const signedPreKeys = await secrets.read(SIGNAL_KEYCHAIN.SIGNED_PREKEY);
+    const details = {
+      hasKeychainIdentity: await this.hasKeychainKey(SIGNAL_KEYCHAIN.IDENTITY_KEY),
+      hasKeychainPrekeys: preKeys !== null,
+      hasKeychainSignedPrekey: signedPreKeys !== null,
+      hasSqliteIdentity: (await this.localIdentity()) !== undefined,
+      sqlitePrekeyCount: await this.db.$count(signalPrekeys),
+      sqliteSignedPrekeyCount: await this.db.$count(signalSignedPrekey),
+    };
+    const inKeyStore = details.hasKeychainIdentity || details.hasKeychainPrekeys || details.hasKeychainSignedPrekey;
+    const inDatabase = details.hasSqliteIdentity || details.sqlitePrekeyCount > 0 || details.sqliteSignedPrekeyCount > 0;
+    const decide = async (): Promise<KeyIntegrityStatus> => {
+      if (!inKeyStore && !inDatabase) return 'none';
+      if (!inDatabase) return 'keychain_only';
+      if (!inKeyStore) return 'sqlite_only';
+      const isComplete = isJson(preKeys) && isJson(signedPreKeys) && details.sqlitePrekeyCount > 0 && details.sqliteSignedPrekeyCount > 0;
+      return isComplete && (await this.verifyKeysMatch()) ? 'valid' : 'mismatch';
+    };
+    return { status: await decide(), details };
+  }
+
+  async getCloudBackupStatus(): Promise<CloudBackupStatus> {
+    try {
+      return await this.findCloudBackup();
+    } catch (failure) {
+      log.warn('[KeyRecoveryService] Failed to check cloud backup status:', failure);
+      return { exists: false };
+    }
+  }
+
+  async backupKeysToCloud(passphrase?: string) {
+    try {
+      await ensureCloudAuth();
+      const data = await this.backup.getBackupData(passphrase);
+      const cloud = cloudStorage();
+      if (!(await cloud.exists(FOLDER))) await cloud.createFolder(FOLDER);
+      await withWorkingFile('e2e-backup', async (path) => {
+        await temporaryFiles.writeBytes(path, fromBase64(data));
+        await cloud.upload(FILE, path, 'application/octet-stream');
+      });
+    } catch (failure) {
+      log.error('[KeyRecoveryService] Failed to backup keys to cloud:', failure);
+      throw new E2EError('Failed to backup keys to cloud', 'BACKUP_FAILED', asError(failure));
+    }
+  }
+
+  /** Whether the cloud copy is in place. A wrong passphrase or a lost connection leaves every key alone. */
+  async restoreKeysFromCloud(passphrase: string): Promise<boolean> {
+    try {
+      await ensureCloudAuth();
+      await withWorkingFile('e2e-restore', async (path) => {
+        await cloudStorage().download(FILE, path);
+        await this.backup.restoreFromData(toBase64(await temporaryFiles.readBytes(path)), passphrase);
+      });
+      return true;
+    } catch (failure) {
+      log.warn('[KeyRecoveryService] Failed to restore keys from cloud:', failure);
+      return false;
+    }
+  }
+
+  /** Keys that don't fit are replaced only by the cloud copy, or when the person wants to start afresh. */
+  async checkAndRecoverKeys(options: { passphrase?: string; forceRegenerate?: boolean } = {}): Promise<KeyRecoveryResult> {
+    try {
+      const { status, details } = await this.getKeyIntegrityStatus();
+      if (status === 'valid') return unchanged('valid', 'E2E keys are valid and in sync');
+      if (status !== 'none') log.warn(`[KeyRecoveryService] Key mismatch detected: ${JSON.stringify({ status, details })}`);
+      if (!options.forceRegenerate) return await this.recover(status, options.passphrase);
+    } catch (failure) {
+      log.error('[KeyRecoveryService] Key recovery failed:', failure);
+      const error = new E2EError('Key recovery failed', 'RESTORE_FAILED', asError(failure));
+      return { ...unchanged('failed', 'Key recovery failed'), error };
+    }
+    return this.regenerateKeys();
+  }
+
+  async regenerateKeys(): Promise<KeyRecoveryResult> {
+    try {
+      await this.generation.generateInitialKeys(BUILT_ON_KEYS);
+    } catch (failure) {
+      throw new E2EError('Failed to regenerate keys', 'RESTORE_FAILED', asError(failure));
+    }
+    return {
+      status: 'regenerated',
+      sessionsReset: true,
+      message: 'E2E keys regenerated. You may need to verify safety numbers with your contacts.',
+    };
+  }
+
+  hasKeychainKey = async (service: string): Promise<boolean> => (await secrets.read(service)) !== null;
+
+  async verifyKeysMatch(): Promise<boolean> {
+    const entry = await secrets.read(SIGNAL_KEYCHAIN.IDENTITY_KEY);
+    const row = await this.localIdentity();
+    if (!entry || !row) return false;
+    try {
+      return JSON.parse(entry).pubKey === row.identityKeyPublic;
+    } catch (failure) {
+      log.warn('[KeyRecoveryService] Failed to verify keys match:', failure);
+      return false;
+    }
+  }
+
+  async deleteCloudBackup() {
+    try {
+      await ensureCloudAuth();
+      if (await cloudStorage().exists(FILE)) await cloudStorage().remove(FILE);
+    } catch (failure) {
+      log.warn('[KeyRecoveryService] Failed to delete cloud backup:', failure);
+    }
+  }
+
+  async getKeyStatusSummary() {
+    const { status } = await this.getKeyIntegrityStatus();
+    const { exists, createdAt } = await this.getCloudBackupStatus();
+    return {
+      integrityStatus: status,
+      hasCloudBackup: exists,
+      cloudBackupAge: createdAt && Math.floor((clock.now() - createdAt.getTime()) / DAY),
+      needsRecovery: status !== 'valid' && (status !== 'none' || exists),
+      hasStoredPassphraseKey: await this.backup.hasStoredPassphraseKey(),
+    };
+  }
+
+  isPassphraseConfigured = () => this.backup.hasStoredPassphraseKey();
+
+  async autoBackupIfConfigured(): Promise<boolean> {
+    try {
+      if (!(await this.isPassphraseConfigured())) return false;
+      await this.backupKeysToCloud();
+      return true;
+    } catch (failure) {
+      log.warn('[KeyRecoveryService] Auto-backup failed:', failure);
+      return false;
+    }
+  }
+
+  private async recover(status: KeyIntegrityStatus, passphrase?: string): Promise<KeyRecoveryResult> {
+    const failed = unchanged('failed', 'Failed to restore E2E keys from cloud backup');
+    const ready = unchanged('valid', 'No existing keys - ready for initial registration');
+    if (!passphrase) return status === 'none' ? ready : failed;
+    const cloudCopy = await this.findCloudBackup().catch((failure) => {
+      log.warn('[KeyRecoveryService] Failed to check cloud backup status:', failure);
+    });
+    if (cloudCopy?.exists === false) return status === 'none' ? ready : failed;
+    if (!cloudCopy || !(await this.restoreKeysFromCloud(passphrase))) return failed;
+    if ((await this.getKeyIntegrityStatus()).status !== 'valid') return failed;
+    const message = 'E2E keys restored from cloud backup';
+    return { status: 'restored', sessionsReset: true, message: status === 'none' ? message : `${message} with fresh session reset` };
+  }
+
+  private async findCloudBackup(): Promise<CloudBackupStatus> {
+    if (!features.cloudBackup) return { exists: false };
+    await ensureCloudAuth();
+    if (!(await cloudStorage().exists(FILE))) return { exists: false };
+    const { size, modifiedAt } = await getCloudFileInfo(FILE);
+    return { exists: true, size, ...(modifiedAt && { createdAt: modifiedAt }) };
+  }
+
+  private async localIdentity() {
+    const [row] = await this.db.select().from(signalIdentity).where(eq(signalIdentity.id, 'local')).limit(1);
+    return row;
+  }
+}
+
+async function withWorkingFile(name: string, use: (path: string) => Promise<void>) {
+  const path = `${name}-${clock.now()}.enc`;
+  try {
+    await use(path);
+  } finally {
+    await temporaryFiles.remove(path).catch(() => {});
+  }
+}

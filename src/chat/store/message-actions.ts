@@ -1,0 +1,76 @@
+import type { ChatMessage } from '../chat-message';
+import { newestFirst } from '../message-order';
+import { type Change, type ChatState, put } from './chat-state';
+
+/** So many messages a window keeps while its reader stays at the newest ones. */
+export const WINDOW = 20;
+
+/** The windows of messages that are on screen or close to it. */
+export function messageActions(set: Change<ChatState>) {
+  return {
+    addMessage(conversationId: string, message: ChatMessage) {
+      set((state) => {
+        const window = state.messages[conversationId] ?? [];
+        if (window.some(({ id }) => id === message.id)) return state;
+        const next = [...window, message].sort(newestFirst);
+        const keepsAll = state.hasLoadedHistory[conversationId] || state.isUserScrolledUp[conversationId];
+        return { messages: put(state.messages, conversationId, keepsAll ? next : next.slice(0, WINDOW)) };
+      });
+    },
+    setMessage(conversationId: string, messageId: string, patch: Partial<ChatMessage> | ((message: ChatMessage) => ChatMessage)) {
+      const apply = (message: ChatMessage) => (typeof patch === 'function' ? patch(message) : { ...message, ...patch });
+      set(({ messages }) => {
+        const window = (messages[conversationId] ?? []).map((message) => (message.id === messageId ? apply(message) : message));
+        return { messages: put(messages, conversationId, window) };
+      });
+    },
+    /** Callers that merge do so in an updater; nothing is sorted or shortened here. */
+    setMessages(conversationId: string, value: ChatMessage[] | ((window: ChatMessage[]) => ChatMessage[] | undefined)) {
+      set(({ messages }) => {
+        const window = messages[conversationId] ?? [];
+        const next = typeof value === 'function' ? value(window) : value;
+        return { messages: put(messages, conversationId, [...(Array.isArray(next) ? next : window)]) };
+      });
+    },
+    setHistoryMessages(conversationId: string, page: ChatMessage[]) {
+      set((state) => {
+        const window = state.messages[conversationId] ?? [];
+        const known = new Set(window.map(({ id }) => id));
+        const fresh = page.filter(({ id }) => !known.has(id));
+        if (!fresh.length) return state;
+        return { messages: put(state.messages, conversationId, [...fresh.reverse(), ...window]) };
+      });
+    },
+    trimToRecentMessages(conversationId: string) {
+      set((state) => ({
+        messages: put(state.messages, conversationId, (state.messages[conversationId] ?? []).slice(0, WINDOW)),
+        ...((state.messages[conversationId]?.length ?? 0) > WINDOW && {
+          hasMoreMessages: put(state.hasMoreMessages, conversationId, true),
+        }),
+        hasLoadedHistory: put(state.hasLoadedHistory, conversationId, false),
+        isUserScrolledUp: put(state.isUserScrolledUp, conversationId, false),
+        unreadCountWhileScrolledUp: put(state.unreadCountWhileScrolledUp, conversationId, 0),
+      }));
+    },
+    setHasLoadedHistory: (id: string, value: boolean) => set((state) => ({ hasLoadedHistory: put(state.hasLoadedHistory, id, value) })),
+    setIsUserScrolledUp: (id: string, value: boolean) => set((state) => ({ isUserScrolledUp: put(state.isUserScrolledUp, id, value) })),
+    incrementUnreadWhileScrolledUp: (id: string) =>
+      set(({ unreadCountWhileScrolledUp: counts }) => ({ unreadCountWhileScrolledUp: put(counts, id, (counts[id] ?? 0) + 1) })),
+    resetUnreadWhileScrolledUp: (id: string) =>
+      set(({ unreadCountWhileScrolledUp: counts }) => ({ unreadCountWhileScrolledUp: put(counts, id, 0) })),
+    setWindowEnd: (id: string, end: ChatState['windowEnds'][string]) => set((state) => ({ windowEnds: put(state.windowEnds, id, end) })),
+    setMessageCursor: (id: string, cursor: string | null) => set((state) => ({ messageCursors: put(state.messageCursors, id, cursor) })),
+    setHasMoreMessages: (id: string, value: boolean) => set((state) => ({ hasMoreMessages: put(state.hasMoreMessages, id, value) })),
+    setIsLoadingHistory: (id: string, value: boolean) => set((state) => ({ isLoadingHistory: put(state.isLoadingHistory, id, value) })),
+    setHasHiddenMember: (id: string, value: boolean) =>
+      set((state) => ((state.hasHiddenMember[id] ?? false) === value ? state : { hasHiddenMember: put(state.hasHiddenMember, id, value) })),
+    addThreadMessage(threadId: string, message: ChatMessage) {
+      set((state) => {
+        const thread = state.threadMessages[threadId] ?? [];
+        if (thread.some(({ id }) => id === message.id)) return state;
+        return { threadMessages: put(state.threadMessages, threadId, [message, ...thread]) };
+      });
+    },
+    setThreadMessages: (id: string, list: ChatMessage[]) => set((state) => ({ threadMessages: put(state.threadMessages, id, list) })),
+  };
+}

@@ -1,0 +1,241 @@
+import type { Channel } from 'phoenix';
+import { fetchGroupParticipantsWithDevices } from '@/api/requests/participants-api';
+import type { Message as StoredMessage } from '@/data/schema/messages';
+import { log } from '@/platform/basics/log';
+import { SIGNAL_MESSAGE_TYPE } from '../constants';
+import { E2EError, type E2EErrorCode, getE2EErrorCode } from '../e2e-error';
+import { fetchUserDevices } from '../keys/key-server';
+import type { Device } from '../sessions/device-address';
+import type { EncryptedMessage, PairwiseMessageType } from '../sessions/encryption-service';
+import type { SessionBuilderService } from '../sessions/session-builder';
+import { Withheld } from '../sessions/withheld';
+import type { Message } from '../signal/session-cipher';
+import { clearDistributionFailures, type DistributionFailure, recordDistributionFailures } from './distribution-failures';
+import type { GroupCipherService, SenderKeyDistribution } from './group-cipher';
+import type { GroupReaders } from './group-readers';
+
+/** how long a push waits for its answer */
+const ANSWER_MS = 5000;
+
+/** What a message that is sent again says in clear text, beside what was encrypted for the one device that asked for it. */
+export type RedeliveredMessage = Pick<StoredMessage, 'id' | 'conversationId' | 'type' | 'createdAt' | 'replyToMessageId' | 'forwardCount'> &
+  Pick<EncryptedMessage, 'recipients' | 'senderId' | 'senderDeviceId'>;
+
+export type PushChannel = Pick<Channel, 'push' | 'onError' | 'off'>;
+
+type Refusal = { message?: string; reason?: string; code?: string; error_code?: string; errorCode?: string };
+
+function refusal(event: string, reply: Refusal | string | null): E2EError {
+  const { message, reason, ...codes } = typeof reply === 'object' && reply ? reply : ({} as Refusal);
+  const serverCode = codes.code ?? codes.error_code ?? codes.errorCode;
+  const text = message || reason || (typeof reply === 'string' && reply) || 'push error';
+  return new E2EError(text, mapServerPushErrorCode(serverCode) ?? 'CHANNEL_PUSH_FAILED', undefined, { event, serverCode });
+}
+
+/** Gives nothing for a code that isn't one of the server's. */
+export const mapServerPushErrorCode = (code: unknown): E2EErrorCode | undefined => getE2EErrorCode({ code: `SERVER_${code}` });
+
+export type DistributionResult = {
+  /** the key that was handed over */
+  senderKeyId: number;
+  success: Device[];
+  failed: DistributionFailure[];
+};
+type DistributionMessage = {
+  user_id: string;
+  device_id: string;
+  ciphertext: string;
+  message_type: PairwiseMessageType;
+  group_epoch: number;
+};
+
+/** So many texts are encrypted at a time: the sessions of one such slice cost one transaction, and the interface gets its turn in between. */
+const AT_ONCE = 25;
+const PER_PUSH = 50;
+
+function* slices<Item>(items: Item[], size: number) {
+  for (let at = 0; at < items.length; at += size) yield items.slice(at, at + size);
+}
+
+/**
+ * What devices need of each other to read a conversation. It goes over the conversation's channel, which the caller has joined; the
+ * server hands it to the device that is named.
+ */
+export class KeyDistributionService {
+  readonly mapServerPushErrorCode = mapServerPushErrorCode;
+
+  constructor(
+    private readonly cipher: Pick<GroupCipherService, 'createDistributionMessage' | 'rotateSenderKey'>,
+    private readonly sessions: Pick<SessionBuilderService, 'encryptForDevices' | 'encryptOnNewSession'>,
+    private readonly currentUserId: string,
+    private readonly currentDeviceId: string,
+    private readonly readers: Pick<GroupReaders, 'among' | 'changes' | 'add' | 'remove'>,
+  ) {}
+
+  /** Gives the answer. Fails when it is a refusal, or doesn't come in time. */
+  async pushWithAck(channel: PushChannel, event: string, payload: object, timeoutMs = ANSWER_MS): Promise<unknown> {
+    const push = channel.push(event, payload, timeoutMs);
+    if (!push?.receive) return undefined;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let lost = 0;
+    const answer = new Promise((done, failed) => {
+      const expire = () => failed(new E2EError(`${event} timeout`, 'CHANNEL_PUSH_TIMEOUT'));
+      timer = setTimeout(expire, timeoutMs);
+      // The answer would come over the connection that has just gone.
+      lost = channel.onError(expire);
+      push
+        .receive('ok', done)
+        .receive('error', (reply) => failed(refusal(event, reply)))
+        .receive('timeout', expire);
+    });
+    return answer.finally(() => {
+      clearTimeout(timer);
+      channel.off('phx_error', lost);
+    });
+  }
+
+  /**
+   * Hands this device's key to every other device in the group: a new one, if it was made for an earlier epoch. A device that can't be
+   * encrypted for doesn't hold up the others.
+   */
+  async distributeSenderKey(conversationId: string, groupEpoch: number, channel: PushChannel): Promise<DistributionResult> {
+    const distribution = await this.cipher.createDistributionMessage(conversationId, groupEpoch);
+    const plaintext = this.plaintextOf(distribution, conversationId, groupEpoch);
+    const participants = await fetchGroupParticipantsWithDevices(conversationId);
+    const named = participants.flatMap(({ userId }) => userId || []);
+    const readers = await this.readers.among(conversationId, named);
+    const { fresh, gone } = await this.readers.changes(conversationId, readers);
+    if (gone.length) {
+      // With this key they would read on, if the server kept quiet about a new epoch.
+      await this.cipher.rotateSenderKey(conversationId, groupEpoch);
+      await this.readers.remove(conversationId, gone);
+      return this.distributeSenderKey(conversationId, groupEpoch, channel);
+    }
+    await this.readers.add(conversationId, fresh);
+    const reading = new Set(readers);
+    const targets = participants.flatMap(({ userId, devices }) =>
+      devices.flatMap(({ deviceId }) => (reading.has(userId) && deviceId && deviceId !== this.currentDeviceId ? { userId, deviceId } : [])),
+    );
+    const entries: DistributionMessage[] = [];
+    const failed: DistributionFailure[] = [];
+    for (const devices of slices(targets, AT_ONCE)) {
+      const messages = await this.sessions.encryptForDevices(devices, plaintext, this.currentUserId);
+      devices.forEach((device, at) => {
+        const message = messages[at] as Message | Error;
+        if (message instanceof Withheld) return;
+        if (message instanceof Error) failed.push({ ...device, error: message.message || 'Unknown error' });
+        else entries.push(entryFor(device, message, groupEpoch));
+      });
+    }
+    for (const batch of slices(entries, PER_PUSH)) await this.push(conversationId, batch, channel);
+    const success = entries.map(deviceOf);
+    await recordDistributionFailures(conversationId, failed);
+    await clearDistributionFailures(conversationId, success);
+    return { senderKeyId: distribution.senderKeyId, success, failed };
+  }
+
+  /** The key as it stands. With a forced rebuild also a device that can't read the present session gets it. */
+  async distributeSenderKeyToDevice(
+    conversationId: string,
+    userId: string,
+    deviceId: string,
+    groupEpoch: number,
+    channel: PushChannel,
+    { forceSessionRebuild = false } = {},
+  ) {
+    const device = { userId, deviceId };
+    await this.admit(conversationId, userId);
+    try {
+      const plaintext = this.plaintextOf(await this.cipher.createDistributionMessage(conversationId), conversationId, groupEpoch);
+      const [message] = forceSessionRebuild
+        ? [await this.sessions.encryptOnNewSession(device, plaintext)]
+        : await this.sessions.encryptForDevices([device], plaintext);
+      if (!message || message instanceof Error) throw message;
+      await this.push(conversationId, [entryFor(device, message, groupEpoch)], channel);
+      await clearDistributionFailures(conversationId, [device]);
+    } catch (failure) {
+      const error = (failure instanceof Error && failure.message) || 'Unknown error';
+      await recordDistributionFailures(conversationId, [{ ...device, error }]);
+      throw failure;
+    }
+  }
+
+  async distributeSenderKeyToMember(conversationId: string, userId: string, groupEpoch: number, channel: PushChannel) {
+    await this.admit(conversationId, userId);
+    for (const { deviceId } of await fetchUserDevices(userId)) {
+      if (!deviceId || deviceId === this.currentDeviceId) continue;
+      await this.distributeSenderKeyToDevice(conversationId, userId, deviceId, groupEpoch, channel).catch((failure) =>
+        log.error(`[E2E] Failed to distribute sender key to ${userId}:${deviceId}`, failure),
+      );
+    }
+  }
+
+  private async admit(conversationId: string, userId: string) {
+    const readers = await this.readers.among(conversationId, [userId]);
+    if (!readers.length) throw new Withheld('not-shown', userId);
+    await this.readers.add(conversationId, (await this.readers.changes(conversationId, readers)).fresh);
+  }
+
+  private plaintextOf(distribution: SenderKeyDistribution, conversationId: string, groupEpoch: number) {
+    const sender = { senderUserId: this.currentUserId, senderDeviceId: this.currentDeviceId };
+    return new TextEncoder().encode(
+      JSON.stringify({ type: 'sender_key_distribution', conversationId, ...sender, groupEpoch, distribution }),
+    );
+  }
+
+  private push(conversationId: string, entries: DistributionMessage[], channel: PushChannel) {
+    const payload = { conversation_id: conversationId, distribution_messages: entries };
+    return this.pushWithAck(channel, 'sender_key_distribution', payload);
+  }
+
+  requestSenderKey(conversationId: string, userId: string, deviceId: string, channel: PushChannel) {
+    return this.pushWithAck(channel, 'request_sender_key', target(conversationId, userId, deviceId));
+  }
+
+  requestDirectSessionReset(conversationId: string, userId: string, deviceId: string, channel: PushChannel) {
+    return this.pushWithAck(channel, 'request_direct_session_reset', target(conversationId, userId, deviceId));
+  }
+
+  requestMessageRedelivery(conversationId: string, userId: string, deviceId: string, messageId: string, channel: PushChannel) {
+    const payload = { ...target(conversationId, userId, deviceId), message_id: messageId };
+    return this.pushWithAck(channel, 'request_message_redelivery', payload);
+  }
+
+  sendDirectMessageRedelivery(conversationId: string, userId: string, deviceId: string, message: RedeliveredMessage, channel: PushChannel) {
+    const payload = { ...target(conversationId, userId, deviceId), message: redeliveryEnvelope(message) };
+    return this.pushWithAck(channel, 'direct_message_redelivery', payload);
+  }
+}
+
+const entryFor = ({ userId, deviceId }: Device, { type, body }: Message, groupEpoch: number): DistributionMessage => ({
+  user_id: userId,
+  device_id: deviceId,
+  ciphertext: body,
+  message_type: type === SIGNAL_MESSAGE_TYPE.PreKeyWhisperMessage ? 'prekey' : 'whisper',
+  group_epoch: groupEpoch,
+});
+const deviceOf = ({ user_id: userId, device_id: deviceId }: DistributionMessage): Device => ({ userId, deviceId });
+
+const target = (conversationId: string, userId: string, deviceId: string) => ({
+  conversation_id: conversationId,
+  target_user_id: userId,
+  target_device_id: deviceId,
+});
+
+const redeliveryEnvelope = (message: RedeliveredMessage) => ({
+  id: message.id,
+  conversation_id: message.conversationId,
+  type: message.type,
+  encryption_version: 1,
+  recipients: message.recipients.map(({ userId, deviceId, ciphertext, messageType }) => ({
+    user_id: userId,
+    device_id: deviceId,
+    ciphertext,
+    message_type: messageType,
+  })),
+  created_at: message.createdAt,
+  sender_id: message.senderId,
+  sender_device_id: message.senderDeviceId,
+  ...(message.replyToMessageId && { reply_to_message_id: message.replyToMessageId }),
+  ...(message.forwardCount && { forward_count: message.forwardCount }),
+});

@@ -1,0 +1,326 @@
+import { isUnanswered } from '@/api/requests/unanswered';
+import type { Database } from '@/data/power-sync-manager';
+import { clock } from '@/platform/basics/clock';
+import { log } from '@/platform/basics/log';
+import type { Bytes } from '@/platform/crypto/crypto.types';
+import { SIGNAL_MESSAGE_TYPE } from '../constants';
+import { E2EError } from '../e2e-error';
+import { SignalIdentityKeyStore } from '../keys/identity-key-store';
+import { fetchUserDevices } from '../keys/key-server';
+import { ProtocolError } from '../signal/protocol-error';
+import type { Message } from '../signal/session-cipher';
+import { type Device, normalizeDeviceId } from './device-address';
+import type { Keep } from './open-together';
+import { type SafetyNumber, SafetyNumberService } from './safety-number';
+import { SessionBuilderService } from './session-builder';
+import {
+  changeSessions,
+  decryptFromNewIdentity,
+  decryptOrStartAfresh,
+  encryptForDevices,
+  encryptIfAllKnown,
+  encryptOnNewSession,
+  isProtocolFailure,
+} from './session-changes';
+import { Withheld } from './withheld';
+
+export type PairwiseMessageType = 'whisper' | 'prekey';
+/** One device's entry of a direct message. The ciphertext is binary text. */
+export type RecipientCiphertext = Device & { ciphertext: string; messageType: PairwiseMessageType };
+/** What is encrypted: a JSON object that names its type and holds its text. */
+export type Payload = { type: string; content?: unknown };
+
+export type EncryptedMessage = {
+  messageId: string;
+  conversationId: string;
+  senderId: string;
+  senderDeviceId: string;
+  timestamp: number;
+  encryptionVersion: 1;
+  type: string;
+  recipients: RecipientCiphertext[];
+};
+
+export type DecryptedMessage<P extends Payload = Payload> = {
+  plaintext: P['content'];
+  senderUserId: string;
+  senderDeviceId: string;
+  timestamp: number;
+  type: string;
+  payload: P;
+};
+
+/** The cipher of direct messages: one entry for each device of the recipient, and for the sender's own others. */
+export class EncryptionService {
+  private readonly sessions: SessionBuilderService;
+  private readonly identities: SignalIdentityKeyStore;
+  private readonly safetyNumbers: SafetyNumberService;
+
+  constructor(
+    private readonly db: Database,
+    private readonly currentUserId: string,
+    private readonly currentDeviceId: string,
+  ) {
+    this.sessions = new SessionBuilderService(db);
+    this.identities = new SignalIdentityKeyStore(db);
+    this.safetyNumbers = new SafetyNumberService(db, currentUserId);
+  }
+
+  async encryptMessage(payload: Payload, recipientUserId: string, conversationId: string, messageId: string): Promise<EncryptedMessage> {
+    const plaintext = this.serializePlaintext(payload);
+    const { devices, results } =
+      (await this.encryptOnKnownSessions(plaintext, recipientUserId, messageId)) ??
+      (await this.encryptOnEnsuredSessions(plaintext, recipientUserId, messageId));
+    const recipients = devices.map((device, at) => entryOrFailure(device, results[at] as Message | Error));
+    // A message that only the sender's own devices could read has not been sent.
+    if (!recipients.some((entry) => entry?.userId === recipientUserId)) {
+      // Without an answer from the server it may well succeed later, and callers must be able to tell.
+      const unanswered = results.find((result) => result instanceof Error && isUnanswered(result)) as Error | undefined;
+      throw new E2EError('Failed to encrypt for any recipient device', 'ENCRYPTION_FAILED', unanswered);
+    }
+    const readable = recipients.filter((entry) => entry !== undefined);
+    return this.envelope(payload, conversationId, messageId, readable);
+  }
+
+  /** The short way of nearly all messages. Nothing when somebody has a device without a session. */
+  private async encryptOnKnownSessions(plaintext: Uint8Array, recipientUserId: string, messageId: string) {
+    const [theirs, own] = await Promise.all([
+      this.sessions.getCachedDevices(recipientUserId),
+      this.sessions.getCachedDevices(this.currentUserId).catch(() => []),
+    ]);
+    const devices = [
+      ...theirs.map(({ deviceId }) => ({ userId: recipientUserId, deviceId })),
+      ...own.filter(({ deviceId }) => deviceId !== this.currentDeviceId).map(({ deviceId }) => ({ userId: this.currentUserId, deviceId })),
+    ];
+    const results = theirs.length > 0 ? await encryptIfAllKnown(this.db, devices, plaintext, this.firstTime(messageId)) : undefined;
+    return results && { devices, results };
+  }
+
+  private async encryptOnEnsuredSessions(plaintext: Uint8Array, recipientUserId: string, messageId: string) {
+    const [theirs, own] = await Promise.all([
+      this.sessions.ensureSessionsWithUser(recipientUserId),
+      this.sessions.getOwnOtherDeviceSessions(this.currentDeviceId, this.currentUserId).catch(() => []),
+    ]);
+    const devices = [...theirs, ...own];
+    return { devices, results: await encryptForDevices(this.db, devices, plaintext, this.firstTime(messageId)) };
+  }
+
+  private firstTime = (messageId: string) => ({ clearPendingPreKey: true, messageId, writerId: this.currentUserId });
+
+  /** Answers nothing when it fails, unless the failure is to be passed on. */
+  async encryptForSession(plaintext: Uint8Array, userId: string, deviceId: string, rethrow = false) {
+    const device = { userId, deviceId };
+    const [result] = (await encryptForDevices(this.db, [device], plaintext)) as [Message | Error];
+    const entry = entryOrFailure(device, result);
+    if (!entry && rethrow) throw result;
+    return entry;
+  }
+
+  /** Redelivers one message to one device. Fails with `Withheld` when that would give it to somebody who may not be its reader. */
+  async encryptMessageForDevice(
+    payload: Payload,
+    userId: string,
+    deviceId: string,
+    conversationId: string,
+    messageId: string,
+    { forceSessionRebuild = false } = {},
+  ): Promise<EncryptedMessage> {
+    const plaintext = this.serializePlaintext(payload);
+    const device = { userId, deviceId };
+    const entry = forceSessionRebuild
+      ? entryFor(device, await encryptOnNewSession(this.db, device, plaintext, { messageId, isAgain: true }))
+      : await this.encryptForSession(plaintext, userId, deviceId, true);
+    return this.envelope(payload, conversationId, messageId, entry ? [entry] : []);
+  }
+
+  private envelope(payload: Payload, conversationId: string, messageId: string, recipients: RecipientCiphertext[]): EncryptedMessage {
+    return {
+      messageId,
+      conversationId,
+      senderId: this.currentUserId,
+      senderDeviceId: this.currentDeviceId,
+      timestamp: clock.now(),
+      encryptionVersion: 1,
+      type: payload.type,
+      recipients,
+    };
+  }
+
+  async decryptMessage<P extends Payload = Payload>(
+    { ciphertext, messageType }: Pick<RecipientCiphertext, 'ciphertext'> & { messageType: string },
+    senderUserId: string,
+    senderDeviceId: string,
+    { recover = true, keep }: { recover?: boolean; keep?: Keep<P> } = {},
+  ): Promise<DecryptedMessage<P>> {
+    const sender = { userId: senderUserId, deviceId: senderDeviceId };
+    const keepText = keep && keepPayload(keep);
+    const opened = await this.open(ciphertext, messageType, sender, keepText).catch((failure) => ({ failure }));
+    const plaintext =
+      opened instanceof Uint8Array ? opened : await this.openAfter(opened.failure, ciphertext, messageType, sender, recover, keepText);
+    this.sessions.noteDevice(sender);
+    const payload = parsePayload<P>(plaintext);
+    return { plaintext: payload.content, senderUserId, senderDeviceId, timestamp: clock.now(), type: payload.type, payload };
+  }
+
+  private async open(ciphertext: string, messageType: string, { userId, deviceId }: Device, keep?: Keep) {
+    const cipher = this.sessions.getSessionCipher(userId, deviceId);
+    if (messageType === 'prekey') return cipher.decryptPreKeyWhisperMessage(ciphertext, keep);
+    try {
+      return await cipher.decryptWhisperMessage(ciphertext, keep);
+    } catch (failure) {
+      // Only what is no whisper message at all can be a first message under the wrong name.
+      if (messageType !== 'whisper' || !this.shouldTryPreKeyFallback() || !isProtocolFailure(failure, 'malformed')) throw failure;
+      return cipher.decryptPreKeyWhisperMessage(ciphertext, keep).catch(() => {
+        throw failure;
+      });
+    }
+  }
+
+  /** What can still be done about a message that didn't open. What storage or a locked key store refused may open the next time it comes. */
+  private async openAfter(first: unknown, ciphertext: string, messageType: string, sender: Device, recover: boolean, keep?: Keep) {
+    const who = `${sender.userId}:${sender.deviceId}`;
+    const hadExistingSession = await this.sessions.hasSession(sender.userId, sender.deviceId).catch(() => false);
+    let failure = first;
+    try {
+      if (recover && messageType === 'prekey' && this.isIdentityTrustError(first)) {
+        log.warn(`[E2E] Identity trust failure on prekey from ${who}. Sender likely reinstalled. Rebuilding session and retrying.`);
+        return await decryptFromNewIdentity(this.db, sender, ciphertext, keep);
+      }
+      if (recover && this.shouldAttemptSessionRecovery(messageType) && isProtocolFailure(first, 'no-session')) {
+        log.warn(`[E2E] Attempting session rebuild after decrypt failure for ${who}`);
+        const plaintext = await decryptOrStartAfresh(this.db, sender, ciphertext, keep);
+        if (plaintext) return plaintext;
+      }
+    } catch (later) {
+      failure = later;
+    }
+    const stack = failure instanceof Error ? failure.stack : undefined;
+    log.error(`[E2E] Decryption failed for ${who}`, 'messageType:', messageType, 'error:', failure, 'stack:', stack);
+    throw new E2EError(
+      `Failed to decrypt message from ${who}`,
+      mustBeSentAgain(messageType, first, failure) ? 'DIRECT_SESSION_RESET_REQUIRED' : 'DECRYPTION_FAILED',
+      failure instanceof Error ? failure : undefined,
+      { senderUserId: sender.userId, senderDeviceId: sender.deviceId, messageType, hadExistingSession },
+    );
+  }
+
+  shouldAttemptSessionRecovery = (messageType: string) => messageType === 'whisper';
+
+  /** Our own missing or locked keys say nothing about the other's identity. */
+  isIdentityTrustError = (failure: unknown) => isProtocolFailure(failure, 'untrusted-identity');
+
+  shouldTryPreKeyFallback = () => true;
+
+  serializePlaintext = (payload: Payload) => new TextEncoder().encode(JSON.stringify(payload));
+
+  canEncrypt = (userId: string) =>
+    fetchUserDevices(userId).then(
+      (devices) => devices.length > 0,
+      () => false,
+    );
+
+  /** What only this device knows: no word of the server can make it forget that somebody reads encrypted messages. */
+  hasMet = (userId: string) => this.identities.hasMet(userId);
+
+  async hasSessionsWithUser(userId: string): Promise<boolean> {
+    try {
+      const devices = await fetchUserDevices(userId);
+      const having = await Promise.all(devices.map(({ deviceId }) => this.sessions.hasSession(userId, deviceId)));
+      return having.length > 0 && having.every(Boolean);
+    } catch {
+      return false;
+    }
+  }
+
+  /** Records the identity that a device shows now. Sessions under a former one are replaced before the next message. */
+  async handleIdentityKeyChange(userId: string, deviceId: string, identityKey: Bytes): Promise<boolean> {
+    const device = { userId, deviceId };
+    const changed = await changeSessions(this.db, [device], (pairwise) => {
+      const { store, address } = pairwise(device);
+      return store.saveIdentity(address.toString(), identityKey);
+    });
+    if (changed) this.sessions.clearSessionCache(userId, deviceId);
+    return changed;
+  }
+
+  /** What is encrypted next for the person reaches the devices that they and the user have by then. */
+  forgetDevices(userId: string) {
+    for (const id of [userId, this.currentUserId]) this.sessions.invalidateDeviceCache(id);
+  }
+
+  /** Asks the server who has which devices now, and takes note of identities that have changed. */
+  async getSafetyNumber(userId: string): Promise<SafetyNumber | undefined> {
+    this.forgetDevices(userId);
+    const devices = await this.devicesBetween(userId);
+    for (const device of devices)
+      if (await this.safetyNumbers.isOutdated(device)) await this.sessions.rebuildSession(device.userId, device.deviceId);
+    return this.safetyNumbers.getSafetyNumber(userId, devices);
+  }
+
+  /**
+   * Answers false, and marks nothing, when the number no longer stands for those whom messages are encrypted for. Who compares numbers
+   * wants nobody to read along, so from now on a new device of their own needs their agreement as well.
+   */
+  async setUserVerified(userId: string, shown: SafetyNumber, verified: boolean): Promise<boolean> {
+    if (verified) await this.identities.vouchForItself(this.currentUserId, normalizeDeviceId(this.currentDeviceId));
+    return this.safetyNumbers.setVerified(userId, shown, await this.devicesBetween(userId), verified);
+  }
+
+  /** All that a message to the person is encrypted for. */
+  private async devicesBetween(userId: string): Promise<Device[]> {
+    const theirs = await this.sessions.ensureSessionsWithUser(userId);
+    return [...theirs, ...(await this.sessions.getOwnOtherDeviceSessions(this.currentDeviceId, this.currentUserId))];
+  }
+
+  /** The writer accepts the identities that they were told about. */
+  agreeToIdentities = (userId: string, fingerprints: string[]) => this.identities.agree(userId, fingerprints);
+
+  getTrustState = (userId: string, deviceId: string) => this.identities.getTrustState(userId, deviceId);
+  getRemoteIdentityKey = (userId: string, deviceId: string) => this.safetyNumbers.getRemoteIdentityKeyForDevice(userId, deviceId);
+  preEstablishSessions = (userId: string) => this.sessions.ensureSessionsWithUser(userId);
+  clearAll = () => this.sessions.clearAllSessionCaches();
+  getCurrentIdentity = () => ({ userId: this.currentUserId, deviceId: this.currentDeviceId });
+}
+
+const entryFor = ({ userId, deviceId }: Device, { type, body }: Message): RecipientCiphertext => ({
+  userId,
+  deviceId,
+  ciphertext: body,
+  messageType: type === SIGNAL_MESSAGE_TYPE.PreKeyWhisperMessage ? 'prekey' : 'whisper',
+});
+
+function entryOrFailure(device: Device, result: Message | Error): RecipientCiphertext | undefined {
+  if (!(result instanceof Error)) return entryFor(device, result);
+  if (!(result instanceof Withheld)) log.error(`[E2E] Failed to encrypt for ${device.userId}:${device.deviceId}`, result);
+  return undefined;
+}
+
+/** The engine's own error would quote the text, and end up in a log. */
+function parsePayload<P>(plaintext: Uint8Array): P {
+  try {
+    return JSON.parse(new TextDecoder().decode(plaintext));
+  } catch {
+    throw new SyntaxError('The decrypted payload is not JSON');
+  }
+}
+
+/** Keeps what was written as JSON. Nothing is kept of anything else, but the key that opened it is used up all the same. */
+export const keepPayload =
+  <P>(keep: Keep<P>): Keep =>
+  (plaintext) => {
+    try {
+      return keep(parsePayload<P>(plaintext));
+    } catch (failure) {
+      log.warn('[E2E] What was decrypted is no message for here:', failure);
+      return undefined;
+    }
+  };
+
+/**
+ * Whether only a new message on a new session can bring the text. First messages count too: after a reinstall, the prekey that one
+ * names is gone, or is another one under the same number.
+ */
+function mustBeSentAgain(messageType: string, first: unknown, last: unknown): boolean {
+  if (messageType === 'whisper') return first instanceof ProtocolError;
+  return messageType === 'prekey' && last instanceof ProtocolError && last.reason !== 'malformed';
+}

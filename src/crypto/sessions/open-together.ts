@@ -1,0 +1,82 @@
+import type { Queries } from '@/data/power-sync-manager';
+import type { Bytes } from '@/platform/crypto/crypto.types';
+
+/** Something to be written in the transaction that is under way. */
+export type Write = (tx: Queries) => Promise<unknown>;
+/**
+ * Says what becomes of a text that has just been opened: it is written together with the state that opened it, so that neither is ever
+ * there without the other. What several texts of one transaction share is written once. It must not fail.
+ */
+export type Keep<Text = Bytes> = (text: Text) => Write | undefined;
+
+export type Open<Body> = (body: Body, keep?: Keep) => Promise<Bytes>;
+type Waiting<Body> = { body: Body; keep?: Keep; done(plaintext: Bytes): void; failed(reason: unknown): void };
+
+/** So long messages are opened at a stretch: the screen wants to be drawn between two transactions. */
+const STRETCH_MS = 8;
+
+/** For a message that has a transaction to itself. */
+export async function keepWithin(tx: Queries, plaintext: Bytes, keep?: Keep): Promise<Bytes> {
+  await keep?.(plaintext)?.(tx);
+  return plaintext;
+}
+
+/**
+ * Messages that wait are opened one after another in the same transaction: a commit takes many times as long as opening one. Each has its
+ * own outcome, since one that doesn't open changes nothing. None is given out before what all of them changed is stored.
+ */
+export function openTogether<Body>(
+  transaction: (task: (open: (body: Body) => Promise<Bytes>, tx: Queries) => Promise<void>) => Promise<void>,
+): Open<Body> {
+  const waiting: Waiting<Body>[] = [];
+  let isOpening = false;
+  /** so many of the next ones get a transaction each: one among them may be what can't be stored */
+  let alone = 0;
+
+  async function openSome() {
+    const taken: Waiting<Body>[] = [];
+    const outcomes: (() => void)[] = [];
+    try {
+      await transaction(async (open, tx) => {
+        const writes = new Set<Write>();
+        const end = alone > 0 ? 0 : performance.now() + STRETCH_MS;
+        for (let next = waiting.shift(); next; next = performance.now() < end ? waiting.shift() : undefined) {
+          const { body, keep, done, failed } = next;
+          taken.push(next);
+          const outcome = await open(body).then(
+            (plaintext) => {
+              const write = keep?.(plaintext);
+              if (write) writes.add(write);
+              return () => done(plaintext);
+            },
+            (reason) => () => failed(reason),
+          );
+          outcomes.push(outcome);
+        }
+        for (const write of writes) await write(tx);
+      });
+      for (const tell of outcomes) tell();
+    } catch (failure) {
+      if (taken.length > 1) {
+        waiting.unshift(...taken);
+        alone = taken.length + 1;
+      } else {
+        // Without a transaction nobody was taken.
+        for (const { failed } of taken.length ? taken : waiting.splice(0)) failed(failure);
+      }
+    }
+    if (alone > 0) alone--;
+  }
+
+  async function openAll() {
+    isOpening = true;
+    while (waiting.length) await openSome();
+    isOpening = false;
+  }
+
+  return (body, keep) =>
+    new Promise((done, failed) => {
+      waiting.push({ body, keep, done, failed });
+      if (!isOpening) void openAll();
+    });
+}

@@ -1,0 +1,134 @@
+import { and, eq } from 'drizzle-orm';
+import type { Database } from '@/data/power-sync-manager';
+import { signalDeviceKeys as deviceKeys } from '@/data/schema/keys';
+import { log } from '@/platform/basics/log';
+import { fromBase64, toBase64 } from '@/platform/crypto/base64';
+import type { Bytes } from '@/platform/crypto/crypto.types';
+import { SignalIdentityKeyStore } from '../keys/identity-key-store';
+import { fetchPreKeyBundle } from '../keys/key-server';
+import { protocolPrimitives } from '../protocol';
+import { fromBinary, toBinary } from '../signal/bytes';
+import { fingerprint } from '../signal/fingerprint';
+import { openSession, readRecord } from '../signal/record';
+import type { Device } from './device-address';
+import { changeSessions, type Pairwise } from './session-changes';
+
+/** In an order that both sides find. */
+const joined = (keys: Bytes[]) => fromBinary(keys.map(toBinary).sort().join(''));
+
+/** Those of the open sessions, in the order of the devices' names. */
+async function identitiesOf(devices: Pairwise[]): Promise<Identity[] | undefined> {
+  const identities: Identity[] = [];
+  for (const { store, address } of devices) {
+    const key = openSession(readRecord(await store.loadSession(address.toString())))?.indexInfo.remoteIdentityKey;
+    if (!key || !(await store.isTrustedIdentity(address.toString(), fromBase64(key), 'sending'))) return undefined;
+    identities.push({ userId: address.name, deviceId: String(address.deviceNumber), key });
+  }
+  return identities.sort((a, b) => (`${a.userId}.${a.deviceId}` < `${b.userId}.${b.deviceId}` ? -1 : 1));
+}
+
+/** Both sides must hash equally often, or their numbers differ. */
+const ROUNDS = 5200;
+
+type Identity = Device & { key: string };
+
+/** What two people compare, and the devices with the identities that it stands for. */
+export type SafetyNumber = { digits: string; isVerified: boolean; identities: Identity[] };
+
+/** The number that two people compare to know that nobody stands between their devices. */
+export class SafetyNumberService {
+  private readonly identity: SignalIdentityKeyStore;
+
+  constructor(
+    private readonly db: Database,
+    private readonly localUserId: string,
+  ) {
+    this.identity = new SignalIdentityKeyStore(db);
+  }
+
+  /**
+   * Covers the identities that messages are encrypted for: on the person's devices and on this one's user's others, all of which are to be
+   * given. Nothing while one of them is unknown.
+   */
+  async getSafetyNumber(userId: string, devices: Device[]): Promise<SafetyNumber | undefined> {
+    const { pubKey } = await this.identity.getIdentityKeyPair();
+    const known = await changeSessions(this.db, devices, async (pairwise, tx) => {
+      const identities = await identitiesOf(devices.map(pairwise));
+      const trusted = await new SignalIdentityKeyStore(tx).getKnownIdentities([userId]);
+      return identities && { identities, trusted };
+    });
+    const keysOf = (id: string) =>
+      (known?.identities ?? []).flatMap((identity) => (identity.userId === id ? fromBase64(identity.key) : []));
+    const theirs = keysOf(userId);
+    if (!known || !theirs.length) return undefined;
+    const isVerified = ({ deviceId }: Device) => known.trusted.some((row) => row.deviceId === deviceId && row.trustLevel === 'verified');
+    return {
+      digits: await fingerprint(
+        protocolPrimitives,
+        ROUNDS,
+        { id: this.localUserId, key: joined([pubKey, ...keysOf(this.localUserId)]) },
+        { id: userId, key: joined(theirs) },
+      ),
+      isVerified: known.identities.every((identity) => identity.userId !== userId || isVerified(identity)),
+      identities: known.identities,
+    };
+  }
+
+  /** Marks exactly the identities that the number covers. Answers false, and marks nothing, when messages go to others by now. */
+  setVerified(userId: string, { identities }: SafetyNumber, devices: Device[], verified: boolean): Promise<boolean> {
+    return changeSessions(this.db, devices, async (pairwise, tx) => {
+      if (JSON.stringify(await identitiesOf(devices.map(pairwise))) !== JSON.stringify(identities)) return false;
+      const store = new SignalIdentityKeyStore(tx);
+      for (const identity of identities) if (identity.userId === userId) await store.setVerified(userId, identity.deviceId, verified);
+      return true;
+    });
+  }
+
+  /** Whether messages to the device are encrypted for another identity than the published one, as after a reinstall. */
+  async isOutdated(device: Device): Promise<boolean> {
+    const identities = await changeSessions(this.db, [device], (pairwise) => identitiesOf([pairwise(device)]));
+    const published = await this.getRemoteIdentityKey(device.userId, device.deviceId);
+    return !identities || (published !== undefined && identities[0]?.key !== toBase64(published));
+  }
+
+  getRemoteIdentityKeyForDevice = (userId: string, deviceId: string) => this.getRemoteIdentityKey(userId, deviceId);
+
+  /** The published key, from the local copy of the key directory or else from the server. The device goes by the server's name for it. */
+  async getRemoteIdentityKey(userId: string, deviceId: string): Promise<Bytes | undefined> {
+    const [row] = await this.db
+      .select({ key: deviceKeys.identityKeyPublic })
+      .from(deviceKeys)
+      .where(and(eq(deviceKeys.userId, userId), eq(deviceKeys.deviceId, deviceId)))
+      .limit(1);
+    const known = this.toArrayBuffer(row?.key);
+    if (this.isValidIdentityKey(known)) return known;
+    const bundle = await fetchPreKeyBundle(userId, deviceId).catch((failure) => {
+      log.warn('[SafetyNumberService] Failed to fetch pre-key bundle:', failure);
+    });
+    const published = this.toArrayBuffer(bundle?.identityKey);
+    return this.isValidIdentityKey(published) ? published : undefined;
+  }
+
+  /** Reads a key in any of the forms in which bytes get into JSON. What is none of them is no key. */
+  toArrayBuffer(value: unknown): Bytes | undefined {
+    if (typeof value === 'string') return decoded(value);
+    if (value instanceof ArrayBuffer) return new Uint8Array(value.slice(0));
+    if (ArrayBuffer.isView(value)) return new Uint8Array(new Uint8Array(value.buffer, value.byteOffset, value.byteLength));
+    if (typeof value !== 'object' || value === null || Array.isArray(value)) return undefined;
+    if ('data' in value) return Array.isArray(value.data) ? Uint8Array.from(value.data) : this.toArrayBuffer(value.data);
+    const bytes = Object.values(value).filter((byte) => typeof byte === 'number');
+    return bytes.length > 0 ? Uint8Array.from(bytes) : undefined;
+  }
+
+  isValidIdentityKey = (key: Bytes | undefined): key is Bytes => key?.length === 33;
+
+  base64ToArrayBuffer = fromBase64;
+}
+
+function decoded(text: string): Bytes | undefined {
+  try {
+    return fromBase64(text);
+  } catch {
+    return undefined;
+  }
+}

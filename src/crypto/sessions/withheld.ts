@@ -1,0 +1,23 @@
+import { E2EError } from '../e2e-error';
+
+type Reason =
+  /** the person was marked "verified" and has another identity now, to which the writer hasn't agreed */
+  | 'not-agreed'
+  /** it was written for a former identity, or for the person's other devices, and was read there */
+  | 'read-before'
+  /** the server names somebody as a member of a group whom the writer can't see there */
+  | 'not-shown';
+
+/** What could be encrypted, but must not leave for those whom the server names now. */
+export class Withheld extends E2EError {
+  constructor(
+    readonly reason: Reason,
+    readonly userId: string,
+  ) {
+    super(`Withheld from ${userId}: ${reason}`);
+  }
+}
+
+const isWithheldAs = (reason: Reason) => (failure: unknown) => failure instanceof Withheld && failure.reason === reason;
+export const awaitsAgreement = isWithheldAs('not-agreed');
+export const hasHiddenReader = isWithheldAs('not-shown');

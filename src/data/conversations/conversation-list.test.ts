@@ -1,0 +1,66 @@
+import { desc } from 'drizzle-orm';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { openDatabase } from '../../../test/open-database';
+import { MessageRepository } from '../messages/message-repository';
+import { conversations } from '../schema/conversations';
+import { conversationListQuery } from './conversation-list';
+
+let device: Awaited<ReturnType<typeof openDatabase>>;
+beforeAll(async () => {
+  device = await openDatabase();
+});
+afterAll(() => device.close());
+
+/** Rows as the sync stream writes them. */
+const stream = (table: string, id: string, row: object) =>
+  device.powerSync.execute(`INSERT OR REPLACE INTO ps_data__${table}(id, data) VALUES (?, ?)`, [id, JSON.stringify(row)]);
+
+it('reads what the query layer reads, and keeps every conversation without a change', async () => {
+  const messages = new MessageRepository(device.db, device.powerSync);
+  await messages.upsertMany(['m1', 'm2'].map((id) => ({ id, conversationId: 'a', senderId: 'bo', content: id, metadata: { id } })));
+  await messages.addMediaToMessage('m1', 'a', [{ name: 'cat.jpg', type: 'image/jpeg', size: 7 }]);
+  await messages.createReadReceipt({ messageId: 'm1', userId: 'me', readAt: new Date(), conversationId: 'a' });
+  await stream('conversations', 'a', { type: 'group', name: 'Hike', is_private: 1, last_message_id: 'm1', updated_at: '2026-01-02' });
+  for (const id of ['b', 'c']) await stream('conversations', id, { type: 'direct', can_send_messages: true, updated_at: '2026-01-03' });
+  await stream('conversation_participants', 'p1', { conversation_id: 'a', user_id: 'bo', is_muted: 0, status: 'active' });
+  await stream('conversation_participants', 'p2', { conversation_id: 'b', user_id: 'eve', status: 'left' });
+  await stream('contacts', 'k', { owner_user_id: 'me', contact_user_id: 'bo', alias: 'Bo' });
+
+  const query = conversationListQuery(device.powerSync);
+  const byQueryLayer = () =>
+    device.db.query.conversations.findMany({
+      orderBy: [desc(conversations.updatedAt), desc(conversations.id)],
+      with: { participants: { with: { contact: true } }, lastMessage: { with: { readReceipts: true, media: true } } },
+    });
+  const before = await query.execute();
+  expect(before).toEqual(await byQueryLayer());
+  expect(before.map(({ id }) => id)).toEqual(['c', 'b', 'a']);
+
+  await stream('contacts', 'k', { owner_user_id: 'me', contact_user_id: 'bo', alias: 'Boris' });
+  const after = await query.execute();
+  expect(after).toEqual(await byQueryLayer());
+  expect(after.map((conversation, n) => conversation === before[n])).toEqual([true, true, false]);
+
+  // The row of the conversation may still name the one before.
+  await messages.upsertMessage({
+    id: 'm3',
+    conversationId: 'a',
+    senderId: 'bo',
+    content: 'just come',
+    createdAt: '2099-01-01T00:00:00.000Z',
+  });
+  expect((await query.execute()).at(-1)?.lastMessage).toMatchObject({ id: 'm3', content: 'just come' });
+  const tables = await device.powerSync.resolveTables(query.toSQL().sql, []);
+  expect(tables).toHaveLength(6);
+});
+
+it('no row takes the others along, whatever its id or its text holds', async () => {
+  const before = await conversationListQuery(device.powerSync).execute();
+  const signs = 'x\u001ey\u001fz"\\';
+  await stream('conversations', 'named', { type: 'group', name: signs, updated_at: '2026-01-04' });
+  for (const id of [signs, 'x'.repeat(129)]) await stream('conversations', id, { type: 'group', updated_at: '2026-01-05' });
+  await device.powerSync.execute('INSERT INTO ps_data__conversations(id, data) VALUES (?, ?)', ['broken', '{"name": "\u001e"}']);
+  const after = await conversationListQuery(device.powerSync).execute();
+  expect(after.map(({ id }) => id)).toEqual(['named', ...before.map(({ id }) => id)]);
+  expect(after[0]?.name).toBe(signs);
+});

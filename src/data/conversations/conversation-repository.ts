@@ -1,0 +1,221 @@
+import { and, desc, eq, lt, ne, type SQL, sql } from 'drizzle-orm';
+import { clock } from '@/platform/basics/clock';
+import { newId } from '@/platform/basics/ids';
+import { logged, readOr } from '../failures';
+import { oneOf } from '../one-of';
+import type { Database, PowerSyncInstance } from '../power-sync-manager';
+import {
+  type Conversation,
+  type ConversationParticipant,
+  type ConversationRole,
+  conversationParticipants,
+  conversations,
+} from '../schema/conversations';
+import type { Message } from '../schema/messages';
+import type { Contact } from '../schema/people';
+import { type ConversationHit, conversationIndex, findConversations, findParticipants } from '../search/conversation-search';
+import { prepareSearch } from '../search/search-index';
+import { type Moment, timeOrNull, type WithMoments } from '../time-text';
+
+export type ParticipantWithRelations = ConversationParticipant & { contact: Contact | null; conversationRole: ConversationRole | null };
+export type ConversationWithRelations = Conversation & { participants: ParticipantWithRelations[]; lastMessage: Message | null };
+
+export type NewConversation = Partial<WithMoments<Conversation, 'createdAt' | 'updatedAt'>> & Pick<Conversation, 'createdBy'>;
+export type NewParticipant = Partial<WithMoments<ConversationParticipant, 'lastReadAt'>> &
+  Pick<ConversationParticipant, 'conversationId' | 'userId'>;
+type ParticipantPatch = Partial<ConversationParticipant>;
+
+const relations = { participants: { with: { contact: true, conversationRole: true } }, lastMessage: true } as const;
+
+const conversationRow = (given: NewConversation, now = clock.iso()) => ({
+  ...given,
+  id: given.id || newId(),
+  createdAt: timeOrNull(given.createdAt) ?? now,
+  updatedAt: timeOrNull(given.updatedAt) ?? now,
+  lastMessageId: given.lastMessageId ?? null,
+});
+
+const participantRow = (given: NewParticipant, now = clock.iso()) => ({
+  ...given,
+  id: newId(),
+  joinedAt: now,
+  createdAt: now,
+  updatedAt: now,
+  lastReadAt: timeOrNull(given.lastReadAt),
+});
+
+const member = (conversationId: string, userId: string) =>
+  and(eq(conversationParticipants.conversationId, conversationId), eq(conversationParticipants.userId, userId));
+
+const hasMember = (userId: string) =>
+  sql`${conversations.id} in (select conversation_id from conversation_participants where user_id = ${userId})`;
+
+/** Conversations and who takes part in them. Both tables are synced: every write here is uploaded too. */
+export class ConversationRepository {
+  constructor(
+    private readonly db: Database,
+    private readonly powerSync: PowerSyncInstance['powerSync'],
+  ) {}
+
+  createConversation(conversation: NewConversation): Promise<Conversation> {
+    return logged('Failed to create conversation:', async () => {
+      const [row] = await this.db.insert(conversations).values(conversationRow(conversation)).returning();
+      return row as Conversation;
+    });
+  }
+
+  addParticipant(participant: NewParticipant): Promise<ConversationParticipant> {
+    return logged('Failed to add participant:', async () => {
+      const [row] = await this.db.insert(conversationParticipants).values(participantRow(participant)).returning();
+      return row as ConversationParticipant;
+    });
+  }
+
+  createConversationWithParticipants(
+    given: NewConversation,
+    userIds: string[],
+  ): Promise<{ conversation: Conversation; participants: ConversationParticipant[] }> {
+    return this.db.transaction(async (tx) => {
+      const now = clock.iso();
+      const [conversation] = await tx.insert(conversations).values(conversationRow(given, now)).returning();
+      const { id: conversationId } = conversation as Conversation;
+      const rows = userIds.map((userId) => participantRow({ conversationId, userId, status: 'active' }, now));
+      const participants: ConversationParticipant[] = [];
+      for (const row of rows) participants.push(...(await tx.insert(conversationParticipants).values(row).returning()));
+      return { conversation: conversation as Conversation, participants };
+    });
+  }
+
+  getConversationsForUser(userId: string): Promise<ConversationWithRelations[]> {
+    return readOr([], 'Failed to get conversations for user:', () => this.list(hasMember(userId)));
+  }
+
+  /** The ids of messages grow with time, so the conversation with the newest message comes first. */
+  getConversationsPaginated(limit = 20, offset = 0): Promise<ConversationWithRelations[]> {
+    return readOr([], 'Failed to get paginated conversations:', () => this.list(undefined, limit, offset));
+  }
+
+  /** The groups that one user is in, or that both are in. */
+  getSharedConversationsPaginated(
+    userId: string,
+    otherUserId: string | null = null,
+    limit = 20,
+    offset = 0,
+  ): Promise<ConversationWithRelations[]> {
+    const shared = and(ne(conversations.type, 'direct'), hasMember(userId), otherUserId ? hasMember(otherUserId) : undefined);
+    return readOr([], 'Failed to get shared conversations:', () => this.list(shared, limit, offset));
+  }
+
+  getConversation(id: string): Promise<ConversationWithRelations | undefined> {
+    return readOr(undefined, 'Failed to get conversation:', () =>
+      this.db.query.conversations.findFirst({ where: eq(conversations.id, id), with: relations }),
+    );
+  }
+
+  updateConversation(id: string, patch: Partial<Conversation>): Promise<Conversation | undefined> {
+    return readOr(undefined, 'Failed to update conversation:', async () => {
+      const [row] = await this.db
+        .update(conversations)
+        .set({ ...patch, updatedAt: clock.iso() })
+        .where(eq(conversations.id, id))
+        .returning();
+      return row;
+    });
+  }
+
+  /** Who left is none any more. */
+  isParticipant(conversationId: string, userId: string): Promise<boolean> {
+    return readOr(false, 'Failed to check participation:', async () => {
+      const active = and(member(conversationId, userId), eq(conversationParticipants.status, 'active'));
+      return (await this.db.select({ id: conversationParticipants.id }).from(conversationParticipants).where(active).limit(1)).length > 0;
+    });
+  }
+
+  getParticipant(conversationId: string, userId: string): Promise<ConversationParticipant | undefined> {
+    return readOr(undefined, 'Failed to get participant:', async () => {
+      const [row] = await this.db.select().from(conversationParticipants).where(member(conversationId, userId)).limit(1);
+      return row;
+    });
+  }
+
+  async updateLastRead(conversationId: string, userId: string, lastReadAt?: Moment | null) {
+    const patch = { lastReadAt: timeOrNull(lastReadAt) };
+    await logged('Failed to update last read:', () => this.change(member(conversationId, userId), patch));
+  }
+
+  async updateParticipantStatus(participantId: string, status: ConversationParticipant['status']) {
+    await logged('Failed to update participant status:', () => this.change(eq(conversationParticipants.id, participantId), { status }));
+  }
+
+  async leaveConversation(conversationId: string, userId: string) {
+    await logged('Failed to leave conversation:', () => this.change(member(conversationId, userId), { status: 'left' }));
+  }
+
+  /** Marks every participant's row; the conversation itself stays. */
+  async deleteConversation(conversationId: string) {
+    const everyone = eq(conversationParticipants.conversationId, conversationId);
+    await logged('Failed to delete conversation:', () => this.change(everyone, { status: 'deleted' }));
+  }
+
+  async setPinned(userId: string, conversationIds: string[], isPinned: boolean) {
+    await logged('Failed to set pinned status for conversations:', () => this.changeOwn(userId, conversationIds, { isPinned }));
+  }
+
+  async setArchived(userId: string, conversationIds: string[], isArchived: boolean) {
+    await logged('Failed to set archived status for conversations:', () => this.changeOwn(userId, conversationIds, { isArchived }));
+  }
+
+  async muteConversation(userId: string, conversationIds: string[]) {
+    await logged('Failed to mute conversations:', () => this.changeOwn(userId, conversationIds, { isMuted: true }));
+  }
+
+  /** Gives the number of mutes that had run out. */
+  clearExpiredMutes(): Promise<number> {
+    return logged('Failed to clear expired mutes:', async () => {
+      const expired = and(eq(conversationParticipants.isMuted, true), lt(conversationParticipants.mutedUntil, clock.iso()));
+      return (await this.change(expired, { isMuted: false, mutedUntil: null })).length;
+    });
+  }
+
+  /** The index while it is being made, as it is on a new device: a question waits for it. */
+  private index: Promise<void> | undefined;
+
+  setupSearch() {
+    this.index = logged('Failed to set up conversations search schema and triggers:', () =>
+      prepareSearch(this.powerSync, conversationIndex()),
+    );
+    return this.index;
+  }
+
+  /** Finds the conversations of the user by their names, their participants and what contacts are called. */
+  searchConversations(query: string, userId: string, limit = 20, isArchiveOnly = false): Promise<ConversationHit[]> {
+    return readOr([], 'Failed to search conversations:', async () => {
+      await this.index;
+      return findConversations(this.powerSync, { query, userId, limit, isArchiveOnly });
+    });
+  }
+
+  /** Members who left are found too. */
+  searchConversationParticipants(conversationId: string, query: string, limit = 10): Promise<ConversationParticipant[]> {
+    return readOr([], 'Failed to search conversation participants:', () => findParticipants(this.powerSync, conversationId, query, limit));
+  }
+
+  private list(where: SQL | undefined, limit?: number, offset?: number) {
+    return this.db.query.conversations.findMany({ where, with: relations, orderBy: desc(conversations.lastMessageId), limit, offset });
+  }
+
+  private changeOwn(userId: string, conversationIds: string[], patch: ParticipantPatch) {
+    return this.change(
+      and(eq(conversationParticipants.userId, userId), oneOf(conversationParticipants.conversationId, conversationIds)),
+      patch,
+    );
+  }
+
+  private async change(where: SQL | undefined, patch: ParticipantPatch) {
+    return this.db
+      .update(conversationParticipants)
+      .set({ ...patch, updatedAt: clock.iso() })
+      .where(where)
+      .returning({ id: conversationParticipants.id });
+  }
+}

@@ -1,0 +1,59 @@
+import { expect, it } from 'vitest';
+import { PendingGroupMessageStore } from '@/crypto/groups/pending-group-messages';
+import { openDatabase } from '../../../test/open-database';
+import { MessageRepository } from '../messages/message-repository';
+import { ConversationRepository } from './conversation-repository';
+import { findUnread, setReadUntil, unreadCounts } from './unread';
+
+it('what others have written since the last reading is unread, and only that', async () => {
+  const { db, powerSync, close } = await openDatabase();
+  const conversations = new ConversationRepository(db, powerSync);
+  const messages = new MessageRepository(db, powerSync);
+  const at = (minute: number) => new Date(Date.UTC(2026, 0, 1, 12, minute)).toISOString();
+  const write = (id: string, conversationId: string, senderId: string, minute: number) =>
+    messages.upsertMessage({ id, conversationId, senderId, content: id, createdAt: at(minute) });
+  const counts = async () => (await unreadCounts(powerSync, 'me').execute()).map(({ id, count }) => `${id} ${count}`).sort();
+
+  await conversations.addParticipant({ conversationId: 'a', userId: 'me', lastReadAt: at(10) });
+  await conversations.addParticipant({ conversationId: 'a', userId: 'bo' });
+  await conversations.addParticipant({ conversationId: 'b', userId: 'me', lastReadAt: at(0) });
+  await write('seen', 'a', 'bo', 5);
+  await write('own', 'a', 'me', 11);
+  await write('new', 'a', 'bo', 12);
+  await write('newer', 'a', 'bo', 12);
+  await write('gone', 'a', 'bo', 13);
+  await write('other', 'b', 'ada', 1);
+  await write('stranger’s', 'c', 'ada', 1);
+  await messages.softDeleteMessage('gone');
+  expect(await counts()).toEqual(['a 2', 'b 1']);
+  expect(await findUnread(powerSync, 'me', 'a')).toEqual({ firstId: 'new', last: { id: 'newer', createdAt: at(12) } });
+
+  await setReadUntil(powerSync, 'me', 'a', at(12));
+  await setReadUntil(powerSync, 'me', 'a', at(1));
+  expect([await counts(), await findUnread(powerSync, 'me', 'a')]).toEqual([['b 1'], undefined]);
+
+  // One whose key comes after the person has read on is new to them, wherever it stands.
+  const waiting = new PendingGroupMessageStore(db);
+  const sender = { conversationId: 'a', senderUserId: 'bo', senderDeviceId: 'phone' };
+  const sealed = { senderKeyId: 1, iteration: 1, groupEpoch: 1, ciphertext: '', signature: '', payload: {}, receivedAt: at(3) };
+  await waiting.enqueue({ id: 'late', ...sender, ...sealed });
+  await setReadUntil(powerSync, 'me', 'a', at(12));
+  await waiting.deleteByIds(['late']);
+  await write('late', 'a', 'bo', 3);
+  expect([await counts(), await findUnread(powerSync, 'me', 'a')]).toEqual([
+    ['a 1', 'b 1'],
+    { firstId: 'late', last: { id: 'late', createdAt: at(3) } },
+  ]);
+  await setReadUntil(powerSync, 'me', 'a', at(3));
+  expect(await counts()).toEqual(['b 1']);
+
+  const { sql, params } = unreadCounts(powerSync, 'me').toSQL();
+  const plan = (await powerSync.getAll<{ detail: string }>(`EXPLAIN QUERY PLAN ${sql}`, params)).map(({ detail }) => detail);
+  // Ten thousand unread messages are counted without a look at their rows, or other reads would have to wait.
+  expect(plan.filter((detail) => detail.includes('messages'))).toEqual([
+    expect.stringContaining('COVERING INDEX'),
+    expect.stringContaining('(id=?)'),
+  ]);
+  expect(plan.filter((detail) => detail.startsWith('SCAN'))).toEqual([]);
+  await close();
+});

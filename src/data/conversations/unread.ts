@@ -1,0 +1,55 @@
+import type { CommonPowerSyncDatabase } from '@powersync/common';
+import { clock } from '@/platform/basics/clock';
+import type { WatchableQuery } from '../watched-query';
+
+const FROM_OTHERS = 'm.sender_id <> p.user_id AND m.deleted_at IS NULL';
+const READ_UNTIL = "coalesce(p.last_read_at, p.joined_at, '')";
+
+/**
+ * The one rule for what is unread, of badges and of the marker in the conversation. Messages are dated in the order in which the server
+ * got them, and what somebody has read is told by the date of a message: no device's clock has a say in it.
+ */
+const UNREAD = `FROM messages m WHERE m.conversation_id = p.conversation_id AND m.created_at > ${READ_UNTIL} AND ${FROM_OTHERS}`;
+/** Older ones that could only be opened after the person had read on. */
+const OPENED_LATE = `FROM passed_over o CROSS JOIN messages m ON m.id = o.id
+  WHERE o.conversation_id = p.conversation_id AND m.created_at <= ${READ_UNTIL} AND ${FROM_OTHERS}`;
+
+const COUNTS = `SELECT p.conversation_id AS id, (SELECT count(*) ${UNREAD}) + (SELECT count(*) ${OPENED_LATE}) AS count
+  FROM conversation_participants p WHERE p.user_id = ?`;
+
+export type UnreadCount = { id: string; count: number };
+
+/** How many messages are unread in each conversation; those with none are left out. */
+export const unreadCounts = (powerSync: CommonPowerSyncDatabase, userId: string): WatchableQuery<UnreadCount[]> => ({
+  toSQL: () => ({ sql: COUNTS, params: [userId] }),
+  execute: async () => (await powerSync.getAll<UnreadCount>(COUNTS, [userId])).filter(({ count }) => count > 0),
+});
+
+type Unread = { id: string; createdAt: string };
+const OF_PERSON = 'FROM conversation_participants p WHERE p.conversation_id = ? AND p.user_id = ?';
+const find = (which: string, order: '' | 'DESC') =>
+  `(SELECT json_object('id', m.id, 'createdAt', m.created_at) ${which} ORDER BY m.created_at ${order}, m.id ${order} LIMIT 1)`;
+const RANGE = `SELECT coalesce(${find(OPENED_LATE, '')}, ${find(UNREAD, '')}) AS first,
+  coalesce(${find(UNREAD, 'DESC')}, ${find(OPENED_LATE, 'DESC')}) AS last ${OF_PERSON}`;
+
+/** From where to where the person hasn't read a conversation yet. */
+export async function findUnread(powerSync: CommonPowerSyncDatabase, userId: string, conversationId: string) {
+  const found = await powerSync.getOptional<Record<'first' | 'last', string | null>>(RANGE, [conversationId, userId]);
+  if (!found?.first || !found.last) return undefined;
+  return { firstId: (JSON.parse(found.first) as Unread).id, last: JSON.parse(found.last) as Unread };
+}
+
+/** The person has read everything up to the date of a message, but for what can't be opened yet. What they had read before stays read. */
+export const setReadUntil = (powerSync: CommonPowerSyncDatabase, userId: string, conversationId: string, createdAt: string) =>
+  powerSync.writeTransaction(async (tx) => {
+    await tx.execute(
+      `UPDATE conversation_participants SET last_read_at = ?, updated_at = ?
+       WHERE conversation_id = ? AND user_id = ? AND coalesce(last_read_at, '') < ?`,
+      [createdAt, clock.iso(), conversationId, userId, createdAt],
+    );
+    await tx.execute('DELETE FROM passed_over WHERE conversation_id = ?', [conversationId]);
+    await tx.execute(
+      'INSERT INTO passed_over (id, conversation_id) SELECT id, conversation_id FROM pending_group_messages WHERE conversation_id = ?',
+      [conversationId],
+    );
+  });

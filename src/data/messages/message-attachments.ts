@@ -1,0 +1,152 @@
+import { and, eq, gte, like, lt, or, sql } from 'drizzle-orm';
+import { clock } from '@/platform/basics/clock';
+import { newId } from '@/platform/basics/ids';
+import { log } from '@/platform/basics/log';
+import { logged } from '../failures';
+import { newestFirst, olderThan, oldestFirst, type Place } from '../page-place';
+import type { Database, PowerSyncInstance, Queries } from '../power-sync-manager';
+import {
+  deletedMessages,
+  type Message,
+  type MessageLink,
+  type MessageMedia,
+  messageLinks,
+  messageMedia,
+  messages,
+} from '../schema/messages';
+import { type Moment, timeText, type WithMoments } from '../time-text';
+
+export type MediaItem = Partial<WithMoments<MessageMedia, 'createdAt'>> & Pick<MessageMedia, 'name' | 'type' | 'size'>;
+export type NewMessageLink = typeof messageLinks.$inferInsert;
+
+/** The media and link previews of messages. They never leave the device. */
+export class MessageAttachments {
+  constructor(
+    protected readonly db: Database,
+    protected readonly powerSync: PowerSyncInstance['powerSync'],
+  ) {}
+
+  /** An item that is already stored stays as it is, so a message that arrives twice neither doubles nor resets its media. */
+  addMediaToMessage(messageId: string, conversationId: string, items: MediaItem[] | null | undefined): Promise<MessageMedia[]> {
+    return logged('Failed to add media to message:', async () => {
+      if (!items?.length) return [];
+      return this.db.transaction((tx) => attachMedia(tx, messageId, conversationId, items));
+    });
+  }
+
+  getMediaByMessage(messageId: string): Promise<MessageMedia[]> {
+    return logged('Failed to get media by message:', () =>
+      this.db
+        .select()
+        .from(messageMedia)
+        .where(eq(messageMedia.messageId, messageId))
+        .orderBy(...oldestFirst(messageMedia)),
+    );
+  }
+
+  updateMediaItem(id: string, patch: Partial<MessageMedia>): Promise<MessageMedia | undefined> {
+    return logged('Failed to update media item:', async () => {
+      const [row] = await this.db.update(messageMedia).set(patch).where(eq(messageMedia.id, id)).returning();
+      return row;
+    });
+  }
+
+  /** Newest first. A type prefix is the part before the slash, such as "image". */
+  getMediaByConversation(
+    conversationId: string,
+    limit = 50,
+    before?: Moment | Place,
+    typePrefixes?: string[],
+  ): Promise<(MessageMedia & { message: Message | null })[]> {
+    return logged('Failed to get media by conversation:', () =>
+      this.db.query.messageMedia.findMany({
+        where: and(
+          eq(messageMedia.conversationId, conversationId),
+          olderThan(messageMedia, before),
+          typePrefixes?.length ? or(...typePrefixes.map((prefix) => like(messageMedia.type, `${prefix}/%`))) : undefined,
+        ),
+        with: { message: true },
+        orderBy: newestFirst(messageMedia),
+        limit,
+      }),
+    );
+  }
+
+  getMediaCountByConversationAndDateRange(conversationId: string, from: Moment, to: Moment): Promise<number> {
+    return logged('Failed to get media count by conversation and date range:', async () => {
+      const [row] = await this.db
+        .select({ count: sql<number>`count(*)` })
+        .from(messageMedia)
+        .innerJoin(messages, eq(messageMedia.messageId, messages.id))
+        .where(
+          and(eq(messages.conversationId, conversationId), gte(messages.createdAt, timeText(from)), lt(messages.createdAt, timeText(to))),
+        );
+      return row?.count ?? 0;
+    });
+  }
+
+  /** Gives nothing for a message that was deleted while its preview was fetched. */
+  createMessageLink(link: NewMessageLink): Promise<MessageLink | undefined> {
+    return logged('Failed to create message link:', () =>
+      this.db.transaction(async (tx) => {
+        if (!(await mayAttach(tx, link.messageId, link.conversationId))) return undefined;
+        const [row] = await tx.insert(messageLinks).values(link).returning();
+        return row;
+      }),
+    );
+  }
+
+  updateMessageLink(id: string, patch: Partial<MessageLink>): Promise<MessageLink | undefined> {
+    return logged('Failed to update message link:', async () => {
+      const [row] = await this.db
+        .update(messageLinks)
+        .set({ ...patch })
+        .where(eq(messageLinks.id, id))
+        .returning();
+      return row;
+    });
+  }
+
+  async deleteMessageLinks(messageId: string) {
+    await this.db.delete(messageLinks).where(eq(messageLinks.messageId, messageId));
+  }
+
+  /** Newest first, and only those whose preview was fetched. */
+  getConversationLinks(
+    conversationId: string,
+    limit = 50,
+    before?: Moment | Place,
+  ): Promise<(MessageLink & { message: Message | null })[]> {
+    return logged('Failed to get conversation links:', () =>
+      this.db.query.messageLinks.findMany({
+        where: and(eq(messageLinks.conversationId, conversationId), eq(messageLinks.status, 'extracted'), olderThan(messageLinks, before)),
+        with: { message: true },
+        orderBy: newestFirst(messageLinks),
+        limit,
+      }),
+    );
+  }
+}
+
+/** As a part of a transaction. */
+export async function attachMedia(tx: Queries, messageId: string, conversationId: string, items: MediaItem[]): Promise<MessageMedia[]> {
+  if (!(await mayAttach(tx, messageId, conversationId))) return [];
+  const rows: MessageMedia[] = [];
+  for (const item of items) {
+    const id = item.id || newId();
+    const [stored] = await tx.select().from(messageMedia).where(eq(messageMedia.id, id));
+    const record = { ...item, id, messageId, conversationId, createdAt: item.createdAt ? timeText(item.createdAt) : clock.iso() };
+    const [row] = stored ? [stored] : await tx.insert(messageMedia).values(record).returning();
+    if (row?.messageId === messageId) rows.push(row);
+    else log.warn(`An attachment reuses the id of another message's and is skipped: ${id}`);
+  }
+  return rows;
+}
+
+/** Media and previews travel apart from their message: it may be deleted by now, or its id may belong to another one. */
+async function mayAttach(tx: Queries, messageId: string, conversationId: string): Promise<boolean> {
+  const [message] = await tx.select().from(messages).where(eq(messages.id, messageId));
+  if (!message) return (await tx.select().from(deletedMessages).where(eq(deletedMessages.id, messageId))).length === 0;
+  if (message.conversationId !== conversationId) log.warn(`Attachments name another conversation than their message: ${messageId}`);
+  return message.conversationId === conversationId && !message.deletedAt;
+}

@@ -1,0 +1,127 @@
+import { and, desc, eq, isNull, sql } from 'drizzle-orm';
+import { logged, readOr } from '../failures';
+import { oneOf } from '../one-of';
+import { newerThan, newestFirst, olderThan, oldestFirst, type Place } from '../page-place';
+import { type Message, type MessageStatus, messages } from '../schema/messages';
+import type { Moment } from '../time-text';
+import { type MessagePage, type MessageWithRelations, readMessages } from './message-reader';
+import { MessageResponses } from './message-responses';
+
+/** Reads of stored messages. The caller asks for the next page with the last message that it holds; a time alone may skip its equals. */
+export class MessageQueries extends MessageResponses {
+  getMessage(id: string): Promise<MessageWithRelations | undefined> {
+    return readOr(undefined, 'Failed to fetch message:', async () => {
+      const [message] = await this.read({ where: eq(messages.id, id) });
+      return message;
+    });
+  }
+
+  getMessagesByStatus(status: MessageStatus, conversationId?: string, limit?: number): Promise<MessageWithRelations[]> {
+    return readOr([], 'Failed to fetch messages by status:', () =>
+      this.read({
+        where: and(eq(messages.status, status), conversationId ? eq(messages.conversationId, conversationId) : undefined),
+        orderBy: oldestFirst(messages),
+        limit: limit || 50,
+      }),
+    );
+  }
+
+  getMessagesByConversation(conversationId: string, limit = 50, before?: Moment | Place | null): Promise<MessageWithRelations[]> {
+    return readOr([], 'Failed to fetch messages:', () => this.before(before, conversationId, limit));
+  }
+
+  getMessagesByConversationAfter(conversationId: string, limit = 50, after?: Moment | Place | null): Promise<MessageWithRelations[]> {
+    return readOr([], 'Failed to fetch newer messages:', () => this.after(after, conversationId, limit));
+  }
+
+  /** The message between its neighbours, newest first. */
+  getMessagesAroundMessage(conversationId: string, messageId: string, count = 20): Promise<MessageWithRelations[]> {
+    return readOr([], 'Failed to fetch messages around target:', async () => {
+      const target = await this.getMessage(messageId);
+      if (target?.conversationId !== conversationId) return [];
+      const half = Math.max(1, Math.floor(count / 2));
+      const [older, newer] = await Promise.all([this.before(target, conversationId, half), this.after(target, conversationId, half)]);
+      return [...newer.reverse(), target, ...older];
+    });
+  }
+
+  async getMessagesByIds(ids: string[], conversationId?: string): Promise<MessageWithRelations[]> {
+    if (!ids.length) return [];
+    return readOr([], 'Failed to fetch messages by IDs:', () =>
+      this.read({
+        where: and(oneOf(messages.id, ids), conversationId ? eq(messages.conversationId, conversationId) : undefined),
+      }),
+    );
+  }
+
+  getAllMessageIdsByConversation(conversationId: string): Promise<string[]> {
+    return readOr([], 'Failed to fetch message IDs:', async () => {
+      // Thousands of rows come from the database's worker many times faster as one text.
+      const { ids } = await this.powerSync.get<{ ids: string }>(
+        'SELECT json_group_array(id) AS ids FROM messages WHERE conversation_id = ?',
+        [conversationId],
+      );
+      return JSON.parse(ids);
+    });
+  }
+
+  getThreadMessages(parentMessageId: string, limit = 50, before?: Moment | Place | null): Promise<Message[]> {
+    return this.db
+      .select()
+      .from(messages)
+      .where(and(eq(messages.replyToMessageId, parentMessageId), isNull(messages.deletedAt), olderThan(messages, before)))
+      .orderBy(...newestFirst(messages))
+      .limit(limit)
+      .execute();
+  }
+
+  /** The message that a thread hangs off, and the newest answers to it. */
+  async getThread(conversationId: string, threadId: string) {
+    const isIts = sql`json_extract(${messages.threadInfo}, '$.threadID') = ${threadId}`;
+    const [parent] = await this.read({ where: and(eq(messages.conversationId, conversationId), isIts), limit: 1 });
+    if (!parent) return null;
+    const answers = and(eq(messages.replyToMessageId, parent.id), eq(messages.conversationId, conversationId), isNull(messages.deletedAt));
+    return { parent, replies: await this.read({ where: answers, orderBy: newestFirst(messages), limit: 50 }) };
+  }
+
+  getPinnedMessages(conversationId: string): Promise<MessageWithRelations[]> {
+    return this.read({
+      where: and(eq(messages.conversationId, conversationId), eq(messages.isPinned, true), isNull(messages.deletedAt)),
+      orderBy: [desc(messages.pinnedAt)],
+    });
+  }
+
+  /** The whole history, oldest first, as another of the person's devices copies it: what comes after the last message that it has. */
+  getMessagesPaginated(limit: number, after?: Place | null): Promise<{ messages: MessageWithRelations[]; hasMore: boolean }> {
+    return logged('Failed to get paginated messages:', async () => {
+      const where = and(isNull(messages.deletedAt), newerThan(messages, after));
+      const page = await this.read({ where, orderBy: oldestFirst(messages), limit: limit + 1 });
+      return { messages: page.slice(0, limit), hasMore: page.length > limit };
+    });
+  }
+
+  /** How many messages there are to copy. */
+  countMessages(after?: Place | null): Promise<number> {
+    return logged('Failed to count messages:', () => this.db.$count(messages, and(isNull(messages.deletedAt), newerThan(messages, after))));
+  }
+
+  private read(page: MessagePage) {
+    return readMessages({ db: this.db, powerSync: this.powerSync }, page);
+  }
+
+  private before(from: Moment | Place | null | undefined, conversationId: string, limit: number) {
+    return this.read({
+      where: and(eq(messages.conversationId, conversationId), olderThan(messages, from)),
+      orderBy: newestFirst(messages),
+      limit,
+    });
+  }
+
+  private after(from: Moment | Place | null | undefined, conversationId: string, limit: number) {
+    return this.read({
+      where: and(eq(messages.conversationId, conversationId), newerThan(messages, from)),
+      orderBy: oldestFirst(messages),
+      limit,
+    });
+  }
+}

@@ -1,0 +1,284 @@
+import { eq, type SQL, sql } from 'drizzle-orm';
+import { clock } from '@/platform/basics/clock';
+import { log } from '@/platform/basics/log';
+import { logged, readOr } from '../failures';
+import { oneOf } from '../one-of';
+import type { Queries } from '../power-sync-manager';
+import {
+  deletedMessages,
+  type Message,
+  type MessageMedia,
+  type MessageStatus,
+  messageLinks,
+  messageMedia,
+  messages,
+} from '../schema/messages';
+import { addEntrySql, findMessages, type MessageHit, messageIndex, removeEntrySql } from '../search/message-search';
+import { prepareSearch } from '../search/search-index';
+import { type Moment, timeText } from '../time-text';
+import { attachMedia, type MediaItem } from './message-attachments';
+import { editedMessage, type MessagePatch, type MessageRecord, normalizeDateFields } from './message-copies';
+import { MessageQueries } from './message-queries';
+import { EMPTY_QUOTE, emptyQuotes, messageRows, storeMessages, storeMessagesWithin } from './message-upserts';
+import { removeFilesOf } from './unneeded-files';
+
+/** Another part of the same transaction. */
+type Along<Changed> = (tx: Queries, changed: Changed) => Promise<unknown>;
+type Pin = Pick<Message, 'isPinned' | 'pinnedAt' | 'pinnedBy'>;
+type Edit = { content: string; isEdited: boolean; editedAt?: Moment | null; updatedAt?: Moment | null };
+
+const SLICE = 250;
+
+const rememberDeleted = (ids: SQL) =>
+  sql`INSERT INTO deleted_messages(id, deleted_at) SELECT DISTINCT id, ${clock.iso()} FROM (${ids}) WHERE id NOT IN (SELECT id FROM deleted_messages)`;
+
+/** The one way to the stored messages of all conversations and to what hangs off them. */
+export class MessageRepository extends MessageQueries {
+  createMessage(message: MessageRecord): Promise<Message> {
+    return logged('Failed to create message:', async () => {
+      const now = clock.iso();
+      const row = messageRows.complete({ createdAt: now, updatedAt: now, ...normalizeDateFields(message) });
+      const [stored = row] = await this.powerSync.writeTransaction(async (tx) => {
+        await tx.execute(messageRows.insertSql, messageRows.insertParameters(row));
+        return emptyQuotes(tx, [row]);
+      });
+      return stored;
+    });
+  }
+
+  /** Inserts the rows exactly as they are, all or none. */
+  async createBulkMessages(rows: (typeof messages.$inferInsert)[]): Promise<Message[]> {
+    const complete = rows.map((row) => messageRows.complete(row));
+    await this.powerSync.writeTransaction((tx) => tx.executeBatch(messageRows.insertSql, complete.map(messageRows.insertParameters)));
+    return complete;
+  }
+
+  /** Gives nothing for a record under the id of somebody else's message. Its media must then not be stored either. */
+  async upsertMessage(message: MessageRecord): Promise<Message | undefined> {
+    try {
+      const [row] = await storeMessages(this.powerSync, [message]);
+      return row;
+    } catch (failure) {
+      log.error(`[upsertMessage] Failed to upsert message: ${message.id}`, failure);
+      throw failure;
+    }
+  }
+
+  /** All or none, in input order. Records under the id of somebody else's message are left out. */
+  async upsertMany(records: MessageRecord[]): Promise<Message[]> {
+    if (!records.length) return [];
+    const now = clock.iso();
+    return storeMessages(this.powerSync, records, { createdAt: now, updatedAt: now });
+  }
+
+  /** As a part of a transaction: the messages with their media. Gives the stored rows. */
+  async storeWithin(tx: Queries, records: (MessageRecord & { media?: MediaItem[] })[]): Promise<Message[]> {
+    const rows = records.length ? await storeMessagesWithin(tx, records) : [];
+    for (const { id, conversationId, media } of records) if (media?.length) await attachMedia(tx, id, conversationId, media);
+    return rows;
+  }
+
+  updateMessage(id: string, patch: MessagePatch): Promise<Message | undefined> {
+    return readOr(undefined, 'Failed to update message:', async () => {
+      const [row] = await this.db.update(messages).set(normalizeDateFields(patch)).where(eq(messages.id, id)).returning();
+      return row;
+    });
+  }
+
+  updateMessageStatus(id: string, status: MessageStatus) {
+    return this.updateMessage(id, { status, statusUpdatedAt: clock.iso() });
+  }
+
+  markMessageAsDelivered(id: string) {
+    const now = clock.iso();
+    return this.updateMessage(id, { status: 'delivered', deliveredAt: now, statusUpdatedAt: now });
+  }
+
+  markMessageAsRead(id: string, readAt?: Moment) {
+    const now = clock.iso();
+    return this.updateMessage(id, { status: 'read', readAt: readAt ?? now, statusUpdatedAt: now });
+  }
+
+  incrementRetryCount(id: string) {
+    return this.change(id, ({ retryCount }) => ({ retryCount: (retryCount ?? 0) + 1 }));
+  }
+
+  /** The person edited a message of their own. What belongs to it fails, or happens, along with it. */
+  editMessage(id: string, content: string, along?: Along<Message>) {
+    const edit = (stored: Message) => {
+      // Others take the latest edit for the last one, and the clock may have been set back since the one before.
+      const at = Math.max(clock.now(), (stored.editHistory?.at(-1)?.editedAt ?? 0) + 1);
+      return { ...editedMessage(stored, content, at), isEdited: true, updatedAt: new Date(at).toISOString() };
+    };
+    return this.change(id, edit, along);
+  }
+
+  /** A channel reports an edit. A message that was deleted meanwhile stays without text. */
+  updateMessageAfterEdit(id: string, edit: Edit) {
+    return this.change(id, (stored) => reportedEdit(stored, edit));
+  }
+
+  /** The same as a part of a transaction. The previews of the former text go with it. */
+  async updateAfterEditWithin(tx: Queries, id: string, edit: Edit): Promise<Message | undefined> {
+    await tx.delete(messageLinks).where(eq(messageLinks.messageId, id));
+    return changeWithin(tx, id, (stored) => reportedEdit(stored, edit));
+  }
+
+  pinMessage(id: string, pinnedBy: string, along?: Along<void>) {
+    const now = clock.iso();
+    return this.setPin(id, { isPinned: true, pinnedAt: now, pinnedBy, updatedAt: now }, along);
+  }
+
+  unpinMessage(id: string, along?: Along<void>) {
+    return this.setPin(id, { isPinned: false, pinnedAt: null, pinnedBy: null, updatedAt: clock.iso() }, along);
+  }
+
+  updateMessageAfterPin(id: string, { isPinned, pinnedAt, pinnedBy }: Pin) {
+    return this.updateMessage(id, { isPinned, pinnedAt, pinnedBy, updatedAt: clock.iso() });
+  }
+
+  updateMessageAfterUnpin(id: string, pin: Pin) {
+    return this.updateMessageAfterPin(id, pin);
+  }
+
+  /** Takes away the text, the place, the media and the previews. Receipts, reactions and the quoted text stay. */
+  async softDeleteMessage(id: string, isDeletedForAll = false): Promise<Message | undefined> {
+    const [row] = await this.softDelete([id], isDeletedForAll);
+    return row;
+  }
+
+  /** Gives all rows that it has changed: besides the messages the answers that quoted them. */
+  async softDeleteMessages(ids: string[], isDeletedForAll = false, along?: Along<Message[]>): Promise<Message[]> {
+    return ids.length ? this.softDelete(ids, isDeletedForAll, along) : [];
+  }
+
+  /** One transaction: an app that dies halfway must not leave a message that only lost its pictures. */
+  private async softDelete(ids: string[], isDeletedForAll: boolean, along?: Along<Message[]>): Promise<Message[]> {
+    let media: MessageMedia[] = [];
+    const changed = await this.db.transaction(async (tx) => {
+      media = await tx.delete(messageMedia).where(oneOf(messageMedia.messageId, ids)).returning();
+      await tx.delete(messageLinks).where(oneOf(messageLinks.messageId, ids));
+      const deleted = await tx
+        .update(messages)
+        .set({ deletedAt: clock.iso(), isDeletedForAll, content: null, editHistory: [], locationType: null, locationData: null })
+        .where(oneOf(messages.id, ids))
+        .returning();
+      await along?.(tx, deleted);
+      if (!isDeletedForAll) return deleted;
+      const quotes = await tx.update(messages).set(EMPTY_QUOTE).where(oneOf(messages.replyToMessageId, ids)).returning();
+      return [...deleted, ...quotes];
+    });
+    void removeFilesOf(this.powerSync, media);
+    return changed;
+  }
+
+  hardDeleteMessage(id: string) {
+    return this.hardDeleteMessages([id]);
+  }
+
+  /** Removes the messages with all that is in them. A copy that arrives later is not stored again. */
+  async hardDeleteMessages(ids: string[]) {
+    // Others who want to read or write have their turn between two slices.
+    for (let start = 0; start < ids.length; start += SLICE) {
+      const slice = ids.slice(start, start + SLICE);
+      const media = await this.db.transaction(async (tx) => {
+        await tx.run(rememberDeleted(sql`SELECT value AS id FROM json_each(${JSON.stringify(slice)})`));
+        const gone = await tx.delete(messageMedia).where(oneOf(messageMedia.messageId, slice)).returning();
+        await tx.delete(messageLinks).where(oneOf(messageLinks.messageId, slice));
+        await tx.delete(messages).where(oneOf(messages.id, slice));
+        return gone;
+      });
+      if (media.length) void removeFilesOf(this.powerSync, media);
+    }
+  }
+
+  async rememberTakenBack(ids: string[], senderId: string) {
+    await this.db.run(sql`INSERT INTO taken_back(id, sender_id) SELECT DISTINCT value, ${senderId} FROM json_each(${JSON.stringify(ids)})
+      WHERE value NOT IN (SELECT id FROM taken_back)`);
+  }
+
+  async deleteMessagesByConversation(conversationId: string) {
+    const media = await logged('Failed to delete messages by conversation:', () =>
+      this.db.transaction(async (tx) => {
+        await tx.run(rememberDeleted(sql`SELECT id FROM messages WHERE conversation_id = ${conversationId}`));
+        const gone = await tx.delete(messageMedia).where(eq(messageMedia.conversationId, conversationId)).returning();
+        await tx.delete(messageLinks).where(eq(messageLinks.conversationId, conversationId));
+        await tx.delete(messages).where(eq(messages.conversationId, conversationId));
+        return gone;
+      }),
+    );
+    void removeFilesOf(this.powerSync, media);
+  }
+
+  /** Which of the ids belong to messages that the person removed from this device. */
+  async getDeletedIds(ids: string[]): Promise<Set<string>> {
+    const rows = await this.db.select().from(deletedMessages).where(oneOf(deletedMessages.id, ids));
+    return new Set(rows.map(({ id }) => id));
+  }
+
+  /** The index while it is being made, as it is on a new device: a question waits for it. */
+  private index: Promise<void> | undefined;
+
+  setupSearch() {
+    this.index = logged('Failed to set up search schema and triggers:', () => prepareSearch(this.powerSync, messageIndex()));
+    return this.index;
+  }
+
+  searchMessages(query: string, conversationId?: string, limit = 20): Promise<MessageHit[]> {
+    return readOr([], 'Failed to search messages:', async () => {
+      await this.index;
+      return findMessages(this.powerSync, query, conversationId, limit);
+    });
+  }
+
+  /** Writes the message's entry anew, as the triggers do by themselves. */
+  async updateSearchIndex({ id, content }: Pick<Message, 'id' | 'content'>) {
+    if (!content) return;
+    await readOr(undefined, 'Failed to update search index:', () =>
+      this.powerSync.writeTransaction(async (tx) => {
+        await tx.execute(removeEntrySql(), [id]);
+        await tx.execute(addEntrySql(), [id]);
+      }),
+    );
+  }
+
+  async removeFromSearchIndex(id: string) {
+    await readOr(undefined, 'Failed to remove from search index:', () => this.powerSync.execute(removeEntrySql(), [id]));
+  }
+
+  /** Every entry, for a look at the index while something is wrong with it. */
+  inspectSearchIndex(): Promise<Record<string, unknown>[]> {
+    return logged('Failed to inspect search index:', () => this.powerSync.getAll('SELECT * FROM messages_fts'));
+  }
+
+  private setPin(id: string, pin: Pin & Pick<Message, 'updatedAt'>, along?: Along<void>): Promise<void> {
+    return this.db.transaction(async (tx) => {
+      await tx.update(messages).set(pin).where(eq(messages.id, id));
+      await along?.(tx);
+    });
+  }
+
+  /** Reads and writes in one transaction, so that of two quick edits none is lost. */
+  private change(id: string, patch: (stored: Message) => Partial<Message>, along?: Along<Message>): Promise<Message | undefined> {
+    const change = async (tx: Queries) => {
+      const row = await changeWithin(tx, id, patch);
+      if (row) await along?.(tx, row);
+      return row;
+    };
+    return readOr(undefined, 'Failed to update message:', () => this.db.transaction(change));
+  }
+}
+
+async function changeWithin(tx: Queries, id: string, patch: (stored: Message) => Partial<Message>): Promise<Message | undefined> {
+  const [stored] = await tx.select().from(messages).where(eq(messages.id, id));
+  const changes = stored && patch(stored);
+  if (!changes || !Object.keys(changes).length) return stored;
+  const [row] = await tx.update(messages).set(changes).where(eq(messages.id, id)).returning();
+  return row;
+}
+
+function reportedEdit(stored: Message, { content, isEdited, editedAt, updatedAt }: Edit): Partial<Message> {
+  if (stored.deletedAt) return {};
+  const at = editedAt ? new Date(editedAt).getTime() : clock.now();
+  return { ...editedMessage(stored, content, at), isEdited, updatedAt: updatedAt ? timeText(updatedAt) : clock.iso() };
+}

@@ -1,0 +1,162 @@
+import { and, desc, eq, like, or, type SQL, sql } from 'drizzle-orm';
+import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
+import { clock } from '@/platform/basics/clock';
+import { newId } from '@/platform/basics/ids';
+import { logged, readOr } from '../failures';
+import type { Database, PowerSyncInstance } from '../power-sync-manager';
+import { type Contact, contacts } from '../schema/people';
+import { contactIndex, findContacts } from '../search/contact-search';
+import { prepareSearch } from '../search/search-index';
+import { timeOrNull, type WithMoments } from '../time-text';
+
+const TIMES = ['lastInteractionAt', 'lastSeenAt', 'onlineAt', 'lastSyncedAt'] as const;
+type Time = (typeof TIMES)[number];
+
+export type NewContact = Partial<WithMoments<Contact, Time | 'createdAt' | 'updatedAt' | 'addedAt'>> &
+  Pick<Contact, 'ownerUserId' | 'contactUserId'>;
+export type ContactPatch = Partial<WithMoments<Contact, Time>>;
+
+/** The signed-in person's address book. The table is synced: every write here is uploaded too. */
+export class ContactRepository {
+  constructor(
+    private readonly db: Database,
+    private readonly powerSync: PowerSyncInstance['powerSync'],
+  ) {}
+
+  createContact(contact: NewContact): Promise<Contact> {
+    return logged('Failed to create contact:', async () => {
+      const now = clock.iso();
+      const record = {
+        ...contact,
+        id: contact.id || newId(),
+        createdAt: timeOrNull(contact.createdAt) ?? now,
+        updatedAt: timeOrNull(contact.updatedAt) ?? now,
+        addedAt: timeOrNull(contact.addedAt) ?? now,
+        lastInteractionAt: timeOrNull(contact.lastInteractionAt),
+        lastSeenAt: timeOrNull(contact.lastSeenAt),
+        onlineAt: timeOrNull(contact.onlineAt),
+        lastSyncedAt: timeOrNull(contact.lastSyncedAt),
+      };
+      const [row] = await this.db.insert(contacts).values(record).returning();
+      return row as Contact;
+    });
+  }
+
+  getContact(id: string): Promise<Contact | undefined> {
+    return readOr(undefined, 'Failed to get contact:', () => this.first(eq(contacts.id, id)));
+  }
+
+  getContactByUserId(ownerUserId: string, contactUserId: string): Promise<Contact | undefined> {
+    return readOr(undefined, 'Failed to get contact by user ID:', () =>
+      this.first(and(eq(contacts.ownerUserId, ownerUserId), eq(contacts.contactUserId, contactUserId))),
+    );
+  }
+
+  getContactsForOwner(ownerUserId: string, limit = 50, offset = 0): Promise<Contact[]> {
+    return readOr([], 'Failed to get contacts for owner:', () => this.list(ownerUserId, undefined, { limit, offset }));
+  }
+
+  updateContact(id: string, patch: ContactPatch): Promise<Contact | undefined> {
+    return readOr(undefined, 'Failed to update contact:', async () => {
+      const times = Object.fromEntries(
+        TIMES.filter((field) => patch[field] !== undefined).map((field) => [field, timeOrNull(patch[field])]),
+      );
+      const [row] = await this.db
+        .update(contacts)
+        .set({ ...patch, ...times, updatedAt: clock.iso() } as Partial<Contact>)
+        .where(eq(contacts.id, id))
+        .returning();
+      return row;
+    });
+  }
+
+  async deleteContact(id: string) {
+    await logged('Failed to delete contact:', () => this.db.delete(contacts).where(eq(contacts.id, id)));
+  }
+
+  getFavoriteContacts(ownerUserId: string, limit = 50): Promise<Contact[]> {
+    return readOr([], 'Failed to get favorite contacts:', () => this.list(ownerUserId, eq(contacts.isFavorite, true), { limit }));
+  }
+
+  getBlockedContacts(ownerUserId: string, limit = 50): Promise<Contact[]> {
+    return readOr([], 'Failed to get blocked contacts:', () =>
+      this.list(ownerUserId, eq(contacts.isBlocked, true), { limit, newest: contacts.updatedAt }),
+    );
+  }
+
+  getOnlineContacts(ownerUserId: string): Promise<Contact[]> {
+    return readOr([], 'Failed to get online contacts:', () =>
+      this.list(ownerUserId, eq(contacts.isOnline, true), { newest: contacts.onlineAt }),
+    );
+  }
+
+  getContactsByStatus(ownerUserId: string, status: NonNullable<Contact['status']>, limit = 50): Promise<Contact[]> {
+    return readOr([], 'Failed to get contacts by status:', () => this.list(ownerUserId, eq(contacts.status, status), { limit }));
+  }
+
+  /** Finds the text anywhere in a name or the address; "_" and "%" in it stand for any character and any text. */
+  searchContacts(ownerUserId: string, query: string, limit = 50): Promise<Contact[]> {
+    const fields = [contacts.alias, contacts.firstName, contacts.lastName, contacts.email, contacts.customNickname];
+    const matches = or(...fields.map((field) => like(field, `%${query}%`)));
+    return readOr([], 'Failed to search contacts:', () => this.list(ownerUserId, matches, { limit }));
+  }
+
+  getRecentContacts(ownerUserId: string, limit = 20): Promise<Contact[]> {
+    return readOr([], 'Failed to get recent contacts:', () => this.list(ownerUserId, undefined, { limit }));
+  }
+
+  async toggleFavorite(id: string): Promise<Contact | undefined> {
+    const contact = await readOr(undefined, 'Failed to toggle favorite:', () => this.first(eq(contacts.id, id)));
+    return contact && this.updateContact(id, { isFavorite: !contact.isFavorite });
+  }
+
+  async toggleBlocked(id: string): Promise<Contact | undefined> {
+    const contact = await readOr(undefined, 'Failed to toggle blocked:', () => this.first(eq(contacts.id, id)));
+    return contact && this.updateContact(id, { isBlocked: !contact.isBlocked, status: contact.isBlocked ? 'active' : 'blocked' });
+  }
+
+  updatePresence(id: string, isOnline: boolean, chatStatus?: string): Promise<Contact | undefined> {
+    const time = isOnline ? 'onlineAt' : 'lastSeenAt';
+    return this.updateContact(id, { isOnline, chatStatus: chatStatus || (isOnline ? 'online' : 'offline'), [time]: clock.iso() });
+  }
+
+  updateLastInteraction(id: string): Promise<Contact | undefined> {
+    return this.updateContact(id, { lastInteractionAt: clock.iso() });
+  }
+
+  getContactCount(ownerUserId: string): Promise<number> {
+    return readOr(0, 'Failed to get contact count:', async () => {
+      const [row] = await this.db.select({ count: sql<number>`count(*)` }).from(contacts).where(eq(contacts.ownerUserId, ownerUserId));
+      return row?.count ?? 0;
+    });
+  }
+
+  /** The index while it is being made, as it is on a new device: a question waits for it. */
+  private index: Promise<void> | undefined;
+
+  setupSearch() {
+    this.index = logged('Failed to set up contacts search schema and triggers:', () => prepareSearch(this.powerSync, contactIndex()));
+    return this.index;
+  }
+
+  searchContactsFTS(ownerUserId: string, query: string, limit = 50): Promise<Contact[]> {
+    return readOr([], 'Failed to search contacts with FTS:', async () => {
+      await this.index;
+      return findContacts(this.powerSync, ownerUserId, query, limit);
+    });
+  }
+
+  private async first(where: SQL | undefined): Promise<Contact | undefined> {
+    const [row] = await this.db.select().from(contacts).where(where).limit(1);
+    return row;
+  }
+
+  private list(ownerUserId: string, where: SQL | undefined, page: { limit?: number; offset?: number; newest?: SQLiteColumn }) {
+    return this.db.query.contacts.findMany({
+      where: and(eq(contacts.ownerUserId, ownerUserId), where),
+      orderBy: desc(page.newest ?? contacts.lastInteractionAt),
+      limit: page.limit,
+      offset: page.offset,
+    });
+  }
+}

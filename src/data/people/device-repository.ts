@@ -1,0 +1,74 @@
+import { and, desc, eq, type SQL } from 'drizzle-orm';
+import { clock } from '@/platform/basics/clock';
+import { readOr } from '../failures';
+import type { Database } from '../power-sync-manager';
+import { type Device, devices } from '../schema/people';
+import { type Moment, timeOrNull } from '../time-text';
+import type { WatchableQuery } from '../watched-query';
+
+/** The devices of people and their push tokens, as the server knows them. A row's `id` is the server's, its `deviceId` the device's own. */
+export class DeviceRepository {
+  constructor(private readonly db: Database) {}
+
+  getAllDevices(userId: string): Promise<Device[]> {
+    return readOr([], 'Failed to get devices:', () => this.newestFirst(userId).execute());
+  }
+
+  /** The same, to be kept current. */
+  watchAllDevices(userId: string): WatchableQuery<Device[]> {
+    return { toSQL: () => this.newestFirst(userId).toSQL(), execute: () => this.getAllDevices(userId) };
+  }
+
+  getDeviceById(id: string): Promise<Device | undefined> {
+    return readOr(undefined, 'Failed to get device by ID:', () => this.first(eq(devices.id, id)));
+  }
+
+  getDeviceByDeviceId(userId: string, deviceId: string): Promise<Device | undefined> {
+    return readOr(undefined, 'Failed to get device by deviceId:', () =>
+      this.first(and(eq(devices.userId, userId), eq(devices.deviceId, deviceId))),
+    );
+  }
+
+  getMostRecentlyActiveDevice(userId: string, exceptDeviceId?: string): Promise<Device | undefined> {
+    return readOr(undefined, 'Failed to get most recently active device:', async () =>
+      (await this.newestFirst(userId)).find(({ deviceId }) => deviceId !== exceptDeviceId),
+    );
+  }
+
+  updateDeviceStatus(id: string, status: string) {
+    return this.update(id, 'Failed to update device status:', { status });
+  }
+
+  /** Now, unless another time is given; null clears it. */
+  updateLastSeen(id: string, lastSeenAt: Moment | null = clock.now()) {
+    return this.update(id, 'Failed to update last seen:', { lastSeenAt: timeOrNull(lastSeenAt) });
+  }
+
+  updateVoipToken(id: string, voipToken: string, voipPlatform: string) {
+    return this.update(id, 'Failed to update VoIP token:', { voipToken, voipPlatform, voipTokenUpdatedAt: clock.iso() });
+  }
+
+  clearVoipToken(id: string) {
+    return this.update(id, 'Failed to clear VoIP token:', { voipToken: null, voipPlatform: null, voipTokenUpdatedAt: null });
+  }
+
+  private async first(where: SQL | undefined): Promise<Device | undefined> {
+    const [row] = await this.db.select().from(devices).where(where).limit(1);
+    return row;
+  }
+
+  private newestFirst(userId: string) {
+    return this.db.select().from(devices).where(eq(devices.userId, userId)).orderBy(desc(devices.lastSeenAt));
+  }
+
+  private update(id: string, text: string, patch: Partial<Device>): Promise<Device | undefined> {
+    return readOr(undefined, text, async () => {
+      const [row] = await this.db
+        .update(devices)
+        .set({ ...patch, updatedAt: clock.iso() })
+        .where(eq(devices.id, id))
+        .returning();
+      return row;
+    });
+  }
+}

@@ -1,0 +1,70 @@
+import type { ReactNode } from 'react';
+import { StyleSheet, View } from 'react-native';
+import type { ComposerReplyContext } from '@/chat/store/chat-state';
+import { useChatStore, useUser } from '@/chat/store/chat-store';
+import { useQuotedPicture } from '@/features/media/use-quoted-picture';
+import { keyboard } from '@/platform/screen/keyboard';
+import { marks } from '@/ui/components/icons/drawings';
+import { IconButton } from '@/ui/components/icons/IconButton';
+import { MessageQuote } from '@/ui/components/texts/MessageQuote';
+import { useTheme } from '@/ui/design';
+import { Drawing } from '@/ui/design/icons/Drawing';
+import { useMessageComposerContext } from '../message-composer-context';
+
+/** Says above the field what the next words are for. */
+function Banner({ label, onClose, children }: { label: string; onClose: () => void; children: ReactNode }) {
+  const { textInputRef } = useMessageComposerContext();
+  const { colors } = useTheme();
+  const close = () => {
+    onClose();
+    // The button takes its focus with it. Whoever has keys under their fingers goes on writing.
+    if (keyboard.isOnScreen) textInputRef?.current?.blur();
+    else textInputRef?.current?.focus();
+  };
+  return (
+    <View role="group" aria-label={label} style={[styles.banner, { backgroundColor: colors.fill_tertiary }]}>
+      <View style={styles.content}>{children}</View>
+      <IconButton aria-label={`${label}: cancel`} hitSlop={8} onPress={close} style={styles.close}>
+        <Drawing path={marks.close} width={20} height={20} color={colors.figure_gray} />
+      </IconButton>
+    </View>
+  );
+}
+
+export function MessageComposerReplyPreview() {
+  const { replyContext, editContext } = useMessageComposerContext().composer;
+  // The answer waits, as what was written of it does.
+  return replyContext && !editContext && <Answer replyContext={replyContext} />;
+}
+
+function Answer({ replyContext }: { replyContext: ComposerReplyContext }) {
+  const { composerKey, setReplyContext } = useMessageComposerContext().composer;
+  const ownName = useUser()?.alias;
+  const picture = useQuotedPicture(composerKey, replyContext);
+  const { replyToMessageId, replySenderName } = replyContext;
+  const isTakenBack = useChatStore((state) =>
+    state.messages[composerKey]?.some(({ id, deletedAt }) => id === replyToMessageId && deletedAt),
+  );
+  return (
+    <Banner label="Answer" onClose={() => setReplyContext(null)}>
+      <MessageQuote quote={isTakenBack ? { replySenderName } : replyContext} picture={picture} ownName={ownName} />
+    </Banner>
+  );
+}
+
+export function MessageComposerEditPreview() {
+  const { composer } = useMessageComposerContext();
+  const { editContext, cancelEdit } = composer;
+  if (!editContext) return null;
+  return (
+    <Banner label="Editing message" onClose={cancelEdit}>
+      <MessageQuote quote={{ replySenderName: 'Editing message', replyPreview: editContext.originalContent }} />
+    </Banner>
+  );
+}
+
+const styles = StyleSheet.create({
+  banner: { flexDirection: 'row', alignItems: 'center', borderRadius: 10, overflow: 'hidden', marginHorizontal: 12, marginTop: 8 },
+  content: { flex: 1, minWidth: 0 },
+  close: { width: 36, height: 36, marginRight: 4 },
+});

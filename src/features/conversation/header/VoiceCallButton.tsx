@@ -1,0 +1,35 @@
+import { useState } from 'react';
+import { startCall } from '@/calls/call-control';
+import { log } from '@/platform/basics/log';
+import { Touchable } from '@/platform/screen/touchable';
+import { alerts } from '@/platform/system/alerts';
+import { GLYPHS, QueltText, useTheme } from '@/ui/design';
+
+export function VoiceCallButton({ conversationId, name }: { conversationId: string; name: string }) {
+  const { colors } = useTheme();
+  const [isStarting, setStarting] = useState(false);
+  const call = async () => {
+    setStarting(true);
+    try {
+      await startCall({ conversationId, name });
+    } catch (failure) {
+      log.error('ChatHeader: Failed to initiate call:', failure);
+      alerts.show('Call Failed', 'Unable to initiate call. Please try again.');
+    } finally {
+      setStarting(false);
+    }
+  };
+  return (
+    <Touchable
+      aria-label="Voice call"
+      disabled={isStarting}
+      hitSlop={{ top: 20, bottom: 20, left: 12, right: 8 }}
+      onPress={call}
+      style={isStarting && { opacity: 0.4 }}
+    >
+      <QueltText Title2_Regular color={colors.blue}>
+        {GLYPHS.Phone.char}
+      </QueltText>
+    </Touchable>
+  );
+}

@@ -1,0 +1,88 @@
+import { useMemo, useState } from 'react';
+import type { ChatConversation } from '@/chat/chat-message';
+import { getParticipantDisplayName } from '@/chat/people-names';
+import { useUser } from '@/chat/store/chat-store';
+import { useDatabase } from '@/data/use-database';
+import { rowsQuery, useThrottledWatchedQuery } from '@/data/watched-query';
+import { log } from '@/platform/basics/log';
+import { Touchable } from '@/platform/screen/touchable';
+import { alerts } from '@/platform/system/alerts';
+import { useDeviceListener } from '@/realtime/channels-provider';
+import { QueltText, SPACING_12, useTheme } from '@/ui/design';
+import { SafetyNumberBottomSheet } from './SafetyNumberBottomSheet';
+import { useRelease } from './use-safety-number';
+import { WaitingNotice } from './WaitingNotice';
+
+const NEW_IDENTITIES =
+  'SELECT user_id AS userId, identity_key_fingerprint AS fingerprint FROM signal_trust_state WHERE needs_agreement = 1';
+
+/** Somebody in the conversation whom the person has not accepted in their new identity, with all identities that this is about. */
+function useNewIdentity({ participants = [] }: ChatConversation) {
+  const ownId = useUser()?.id;
+  const { powerSync } = useDatabase();
+  const query = useMemo(() => powerSync && rowsQuery<{ userId: string; fingerprint: string }>(powerSync, NEW_IDENTITIES), [powerSync]);
+  const { data: rows = [] } = useThrottledWatchedQuery(['new-identities'], query ?? null);
+  const unknown = participants.filter(({ userId }) => rows.some((row) => row.userId === userId));
+  // While a friend's is open the messages wait; the person's own new device holds up nobody.
+  const person = unknown.find(({ userId }) => userId !== ownId) ?? unknown[0];
+  if (!person) return undefined;
+  const { userId } = person;
+  const fingerprints = rows.flatMap((row) => (row.userId === userId ? [row.fingerprint] : []));
+  const name = getParticipantDisplayName(person);
+  return { userId, fingerprints, ...(userId === ownId ? OWN_DEVICE : friendsDevice(name)) };
+}
+
+const friendsDevice = (name: string) => ({
+  isOwn: false,
+  notice: `${name} has a new safety number. Your messages wait until you agree to send them.`,
+  title: 'New Safety Number',
+  question: `${name} has a new device or has installed Mivra again. If you want to be sure that nobody else is reading, compare the new safety number first.`,
+  yes: 'Send Messages',
+});
+
+const OWN_DEVICE = {
+  isOwn: true,
+  notice: 'Another device uses your account. It doesn’t get what you write here until you agree.',
+  title: 'Is the New Device Yours?',
+  question: 'Another device has signed in with your account. Only agree if that was you. If not, somebody else may be using your account.',
+  yes: 'It’s Mine',
+};
+
+/** Says who doesn't get the person's messages yet, and asks whether they may. */
+export function NewIdentityNotice({ conversation }: { conversation: ChatConversation }) {
+  const { colors } = useTheme();
+  const [isComparing, setComparing] = useState(false);
+  const encryption = useDeviceListener()?.device.encryption;
+  const release = useRelease();
+  const identity = useNewIdentity(conversation);
+
+  const ask = () => {
+    if (!identity) return;
+    const { userId, fingerprints, title, question, yes, isOwn } = identity;
+    const agree = () =>
+      encryption?.agreeToIdentities(userId, fingerprints).then(
+        () => release(userId),
+        (failure) => log.error('[E2E] Failed to accept a new identity:', failure),
+      );
+    alerts.show(title, question, [
+      { text: 'Not Now', style: 'cancel' },
+      ...(conversation.type === 'direct' && !isOwn ? [{ text: 'Compare', onPress: () => setComparing(true) }] : []),
+      { text: yes, onPress: () => void agree() },
+    ]);
+  };
+
+  return (
+    <>
+      {identity && (
+        <WaitingNotice text={identity.notice}>
+          <Touchable role="button" hitSlop={SPACING_12} onPress={ask}>
+            <QueltText SubheadEmphasized color={colors.primary_accent_blue}>
+              Review
+            </QueltText>
+          </Touchable>
+        </WaitingNotice>
+      )}
+      {isComparing && <SafetyNumberBottomSheet visible onClose={() => setComparing(false)} conversation={conversation} />}
+    </>
+  );
+}

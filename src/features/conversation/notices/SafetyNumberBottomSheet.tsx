@@ -1,0 +1,119 @@
+import { BottomSheetScrollView } from '@gorhom/bottom-sheet';
+import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import type { ChatConversation } from '@/chat/chat-message';
+import { getParticipantDisplayName } from '@/chat/people-names';
+import { useUser } from '@/chat/store/chat-store';
+import { Touchable } from '@/platform/screen/touchable';
+import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
+import { QueltText, SPACING_4, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { useSafetyNumber } from './use-safety-number';
+
+type Props = { visible: boolean; onClose: () => void; conversation: ChatConversation };
+
+/** Two people compare the number in it by another way than this one: equal numbers mean that nobody stands between them. */
+export function SafetyNumberBottomSheet({ visible, onClose, conversation }: Props) {
+  const { colors } = useTheme();
+  const userId = useUser()?.id;
+  const isDirect = conversation.type === 'direct';
+  const contact = isDirect && userId ? conversation.participants?.find((participant) => participant.userId !== userId) : undefined;
+  const safety = useSafetyNumber(visible, contact?.userId);
+  return (
+    <BottomSheetModal
+      visible={visible}
+      onClose={onClose}
+      headerTitle="Safety Number"
+      isRenderBackdrop
+      enableDynamicSizing={false}
+      initialHeight={420}
+      backgroundStyle={{ backgroundColor: colors.fill_primary }}
+    >
+      <BottomSheetScrollView contentContainerStyle={styles.content}>
+        {isDirect ? (
+          <Comparison name={contact ? getParticipantDisplayName(contact) : 'Contact'} {...safety} />
+        ) : (
+          <QueltText BodyRegular style={styles.centred}>
+            Safety numbers are available for direct conversations only.
+          </QueltText>
+        )}
+      </BottomSheetScrollView>
+    </BottomSheetModal>
+  );
+}
+
+type ComparisonProps = { name: string } & ReturnType<typeof useSafetyNumber>;
+
+function Comparison({ name, number, isFound, busy, error, load, mark }: ComparisonProps) {
+  const { colors } = useTheme();
+  if (busy === 'loading')
+    return (
+      <View role="status" style={styles.loading}>
+        <ActivityIndicator color={colors.blue} />
+        <QueltText SubheadRegular color={colors.text_secondary}>
+          Loading safety number...
+        </QueltText>
+      </View>
+    );
+  const isVerified = number?.isVerified ?? false;
+  const action = isVerified ? 'Mark Unverified' : 'Mark Verified';
+  return (
+    <>
+      <QueltText Title3_Emphasized style={styles.centred}>
+        {name}
+      </QueltText>
+      <QueltText SubheadRegular color={colors.text_secondary} style={styles.centred}>
+        Compare this safety number with your contact to verify end-to-end encryption.
+      </QueltText>
+      <View style={[styles.card, { backgroundColor: colors.fill_tertiary }]}>
+        <QueltText FootnoteRegular color={colors.text_secondary}>
+          Safety Number
+        </QueltText>
+        <QueltText BodyRegular selectable style={styles.number}>
+          {number?.digits.match(/.{1,5}/g)?.join(' ') ?? 'Not available yet'}
+        </QueltText>
+      </View>
+      <View style={styles.status}>
+        <QueltText BodyRegular color={colors.text_secondary}>
+          Status
+        </QueltText>
+        <QueltText BodyEmphasized>{isVerified ? 'verified' : 'unverified'}</QueltText>
+      </View>
+      {error && (
+        <QueltText role="alert" SubheadRegular color={colors.soft_red} style={styles.centred}>
+          {error}
+        </QueltText>
+      )}
+      <SheetButton title={busy ? 'Updating...' : action} onPress={mark} disabled={Boolean(busy) || !number} isPrimary />
+      <SheetButton title="Refresh" onPress={load} disabled={Boolean(busy) || !isFound} />
+    </>
+  );
+}
+
+type ButtonProps = { title: string; onPress: () => void; disabled: boolean; isPrimary?: boolean };
+
+function SheetButton({ title, onPress, disabled, isPrimary = false }: ButtonProps) {
+  const { colors } = useTheme();
+  const backgroundColor = isPrimary ? colors.primary_blue : colors.fill_tertiary;
+  return (
+    <Touchable
+      role="button"
+      disabled={disabled}
+      onPress={onPress}
+      style={[styles.button, { backgroundColor, opacity: disabled ? 0.6 : 1 }]}
+    >
+      <QueltText BodyEmphasized color={isPrimary ? colors.white : colors.labels_primary}>
+        {title}
+      </QueltText>
+    </Touchable>
+  );
+}
+
+const styles = StyleSheet.create({
+  content: { paddingHorizontal: SPACING_24, paddingBottom: SPACING_16, gap: SPACING_12 },
+  centred: { textAlign: 'center' },
+  loading: { alignItems: 'center', gap: SPACING_12, paddingVertical: SPACING_24 },
+  card: { alignItems: 'center', gap: SPACING_4, padding: SPACING_12, borderRadius: 12 },
+  // Four groups of digits in a line.
+  number: { maxWidth: 240, textAlign: 'center', fontVariant: ['tabular-nums'] },
+  status: { flexDirection: 'row', justifyContent: 'space-between', paddingHorizontal: SPACING_4 },
+  button: { minHeight: 44, borderRadius: 12, alignItems: 'center', justifyContent: 'center', paddingHorizontal: SPACING_16 },
+});

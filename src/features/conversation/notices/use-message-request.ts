@@ -1,0 +1,65 @@
+import { useState } from 'react';
+import { useNotificationsStore } from '@/api/notifications/notifications-store';
+import type { ChatConversation } from '@/chat/chat-message';
+import { isRequest } from '@/chat/may-write';
+import { useChatStoreApi, useUser } from '@/chat/store/chat-store';
+import { useDatabase } from '@/data/use-database';
+import { clock } from '@/platform/basics/clock';
+import { events } from '@/platform/basics/events';
+import { log } from '@/platform/basics/log';
+import { alerts } from '@/platform/system/alerts';
+import { useGoBack } from '@/ui/components/headers/use-go-back';
+
+/** Somebody who isn't among the person's contacts has written: the person says whether they may. */
+export function useMessageRequest(conversation: ChatConversation) {
+  const { id: conversationId, participants } = conversation;
+  const { conversationsRepo, messagesRepo } = useDatabase();
+  const store = useChatStoreApi();
+  const user = useUser();
+  const goBack = useGoBack();
+  // The row says so only a moment later.
+  const [hasUserAcceptedRequest, setAccepted] = useState(false);
+  const own = participants?.find(({ userId }) => userId === user?.id);
+  const isUserRequestPending = isRequest(conversation, own);
+
+  const answer = async (status: 'active' | 'left', what: string, after: () => unknown) => {
+    if (!own) return;
+    try {
+      await conversationsRepo.updateParticipantStatus(own.id, status);
+      await after();
+    } catch (failure) {
+      log.error(`Failed to ${what} conversation:`, failure);
+      alerts.show(`Couldn't ${what} the request`, 'Try again in a moment.');
+    }
+  };
+
+  const tellServer = () => {
+    const channel = store.getState().inboxChannel ?? useNotificationsStore.getState().getInboxChannel();
+    if (!channel) return log.warn('Inbox channel state not available');
+    channel
+      .push('read_notifications', { conversation_id: conversationId, notification_type: 'NEW_CONVERSATION', timestamp: clock.iso() })
+      .receive('error', (reply) => log.error('Failed to send conversation read notifications:', reply));
+  };
+
+  /** What was looked at unseen until now counts as read. */
+  const markAsRead = () => {
+    const userId = user?.id ?? '';
+    const read = (store.getState().messages[conversationId] ?? []).filter(({ senderId }) => senderId !== userId);
+    const receipt = { userId, userName: user?.alias ?? '', readAt: clock.iso(), conversationId };
+    return messagesRepo.createBulkReadReceipts(read.map(({ id: messageId }) => ({ messageId, ...receipt })));
+  };
+
+  return {
+    isPending: isUserRequestPending && !hasUserAcceptedRequest,
+    accept: () =>
+      answer('active', 'accept', () => {
+        setAccepted(true);
+        tellServer();
+        // Nothing that a stranger sent was looked up until now.
+        const messages = (store.getState().messages[conversationId] ?? []).filter(({ links }) => !links?.length);
+        events.emit('textsStored', { userId: user?.id ?? '', conversationId, messages });
+        return markAsRead();
+      }),
+    reject: () => answer('left', 'reject', goBack),
+  };
+}

@@ -1,0 +1,92 @@
+import { useFocusEffect } from '@react-navigation/native';
+import { useCallback, useEffect, useState } from 'react';
+import type { ChatState } from '@/chat/store/chat-state';
+import { useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
+import { TypedQuestion } from '@/data/search/typed-question';
+import { type SearchKind, useLazySearch } from '@/data/search/use-lazy-search';
+import { useDatabase } from '@/data/use-database';
+import { onBack } from '@/platform/screen/back';
+
+const KINDS: SearchKind[] = ['messages'];
+
+/** Searches the open conversation. The best hit is shown at once; `source` is where the reader comes from. */
+export function useMessageSearch(conversationId: string, source?: string) {
+  const { messagesRepo } = useDatabase();
+  const store = useChatStoreApi();
+  const [isSearchActive, setSearchActive] = useState(source === 'search');
+  /** The question that was answered last; the hits belong to it. */
+  const [answered, setAnswered] = useState('');
+  const messageSearchResults = useChatStore((state) => state.messageSearchResults);
+  const messageSearchIndex = useChatStore((state) => state.messageSearchIndex);
+  useLazySearch(KINDS);
+
+  const [question] = useState(
+    () =>
+      new TypedQuestion(async (text, isWanted) => {
+        const query = text.trim();
+        const hits = query ? await messagesRepo.searchMessages(query, conversationId) : [];
+        if (!isWanted()) return;
+        const { setMessageSearchResults, setScrollToMessage } = store.getState();
+        setMessageSearchResults(hits.length ? hits : null);
+        setAnswered(query);
+        if (hits[0]) setScrollToMessage(hits[0].id);
+      }),
+  );
+  useEffect(
+    () => () => {
+      question.drop();
+      // The next conversation that is searched would show them as its own.
+      store.getState().setMessageSearchResults(null);
+    },
+    [question, store],
+  );
+
+  const closeSearch = useCallback(() => {
+    question.drop();
+    setSearchActive(false);
+    setAnswered('');
+    store.getState().setMessageSearchResults(null);
+  }, [question, store]);
+
+  useFocusEffect(
+    useCallback(() => {
+      if (!isSearchActive) return;
+      return onBack(() => {
+        closeSearch();
+        return true;
+      });
+    }, [isSearchActive, closeSearch]),
+  );
+
+  // Whoever answers or corrects what they have found wants to write now.
+  useEffect(() => {
+    if (!isSearchActive) return;
+    const begun = (state: ChatState) => state.composerEditContext[conversationId] ?? state.composerReplyContext[conversationId];
+    return store.subscribe((state, before) => {
+      if (begun(state) && begun(state) !== begun(before)) closeSearch();
+    });
+  }, [isSearchActive, closeSearch, store, conversationId]);
+
+  // The details of the conversation lead here.
+  useFocusEffect(
+    useCallback(() => {
+      const { shouldTriggerSearch, setShouldTriggerSearch } = store.getState();
+      if (!shouldTriggerSearch) return;
+      setSearchActive(true);
+      setShouldTriggerSearch(false);
+    }, [store]),
+  );
+
+  const { nextSearchResult, previousSearchResult } = store.getState();
+  return {
+    isSearchActive,
+    messageSearchResults,
+    messageSearchIndex,
+    hasNoHits: answered !== '' && !messageSearchResults,
+    handleSearch: question.type,
+    openSearch: useCallback(() => setSearchActive(true), []),
+    closeSearch,
+    nextSearchResult,
+    previousSearchResult,
+  };
+}

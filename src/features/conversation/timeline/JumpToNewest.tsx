@@ -1,0 +1,64 @@
+import { StyleSheet, View } from 'react-native';
+import Animated from 'react-native-reanimated';
+import { Touchable } from '@/platform/screen/touchable';
+import { GLYPHS, QueltText, useTheme } from '@/ui/design';
+
+type Props = { isShown: boolean; unreadCount: number; onPress: () => void };
+
+/** Leads somebody who reads further up back to the newest message, and counts what has come meanwhile. */
+export function JumpToNewest({ isShown, unreadCount, onPress }: Props) {
+  const { colors } = useTheme();
+  const news = unreadCount > 99 ? '99+' : String(unreadCount);
+  return (
+    <Animated.View
+      aria-hidden={!isShown}
+      style={[
+        styles.place,
+        {
+          pointerEvents: isShown ? 'auto' : 'none',
+          opacity: isShown ? 1 : 0,
+          transform: [{ scale: isShown ? 1 : 0.8 }],
+          transitionProperty: ['opacity', 'transform'],
+          transitionDuration: 120,
+        },
+      ]}
+    >
+      <Touchable
+        aria-label={unreadCount ? `Newest messages, ${unreadCount} unread` : 'Newest messages'}
+        hitSlop={10}
+        focusable={isShown}
+        onPress={onPress}
+        style={[styles.button, { backgroundColor: colors.blue }]}
+      >
+        <QueltText BodyEmphasized color={colors.white}>
+          {GLYPHS['chevron-down-strong'].char}
+        </QueltText>
+      </Touchable>
+      {unreadCount > 0 && (
+        <View style={[styles.badge, { backgroundColor: colors.red }]}>
+          <QueltText color={colors.white} style={styles.count}>
+            {news}
+          </QueltText>
+        </View>
+      )}
+    </Animated.View>
+  );
+}
+
+const styles = StyleSheet.create({
+  place: { position: 'absolute', right: 10, bottom: 10 },
+  button: { width: 30, height: 30, borderRadius: 15, alignItems: 'center', justifyContent: 'center' },
+  badge: {
+    position: 'absolute',
+    top: -4,
+    right: -4,
+    height: 18,
+    minWidth: 18,
+    borderRadius: 9,
+    paddingHorizontal: 4,
+    alignItems: 'center',
+    justifyContent: 'center',
+    pointerEvents: 'none',
+  },
+  count: { fontSize: 11, fontWeight: '600' },
+});

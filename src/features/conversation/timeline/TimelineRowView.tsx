@@ -1,0 +1,47 @@
+import { type RefObject, useEffect } from 'react';
+import { StyleSheet, View } from 'react-native';
+import Animated from 'react-native-reanimated';
+import type { ChatConversation } from '@/chat/chat-message';
+import type { MessageInputHandle } from '@/chat/message-input-handle';
+import MessageBox from '@/features/message/box/MessageBox';
+import { RowGuard } from '@/ui/components/rows/RowGuard';
+import { DateSeparator } from './DateSeparator';
+import { SystemNotice } from './SystemNotice';
+import type { TimelineRow } from './use-timeline-rows';
+
+type Props = { row: TimelineRow; conversation: ChatConversation; composerRef: RefObject<MessageInputHandle | null> };
+
+/** News that were shown once don't appear a second time when they change or somebody scrolls back to them. */
+const seen = new Set<string>();
+
+const arrival = { animationName: { from: { opacity: 0 } }, animationDuration: 200 };
+
+/** One row of a conversation. */
+export function TimelineRowView({ row, conversation, composerRef }: Props) {
+  const { id, isNews } = row;
+  const isArriving = isNews && !seen.has(id);
+  useEffect(() => {
+    if (isNews) seen.add(id);
+  }, [id, isNews]);
+  // Most rows were there before, and an animated frame costs more than the rest of a short message.
+  const Frame = isNews ? Animated.View : View;
+  return (
+    <Frame id={id} style={[styles.row, isArriving && arrival]}>
+      <RowGuard what="message">
+        <Content row={row} conversation={conversation} composerRef={composerRef} />
+      </RowGuard>
+    </Frame>
+  );
+}
+
+function Content({ row: { entry, isFirst, isLast }, conversation, composerRef }: Props) {
+  if (entry.type === 'system_notification') return <SystemNotice notification={entry.notification} />;
+  if (entry.type === 'date_separator') return <DateSeparator dateText={entry.dateText} isUnreadMarker={entry.isUnreadMarker} />;
+  return (
+    <MessageBox message={entry.message} activeDM={conversation} isFirstInSequence={isFirst} isLastInSequence={isLast} ref={composerRef} />
+  );
+}
+
+const styles = StyleSheet.create({
+  row: { width: '100%', maxWidth: 760, alignSelf: 'center', paddingHorizontal: 12 },
+});

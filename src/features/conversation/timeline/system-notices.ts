@@ -1,0 +1,32 @@
+import type { InAppNotification } from '@/api/notifications/notifications-store';
+
+const verbs: Record<string, string> = {
+  USER_JOINED: 'joined the conversation',
+  USER_LEFT: 'left the conversation',
+  MESSAGE_PINNED: 'pinned a message',
+  MESSAGE_UNPINNED: 'unpinned a message',
+};
+
+/** What somebody else did, where it wasn't the person's own doing. */
+const deeds: Record<string, string> = { USER_JOINED: 'added', USER_LEFT: 'removed' };
+
+const shown = new Set([...Object.keys(verbs), 'NEW_CONVERSATION']);
+
+/** Whether the notice belongs between the messages. Most others tell of messages that stand there already. */
+export const shouldDisplayNotification = ({ notificationType }: InAppNotification) => shown.has(notificationType ?? '');
+
+/** Whether the notice leads to a message. */
+export const isAboutPin = ({ notificationType }: InAppNotification) =>
+  notificationType === 'MESSAGE_PINNED' || notificationType === 'MESSAGE_UNPINNED';
+
+export function formatSystemNotification(notice: InAppNotification, currentUserId?: string): string {
+  const { notificationType = '', senderID, senderName, byID, byName, messageContent } = notice;
+  if (notificationType === 'NEW_CONVERSATION') return 'Conversation started';
+  if (Object.hasOwn(verbs, notificationType)) {
+    const isOwn = (id: unknown) => Boolean(currentUserId) && id === currentUserId;
+    const line = `${isOwn(senderID) ? 'You' : senderName || 'Someone'} ${verbs[notificationType]}`;
+    const deed = Object.hasOwn(deeds, notificationType) && byID && byID !== senderID && deeds[notificationType];
+    return deed ? `${line}, ${deed} by ${isOwn(byID) ? 'you' : byName || 'someone'}` : line;
+  }
+  return String(messageContent || 'System notification');
+}

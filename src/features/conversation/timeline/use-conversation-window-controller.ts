@@ -1,0 +1,91 @@
+import { useCallback, useLayoutEffect, useRef } from 'react';
+import {
+  addNewer,
+  addNewest,
+  closeWindow,
+  MOST_HELD,
+  placeAround,
+  readWindow,
+  shorten,
+  shownMessages,
+  writeWindow,
+} from '@/chat/message-window';
+import { useChatStoreApi } from '@/chat/store/chat-store';
+import { WINDOW } from '@/chat/store/message-actions';
+import { useDatabase } from '@/data/use-database';
+import { PAGE, type useHistoryLoader } from './use-history-loader';
+
+/** Decides which messages of the open conversation are held. */
+export function useConversationWindowController(conversationId: string, history: ReturnType<typeof useHistoryLoader>) {
+  const { messagesRepo } = useDatabase();
+  const store = useChatStoreApi();
+  const { loadHistory, setFetchNextPage } = history;
+  const isLoadingNewer = useRef(false);
+
+  const showNewest = useCallback(async () => {
+    const placed = readWindow(store, conversationId).end;
+    const newest = (await messagesRepo?.getMessagesByConversation(conversationId, WINDOW)) ?? [];
+    const held = readWindow(store, conversationId);
+    // Somebody who opens the conversation at a certain message may have been brought there meanwhile.
+    if (held.end !== placed) return;
+    writeWindow(store, conversationId, addNewest(held, newest));
+    setFetchNextPage(newest.length >= WINDOW);
+  }, [store, messagesRepo, conversationId, setFetchNextPage]);
+
+  // Somebody else may have filled the window before, and rows may have come since that it has never seen. Everything else on the screen
+  // asks the database too; the messages come first.
+  useLayoutEffect(() => {
+    if (!conversationId || !messagesRepo) return;
+    void showNewest();
+    return () => {
+      const { setScrollToMessage, setMessageSearchResults } = store.getState();
+      setScrollToMessage(null);
+      setMessageSearchResults(null);
+      closeWindow(store, conversationId);
+    };
+  }, [store, messagesRepo, conversationId, showNewest]);
+
+  /** Makes sure that the message can be scrolled to. Tells whether the device has it. */
+  const bringIntoWindow = useCallback(
+    async (id: string) => {
+      const { messages, end } = readWindow(store, conversationId);
+      if (shownMessages(messages, end).some((message) => message.id === id)) return true;
+      const page = (await messagesRepo?.getMessagesAroundMessage(conversationId, id, PAGE)) ?? [];
+      if (!page.length) return false;
+      writeWindow(store, conversationId, placeAround(readWindow(store, conversationId), page, id, PAGE));
+      setFetchNextPage(true);
+      return true;
+    },
+    [store, messagesRepo, conversationId, setFetchNextPage],
+  );
+
+  const restoreLatestWindow = useCallback(async () => {
+    if (readWindow(store, conversationId).end) {
+      setFetchNextPage(true);
+      await showNewest();
+    }
+    store.getState().resetUnreadWhileScrolledUp(conversationId);
+  }, [store, conversationId, showNewest, setFetchNextPage]);
+
+  const onNearBottom = useCallback(async () => {
+    const before = readWindow(store, conversationId);
+    const { end, messages } = before;
+    // A conversation may stay open for days.
+    if (!end && messages.length > 3 * MOST_HELD) {
+      writeWindow(store, conversationId, shorten(before, 'atNewest'));
+      setFetchNextPage(true);
+    }
+    if (!end || !messagesRepo || isLoadingNewer.current) return;
+    isLoadingNewer.current = true;
+    writeWindow(store, conversationId, shorten(before, 'atNewest'));
+    const page = await messagesRepo.getMessagesByConversationAfter(conversationId, PAGE, end);
+    isLoadingNewer.current = false;
+    const held = readWindow(store, conversationId);
+    // Somebody may have gone elsewhere meanwhile.
+    if (held.end?.id !== end.id) return;
+    writeWindow(store, conversationId, addNewer(held, page.reverse(), page.length < PAGE));
+    setFetchNextPage(true);
+  }, [store, messagesRepo, conversationId, setFetchNextPage]);
+
+  return { onNearTop: loadHistory, onNearBottom, restoreLatestWindow, bringIntoWindow };
+}

@@ -1,0 +1,109 @@
+import { memo, type ReactNode, type RefObject, useMemo } from 'react';
+import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
+import type { MessageInputHandle } from '@/chat/message-input-handle';
+import { useMessageStatus } from '@/chat/message-status';
+import { getParticipantName } from '@/chat/people-names';
+import { useUser } from '@/chat/store/chat-store';
+import { countBigEmojis } from './emoji-text';
+import { MessageBoxBubble } from './MessageBoxBubble';
+import { MessageBoxContainer } from './MessageBoxContainer';
+import { MessageBoxContent } from './MessageBoxContent';
+import { MessageBoxErrorIndicator } from './MessageBoxErrorIndicator';
+import { MessageBoxHeader } from './MessageBoxHeader';
+import { MessageBoxLinkPreviews } from './MessageBoxLinkPreviews';
+import { MessageBoxLocationMessage } from './MessageBoxLocationMessage';
+import { MessageBoxMedia } from './MessageBoxMedia';
+import { MessageBoxReactions } from './MessageBoxReactions';
+import { MessageBoxReplyPreview } from './MessageBoxReplyPreview';
+import { MessageBoxThread } from './MessageBoxThread';
+import { MessageBoxTimestamp } from './MessageBoxTimestamp';
+import { MessageBoxVoiceMessage } from './MessageBoxVoiceMessage';
+import { MessageBoxContext, SequenceContext, useMessageBoxContext } from './message-box-context';
+import { messageSentence } from './message-sentence';
+
+type Props = {
+  message: ChatMessage;
+  activeDM?: ChatConversation;
+  isFirstInSequence?: boolean;
+  isLastInSequence?: boolean;
+  isInPortal?: boolean;
+  isStill?: boolean;
+  /** the composer that retries a failed message */
+  ref?: RefObject<MessageInputHandle | null>;
+};
+
+function MessageBoxProvider({
+  message,
+  activeDM,
+  isFirstInSequence = false,
+  isLastInSequence = true,
+  isInPortal = false,
+  isStill = false,
+  ref: composerRef,
+  children,
+}: Props & { children: ReactNode }) {
+  const currentUserId = useUser()?.id ?? '';
+  const delivery = useMessageStatus({ message, conversation: activeDM });
+  const value = useMemo(() => {
+    const isCurrentUserMessage = message.senderId === currentUserId;
+    const isDeleted = Boolean(message.deletedAt);
+    const hasMedia = Boolean(message.media?.length) && !isDeleted;
+    const senderName = activeDM ? getParticipantName(activeDM, message.senderId) : 'Unknown User';
+    const status = isCurrentUserMessage && !isDeleted ? delivery : null;
+    return {
+      message,
+      activeDM,
+      currentUserId,
+      isCurrentUserMessage,
+      senderName,
+      showsSender: activeDM?.type !== 'direct' && !isCurrentUserMessage,
+      isDeleted,
+      hasMedia,
+      hasLinks: Boolean(message.links?.length) && !isDeleted,
+      emojiCount: isDeleted || hasMedia || message.forwardCount ? 0 : countBigEmojis(message.content),
+      status,
+      sentence: messageSentence({ message, isOwn: isCurrentUserMessage, senderName, status }),
+      isInPortal,
+      isStill,
+      composerRef,
+    };
+  }, [message, activeDM, currentUserId, delivery, isInPortal, isStill, composerRef]);
+  const sequence = useMemo(() => ({ isFirstInSequence, isLastInSequence }), [isFirstInSequence, isLastInSequence]);
+  return (
+    <MessageBoxContext value={value}>
+      <SequenceContext value={sequence}>{children}</SequenceContext>
+    </MessageBoxContext>
+  );
+}
+
+/** Which parts a message has, and in what order. */
+const MessageBoxAutoComposed = memo(function MessageBoxAutoComposed() {
+  const { message } = useMessageBoxContext();
+  return (
+    <MessageBoxContainer>
+      {message.status === 'failed' && <MessageBoxErrorIndicator />}
+      <MessageBoxBubble>
+        <MessageBoxHeader />
+        <MessageBoxMedia />
+        <MessageBoxLinkPreviews />
+        <MessageBoxVoiceMessage />
+        <MessageBoxLocationMessage />
+        <MessageBoxContent>{message.replyToMessageId && <MessageBoxReplyPreview />}</MessageBoxContent>
+        <MessageBoxThread />
+        <MessageBoxTimestamp />
+        {Boolean(message.reactions?.length) && <MessageBoxReactions />}
+      </MessageBoxBubble>
+    </MessageBoxContainer>
+  );
+});
+
+/** One message of a conversation. */
+const MessageBox = memo(function MessageBox(props: Props) {
+  return (
+    <MessageBoxProvider {...props}>
+      <MessageBoxAutoComposed />
+    </MessageBoxProvider>
+  );
+});
+
+export default MessageBox;

@@ -1,0 +1,60 @@
+import type { ReactNode } from 'react';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
+import { widthInWindow } from '@/features/media/media-layout';
+import { getMessagePreviewText } from '@/ui/components/texts/message-preview';
+import { RTEParser } from '@/ui/components/texts/RTEParser';
+import { QueltText, useTheme } from '@/ui/design';
+import { useMessageBoxContext } from './message-box-context';
+import { roomForFoot } from './message-foot';
+import { deletionNotice } from './message-sentence';
+import { useQuietColor } from './use-quiet-color';
+
+/** The message's words, or what is said in place of a deleted message. The children stand above them. */
+export function MessageBoxContent({ children }: { children?: ReactNode }) {
+  const box = useMessageBoxContext();
+  const { message, isCurrentUserMessage, hasMedia, emojiCount } = box;
+  const { colors, colorScheme } = useTheme();
+  // Own bubbles are as blue as mentions elsewhere.
+  const mentionColor = isCurrentUserMessage && colorScheme === 'dark' ? colors.blue_50 : undefined;
+  const quiet = useQuietColor();
+  const notice = deletionNotice(message, isCurrentUserMessage);
+  // What has no part of its own yet is named, as in the list of conversations.
+  const words = message.content || (hasMedia || message.type === 'location' ? '' : getMessagePreviewText(message));
+  if (!notice && !words) return children;
+  const Frame = hasMedia ? UnderMedia : Alone;
+  return (
+    <Frame>
+      {children}
+      <QueltText BodyRegular>
+        {notice ? (
+          <QueltText color={quiet} style={styles.notice}>
+            {notice}
+          </QueltText>
+        ) : (
+          <RTEParser
+            BodyRegular
+            text={words}
+            textColor={colors.figure_gray}
+            mentionColor={mentionColor}
+            textStyle={emojiCount > 0 && styles.emojis}
+          />
+        )}
+        <View style={{ width: roomForFoot(box), height: 1 }} />
+      </QueltText>
+    </Frame>
+  );
+}
+
+const Alone = ({ children }: { children: ReactNode }) => <View style={styles.content}>{children}</View>;
+
+/** Words are no wider than the photos that they stand under. */
+function UnderMedia({ children }: { children: ReactNode }) {
+  const { width } = useWindowDimensions();
+  return <View style={[styles.content, { marginTop: 4, maxWidth: widthInWindow(width) }]}>{children}</View>;
+}
+
+const styles = StyleSheet.create({
+  content: { paddingHorizontal: 10, paddingVertical: 3 },
+  emojis: { fontSize: 44, lineHeight: 54 },
+  notice: { fontFamily: 'Quelt-Italic', fontSize: 14 },
+});

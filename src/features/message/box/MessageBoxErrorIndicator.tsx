@@ -1,0 +1,49 @@
+import { useSetMessages } from '@/chat/store/chat-store';
+import { useDatabase } from '@/data/use-database';
+import { log } from '@/platform/basics/log';
+import { IconButton } from '@/ui/components/icons/IconButton';
+import { useOverlay } from '@/ui/components/overlay/overlay';
+import { GLYPHS, QueltText, useTheme } from '@/ui/design';
+import { useMessageBoxContext } from './message-box-context';
+
+type Props = { onRetry?: () => void; onDelete?: () => void };
+
+/** Stands beside a message that couldn't be sent, and offers what can be done about it. */
+export function MessageBoxErrorIndicator({ onRetry, onDelete }: Props) {
+  const { message, composerRef, isDeleted } = useMessageBoxContext();
+  const { messagesRepo } = useDatabase();
+  const setMessages = useSetMessages();
+  const { showOverlay, hideAll } = useOverlay();
+  const { colors } = useTheme();
+  if (message.status !== 'failed' || isDeleted) return null;
+
+  const retry = () => composerRef?.current?.retrySendMessage(message);
+  const remove = async () => {
+    setMessages(message.conversationId, (window) => window.filter(({ id }) => id !== message.id));
+    try {
+      await messagesRepo?.hardDeleteMessage(message.id);
+      hideAll();
+    } catch (failure) {
+      log.error('Failed to delete the message:', failure);
+      setMessages(message.conversationId, (window) => [message, ...window]);
+    }
+  };
+  const open = () =>
+    showOverlay({
+      type: 'actionSheet',
+      id: message.id,
+      title: 'Message failed to send',
+      actions: [
+        { label: 'Retry', onPress: onRetry ?? retry },
+        { label: 'Delete Message', style: 'destructive', onPress: onDelete ?? remove },
+      ],
+    });
+
+  return (
+    <IconButton aria-label="Not sent: what to do" hitSlop={20} onPress={open} style={{ alignSelf: 'center', marginEnd: 4 }}>
+      <QueltText Title2_Regular color={colors.red}>
+        {GLYPHS['exclamation-mark-circle-fill'].char}
+      </QueltText>
+    </IconButton>
+  );
+}

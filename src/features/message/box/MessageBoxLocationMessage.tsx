@@ -1,0 +1,38 @@
+import { StyleSheet, View } from 'react-native';
+import { type Place, PlaceCard, placeOf } from '@/ui/components/texts/LinkPreview';
+import { QueltText, SPACING_4, useTheme } from '@/ui/design';
+import { useMessageBoxContext } from './message-box-context';
+
+const numberOf = (value: unknown) => (typeof value === 'string' ? Number.parseFloat(value) : (value as number));
+
+/** Nothing for a record that doesn't say where it is. */
+function readPlace(record: unknown): (Place & { accuracy?: number }) | undefined {
+  const place = record as Record<string, unknown> | null | undefined;
+  const [latitude, longitude] = [numberOf(place?.latitude), numberOf(place?.longitude)];
+  if (!Number.isFinite(latitude) || !Number.isFinite(longitude)) return undefined;
+  const address = typeof place?.address === 'string' ? place.address : undefined;
+  return { latitude, longitude, address, accuracy: numberOf(place?.accuracy) || undefined };
+}
+
+/** The place that somebody shared. */
+export function MessageBoxLocationMessage() {
+  const { message, isDeleted } = useMessageBoxContext();
+  const { colors } = useTheme();
+  if (message.type !== 'location' || isDeleted) return null;
+  const place = readPlace(message.locationData) ?? readPlace(placeOf(message.metadata));
+  return (
+    <View style={styles.place}>
+      {place ? (
+        <PlaceCard place={place} label={place.address || 'Shared Location'}>
+          {place.accuracy && <QueltText Caption1Regular color={colors.figure_secondary}>{`±${Math.round(place.accuracy)}m`}</QueltText>}
+        </PlaceCard>
+      ) : (
+        <QueltText FootnoteRegular color={colors.figure_gray}>
+          📍 Location data unavailable
+        </QueltText>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({ place: { padding: SPACING_4 } });

@@ -1,0 +1,85 @@
+import { useState } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { useChatStoreApi } from '@/chat/store/chat-store';
+import { HoldAndPull } from '@/platform/screen/hold-and-pull';
+import { Touchable } from '@/platform/screen/touchable';
+import { marks } from '@/ui/components/icons/drawings';
+import { useTheme } from '@/ui/design';
+import { Drawing } from '@/ui/design/icons/Drawing';
+import { MivraText } from '@/ui/design/typography/MivraText';
+import { ReactionPicker } from '../reactions/ReactionPicker';
+import { ReactionUsersList } from '../reactions/ReactionUsersList';
+import { groupReactions, type ReactionGroup } from '../reactions/reactions';
+import { useMessageBoxContext } from './message-box-context';
+
+/** The chips that hang below a message. A press gives or takes back one's own reaction, a long one tells who has reacted. */
+export function MessageBoxReactions() {
+  const { message, currentUserId, isCurrentUserMessage, isDeleted, isInPortal } = useMessageBoxContext();
+  const store = useChatStoreApi();
+  const { colors } = useTheme();
+  const [shownEmoji, showUsersOf] = useState<string>();
+  const [isChoosing, setChoosing] = useState(false);
+  const groups = groupReactions(message.reactions ?? [], currentUserId);
+  if (isDeleted || !groups.length) return null;
+  const toggle = (emoji: string) => void store.getState().toggleReaction(message.id, emoji, message.conversationId);
+  const shown = groups.find(({ emoji }) => emoji === shownEmoji);
+  return (
+    <View style={[styles.place, isCurrentUserMessage ? styles.end : styles.start]}>
+      <ScrollView horizontal showsHorizontalScrollIndicator={false} style={styles.scroller} contentContainerStyle={styles.chips}>
+        {groups.map((group) => (
+          <Chip key={group.emoji} group={group} onPress={() => toggle(group.emoji)} onLongPress={() => showUsersOf(group.emoji)} />
+        ))}
+        {!isInPortal && (
+          <Touchable
+            aria-label="Add Reaction"
+            hitSlop={{ top: 4, bottom: 6, right: 8 }}
+            onPress={() => setChoosing(true)}
+            style={[styles.chip, { backgroundColor: colors.fill_secondary, borderColor: colors.fill_primary }]}
+          >
+            <Drawing path={marks.plus} width={13} height={13} color={colors.labels_secondary} />
+          </Touchable>
+        )}
+      </ScrollView>
+      {isChoosing && <ReactionPicker onSelectEmoji={toggle} onClose={() => setChoosing(false)} />}
+      {shown && <ReactionUsersList group={shown} onClose={() => showUsersOf(undefined)} />}
+    </View>
+  );
+}
+
+type ChipProps = { group: ReactionGroup; onPress: () => void; onLongPress: () => void };
+
+function Chip({ group: { emoji, count, hasUserReacted }, onPress, onLongPress }: ChipProps) {
+  const { colors } = useTheme();
+  return (
+    <HoldAndPull onOpen={onLongPress}>
+      <Touchable
+        aria-label={`${emoji} ${count}`}
+        aria-pressed={hasUserReacted}
+        hitSlop={{ top: 4, bottom: 6 }}
+        onPress={onPress}
+        style={[styles.chip, { backgroundColor: colors.fill_secondary, borderColor: colors.fill_primary }]}
+      >
+        <MivraText style={styles.emoji}>{emoji}</MivraText>
+        <MivraText
+          color={hasUserReacted ? colors.primary_accent_blue : colors.labels_secondary}
+          style={[styles.count, hasUserReacted && styles.own]}
+        >
+          {count}
+        </MivraText>
+      </Touchable>
+    </HoldAndPull>
+  );
+}
+
+const styles = StyleSheet.create({
+  place: { position: 'absolute', bottom: -18 },
+  // A short message stands at the edge of the screen: its chips go inwards.
+  start: { left: 8 },
+  end: { right: 8 },
+  scroller: { flexGrow: 0, maxWidth: 250 },
+  chips: { gap: 4 },
+  chip: { flexDirection: 'row', alignItems: 'center', height: 24, borderRadius: 16, borderWidth: 1.5, paddingHorizontal: 7, gap: 4 },
+  emoji: { fontSize: 12, lineHeight: 17 },
+  count: { fontSize: 12, lineHeight: 16, fontFamily: 'Quelt-Medium' },
+  own: { fontFamily: 'Quelt-Bold' },
+});

@@ -1,0 +1,146 @@
+import { useEffect, useLayoutEffect, useState } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import Animated, { useAnimatedStyle, useSharedValue, withSpring } from 'react-native-reanimated';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import type { ChatMessage } from '@/chat/chat-message';
+import { useChatStore, useChatStoreApi, useUser } from '@/chat/store/chat-store';
+import { useDatabase } from '@/data/use-database';
+import { useMessageService } from '@/messaging/use-message-service';
+import { AboveKeyboard } from '@/platform/screen/above-keyboard';
+import { keyboard } from '@/platform/screen/keyboard';
+import { useScreenFrame } from '@/platform/screen/screen-size';
+import { useDialog } from '@/ui/components/overlay/use-dialog';
+import { closePortalAnimation, type Lifted, useLiftedMessage } from '../box/lifted-message';
+import MessageBox from '../box/MessageBox';
+import { spaceAbove, spaceBelow } from '../box/message-spacing';
+import { FloatingEmojiPicker, PICKER_HEIGHT, PICKER_WIDTH } from './FloatingEmojiPicker';
+import { GAP, type LiftedPlace, placeLifted } from './lifted-place';
+import { MessageOptions, OPTIONS_WIDTH, optionsHeight } from './MessageOptions';
+
+const EDGE = 12;
+const SPRING = { damping: 20, stiffness: 300, mass: 0.8 };
+/** the initials beside the messages of a group */
+const GUTTER = 36;
+
+/** The last child of a conversation's screen: shows the message that was lifted out of it, with what can be done. */
+export function MessagePortalRenderer() {
+  const lifted = useLiftedMessage((state) => state.lifted);
+  const message = useChatStore(({ messages, hasMoreMessages }) => {
+    if (!lifted) return undefined;
+    const { id } = lifted.conversation;
+    // After a restart messages stand on the screen before their rows are read.
+    return messages[id]?.find((one) => one.id === lifted.message.id) ?? (hasMoreMessages[id] === undefined ? lifted.message : undefined);
+  });
+  const isGone = lifted !== null && !message;
+  useEffect(() => {
+    if (isGone) closePortalAnimation();
+  }, [isGone]);
+  useEffect(() => closePortalAnimation, []);
+  if (!lifted || !message) return null;
+  return (
+    <AboveKeyboard>
+      <MessagePortal key={lifted.message.id} lifted={lifted} message={message} />
+    </AboveKeyboard>
+  );
+}
+
+function MessagePortal({ lifted, message }: { lifted: Lifted; message: ChatMessage }) {
+  const { box, pointer, conversation, composerRef } = lifted;
+  const userId = useUser()?.id ?? '';
+  const store = useChatStoreApi();
+  const service = useMessageService(conversation.id);
+  const { messagesRepo } = useDatabase();
+  const seen = useLiftedMessage(({ frame }) => frame);
+  const { left, width, height } = useScreenFrame();
+  const x = box.x - left;
+  const { top, bottom } = useSafeAreaInsets();
+  const menu = useDialog(true, closePortalAnimation, 'menu');
+  useEffect(() => keyboard.dismiss(), []);
+  // The message stands elsewhere in a window of another width, as when a phone is turned.
+  const [openedAt] = useState(width);
+  useEffect(() => {
+    if (width !== openedAt) closePortalAnimation();
+  }, [width, openedAt]);
+
+  const context = { message, conversation, userId, store, service, messagesRepo, composer: composerRef };
+  const isOwn = message.senderId === userId;
+  const bar = message.deletedAt ? 0 : PICKER_HEIGHT;
+  const options = optionsHeight(context);
+  const room = { top: top + EDGE, bottom: height - bottom - 32 };
+  const above = spaceAbove(lifted);
+  const shown = box.height - above - (message.reactions?.length ? 0 : spaceBelow(message, lifted));
+  const place: LiftedPlace = pointer
+    ? placeLifted(pointer.y - GAP, { bar, message: 0, menu: options }, room)
+    : placeLifted(box.y + above, { bar, message: shown, menu: options }, room);
+
+  const side = (own: number, past = 0) => {
+    if (pointer) return { left: Math.max(EDGE, Math.min(pointer.x - left, width - own - EDGE)) };
+    if (isOwn) return { right: width - x - box.width + past };
+    return { left: x + (conversation.type === 'direct' ? 0 : GUTTER) + past };
+  };
+  const react = (emoji: string) => {
+    void store.getState().toggleReaction(message.id, emoji, conversation.id);
+    closePortalAnimation();
+  };
+  const given = (emoji: string) => Boolean(message.reactions?.some((one) => one.emoji === emoji && one.userId === userId));
+
+  return (
+    <View style={StyleSheet.absoluteFill}>
+      <Pressable
+        accessible={false}
+        tabIndex={-1}
+        onPress={closePortalAnimation}
+        style={[StyleSheet.absoluteFill, !pointer && styles.backdrop]}
+      />
+      <Moving shift={pointer ? 0 : place.shift}>
+        {!pointer && (
+          <View aria-hidden style={[styles.seen, { top: seen.top, height: seen.bottom - seen.top }, place.isCovered && styles.cut]}>
+            <View style={[styles.piece, { left: x, top: box.y - seen.top, width: box.width }]}>
+              <MessageBox
+                message={message}
+                activeDM={conversation}
+                isFirstInSequence={lifted.isFirstInSequence}
+                isLastInSequence={lifted.isLastInSequence}
+                isInPortal
+              />
+            </View>
+          </View>
+        )}
+        <View ref={menu} role="menu" aria-label="Message options" style={styles.pieces}>
+          <View style={[styles.piece, { top: place.menuTop - (pointer ? 0 : place.shift) }, side(OPTIONS_WIDTH)]}>
+            <MessageOptions context={context} onChosen={closePortalAnimation} />
+          </View>
+          {bar > 0 && (
+            <View
+              style={[
+                styles.piece,
+                { top: place.barTop - (pointer ? 0 : place.shift) },
+                side(PICKER_WIDTH, place.isBeside ? OPTIONS_WIDTH + GAP : 0),
+              ]}
+            >
+              <FloatingEmojiPicker onSelectEmoji={react} given={given} />
+            </View>
+          )}
+        </View>
+      </Moving>
+    </View>
+  );
+}
+
+/** Message, bar and menu move as one. */
+function Moving({ shift, children }: { shift: number; children: React.ReactNode }) {
+  const offset = useSharedValue(0);
+  useLayoutEffect(() => offset.set(shift && withSpring(shift, SPRING)), [offset, shift]);
+  const moved = useAnimatedStyle(() => ({ transform: [{ translateY: offset.get() }] }), [offset]);
+  return <Animated.View style={[styles.pieces, moved]}>{children}</Animated.View>;
+}
+
+const styles = StyleSheet.create({
+  backdrop: { backgroundColor: 'rgba(0, 0, 0, 0.4)' },
+  // Without a height: a press beside the pieces goes to what lies behind them, and closes the menu.
+  pieces: { position: 'absolute', top: 0, left: 0, right: 0, height: 0 },
+  seen: { position: 'absolute', left: 0, right: 0, pointerEvents: 'none' },
+  // Of a message that stays where it is no more is seen than before.
+  cut: { overflow: 'hidden' },
+  piece: { position: 'absolute' },
+});

@@ -1,0 +1,108 @@
+import type { RefObject } from 'react';
+import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
+import { isEditable, startEdit } from '@/chat/editing';
+import type { MessageInputHandle } from '@/chat/message-input-handle';
+import { startReply } from '@/chat/reply-context';
+import type { ChatStoreApi } from '@/chat/store/chat-store';
+import type { MessageRepository } from '@/data/messages/message-repository';
+import type { useMessageService } from '@/messaging/use-message-service';
+import { navigationRef } from '@/navigation/navigation-ref';
+import { ROUTES } from '@/navigation/routes';
+import { log } from '@/platform/basics/log';
+import { alerts } from '@/platform/system/alerts';
+import { copyText } from '@/platform/system/clipboard';
+import { iconPaths, marks } from '@/ui/components/icons/drawings';
+import { GLYPHS } from '@/ui/design';
+
+/** All that an action may need. */
+export type MessageActionContext = {
+  message: ChatMessage;
+  conversation: ChatConversation;
+  userId: string;
+  store: ChatStoreApi;
+  service: ReturnType<typeof useMessageService>;
+  messagesRepo: MessageRepository | null;
+  /** It may have to appear first. */
+  composer?: RefObject<MessageInputHandle | null>;
+};
+
+export type MessageOption = {
+  text: string;
+  /** the outline of a drawing, or a sign of the icon font */
+  icon: { path: string } | { glyph: string };
+  /** Always, when missing. */
+  isOffered?: (context: MessageActionContext) => boolean;
+  action: (context: MessageActionContext) => unknown;
+};
+
+/** The composer takes the focus only when the menu has given it back. */
+const AFTER_MENU_MS = 250;
+const openKeyboard = ({ composer }: MessageActionContext) => setTimeout(() => composer?.current?.keyboardOpen(), AFTER_MENU_MS);
+
+const isPinned = ({ message }: MessageActionContext) => Boolean(message.isPinned);
+
+/** What can be done with a message, for finger, mouse and keyboard alike. */
+const OPTIONS: MessageOption[] = [
+  { text: 'Copy', icon: { path: marks.copy }, action: ({ message }) => copyText(message.content ?? '') },
+  { text: 'Reply', icon: { path: marks.reply }, action: reply },
+  {
+    text: 'Unpin',
+    icon: { glyph: GLYPHS.unpin.char },
+    isOffered: isPinned,
+    action: ({ service, message }) => service.unpinMessage(message.id),
+  },
+  {
+    text: 'Pin',
+    icon: { glyph: GLYPHS.pin.char },
+    isOffered: (context) => !isPinned(context),
+    action: ({ service, message }) => service.pinMessage(message.id),
+  },
+  { text: 'Edit', icon: { path: iconPaths.editModal }, isOffered: ({ message, userId }) => isEditable(message, userId), action: edit },
+  {
+    text: 'Forward',
+    icon: { path: marks.forward },
+    action: ({ message: { id, conversationId } }) => navigationRef.navigate(ROUTES.FORWARD, { conversationId, messageId: id }),
+  },
+  { text: 'Delete', icon: { path: iconPaths.delete }, action: askToDelete },
+];
+
+const REMOVE: MessageOption = { text: 'Remove', icon: { path: iconPaths.delete }, action: remove };
+
+/** What is offered now: a text soon becomes too old to be corrected. */
+export const MessageOptionsData = (context: MessageActionContext): MessageOption[] =>
+  context.message.deletedAt ? [REMOVE] : OPTIONS.filter(({ isOffered }) => isOffered?.(context) ?? true);
+
+function reply(context: MessageActionContext) {
+  const { message, conversation, store } = context;
+  startReply(store, message, conversation);
+  openKeyboard(context);
+}
+
+function edit(context: MessageActionContext) {
+  startEdit(context.store, context.message.conversationId, context.message);
+  openKeyboard(context);
+}
+
+function askToDelete({ message, userId, service }: MessageActionContext) {
+  const remove = (isForAll: boolean) => () => void service.deleteMessage(message.id, isForAll);
+  const isOwn = message.senderId === userId;
+  alerts.show(
+    'Delete Message',
+    isOwn ? 'Choose delete option' : 'This will delete the message only for you',
+    [
+      { text: 'Cancel', style: 'cancel' },
+      { text: 'Delete for me', style: isOwn ? 'default' : 'destructive', onPress: remove(false) },
+      ...(isOwn ? [{ text: 'Delete for everyone', style: 'destructive' as const, onPress: remove(true) }] : []),
+    ],
+    { isOptional: true },
+  );
+}
+
+async function remove({ message, messagesRepo, store }: MessageActionContext) {
+  try {
+    await messagesRepo?.hardDeleteMessage(message.id);
+    store.getState().setMessages(message.conversationId, (window) => window.filter(({ id }) => id !== message.id));
+  } catch (failure) {
+    log.error('Failed to hard delete message:', failure);
+  }
+}

@@ -1,8 +1,0 @@
-import type { ChatMessage } from '@/chat/chat-message';
-import { isId } from '@/platform/ids';
-
-/** The id of the thread that hangs off a message. Its record may come from elsewhere, and is read with care. */
-export function threadOf({ threadInfo, deletedAt }: Pick<ChatMessage, 'threadInfo' | 'deletedAt'>): string | undefined {
-  const { threadID } = (threadInfo ?? {}) as { threadID?: unknown };
-  return !deletedAt && isId(threadID) ? threadID : undefined;
-}

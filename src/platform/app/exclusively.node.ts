@@ -1,0 +1,3 @@
+import { workQueue } from '../basics/work-queue';
+
+export const exclusively = workQueue();

@@ -1,0 +1,1 @@
+export { wait as pause } from '../basics/clock';

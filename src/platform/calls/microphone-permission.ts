@@ -1,0 +1,79 @@
+import { wait } from '../basics/clock';
+import { log } from '../basics/log';
+import { alerts } from '../system/alerts';
+import type { AlertButton } from '../system/alerts.types';
+import { permissions } from '../system/permissions';
+import type { PermissionStatus } from '../system/permissions.types';
+
+export type PermissionResult = { status: PermissionStatus; canAskAgain: boolean; isGranted: boolean };
+
+const parsePermissionResult = (status: PermissionStatus): PermissionResult => ({
+  status,
+  canAskAgain: status === 'denied',
+  isGranted: status === 'granted' || status === 'limited',
+});
+
+/** Who can't be asked now may be asked later. */
+async function result(ask: Promise<PermissionStatus>, complaint: string) {
+  try {
+    return parsePermissionResult(await ask);
+  } catch (failure) {
+    log.error(`[MicrophonePermissionUtil] ${complaint}:`, failure);
+    return parsePermissionResult('denied');
+  }
+}
+
+export const MicrophonePermissionUtil = {
+  parsePermissionResult,
+  checkMicrophonePermission: () => result(permissions.check('microphone'), 'Error checking permission'),
+  requestMicrophonePermission: () => result(permissions.request('microphone'), 'Error requesting permission'),
+  async openMicrophoneSettings() {
+    try {
+      await permissions.openSettings();
+    } catch (failure) {
+      log.error('[MicrophonePermissionUtil] Error opening settings:', failure);
+      throw new Error('Unable to open device settings');
+    }
+  },
+  getPermissionErrorMessage({ isGranted, status }: PermissionResult) {
+    if (isGranted) return '';
+    if (status === 'unavailable') return 'No microphone was found.';
+    if (status !== 'blocked') return 'Microphone permission is required to record voice messages.';
+    return `Microphone permission is blocked. Please enable it in ${permissions.microphoneSettings}.`;
+  },
+};
+
+const openSettings = () =>
+  void MicrophonePermissionUtil.openMicrophoneSettings().catch((failure) =>
+    log.error('[useCallPermissions] Error opening settings:', failure),
+  );
+
+/** Leads from an alert to where the microphone can be allowed, where an app can do that. */
+export const settingsButtons = (): AlertButton[] => [
+  { text: permissions.canOpenSettings ? 'Cancel' : 'OK', style: 'cancel' },
+  ...(permissions.canOpenSettings ? [{ text: 'Open Settings', onPress: openSettings }] : []),
+];
+
+const showBlocked = () =>
+  alerts.show(
+    'Microphone Permission Required',
+    `Microphone access is blocked. Please enable it in ${permissions.microphoneSettings}.`,
+    settingsButtons(),
+  );
+
+async function mayUseMicrophone(): Promise<boolean> {
+  let found = await MicrophonePermissionUtil.checkMicrophonePermission();
+  if (!found.isGranted && found.canAskAgain) {
+    found = await MicrophonePermissionUtil.requestMicrophonePermission();
+    if (found.isGranted) await wait(permissions.settleMs);
+  }
+  if (found.status === 'blocked') showBlocked();
+  return found.isGranted;
+}
+
+/** Asks for what a call needs, the microphone first. False leaves the call unmade. */
+export async function checkAndRequestCallPermissions(needsCamera: boolean): Promise<boolean> {
+  if (!(await mayUseMicrophone())) return false;
+  if (!needsCamera) return true;
+  return parsePermissionResult(await permissions.request('camera').catch(() => 'denied' as const)).isGranted;
+}

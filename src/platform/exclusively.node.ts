@@ -1,3 +1,0 @@
-import { workQueue } from './work-queue';
-
-export const exclusively = workQueue();

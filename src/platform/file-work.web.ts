@@ -1,5 +1,0 @@
-import type { FileOrder } from './file-worker.web';
-import { workerOrders } from './worker-orders.web';
-
-/** Work on whole files, which would hold up the page. */
-export const orderFileWork = workerOrders<FileOrder, unknown>(() => new Worker(new URL('./file-worker.web', import.meta.url)));

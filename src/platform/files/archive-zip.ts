@@ -1,0 +1,46 @@
+import { BlobReader, configure, ZipReader, ZipWriter } from '@zip.js/zip.js';
+import type { Bytes } from '../crypto/crypto.types';
+import type { Archives } from './archive.types';
+import type { FileSystem, NewFile } from './file-system.types';
+
+/** Over files that are read where they lie, so that none is ever whole in memory. */
+export function archivesOver(files: FileSystem, blobAt: (path: string) => Promise<Blob>): Archives {
+  configure({ useWebWorkers: false });
+
+  const into = (file: NewFile) => new WritableStream<Bytes>({ write: (bytes) => file.write(bytes) }, { highWaterMark: 1 });
+
+  async function write(path: string, fill: (target: WritableStream<Bytes>) => Promise<unknown>) {
+    const file = await files.create(path);
+    try {
+      await fill(into(file));
+    } catch (failure) {
+      await file.discard();
+      throw failure;
+    }
+    await file.close();
+  }
+
+  return {
+    pack: (archive, entries, options) =>
+      write(archive, async (target) => {
+        const zip = new ZipWriter(target, { level: options?.isCompressed ? 1 : 0 });
+        for (const { name, path } of entries) await zip.add(name, new BlobReader(await blobAt(path)));
+        await zip.close();
+      }),
+    async unpack(archive, wanted) {
+      const zip = new ZipReader(new BlobReader(await blobAt(archive)), { checkSignature: true });
+      try {
+        const found: string[] = [];
+        for (const entry of await zip.getEntries()) {
+          const file = wanted.find(({ name }) => name === entry.filename);
+          if (!file || entry.directory || found.includes(file.name)) continue;
+          await write(file.path, (target) => entry.getData(target));
+          found.push(file.name);
+        }
+        return found;
+      } finally {
+        await zip.close();
+      }
+    },
+  };
+}

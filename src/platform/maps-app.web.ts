@@ -1,8 +1,0 @@
-import type { OpenMaps } from './maps-app.types';
-import { settings } from './settings';
-
-export const openMaps: OpenMaps = async (latitude, longitude) => {
-  if (!settings.mapPageUrl) return false;
-  window.open(`${settings.mapPageUrl}?mlat=${latitude}&mlon=${longitude}&zoom=15`, '_blank', 'noopener');
-  return true;
-};

@@ -1,0 +1,10 @@
+import { pathOfFile } from '../files/file-address';
+import { fileSystem } from '../files/file-system';
+import { privatePaths } from './media-folders';
+import type { MediaStorage } from './media-storage.types';
+
+export const mediaStorage: MediaStorage = {
+  getStoragePaths: async () => privatePaths(`${fileSystem.folders.documents}/media`),
+  scanMediaFile: async () => {},
+  findFile: async (address) => ((await fileSystem.sizeOf(pathOfFile(address))) === undefined ? undefined : address),
+};

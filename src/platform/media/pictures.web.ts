@@ -1,0 +1,34 @@
+import { workerOrders } from '../app/worker-orders.web';
+import { workQueue } from '../basics/work-queue';
+import { fileAt, writeBlob } from '../files/file-system.web';
+import type { PictureOrder, ShrunkPicture } from './picture-worker.web';
+import type { PictureSize, Pictures } from './pictures.types';
+
+/** A large photo would hold up the page. */
+const order = workerOrders<PictureOrder, ShrunkPicture>(() => new Worker(new URL('./picture-worker.web', import.meta.url)));
+/** One after the other: each takes 50 MB while it is open. */
+const inTurn = workQueue();
+
+export const pictures: Pictures = {
+  async shrink(from, to, most, quality) {
+    const source = await fileAt(from);
+    const { file, width, height } = await inTurn('pictures', () => order({ source, most, quality }));
+    await writeBlob(to, file);
+    return { width, height };
+  },
+  async sizeOf(path): Promise<PictureSize> {
+    // The element reads only as much of the file as it takes to know this.
+    const address = URL.createObjectURL(await fileAt(path));
+    const picture = new Image();
+    try {
+      await new Promise((done, failed) => {
+        picture.onload = done;
+        picture.onerror = () => failed(new Error('This file is no picture.'));
+        picture.src = address;
+      });
+      return { width: picture.naturalWidth, height: picture.naturalHeight };
+    } finally {
+      URL.revokeObjectURL(address);
+    }
+  },
+};

@@ -1,0 +1,85 @@
+import { createAudioPlayer, RecordingPresets, setAudioModeAsync } from 'expo-audio';
+import AudioModule from 'expo-audio/build/AudioModule';
+import { createRecordingOptions } from 'expo-audio/build/utils/options';
+import { pathOfFile } from '../files/file-address';
+import { fileSystem } from '../files/file-system';
+import type { OpenSound, SoundState, StartRecording } from './sound.types';
+import { waveformOf } from './waveform';
+
+const PROGRESS_MS = 50;
+const QUIETEST_DB = -60;
+
+/** The recorder tells its level in decibels below the loudest. */
+const levelOf = (decibels: number | undefined) => 1 - Math.max(QUIETEST_DB, Math.min(0, decibels ?? QUIETEST_DB)) / QUIETEST_DB;
+
+export const startRecording: StartRecording = async (path, { onProgress, onLost }) => {
+  await setAudioModeAsync({ allowsRecording: true, playsInSilentMode: true });
+  const options = { ...RecordingPresets.HIGH_QUALITY, numberOfChannels: 1, isMeteringEnabled: true };
+  // iOS makes the recorder at once, and refuses one without a sample rate.
+  const recorder = new AudioModule.AudioRecorder(createRecordingOptions(options));
+  await recorder.prepareToRecordAsync();
+  recorder.record();
+  const levels: number[] = [];
+  const timer = setInterval(() => {
+    const { isRecording, durationMillis, metering } = recorder.getStatus();
+    if (!isRecording) {
+      if (levels.length) onLost();
+      return;
+    }
+    levels.push(levelOf(metering));
+    onProgress(durationMillis / 1000);
+  }, PROGRESS_MS);
+
+  const end = async () => {
+    clearInterval(timer);
+    await recorder.stop();
+    const { uri } = recorder;
+    recorder.release();
+    await setAudioModeAsync({ allowsRecording: false });
+    if (!uri) throw new Error('The recorder left no file.');
+    return pathOfFile(uri);
+  };
+  return {
+    cancel: async () => fileSystem.remove(await end()),
+    async stop() {
+      const target = `${path}.m4a`;
+      await fileSystem.move(await end(), target);
+      return { path: target, mimeType: 'audio/m4a', waveform: waveformOf(levels) };
+    },
+  };
+};
+
+export const openSound: OpenSound = async (address, { onState, onProgress }) => {
+  await setAudioModeAsync({ playsInSilentMode: true });
+  const player = createAudioPlayer({ uri: address }, { updateInterval: PROGRESS_MS });
+  let state: SoundState = 'stopped';
+  const become = (next: SoundState) => {
+    if (next !== state) onState(next);
+    state = next;
+  };
+  const stop = () => {
+    player.pause();
+    void player.seekTo(0);
+    become('stopped');
+  };
+  const subscription = player.addListener('playbackStatusUpdate', ({ currentTime, duration, didJustFinish }) => {
+    onProgress(currentTime, duration);
+    if (didJustFinish) stop();
+  });
+  return {
+    async play() {
+      player.play();
+      become('playing');
+    },
+    pause() {
+      player.pause();
+      become('paused');
+    },
+    stop,
+    setSpeed: (speed) => player.setPlaybackRate(speed, 'high'),
+    close() {
+      subscription.remove();
+      player.remove();
+    },
+  };
+};

@@ -1,1 +1,0 @@
-export { wait as pause } from './clock';

@@ -1,0 +1,117 @@
+import type { Bytes } from '../crypto/crypto.types';
+import { fileSystem } from '../files/file-system';
+import type { DatabaseCopies } from './database.types';
+
+/**
+ * Here SQLite keeps its files in the pages of one IndexedDB database, which has the name of the file that is always open. The copies lie
+ * beside that: "metadata" has a record for each file, "blocks" its pages, whose offsets are negative.
+ */
+const HOME = 'powersync-prod.db';
+/** pages that go over at once */
+const PAGES = 256;
+
+type Metadata = { name: string; fileSize: number; version: number };
+type Block = { path: string; offset: number; version: number; data: Bytes };
+
+const done = <Result>(request: IDBRequest<Result>) =>
+  new Promise<Result>((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result);
+    request.onerror = () => reject(request.error);
+  });
+
+async function withStores<Result>(
+  mode: IDBTransactionMode,
+  use: (metadata: IDBObjectStore, blocks: IDBObjectStore) => Promise<Result>,
+): Promise<Result> {
+  const home = await done(indexedDB.open(HOME));
+  try {
+    const transaction = home.transaction(['metadata', 'blocks'], mode);
+    const ended = new Promise<void>((resolve, reject) => {
+      transaction.oncomplete = () => resolve();
+      transaction.onabort = () => reject(transaction.error ?? new Error('The browser gave up on the storage transaction.'));
+    });
+    const result = await use(transaction.objectStore('metadata'), transaction.objectStore('blocks'));
+    await ended;
+    return result;
+  } finally {
+    home.close();
+  }
+}
+
+/** Paths may be long, and SQLite's names here may not. */
+const nameOf = (path: string) => `copy/${path.split('/').slice(-2).join('/')}`;
+const keyOf = (path: string) => `/${nameOf(path)}`;
+const pagesOf = (key: string, from = Number.POSITIVE_INFINITY, to = 0) =>
+  IDBKeyRange.bound([key, -from], [key, -to, Number.POSITIVE_INFINITY]);
+
+const remove = (keys: string[]) =>
+  withStores('readwrite', async (metadata, blocks) => {
+    for (const key of keys) {
+      metadata.delete(key);
+      blocks.delete(pagesOf(key));
+    }
+  });
+
+/** The first page says how long pages are. A log that isn't there any more isn't looked for. */
+function preparePage(first: Bytes): number {
+  if (first[18] === 2) first.set([1, 1], 18);
+  const size = (first[16] ?? 0) * 256 + (first[17] ?? 0);
+  return size === 1 ? 65_536 : size || 4096;
+}
+
+export const databaseCopies: DatabaseCopies = {
+  nameOf,
+  async takeOut(path) {
+    const key = keyOf(path);
+    const size = await withStores('readonly', async (metadata) => (await done<Metadata | undefined>(metadata.get(key)))?.fileSize);
+    if (!size) throw new Error('The copy of the database is missing.');
+    const file = await fileSystem.create(path);
+    try {
+      for (let at = 0; at < size; ) {
+        const found = await withStores('readonly', async (_, blocks) => {
+          const first = await done<Block | undefined>(blocks.get(pagesOf(key, at, at)));
+          const step = (first?.data.length ?? 0) * PAGES;
+          return step ? done<Block[]>(blocks.getAll(pagesOf(key, at + step - 1, at))) : [];
+        });
+        const length = found.reduce((sum, { data }) => sum + data.length, 0);
+        if (!length) throw new Error('The copy of the database has a gap.');
+        const part = new Uint8Array(length);
+        for (const { offset, data } of found) part.set(data, -offset - at);
+        await file.write(part);
+        at += length;
+      }
+    } catch (failure) {
+      await file.discard();
+      throw failure;
+    }
+    await file.close();
+    await remove([key]);
+  },
+  async bringIn(path) {
+    const key = keyOf(path);
+    await remove([key]);
+    const file = await fileSystem.open(path);
+    try {
+      const head = await file.read(65_536);
+      const page = preparePage(head);
+      for (let at = 0, part = head; part.length; at += part.length, part = await file.read(page * PAGES)) {
+        const bytes = part;
+        await withStores('readwrite', async (_, blocks) => {
+          for (let from = 0; from < bytes.length; from += page)
+            blocks.put({ path: key, offset: -(at + from), version: 0, data: bytes.slice(from, from + page) } satisfies Block);
+        });
+      }
+      await withStores(
+        'readwrite',
+        async (metadata) => void metadata.put({ name: key, fileSize: file.size, version: 0 } satisfies Metadata),
+      );
+    } finally {
+      await file.close();
+    }
+  },
+  forget: (path) => remove([keyOf(path)]),
+  async forgetAll() {
+    const left = await withStores('readonly', async (metadata) => (await done(metadata.getAllKeys())) as string[]);
+    await remove(left.filter((key) => key.startsWith('/copy/')));
+  },
+};

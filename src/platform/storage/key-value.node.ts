@@ -1,0 +1,10 @@
+import { entriesByDevice } from '../app/on-device.node';
+import type { KeyValue } from './key-value.types';
+
+const entries = entriesByDevice();
+
+export const keyValue: KeyValue = {
+  read: async (key) => entries().get(key) ?? null,
+  write: async (key, value) => void entries().set(key, value),
+  remove: async (key) => void entries().delete(key),
+};

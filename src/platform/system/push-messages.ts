@@ -1,0 +1,66 @@
+import { getApps } from '@react-native-firebase/app';
+import {
+  AuthorizationStatus,
+  getMessaging,
+  getToken,
+  hasPermission,
+  isDeviceRegisteredForRemoteMessages,
+  onMessage,
+  onTokenRefresh,
+  type RemoteMessage,
+  registerDeviceForRemoteMessages,
+  requestPermission,
+  setBackgroundMessageHandler,
+} from '@react-native-firebase/messaging';
+import { AppRegistry, PermissionsAndroid, Platform } from 'react-native';
+import { log } from '../basics/log';
+import type { PushMessages } from './push-messages.types';
+
+function isAvailable() {
+  try {
+    return getApps().length > 0;
+  } catch {
+    return false;
+  }
+}
+
+const isIos = Platform.OS === 'ios';
+
+async function register() {
+  if (!isIos || isDeviceRegisteredForRemoteMessages(getMessaging())) return;
+  await registerDeviceForRemoteMessages(getMessaging()).catch((failure) =>
+    log.error('[useFcmToken] iOS registerDeviceForRemoteMessages failed:', failure),
+  );
+}
+
+async function mayNotify(asks: boolean): Promise<boolean | undefined> {
+  if (asks) await register();
+  const { POST_NOTIFICATIONS } = PermissionsAndroid.PERMISSIONS;
+  const answer = asks && !isIos && POST_NOTIFICATIONS ? await PermissionsAndroid.request(POST_NOTIFICATIONS) : undefined;
+  if (!isAvailable()) return answer && answer === PermissionsAndroid.RESULTS.GRANTED;
+  const status = await (asks ? requestPermission : hasPermission)(getMessaging());
+  return status === AuthorizationStatus.AUTHORIZED || status === AuthorizationStatus.PROVISIONAL;
+}
+
+export const pushMessages: PushMessages = {
+  isAvailable,
+  listen(receive) {
+    if (!isAvailable()) return;
+    const take = ({ data, messageId }: RemoteMessage) =>
+      receive(data ?? {}, messageId).catch((failure) => log.error('[Push] A push is left:', failure));
+    setBackgroundMessageHandler(getMessaging(), take);
+    onMessage(getMessaging(), take);
+    // Android's own receiver wakes the scripts for messages.
+    if (Platform.OS === 'android')
+      AppRegistry.registerHeadlessTask('EncryptedChatPushTask', () => (data) => take({ data } as RemoteMessage).then(() => {}));
+  },
+  async token() {
+    await register();
+    if (isIos && !(await mayNotify(false))) await mayNotify(true);
+    return getToken(getMessaging());
+  },
+  tokenTries: isIos ? 4 : 2,
+  onToken: (listener) => onTokenRefresh(getMessaging(), listener),
+  hasOneToken: !isIos,
+  mayNotify,
+};

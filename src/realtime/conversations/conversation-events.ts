@@ -1,0 +1,164 @@
+import type { Socket } from 'phoenix';
+import { renewRefusedToken } from '@/api/session/token-refresh';
+import type { ChatMessage } from '@/chat/chat-message';
+import { newestFirst } from '@/chat/message-order';
+import { clock } from '@/platform/basics/clock';
+import { events } from '@/platform/basics/events';
+import { log } from '@/platform/basics/log';
+import { isRecord } from '../incoming/clean-incoming';
+import type { Incoming } from '../incoming/incoming';
+import { showMessages } from '../incoming/message-windows';
+import { textsOf } from '../incoming/payload-shapes';
+import { conversationTopic, type Topic, topicsOf, withTopic } from '../line/topic-registry';
+import type { OwnDevice } from '../own-device';
+import { Reading } from './reading';
+import { showTyping } from './receipts';
+import { SyncedReactions } from './synced-reactions';
+import { followReceiptRows } from './synced-receipts';
+
+/** What the screen of a conversation tells, and wants to know. */
+export type ConversationView = {
+  /** how far the reader has scrolled back from the newest message, in points */
+  scrollOffset(): number;
+  onFirstUnread(messageId: string): void;
+  /** Runs a change of what is on the screen that may wait for more urgent ones. */
+  defer(change: () => void): void;
+};
+
+/** so far back the reader is left alone when something new comes */
+const SCROLLED_BACK = 100;
+const PREFIX = conversationTopic('');
+
+/**
+ * Receives what happens in conversations, on every conversation's topic whoever joined it: the server hands a message over once, also
+ * when the topic is only held for an exchange of keys or a message that leaves late.
+ */
+export class ConversationEvents {
+  private readonly views = new Map<string, ConversationView>();
+  private readonly reactions: SyncedReactions;
+  private readonly reading: Reading;
+
+  constructor(
+    private readonly device: OwnDevice,
+    private readonly incoming: Incoming,
+  ) {
+    this.reactions = new SyncedReactions(device);
+    this.reading = new Reading(device);
+  }
+
+  /** Gives back the function that ends it. */
+  follow = (socket: Socket) => {
+    const ends = [
+      topicsOf(socket).watch((topic) => {
+        if (topic.name.startsWith(PREFIX)) this.receive(topic, topic.name.slice(PREFIX.length));
+      }),
+      events.on('ownReaction', ({ userId, conversationId, event, reaction }) => {
+        if (userId !== this.device.userId) return;
+        // Whoever isn't reached gets the row over the sync stream.
+        void withTopic(socket, conversationTopic(conversationId), (topic) => topic.push(event, { reaction })).catch((failure) =>
+          log.warn('[Messages] Nobody was told of a reaction:', failure),
+        );
+      }),
+      this.reading.follow(socket),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  };
+
+  /** The conversation is on the screen until the returned function is called. */
+  open(conversationId: string, view: ConversationView): () => void {
+    this.views.set(conversationId, view);
+    const ends = [
+      this.reactions.follow(conversationId),
+      followReceiptRows(this.device, conversationId),
+      this.reading.open(conversationId, view.onFirstUnread),
+    ];
+    return () => {
+      for (const end of ends) end();
+      if (this.views.get(conversationId) === view) this.views.delete(conversationId);
+    };
+  }
+
+  isOpen = (conversationId: string) => this.views.has(conversationId);
+
+  private receive(topic: Topic, conversationId: string) {
+    topic.on('new:local_message', (payload) =>
+      this.incoming.gather(isRecord(payload) ? (payload.message ?? payload) : undefined, conversationId, this.arrived),
+    );
+    topic.on('new:unread_messages', async (payload) => {
+      if (!isRecord(payload) || !Array.isArray(payload.messages)) return;
+      const messages = await this.incoming.receive(payload.messages, conversationId, (messages) => {
+        this.defer(conversationId, () => this.show(conversationId, messages));
+      });
+      const last = messages.at(-1);
+      if (!last) return log.warn('[Messages] No unread messages processed successfully');
+      this.reading.seen(conversationId, last.id);
+      if (payload.isFirstBatch === true) await this.reading.look(conversationId);
+    });
+    topic.on('message:update', (payload) => this.incoming.update(payload, conversationId));
+    topic.on('user_typing', (payload) => {
+      const typing = textsOf(payload, 'userId');
+      if (typing) showTyping(this.device.store, conversationId, typing.userId, payload);
+    });
+    // The rows come over the sync stream; here they are only shown earlier.
+    topic.on('reaction:added', (payload) => this.reaction(payload, conversationId, true));
+    topic.on('reaction:removed', (payload) => this.reaction(payload, conversationId, false));
+    topic.onJoin(({ status, response }) => {
+      if (status === 'ok') this.reading.joined(conversationId, topic);
+      if (isRecord(response) && response.reason === 'unauthorized') void renewRefusedToken();
+    });
+  }
+
+  private show(conversationId: string, messages: ChatMessage[]) {
+    const isOpen = this.views.has(conversationId);
+    showMessages(this.device, conversationId, messages, isOpen);
+    if (isOpen) void this.reactions.look(conversationId, messages);
+  }
+
+  private defer(conversationId: string, change: () => void) {
+    const view = this.views.get(conversationId);
+    if (view) view.defer(change);
+    else change();
+  }
+
+  /** Shows messages of one conversation that are stored now, and does what the reader expects of new ones. */
+  arrived = (arrivals: ChatMessage[]) => {
+    const conversationId = arrivals[0]?.conversationId;
+    if (!conversationId) return;
+    const { store, userId } = this.device;
+    const { messages, hasLoadedHistory, ...actions } = store.getState();
+    const view = this.views.get(conversationId);
+    const [seen] = arrivals.filter(({ senderId }) => senderId !== userId).sort(newestFirst);
+    if (seen) this.reading.seen(conversationId, seen.id);
+    const show = () => this.show(conversationId, arrivals);
+    const shown = new Set(messages[conversationId]?.map(({ id }) => id));
+    const news = arrivals.filter(({ id }) => !shown.has(id));
+    if (!view || !news.length) return show();
+    if (news.some(({ senderId }) => senderId === userId)) {
+      show();
+      if (hasLoadedHistory[conversationId]) actions.trimToRecentMessages(conversationId);
+      actions.setHasLoadedHistory(conversationId, false);
+      actions.setIsUserScrolledUp(conversationId, false);
+    } else if (view.scrollOffset() > SCROLLED_BACK) {
+      show();
+      for (const _ of news) actions.incrementUnreadWhileScrolledUp(conversationId);
+      return;
+    } else view.defer(show);
+    events.emit('requestAutoScroll', { conversationId });
+  };
+
+  private reaction(payload: unknown, conversationId: string, isAdded: boolean) {
+    const { messages, addReaction, removeReaction } = this.device.store.getState();
+    const reaction = isRecord(payload) ? textsOf(payload.reaction, 'id', 'messageId', 'emoji') : undefined;
+    const from = textsOf(payload, 'userId');
+    // Another conversation's messages are none of this topic's business.
+    if (!reaction || !from || !messages[conversationId]?.some(({ id }) => id === reaction.messageId)) return;
+    const { messageId, emoji } = reaction;
+    this.reactions.hear({ ...reaction, ...from }, isAdded);
+    if (!isAdded) return removeReaction(messageId, from.userId, emoji);
+    const userName = textsOf(payload, 'userName')?.userName ?? null;
+    const createdAt = textsOf((payload as { reaction: unknown }).reaction, 'createdAt')?.createdAt ?? clock.iso();
+    addReaction(messageId, { ...reaction, ...from, userName, conversationId, createdAt });
+  }
+}

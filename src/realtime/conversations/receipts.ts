@@ -1,0 +1,71 @@
+import type { ChatStoreApi } from '@/chat/store/chat-store';
+import type { MessageReadReceipt } from '@/data/schema/messages';
+import { newId } from '@/platform/basics/ids';
+import { isRecord } from '../incoming/clean-incoming';
+import { textsOf } from '../incoming/payload-shapes';
+import type { Topic } from '../line/topic-registry';
+import type { OwnDevice } from '../own-device';
+
+const nameIn = (payload: unknown) => textsOf(payload, 'userName')?.userName;
+
+/** Whoever goes on writing says so again before. */
+const LONGEST_MS = 20_000;
+const ends = new WeakMap<ChatStoreApi, Map<string, ReturnType<typeof setTimeout>>>();
+
+/** Until the person pauses, or nothing more is heard of them: the word that they have stopped may get lost. */
+export function showTyping(store: ChatStoreApi, conversationId: string, userId: string, payload: unknown) {
+  const { addTypingUser, removeTypingUser } = store.getState();
+  const timers = ends.get(store) ?? new Map();
+  ends.set(store, timers);
+  const key = `${conversationId} ${userId}`;
+  clearTimeout(timers.get(key));
+  timers.delete(key);
+  if (!isRecord(payload) || payload.typing !== true) return removeTypingUser(conversationId, userId);
+  addTypingUser(conversationId, userId, nameIn(payload));
+  const stop = () => {
+    timers.delete(key);
+    removeTypingUser(conversationId, userId);
+  };
+  timers.set(key, setTimeout(stop, LONGEST_MS));
+}
+
+/** Who has got and read one's messages, and who is writing. Gives back the function that ends what would otherwise stay on the screen. */
+export function followReceipts(topic: Topic, { store, messages }: OwnDevice): () => void {
+  const find = (conversationId: string, messageId: string) =>
+    store.getState().messages[conversationId]?.find((message) => message.id === messageId);
+
+  // Only this event says so, and it comes once.
+  topic.on('delivery_receipt', async (payload) => {
+    const receipt = textsOf(payload, 'conversationId', 'messageId', 'deliveredAt');
+    if (!receipt) return;
+    const { conversationId, messageId, deliveredAt } = receipt;
+    const shown = find(conversationId, messageId);
+    if (shown && !shown.deliveredAt) store.getState().setMessage(conversationId, messageId, { deliveredAt });
+    const stored = await messages.getMessage(messageId);
+    if (stored?.conversationId === conversationId && !stored.deliveredAt) await messages.updateMessage(messageId, { deliveredAt });
+  });
+
+  // The row comes over the sync stream; here it is only shown earlier.
+  topic.on('read_receipt', (payload) => {
+    const receipt = textsOf(payload, 'conversationId', 'messageId', 'userId', 'readAt');
+    const message = receipt && find(receipt.conversationId, receipt.messageId);
+    if (!message || message.readReceipts?.some(({ userId }) => userId === receipt.userId)) return;
+    const shown: MessageReadReceipt = { id: newId(), userName: nameIn(payload) ?? null, ...receipt };
+    store.getState().setMessage(receipt.conversationId, receipt.messageId, (current) => ({
+      ...current,
+      readReceipts: [...(current.readReceipts ?? []), shown],
+    }));
+  });
+
+  topic.on('typing_indicator', (payload) => {
+    const { conversationId, userId } = textsOf(payload, 'conversationId', 'userId') ?? {};
+    if (conversationId && userId) showTyping(store, conversationId, userId, payload);
+  });
+
+  // Whoever stops while this device hears nothing would go on typing for ever.
+  return () => {
+    const { typingUsers, removeTypingUser } = store.getState();
+    for (const [conversationId, people] of Object.entries(typingUsers))
+      for (const userId of Object.keys(people)) removeTypingUser(conversationId, userId);
+  };
+}

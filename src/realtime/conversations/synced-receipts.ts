@@ -1,0 +1,31 @@
+import { oneOf } from '@/data/one-of';
+import { messageReadReceipts } from '@/data/schema/messages';
+import { groupBy } from '@/platform/basics/group-by';
+import { log } from '@/platform/basics/log';
+import type { OwnDevice } from '../own-device';
+
+/** Marks the person's messages as read that others read while this device heard nothing of it. Ends with the returned function. */
+export function followReceiptRows(device: OwnDevice, conversationId: string): () => void {
+  const subscription = new AbortController();
+  const onChange = () =>
+    showReaders(device, conversationId).catch((failure) => log.warn('[Messages] Read marks may be missing on the screen:', failure));
+  const options = { tables: ['message_read_receipts'], signal: subscription.signal, throttleMs: 100 };
+  device.instance.powerSync.onChange({ onChange }, options);
+  return () => subscription.abort();
+}
+
+async function showReaders({ instance, store, userId }: OwnDevice, conversationId: string) {
+  const own = (store.getState().messages[conversationId] ?? []).filter(({ senderId }) => senderId === userId);
+  if (!own.length) return;
+  const ids = own.map(({ id }) => id);
+  const found = await instance.db.select().from(messageReadReceipts).where(oneOf(messageReadReceipts.messageId, ids));
+  const rows = groupBy(found, ({ messageId }) => messageId);
+  const { messages, setMessages } = store.getState();
+  const window = messages[conversationId] ?? [];
+  const marked = window.map((message) => {
+    const shown = message.readReceipts ?? [];
+    const news = rows(message.id).filter((row) => !shown.some((receipt) => receipt.userId === row.userId));
+    return news.length ? { ...message, readReceipts: [...shown, ...news] } : message;
+  });
+  if (marked.some((message, at) => message !== window[at])) setMessages(conversationId, marked);
+}

@@ -1,0 +1,143 @@
+import { getDeviceId } from '@/api/session/device-id';
+import { readSession } from '@/api/session/session';
+import type { ChatMessage } from '@/chat/chat-message';
+import { isMutedNow } from '@/chat/mute';
+import { getConversationName, getParticipantName } from '@/chat/people-names';
+import { appState } from '@/platform/app/app-state';
+import { exclusively } from '@/platform/app/exclusively';
+import { clock } from '@/platform/basics/clock';
+import { onClearPersonalData } from '@/platform/basics/personal-data';
+import { keyValue } from '@/platform/storage/key-value';
+import { chatNotifications } from '@/platform/system/chat-notifications';
+import type { DeviceListener } from '../device-listener';
+import { normalizeGroupCiphertext } from './payload-shapes';
+import { type ChatPushEnvelope, isYes, parseEnvelope } from './push-envelope';
+
+export type ChatPushResult = {
+  code:
+    | 'ignored_non_chat'
+    | 'ignored_not_encrypted'
+    | 'invalid_payload'
+    | 'duplicate_message'
+    | 'session_unavailable'
+    | 'device_unavailable'
+    | 'pending_group_message'
+    | 'decrypt_failed'
+    | 'notify_failed'
+    | 'processed_notified'
+    | 'processed_silently'
+    | 'internal_error';
+  messageId?: string;
+  detail?: string;
+};
+
+const ANNOUNCED = 'announcedMessages';
+const MOST_ANNOUNCED = 200;
+
+onClearPersonalData('announced messages', () => keyValue.remove(ANNOUNCED));
+
+/** Whether this is the first time: the message may be here already, over the socket, without anybody having heard of it. */
+async function isNews(messageId: string): Promise<boolean> {
+  const known: string[] = JSON.parse((await keyValue.read(ANNOUNCED)) ?? '[]');
+  if (known.includes(messageId)) return false;
+  await keyValue.write(ANNOUNCED, JSON.stringify([...known, messageId].slice(-MOST_ANNOUNCED)));
+  return true;
+}
+
+const reasonOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));
+
+/**
+ * Takes in the message that a push brings, without a screen or a socket, and says who wrote what. It goes the same way in as everything
+ * else, so that it is there once, however it comes. Never fails.
+ */
+export async function handleEncryptedChatPush(
+  data: Record<string, unknown>,
+  /** the running app's own, or a new one when the push has woken the phone */
+  listenerFor: (userId: string, deviceId: string) => DeviceListener,
+): Promise<ChatPushResult> {
+  if (data.type !== 'chat_message') return { code: 'ignored_non_chat' };
+  if (!isYes(data.is_encrypted) && !(Number(data.encryption_version) > 0)) return { code: 'ignored_not_encrypted' };
+  const envelope = parseEnvelope(data);
+  if (typeof envelope === 'string') {
+    const messageId = String(data.message_id ?? '').trim();
+    return { code: 'invalid_payload', ...(messageId && { messageId }), ...(envelope && { detail: envelope }) };
+  }
+  const { messageId, targetUserId } = envelope;
+  try {
+    const userId = (await readSession())?.user._id;
+    // What was meant for somebody who was signed in before is nobody's business now.
+    if (!userId || (targetUserId && targetUserId !== userId)) return { code: 'session_unavailable', messageId };
+    let deviceId: string;
+    try {
+      deviceId = await getDeviceId();
+    } catch (failure) {
+      return { code: 'device_unavailable', messageId, detail: reasonOf(failure) };
+    }
+    return await exclusively(`push:${deviceId}`, () => takeIn(envelope, listenerFor(userId, deviceId)));
+  } catch (failure) {
+    return { code: 'internal_error', detail: reasonOf(failure) };
+  }
+}
+
+async function takeIn(envelope: ChatPushEnvelope, { device, incoming, conversations }: DeviceListener): Promise<ChatPushResult> {
+  const { messageId, conversationId, senderId } = envelope;
+  const payload = { ...envelope.payload, senderDeviceId: envelope.senderDeviceId || (await writerOf(envelope, device)) };
+  const arrived = await incoming.receive([payload], conversationId, conversations.arrived);
+  const message = arrived.find(({ id }) => id === messageId);
+  const isWaiting = !message && (await waits(envelope, device));
+  if (!message && !isWaiting && (await isRemoved(messageId, device))) return { code: 'duplicate_message', messageId };
+
+  const conversation = await device.conversations.getConversation(conversationId);
+  const own = conversation?.participants.find(({ userId }) => userId === device.userId);
+  const isRead = message?.readReceipts?.some(({ userId }) => userId === device.userId);
+  if (!(await isNews(messageId)) || isRead) return { code: 'duplicate_message', messageId };
+  if (appState.current() === 'active' || isMutedNow(own) || senderId === device.userId) return { code: 'processed_silently', messageId };
+
+  // The names that the person gave them come before those that the server gives.
+  const names = message
+    ? {
+        senderName: (conversation && own && getParticipantName(conversation, senderId)) || envelope.senderName,
+        conversationName: getConversationName(conversation, device.userId) || envelope.conversationName,
+      }
+    : { senderName: 'Mivra', conversationName: 'Mivra' };
+  try {
+    await chatNotifications.show({ ...describe(envelope, message), ...names });
+  } catch (failure) {
+    return { code: 'notify_failed', messageId, detail: reasonOf(failure) };
+  }
+  return { code: message ? 'processed_notified' : isWaiting ? 'pending_group_message' : 'decrypt_failed', messageId };
+}
+
+const describe = ({ messageId, conversationId, senderId, isGroupChat, messageTimestampSec }: ChatPushEnvelope, message?: ChatMessage) => ({
+  messageId,
+  conversationId,
+  // Who wrote what can't be read is the server's word alone.
+  senderId: message ? senderId : '',
+  isGroupChat,
+  messageTimestampSec,
+  body: message?.content || 'New message',
+  messageType: message?.type || 'text',
+});
+
+type Device = DeviceListener['device'];
+
+/** The device that a group message comes from, when the push doesn't say so. */
+async function writerOf({ conversationId, senderId, payload }: ChatPushEnvelope, { groups }: Device): Promise<string> {
+  const { senderKeyId, sender_key_id = senderKeyId } = (payload.groupCiphertext ?? {}) as Record<string, unknown>;
+  return (await groups.senderKeys.getSenderDeviceIdsBySenderKeyId(conversationId, senderId, Number(sender_key_id)))[0] ?? '';
+}
+
+/** Whether a group message waits for the key of its sender. One from an unnamed device is kept here. */
+async function waits({ messageId, conversationId, senderId, payload }: ChatPushEnvelope, { pendingGroupMessages, ...device }: Device) {
+  const ciphertext = normalizeGroupCiphertext(payload);
+  if (!ciphertext) return false;
+  if (!payload.senderDeviceId) {
+    const sender = { conversationId, senderUserId: senderId, senderDeviceId: '' };
+    await pendingGroupMessages.enqueue({ id: messageId, ...sender, ...ciphertext, payload, receivedAt: clock.iso() });
+  }
+  const row = await device.instance.powerSync.getOptional('SELECT id FROM pending_group_messages WHERE id = ?', [messageId]);
+  return row !== null;
+}
+
+const isRemoved = async (messageId: string, { instance }: Device) =>
+  (await instance.powerSync.getOptional('SELECT id FROM deleted_messages WHERE id = ?', [messageId])) !== null;

@@ -1,0 +1,94 @@
+import { expect, test, vi } from 'vitest';
+import { clock } from '@/platform/basics/clock';
+import { cleanIncoming } from './clean-incoming';
+
+const base = { id: 'm1', conversationId: 'c1', senderId: 'u1', createdAt: '2024-05-01T10:00:00.000Z' };
+
+test('what would point at files of the reading device never gets in', () => {
+  const local = { originalUri: 'file:///a', uri: 'file:///a', path: '/a', thumbnailPath: '/a', isReceiverDownload: true };
+  const further = { receiverFilename: 'a', bookmarkData: 'a', hasPersistentPermission: true, forwardTempSourcePath: '/a' };
+  const item = {
+    id: 'a1',
+    type: 'image/jpeg',
+    name: '../../databases/mivra.db',
+    url: 'file:///data/secret.txt',
+    size: 5,
+    metadata: {
+      ...local,
+      ...further,
+      width: 10,
+      stableFileName: '..\\..\\x.jpg',
+      serverFileName: '/etc/passwd',
+      previewUrl: 'content://contacts',
+      e2eeAttachment: { key: 'k', fileName: 'a/b.jpg', localCipherPath: '/a', thumbnail: { fileName: '..', localCipherPath: '/a' } },
+    },
+  };
+  const clean = {
+    id: 'a1',
+    type: 'image/jpeg',
+    name: 'mivra.db',
+    url: '',
+    size: 5,
+    status: 'uploaded',
+    metadata: {
+      width: 10,
+      stableFileName: 'x.jpg',
+      serverFileName: 'passwd',
+      e2eeAttachment: { key: 'k', fileName: 'b.jpg', thumbnail: { fileName: 'file' } },
+    },
+  };
+  const gif = {
+    id: 'a2',
+    type: 'image/gif',
+    name: 'cat.gif',
+    url: 'https://gifs.example/cat.gif',
+    size: 1,
+    status: 'uploaded',
+    metadata: {},
+  };
+  const message = {
+    ...base,
+    type: 'media',
+    media: [item, gif, 'junk', { id: 'no type' }],
+    replyMedia: [item],
+    metadata: { list: [local] },
+  };
+  expect(cleanIncoming(message)).toEqual({ ...base, type: 'media', media: [clean, gif], replyMedia: [clean], metadata: { list: [{}] } });
+});
+
+test.each([
+  ['nothing', undefined],
+  ['a text', 'hello'],
+  ['no sender', { ...base, senderId: '' }],
+  ['an id that is no text', { ...base, id: 7 }],
+  ['no readable time', { ...base, createdAt: 'yesterday' }],
+  ['an unknown type', { ...base, type: 'script' }],
+])('%s is no message', (_, value) => expect(cleanIncoming(value)).toBeUndefined());
+
+test.each([
+  ['2024-05-01T12:00+02:00', '2024-05-01T10:00:00.000Z'],
+  ['+275760-09-13T00:00:00.000Z', '2026-01-01T00:00:00.000Z'],
+])('a message dated %s stands at %s', (createdAt, stored) => {
+  const now = vi.spyOn(clock, 'now').mockReturnValue(Date.UTC(2026, 0, 1));
+  expect(cleanIncoming({ ...base, createdAt })?.createdAt).toBe(stored);
+  now.mockRestore();
+});
+
+test('fields of a wrong kind, empty ones and the marks of another device are left out', () => {
+  const odd = {
+    content: { html: '<b>' },
+    status: 'hacked',
+    forwardCount: '3',
+    mentions: 'all',
+    locationData: { latitude: 'x' },
+    replyPreview: null,
+  };
+  const foreign = {
+    retryCount: 9,
+    reactions: [{ userId: 'u2' }],
+    readReceipts: [{ userId: 'u2' }],
+    links: [{ url: 'file:///a' }],
+    extra: 1,
+  };
+  expect(cleanIncoming({ ...base, ...odd, ...foreign, isEdited: 1 })).toEqual({ ...base, type: 'text', isEdited: true });
+});

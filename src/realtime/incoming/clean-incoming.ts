@@ -1,0 +1,173 @@
+import type { Message, MessageLink, MessageMedia } from '@/data/schema/messages';
+import { clock } from '@/platform/basics/clock';
+import { isId } from '@/platform/basics/ids';
+import { fileNameOf } from '@/platform/files/file-name';
+
+type Fields = Record<string, unknown>;
+type Reader<Value> = (value: unknown) => Value | undefined;
+
+/** A message of another device with nothing in it but what may come from there. A field that it didn't carry is absent. */
+export type IncomingMessage = Partial<Omit<Message, 'id' | 'conversationId' | 'senderId' | 'createdAt'>> &
+  Pick<Message, 'id' | 'conversationId' | 'senderId' | 'createdAt'> & { media?: IncomingMedia[] };
+export type IncomingMedia = Pick<MessageMedia, 'id' | 'name' | 'url' | 'type' | 'size' | 'status' | 'metadata'> & { createdAt?: string };
+
+/** Says something only on the device that wrote it: taken over, it would point at whatever lies there on this one. */
+const DEVICE_ONLY = new Set([
+  'originalUri',
+  'uri',
+  'path',
+  'thumbnailPath',
+  'localCipherPath',
+  'forwardTempSourcePath',
+  'isForwarded',
+  'follows',
+  'isReceiverDownload',
+  'receiverFilename',
+  'bookmarkData',
+  'hasPersistentPermission',
+]);
+
+export const isRecord = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value);
+const isWebAddress = (value: unknown) => typeof value === 'string' && /^https?:\/\//i.test(value);
+
+/** Free-form data, at every depth. */
+function cleanData(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(cleanData);
+  if (!isRecord(value)) return value;
+  const kept = Object.entries(value).filter(([key, inner]) => !DEVICE_ONLY.has(key) && (!/url$/i.test(key) || isWebAddress(inner)));
+  return Object.fromEntries(
+    kept.map(([key, inner]) => [key, typeof inner === 'string' && /file_?name$/i.test(key) ? fileNameOf(inner) : cleanData(inner)]),
+  );
+}
+
+const id: Reader<string> = (value) => (isId(value) ? value : undefined);
+const text: Reader<string> = (value) => (typeof value === 'string' ? value : undefined);
+const count: Reader<number> = (value) => (Number.isSafeInteger(value) ? (value as number) : undefined);
+const flag: Reader<boolean> = (value) => (value === true || value === 1 ? true : value === false || value === 0 ? false : undefined);
+const data: Reader<Fields> = (value) => (isRecord(value) ? (cleanData(value) as Fields) : undefined);
+const records: Reader<Fields[]> = (value) => (Array.isArray(value) ? (value.filter(isRecord).map(cleanData) as Fields[]) : undefined);
+const oneOf =
+  <Value extends string>(...values: Value[]): Reader<Value> =>
+  (value) =>
+    values.find((known) => known === value);
+
+const moment: Reader<string> = (value) => {
+  const isTime = typeof value === 'string' || typeof value === 'number' || value instanceof Date;
+  const time = isTime ? new Date(value) : undefined;
+  if (!time || Number.isNaN(time.getTime())) return undefined;
+  return typeof value === 'string' ? value : time.toISOString();
+};
+
+const DAY = 86_400_000;
+/** Rows are ordered by it as text. What claims to be of another day to come would stand below all that is written until then. */
+const dateOfWriting: Reader<string> = (value) => {
+  const time = Date.parse(moment(value) ?? '');
+  return Number.isNaN(time) ? undefined : new Date(time > clock.now() + DAY ? clock.now() : time).toISOString();
+};
+
+const place: Reader<Fields> = (value) => {
+  const { latitude, longitude } = isRecord(value) ? value : {};
+  return Number.isFinite(latitude) && Number.isFinite(longitude) ? data(value) : undefined;
+};
+
+const edits: Reader<Message['editHistory'] & object> = (value) =>
+  records(value)?.flatMap(({ content, editedAt }) =>
+    typeof content === 'string' && typeof editedAt === 'number' ? { content, editedAt } : [],
+  );
+
+const attachments: Reader<IncomingMedia[]> = (value) => {
+  if (!Array.isArray(value)) return undefined;
+  return value.filter(isRecord).flatMap((item) => {
+    const type = text(item.type);
+    if (!isId(item.id) || !type) return [];
+    const createdAt = moment(item.createdAt);
+    return {
+      id: item.id,
+      type,
+      name: fileNameOf(text(item.name) ?? ''),
+      url: isWebAddress(item.url) ? (item.url as string) : '',
+      size: count(item.size) ?? 0,
+      status: oneOf('pending', 'uploading', 'uploaded')(item.status) ?? 'uploaded',
+      metadata: data(item.metadata) ?? {},
+      ...(createdAt && { createdAt }),
+    };
+  });
+};
+
+export type IncomingLink = Pick<MessageLink, 'id' | 'url' | 'status' | 'createdAt'> & Partial<MessageLink>;
+
+/** The previews that another of the person's own devices has fetched. */
+export function cleanLinks(value: unknown): IncomingLink[] {
+  if (!Array.isArray(value)) return [];
+  return value.filter(isRecord).flatMap((link) => {
+    const createdAt = moment(link.createdAt);
+    if (!isId(link.id) || !isWebAddress(link.url) || !createdAt) return [];
+    const texts = ['title', 'description', 'siteName'].map((name) => [name, text(link[name]) ?? null]);
+    const addresses = ['imageUrl', 'faviconUrl'].map((name) => [name, isWebAddress(link[name]) ? link[name] : null]);
+    const status = oneOf('pending', 'extracted', 'failed')(link.status) ?? 'pending';
+    return {
+      ...Object.fromEntries([...texts, ...addresses]),
+      id: link.id,
+      url: link.url as string,
+      status,
+      metadata: data(link.metadata) ?? {},
+      createdAt,
+    };
+  });
+}
+
+/** What may arrive, each field with its reader. Counts and marks that a device keeps for itself aren't among them. */
+const readers: { [Field in keyof IncomingMessage]?: Reader<NonNullable<IncomingMessage[Field]>> } = {
+  content: text,
+  isEdited: flag,
+  locationType: text,
+  locationData: place,
+  editHistory: edits,
+  mentions: records,
+  threadInfo: data,
+  metadata: data,
+  deletedAt: moment,
+  isDeletedForAll: flag,
+  readAt: moment,
+  deliveredAt: moment,
+  updatedAt: moment,
+  status: oneOf('sending', 'sent', 'delivered', 'read', 'failed'),
+  statusUpdatedAt: moment,
+  isPinned: flag,
+  pinnedAt: moment,
+  pinnedBy: id,
+  senderDeviceId: id,
+  forwardCount: count,
+  replyToMessageId: id,
+  replyPreview: text,
+  replySenderName: text,
+  replyMedia: attachments as Reader<Fields[]>,
+  replyMediaIndex: count,
+  media: attachments,
+};
+
+/**
+ * Everything that another device has written passes here right after decoding: live, in a push, from history. Gives nothing for what
+ * is no message. An empty field and one of a wrong kind are left out, so that they change nothing that is stored.
+ */
+export function cleanIncoming(value: unknown): IncomingMessage | undefined {
+  if (!isRecord(value)) return undefined;
+  const { id, conversationId, senderId } = value;
+  const createdAt = dateOfWriting(value.createdAt);
+  const type = oneOf('text', 'media', 'location')(value.type ?? 'text');
+  if (!isId(id) || !isId(conversationId) || !isId(senderId) || !createdAt || !type) return undefined;
+  const message: Fields = { id, conversationId, senderId, createdAt, type };
+  for (const [field, read] of Object.entries(readers)) {
+    const clean = read(value[field]);
+    if (clean !== undefined) message[field] = clean;
+  }
+  return message as IncomingMessage;
+}
+
+/** What may not come in from another device doesn't leave this one either: where its files lie. */
+export function withoutLocalFiles<Outgoing extends Pick<Message, 'replyMedia' | 'metadata'> & { media?: unknown }>(
+  message: Outgoing,
+): Outgoing {
+  const { media, replyMedia, metadata } = cleanIncoming(message) ?? {};
+  return { ...message, media, replyMedia, metadata };
+}

@@ -1,0 +1,188 @@
+import type { ChatMessage } from '@/chat/chat-message';
+import type { PendingGroupMessage } from '@/crypto/groups/pending-group-messages';
+import { findFriend } from '@/data/conversations/friend';
+import { exclusively } from '@/platform/app/exclusively';
+import { events } from '@/platform/basics/events';
+import { isId } from '@/platform/basics/ids';
+import { log } from '@/platform/basics/log';
+import type { OwnDevice } from '../own-device';
+import { isRecord } from './clean-incoming';
+import { Intake } from './intake';
+import { applyUpdate } from './message-updates';
+import { IncomingOpener } from './open-incoming';
+import { type Envelope, normalizeIncomingMessage, textOf } from './payload-shapes';
+import { RecoveryRequests } from './recovery-requests';
+
+type Show = (messages: ChatMessage[]) => void;
+
+/** so many messages are shown at a time */
+const SLICE = 50;
+/** so long later the database may be open again, or have room for what couldn't be stored */
+const AGAIN_MS = 2000;
+
+/**
+ * The one way in for what others write, wherever it arrives: opened, cleaned, stored with the key that opened it, and only then shown. Within a conversation one
+ * thing follows the other, so that an edit finds its message and a message that comes twice is opened once.
+ */
+export class Incoming {
+  readonly requests: RecoveryRequests;
+  readonly opener: IncomingOpener;
+  private readonly waiting = new Map<string, unknown[]>();
+  /** While a whole history comes in, ends whenever more of it is stored. */
+  moreHistory: () => Promise<unknown> | undefined = () => undefined;
+
+  constructor(private readonly device: OwnDevice) {
+    this.requests = new RecoveryRequests(device);
+    this.opener = new IncomingOpener(device, this.requests);
+  }
+
+  /** The tabs of a browser take turns as well: whoever comes second finds the messages of the first. */
+  private inTurn = <Result>(conversationId: string, task: () => Promise<Result>) =>
+    exclusively(`incoming:${this.device.deviceId}:${conversationId}`, task);
+
+  /** Gives what could be read and is stored now, the known messages included. */
+  receive = (payloads: unknown[], conversationId: string, show: Show = () => {}): Promise<ChatMessage[]> =>
+    this.inTurn(conversationId, async () => (await this.settle(payloads, conversationId, show)).messages);
+
+  /** For messages that come one by one: those that gather while others are being opened are handled, and shown, together. */
+  async gather(payload: unknown, conversationId: string, show: Show) {
+    const waiting = this.waiting.get(conversationId) ?? [];
+    this.waiting.set(conversationId, waiting);
+    // Whoever came first takes the others along.
+    if (waiting.push(payload) > 1) return;
+    await this.inTurn(conversationId, async () => {
+      for (let next = waiting.splice(0, SLICE); next.length; next = waiting.splice(0, SLICE))
+        await this.settle(next, conversationId, show).catch((failure) => log.error('[Messages] Failed to take in messages:', failure));
+    });
+  }
+
+  /** Tries again what waited for the key of its sender. */
+  replay(conversationId: string, senderUserId: string, senderDeviceId: string, show: Show): Promise<void> {
+    const { pendingGroupMessages } = this.device;
+    const isEdit = ({ payload }: PendingGroupMessage) => payload?.action === 'edit';
+    return this.inTurn(conversationId, async () => {
+      const pending = await pendingGroupMessages.listForSender(conversationId, senderUserId, senderDeviceId);
+      const texts = pending.filter((entry) => !isEdit(entry));
+      const { waiting } = await this.settle(
+        texts.map(({ payload }) => ({ ...payload, senderDeviceId: textOf(payload ?? {}, 'senderDeviceId') ?? senderDeviceId })),
+        conversationId,
+        show,
+      );
+      const done = texts.filter(({ id }) => !waiting.has(id));
+      for (const edit of pending.filter(isEdit))
+        if ((await applyUpdate({ ...edit.payload, conversationId }, this.device, this.opener)) === 'done') done.push(edit);
+      await pendingGroupMessages.deleteByIds(done.map(({ id }) => id));
+    });
+  }
+
+  /** Runs a change once everything that came before it in the conversation has been handled. */
+  after = <Result>(conversationId: string, change: () => Promise<Result>) => this.inTurn(conversationId, change);
+
+  private async settle(payloads: unknown[], conversationId: string, show: Show) {
+    const envelopes = new Map<string, Envelope>();
+    for (const payload of payloads) {
+      const envelope = asEnvelope(payload, conversationId);
+      if (envelope) envelopes.set(envelope.id, envelope);
+    }
+    const found = await Promise.all([this.known([...envelopes.values()], conversationId), this.findSpeakers(conversationId)]).catch(
+      (failure) => log.error('[Messages] What arrives waits, as nobody can say what is stored:', failure),
+    );
+    if (!found) {
+      this.postpone([...envelopes.values()], conversationId, show);
+      return { messages: [], waiting: new Set(envelopes.keys()) };
+    }
+    const [known, isHeard] = found;
+    const unknown = [...envelopes.values()].filter((envelope) => !known.has(envelope.id) && isHeard(envelope));
+    const intake = new Intake(this.device);
+    const outcomes = await this.opener.messages(unknown, intake.take);
+    // Opened, but not stored: nothing is used up.
+    const unstored = unknown.filter(({ id }, at) => outcomes[at] !== 'read' && intake.has(id));
+    if (unstored.length) this.postpone(unstored, conversationId, show);
+    const waiting = new Set(unstored.map(({ id }) => id));
+    for (const [at, { id }] of unknown.entries()) if (outcomes[at] === 'waiting') waiting.add(id);
+    const fresh = new Map(unknown.flatMap(({ id }, at) => (outcomes[at] === 'read' ? intake.shown(id) : [])).map((row) => [row.id, row]));
+    const messages = [...envelopes.keys()].flatMap((id) => fresh.get(id) ?? known.get(id) ?? []);
+    show(messages);
+    if (fresh.size) {
+      this.device.otherTabs.tell({ conversationId, arrived: [...fresh.keys()] });
+      events.emit('textsStored', { userId: this.device.userId, conversationId, messages: [...fresh.values()] });
+    }
+    return { messages, waiting };
+  }
+
+  /** The server won't hand it over again. */
+  private postpone(envelopes: Envelope[], conversationId: string, show: Show) {
+    const { store, userId } = this.device;
+    setTimeout(() => {
+      if (store.getState().user?.id === userId) for (const envelope of envelopes) void this.gather(envelope, conversationId, show);
+    }, AGAIN_MS);
+  }
+
+  /** In a chat for two nobody bears a name: anybody else would pass for the friend. */
+  private async findSpeakers(conversationId: string): Promise<(envelope: Envelope) => boolean> {
+    const { instance, userId } = this.device;
+    const isFriend = await findFriend(instance.powerSync, conversationId, userId);
+    return ({ id, senderId }) => {
+      if (senderId === userId || isFriend(senderId)) return true;
+      log.warn(`[Messages] ${senderId} has no place in the chat for two that ${id} names`);
+      return false;
+    };
+  }
+
+  /** The messages that are stored already; null stands for one that the person removed, and for somebody else's with the same id. */
+  private async known(envelopes: Envelope[], conversationId: string): Promise<Map<string, ChatMessage | null>> {
+    const { instance, messages, store } = this.device;
+    const known = new Map<string, ChatMessage | null>();
+    // What another tab has opened is mostly on the screen by now.
+    const shown = new Map(store.getState().messages[conversationId]?.map((message) => [message.id, message]));
+    const unseen = envelopes.filter(({ id, senderId }) => {
+      const message = shown.get(id);
+      if (message?.senderId === senderId) known.set(id, message);
+      return !known.has(id);
+    });
+    if (!unseen.length) return known;
+    const ids = JSON.stringify(unseen.map(({ id }) => id));
+    const found = await instance.powerSync.getAll<{ id: string; isRemoved: number }>(
+      `SELECT id, 0 AS isRemoved FROM messages WHERE id IN (SELECT value FROM json_each(?))
+       UNION ALL SELECT id, 1 FROM deleted_messages WHERE id IN (SELECT value FROM json_each(?))`,
+      [ids, ids],
+    );
+    for (const { id } of found) known.set(id, null);
+    for (const message of await messages.getMessagesByIds(found.flatMap(({ id, isRemoved }) => (isRemoved ? [] : [id])))) {
+      const isSame = unseen.some(({ id, senderId }) => id === message.id && senderId === message.senderId);
+      if (!isSame) log.warn(`A record reuses the id of another message and is skipped: ${message.id}`);
+      known.set(message.id, isSame ? message : null);
+    }
+    return known;
+  }
+
+  /** An edit, a deletion or a pin. Devices hand them on without saying where they belong, so the message tells. */
+  async update(payload: unknown, topicConversationId?: string) {
+    const update = normalizeIncomingMessage(payload);
+    if (!isRecord(update)) return;
+    const first = Array.isArray(update.messageIds) ? update.messageIds.find(isId) : undefined;
+    const messageId = textOf(update, 'messageId') ?? first;
+    const conversationId =
+      topicConversationId ??
+      textOf(update, 'conversationId') ??
+      (typeof messageId === 'string' ? (await this.device.messages.getMessage(messageId))?.conversationId : undefined);
+    // What the person has removed is remembered without the message.
+    const needsMessage = update.action !== 'delete' || update.isDeletedForAll === true;
+    if (needsMessage && typeof messageId === 'string') await this.arrivalOf(messageId);
+    if (conversationId) await this.inTurn(conversationId, () => applyUpdate({ ...update, conversationId }, this.device, this.opener));
+  }
+
+  /** While a whole history comes in, a change may be here long before its message, which the other device has read without it. */
+  private async arrivalOf(messageId: string) {
+    for (let more = this.moreHistory(); more && !(await this.device.messages.getMessage(messageId)); more = this.moreHistory()) await more;
+  }
+}
+
+/** Nothing for what names no message and no sender, or belongs to another conversation than the one it came through. */
+function asEnvelope(payload: unknown, conversationId: string): Envelope | undefined {
+  const envelope = normalizeIncomingMessage(payload);
+  if (!isRecord(envelope)) return undefined;
+  const [id, senderId] = [textOf(envelope, 'id'), textOf(envelope, 'senderId')];
+  if (!id || !senderId || (textOf(envelope, 'conversationId') ?? conversationId) !== conversationId) return undefined;
+  return { ...envelope, id, senderId, conversationId, senderDeviceId: textOf(envelope, 'senderDeviceId') };
+}

@@ -1,0 +1,92 @@
+import type { ChatMessage } from '@/chat/chat-message';
+import type { EditedText } from '@/crypto/payload-codec';
+import type { Queries } from '@/data/power-sync-manager';
+import type { Message } from '@/data/schema/messages';
+import { events } from '@/platform/basics/events';
+import { isId } from '@/platform/basics/ids';
+import { log } from '@/platform/basics/log';
+import type { OwnDevice } from '../own-device';
+import { hideMessages, showChange } from './message-windows';
+import type { IncomingOpener } from './open-incoming';
+import { textOf } from './payload-shapes';
+
+type Update = Record<string, unknown> & { conversationId: string };
+
+const show = (device: OwnDevice, changed: ChatMessage) => showChange(device, changed, changed);
+
+/**
+ * Applies a change to messages that are stored here. Devices that were away get it again, so a repeated one changes nothing. One that is
+ * 'waiting' can't be read yet, or found no room in the database.
+ */
+export async function applyUpdate(update: Update, device: OwnDevice, opener: IncomingOpener): Promise<'done' | 'waiting'> {
+  const apply = { edit, delete: remove, pin, unpin: pin }[String(update.action)];
+  try {
+    return (await apply?.(update, device, opener)) ?? 'done';
+  } catch (failure) {
+    log.error(`[Messages] Failed to persist "${update.action}" to database:`, failure);
+    return 'waiting';
+  }
+}
+
+const lastEdit = ({ editHistory }: Message) => editHistory?.at(-1)?.editedAt ?? 0;
+
+/** Only its author changes a message. */
+async function edit(update: Update, device: OwnDevice, opener: IncomingOpener): Promise<'done' | 'waiting'> {
+  const { messages } = device;
+  const [id, senderId, editedAt] = [textOf(update, 'messageId'), textOf(update, 'senderId'), textOf(update, 'editedAt')];
+  if (!id || !senderId) return refuse('An edit names no message or no author');
+  const message = await messages.getMessage(id);
+  const isAuthor = message?.senderId === senderId && message.conversationId === update.conversationId;
+  if (message && !isAuthor) return refuse(`Somebody else's edit of ${id} is refused`);
+  const isOld = (at?: string) => message !== undefined && Date.parse(at ?? '') <= lastEdit(message);
+  if (isOld(editedAt)) return 'done';
+  let row: Message | undefined;
+  const keep = ({ content, editedAt: written = editedAt }: EditedText) => {
+    // The time that was written along with the text is the true one.
+    if (isOld(written)) return undefined;
+    const at = Number.isNaN(Date.parse(written ?? '')) ? undefined : written;
+    return async (tx: Queries) => {
+      row = await messages.updateAfterEditWithin(tx, id, { content, isEdited: update.isEdited !== false, editedAt: at, updatedAt: at });
+    };
+  };
+  const outcome = await opener.edit({ ...update, id, senderId, senderDeviceId: textOf(update, 'senderDeviceId') }, editedAt, keep);
+  if (outcome === 'waiting') return 'waiting';
+  if (outcome === 'unreadable') return refuse(`No content for edit message ${id}, skipping update`);
+  if (row) {
+    show(device, { ...row, links: [] });
+    events.emit('textsStored', { userId: device.userId, conversationId: row.conversationId, messages: [row] });
+  }
+  return 'done';
+}
+
+function refuse(text: string): 'done' {
+  log.warn(`[Messages] ${text}`);
+  return 'done';
+}
+
+/** For everyone by the author, for oneself on another device of one's own. Nobody else's deletion changes anything here. */
+async function remove({ messageIds, isDeletedForAll, senderId, conversationId }: Update, device: OwnDevice) {
+  const { messages, userId } = device;
+  const ids = Array.isArray(messageIds) ? messageIds.filter(isId) : [];
+  if (isDeletedForAll !== true) {
+    if (senderId !== userId) return;
+    await messages.hardDeleteMessages(ids);
+    return hideMessages(device, conversationId, ids);
+  }
+  const stored = await messages.getMessagesByIds(ids, conversationId);
+  const unknown = ids.filter((id) => !stored.some((message) => message.id === id));
+  if (unknown.length && typeof senderId === 'string') await messages.rememberTakenBack(unknown, senderId);
+  const own = stored.filter((message) => message.senderId === senderId && !message.deletedAt).map(({ id }) => id);
+  for (const row of await messages.softDeleteMessages(own, true))
+    show(device, own.includes(row.id) ? { ...row, media: [], links: [] } : row);
+}
+
+async function pin(update: Update, device: OwnDevice) {
+  const id = textOf(update, 'messageId');
+  const message = id ? await device.messages.getMessage(id) : undefined;
+  if (message?.conversationId !== update.conversationId) return;
+  const isPinned = typeof update.isPinned === 'boolean' ? update.isPinned : update.action === 'pin';
+  const [pinnedAt, pinnedBy] = isPinned ? [textOf(update, 'pinnedAt') ?? null, textOf(update, 'pinnedBy') ?? null] : [null, null];
+  const row = await device.messages.updateMessageAfterPin(message.id, { isPinned, pinnedAt, pinnedBy });
+  if (row) show(device, row);
+}

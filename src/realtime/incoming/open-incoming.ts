@@ -1,0 +1,147 @@
+import { getE2EErrorCode, isRecoverableGroupDecryptError } from '@/crypto/e2e-error';
+import type { GroupCiphertext } from '@/crypto/groups/group-cipher';
+import {
+  buildMessageFromPlaintextPayload,
+  decryptIncomingEdit,
+  decryptIncomingMessage,
+  type EditedText,
+  isEncryptedPayload,
+  isMeantFor,
+  type MessageMeta,
+  type PlaintextPayload,
+  type ReceivedEnvelope,
+} from '@/crypto/payload-codec';
+import { keepPayload } from '@/crypto/sessions/encryption-service';
+import type { Keep } from '@/crypto/sessions/open-together';
+import { clock } from '@/platform/basics/clock';
+import { log } from '@/platform/basics/log';
+import type { OwnDevice } from '../own-device';
+import { type Envelope, either, isGroupEncryptedPayload, normalizeGroupCiphertext, textOf } from './payload-shapes';
+import type { RecoveryRequests } from './recovery-requests';
+
+/** What was 'read' is stored by now, what is 'waiting' may open later, what is 'unreadable' never will. */
+export type Outcome = 'read' | 'waiting' | 'unreadable';
+const isClear = (envelope: Envelope) => !isGroupEncryptedPayload(envelope) && !isEncryptedPayload(envelope);
+type KeepMessage = (content: unknown, envelope: Envelope) => ReturnType<Keep>;
+
+/** Only from before people had keys. Whoever is known to encrypt doesn't stop: the text would be somebody else's. */
+export async function acceptsClearText(
+  { conversations, encryption }: OwnDevice,
+  { id, conversationId, senderId }: Pick<Envelope, 'id' | 'conversationId' | 'senderId'>,
+  writtenAt: string | undefined,
+): Promise<boolean> {
+  const { isEncrypted, encryptionEnabledAt } = (await conversations.getConversation(conversationId)) ?? {};
+  const isOlder = Date.parse(writtenAt ?? '') < Date.parse(encryptionEnabledAt ?? '');
+  if ((!isEncrypted || isOlder) && !(await encryption.hasMet(senderId))) return true;
+  log.warn(`[Messages] Clear text in the name of ${senderId} is refused: ${id}`);
+  return false;
+}
+
+/**
+ * Opens what arrives encrypted, stores it with the key that it used up, and sees to it that what can't be read yet can be read later.
+ * What is to be stored is for the caller to say.
+ */
+export class IncomingOpener {
+  constructor(
+    private readonly device: OwnDevice,
+    private readonly requests: RecoveryRequests,
+  ) {}
+
+  /** Those of one sender are opened together, which takes one transaction for many. */
+  async messages(envelopes: Envelope[], keep: KeepMessage): Promise<Outcome[]> {
+    const outcomes = new Map<Envelope, Outcome>();
+    // Never fails: one message must not hold up the others.
+    const open = (envelope: Envelope) =>
+      this.message(envelope, (content) => keep(content, envelope))
+        .catch((failure): Outcome => {
+          log.error(`[Messages] Failed to open message ${envelope.id}:`, failure);
+          return 'waiting';
+        })
+        .then((outcome) => outcomes.set(envelope, outcome));
+    // Somebody's last clear text comes before the first encrypted one, which ends the time of clear texts.
+    await Promise.all(envelopes.filter(isClear).map(open));
+    await Promise.all(envelopes.filter((envelope) => !isClear(envelope)).map(open));
+    return envelopes.map((envelope) => outcomes.get(envelope) ?? 'waiting');
+  }
+
+  private message(envelope: Envelope, keep: Keep<unknown>): Promise<Outcome> {
+    if (isClear(envelope)) return this.clearText(envelope, envelope, textOf(envelope, 'createdAt'), keep);
+    // What this device wrote was encrypted for all others.
+    if (this.device.isItself(envelope.senderId, envelope.senderDeviceId)) return Promise.resolve('unreadable');
+    if (!isGroupEncryptedPayload(envelope)) return this.directMessage(envelope, keep);
+    return this.groupPayload(envelope, envelope.id, (payload) =>
+      keep(buildMessageFromPlaintextPayload(payload as PlaintextPayload, envelope as unknown as MessageMeta)),
+    );
+  }
+
+  private async clearText<Text>(envelope: Envelope, text: Text, writtenAt: string | undefined, keep: Keep<Text>) {
+    if (!(await acceptsClearText(this.device, envelope, writtenAt))) return 'unreadable';
+    const write = keep(text);
+    if (write) await this.device.instance.db.transaction(write);
+    return 'read';
+  }
+
+  private async directMessage(envelope: Envelope, keep: Keep<unknown>): Promise<Outcome> {
+    const { encryption, deviceId } = this.device;
+    const result = await decryptIncomingMessage(encryption, envelope as ReceivedEnvelope & Envelope, deviceId, undefined, keep);
+    if (result.success) return 'read';
+    log.error(`[Messages] Failed to decrypt message ${envelope.id}:`, result.error);
+    if (result.errorCode !== 'DIRECT_SESSION_RESET_REQUIRED') return 'unreadable';
+    void this.requests.repairSession(envelope);
+    return 'waiting';
+  }
+
+  /** The new text of an edit. When an encrypted one can't be read, no clear text ever takes its place. */
+  async edit(update: Envelope, editedAt: string | undefined, keep: Keep<EditedText>): Promise<Outcome> {
+    const { id, conversationId, content } = update;
+    const version = Number(either(update, 'encryptionVersion') ?? 0);
+    if (version === 0 && typeof content === 'string') return this.clearText(update, { content }, editedAt, keep);
+    if (version === 1) return this.directEdit(update, keep);
+    if (version !== 2) return 'unreadable';
+    return this.groupPayload(update, `${id}:edit:${editedAt ?? clock.now()}`, (edit) => {
+      const isMeant = isMeantFor({ id: edit.messageId as string, conversationId: edit.conversationId as string }, { id, conversationId });
+      if (edit.type === 'edit' && typeof edit.content === 'string' && isMeant)
+        return keep({ content: edit.content, editedAt: textOf(edit, 'editedAt') });
+      log.warn(`[Messages] Invalid group edit payload for ${id}`);
+      return undefined;
+    });
+  }
+
+  private async directEdit(update: Envelope, keep: Keep<EditedText>): Promise<Outcome> {
+    const { id, conversationId, senderId, senderDeviceId = '', recipients } = update;
+    const edit = { id, conversationId, senderId, senderDeviceId, recipients: recipients as ReceivedEnvelope['recipients'] };
+    const result = await decryptIncomingEdit(this.device.encryption, edit, this.device.deviceId, keep);
+    if (result.success && typeof result.content === 'string') return 'read';
+    log.warn(`[Messages] Failed to decrypt edit for ${id}:`, result.success ? 'no text' : result.error);
+    return 'unreadable';
+  }
+
+  /** What the sender wrote to the group. Without the sender's key it waits under the id until the key is here. */
+  private async groupPayload(envelope: Envelope, pendingId: string, keep: Keep<Record<string, unknown>>): Promise<Outcome> {
+    const { conversationId, senderId, senderDeviceId } = envelope;
+    const { cipher } = this.device.groups;
+    const message = normalizeGroupCiphertext(envelope);
+    if (!message || !senderDeviceId) return 'unreadable';
+    try {
+      await cipher.decryptGroupMessage(conversationId, senderId, senderDeviceId, message, keepPayload(keep));
+      return 'read';
+    } catch (failure) {
+      if (getE2EErrorCode(failure) === 'GROUP_MESSAGE_KEY_EXPIRED') {
+        // What was read is stored and doesn't come here again: the app ended before that, or the key came too late.
+        log.warn(`[E2E] The key of group ciphertext ${pendingId} is gone`);
+        if (pendingId === envelope.id) void this.requests.redelivery(envelope);
+        return 'unreadable';
+      }
+      log.error('[E2E] Failed to decrypt group message', failure);
+      return isRecoverableGroupDecryptError(failure) ? this.keepForLater(envelope, senderDeviceId, pendingId, message) : 'waiting';
+    }
+  }
+
+  private async keepForLater(payload: Envelope, senderDeviceId: string, id: string, message: GroupCiphertext): Promise<Outcome> {
+    const { conversationId, senderId: senderUserId } = payload;
+    const sender = { conversationId, senderUserId, senderDeviceId };
+    await this.device.pendingGroupMessages.enqueue({ id, ...sender, ...message, payload, receivedAt: clock.iso() });
+    void this.requests.senderKey(conversationId, senderUserId, senderDeviceId);
+    return 'waiting';
+  }
+}

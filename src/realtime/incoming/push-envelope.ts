@@ -1,0 +1,103 @@
+import { clock } from '@/platform/basics/clock';
+import { isId } from '@/platform/basics/ids';
+import { fromBase64 } from '@/platform/crypto/base64';
+import { isRecord } from './clean-incoming';
+import { either, normalizeGroupCiphertext } from './payload-shapes';
+
+type Fields = Record<string, unknown>;
+
+/** A message as a push brings it, in the form in which the socket would, and what the push says about it besides. */
+export type ChatPushEnvelope = {
+  targetUserId: string;
+  messageId: string;
+  conversationId: string;
+  senderId: string;
+  senderDeviceId: string;
+  senderName: string;
+  conversationName: string;
+  isGroupChat: boolean;
+  messageTimestampSec: number;
+  payload: Fields;
+};
+
+/** What stands under the first of the keys that says anything. */
+const textIn = (data: Fields, ...keys: string[]) => keys.map((name) => String(data[name] ?? '').trim()).find(Boolean) ?? '';
+
+export const isYes = (value: unknown) => value === 'true' || value === '1';
+
+function seconds(value: string): number {
+  const given = Number(value);
+  if (!Number.isFinite(given) || given <= 0) return Math.floor(clock.now() / 1000);
+  return Math.floor(given > 1_000_000_000_000 ? given / 1000 : given);
+}
+
+/** Some senders write bytes as "\x" escapes or leave control characters bare, which JSON doesn't know. */
+const repaired = (json: string) =>
+  json
+    .replace(/\\x([\da-f]{2})/gi, (_, digits) => `\\u00${digits.toUpperCase()}`)
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
+    .replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f]/g, (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`);
+
+function parsed(...attempts: string[]): unknown {
+  for (const json of attempts) {
+    try {
+      return JSON.parse(json);
+    } catch {}
+  }
+  return undefined;
+}
+
+function binary(base64: unknown): string {
+  try {
+    return typeof base64 === 'string' ? Array.from(fromBase64(base64), (byte) => String.fromCharCode(byte)).join('') : '';
+  } catch {
+    return '';
+  }
+}
+
+function recipientsIn(json: string) {
+  const list = parsed(json, repaired(json));
+  return (Array.isArray(list) ? list.filter(isRecord) : []).flatMap((entry) => {
+    const given = String(entry.ciphertext ?? '');
+    const isBase64 = String(either(entry, 'ciphertextEncoding') ?? '').toLowerCase() === 'base64';
+    const ciphertext = (isBase64 ? binary(given) : given) || binary(entry.ciphertext_b64 ?? entry.ciphertextBase64);
+    const [userId, deviceId] = [String(either(entry, 'userId') ?? ''), String(either(entry, 'deviceId') ?? '')];
+    const messageType = either(entry, 'messageType') === 'prekey' ? 'prekey' : 'whisper';
+    return userId && deviceId && ciphertext ? [{ userId, deviceId, ciphertext, messageType }] : [];
+  });
+}
+
+/** Gives a text that says what is missing when the push can't be read. */
+export function parseEnvelope(data: Fields): ChatPushEnvelope | string {
+  const messageId = textIn(data, 'message_id', 'messageId', '_id', 'id');
+  const conversationId = textIn(data, 'conversation_id', 'conversationId', 'notification_tag', 'android_notification_tag');
+  const senderId = textIn(data, 'sender_id', 'senderId');
+  const senderDeviceId = textIn(data, 'sender_device_id', 'senderDeviceId');
+  const senderName = textIn(data, 'sender_name', 'senderName') || 'Unknown';
+  const encryptionVersion = Number(textIn(data, 'encryption_version', 'encryptionVersion')) || 0;
+  const recipients = recipientsIn(textIn(data, 'recipients_json', 'recipientsJson', 'recipients'));
+  const groupCiphertext = parsed(textIn(data, 'group_ciphertext_json', 'groupCiphertextJson', 'groupCiphertext'));
+  if (!isId(messageId)) return 'missing_message_id';
+  if (!isId(conversationId)) return 'missing_conversation_id';
+  if (!isId(senderId)) return 'missing_sender_id';
+  if (encryptionVersion <= 0) return 'invalid_encryption_version';
+  if (encryptionVersion === 1 && !isId(senderDeviceId)) return 'missing_sender_device_id_v1';
+  if (encryptionVersion === 1 && !recipients.length) return 'missing_or_invalid_recipients_json_v1';
+  if (encryptionVersion === 2 && !normalizeGroupCiphertext({ groupCiphertext })) return 'missing_or_invalid_group_ciphertext_json_v2';
+  if (encryptionVersion > 2) return '';
+  const messageTimestampSec = seconds(textIn(data, 'message_timestamp', 'messageTimestamp'));
+  const createdAt = new Date(messageTimestampSec * 1000).toISOString();
+  const written = encryptionVersion === 1 ? { recipients } : { groupCiphertext };
+  return {
+    targetUserId: textIn(data, 'user_id', 'userId'),
+    messageId,
+    conversationId,
+    senderId,
+    senderDeviceId,
+    senderName,
+    conversationName: textIn(data, 'conversation_name', 'conversationName') || senderName,
+    isGroupChat: isYes(textIn(data, 'is_group_chat', 'isGroupChat')),
+    messageTimestampSec,
+    payload: { id: messageId, conversationId, senderId, senderDeviceId, createdAt, encryptionVersion, ...written },
+  };
+}

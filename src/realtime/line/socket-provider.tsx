@@ -1,0 +1,29 @@
+import { createContext, type ReactNode, useContext, useEffect, useState, useSyncExternalStore } from 'react';
+import { useChatStoreApi, useUser, useUserToken } from '@/chat/store/chat-store';
+import { usePowerSyncContext } from '@/data/use-database';
+import { noSocket, SocketConnection, type SocketContextValue } from './socket-connection';
+
+const SocketContext = createContext<SocketContextValue>(noSocket);
+
+/** Gives the signed-in person's socket to everything below. */
+export function SocketProvider({ children }: { children: ReactNode }) {
+  const store = useChatStoreApi();
+  const [connection] = useState(
+    () =>
+      new SocketConnection((token, user) => {
+        store.getState().setUserToken(token);
+        store.getState().setUser(user);
+      }),
+  );
+  const value = useSyncExternalStore(connection.subscribe, connection.getState);
+  const token = useUserToken();
+  const userId = useUser()?.id;
+  const { powerSync, connected: isSyncing } = usePowerSyncContext();
+
+  useEffect(() => connection.setInputs({ token, userId, isSyncing, powerSync }), [connection, token, userId, isSyncing, powerSync]);
+  useEffect(connection.start, []);
+
+  return <SocketContext value={value}>{children}</SocketContext>;
+}
+
+export const useSocket = () => useContext(SocketContext);

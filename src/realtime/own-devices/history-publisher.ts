@@ -1,0 +1,220 @@
+import { createStore } from 'zustand/vanilla';
+import { RowCipher } from '@/crypto/row-cipher';
+import { normalizeDeviceId } from '@/crypto/sessions/device-address';
+import { awaitsAgreement } from '@/crypto/sessions/withheld';
+import type { MessageWithRelations } from '@/data/messages/message-reader';
+import type { Place } from '@/data/page-place';
+import { stayInUse } from '@/platform/app/in-use';
+import { pause } from '@/platform/app/pause';
+import { nextTask } from '@/platform/basics/clock';
+import { isId, newId } from '@/platform/basics/ids';
+import { log } from '@/platform/basics/log';
+import { keyValue } from '@/platform/storage/key-value';
+import { alerts } from '@/platform/system/alerts';
+import { NOTHING_SENT, type PublishProgress } from '../channels';
+import { isRecord } from '../incoming/clean-incoming';
+import { textOf } from '../incoming/payload-shapes';
+import { reasonOf, type Topic } from '../line/topic-registry';
+import type { OwnDevice } from '../own-device';
+
+const PAGE = 50;
+/** Between two batches the device has time for its person, and the other one for storing. */
+const PAUSE_MS = 100;
+/** so long a broken transfer is taken up again by itself */
+export const PATIENCE_MS = 120_000;
+/** so many are sealed or opened in one go */
+export const ROWS_AT_ONCE = 10;
+
+type Run = { sessionId: string; targetDeviceId: string; isSealed: boolean; after: Place | null };
+type Batch = { rows: object[]; last?: Place; hasMore: boolean };
+
+export const placeOf = (value: unknown): Place | null =>
+  isRecord(value) && isId(value.id) && typeof value.createdAt === 'string' ? { id: value.id, createdAt: value.createdAt } : null;
+
+/** what the other device hears when the person doesn't agree */
+export const NOT_SENT = 'The other device doesn’t send its messages';
+const ASKED_FOR =
+  'Another device that is signed in with your account asks for them. Only agree if you have just started this there. If not, somebody else may be using your account.';
+
+const ask = (title: string, text: string) =>
+  new Promise<boolean>((answer) =>
+    alerts.show(title, text, [
+      { text: 'Don’t send', style: 'cancel', onPress: () => answer(false) },
+      { text: 'Send', style: 'destructive', onPress: () => answer(true) },
+    ]),
+  );
+
+/** Hands this device's messages to another one of the person. */
+export class HistoryPublisher {
+  readonly progress = createStore<PublishProgress>(() => NOTHING_SENT);
+  private current: string | undefined;
+  /** what the person is being asked, by the identity of the device that wants to know */
+  private readonly questions = new Map<string, Promise<boolean>>();
+
+  constructor(private readonly device: OwnDevice) {}
+
+  async start(topic: Topic, payload: unknown) {
+    if (!isRecord(payload)) return;
+    const [sessionId, targetDeviceId] = [textOf(payload, 'sessionId'), textOf(payload, 'targetDeviceId')];
+    if (!sessionId || !targetDeviceId || targetDeviceId === this.device.deviceId) return;
+    const run = { sessionId, targetDeviceId, isSealed: payload.sealed === true, after: placeOf(payload.after) };
+    if (!(await this.mayLeave(run))) return void topic.push('cancel_sync', { reason: NOT_SENT });
+    // Whoever asks anew has given up what was asked for before.
+    this.current = sessionId;
+    this.show({ ...NOTHING_SENT, isPublishing: true });
+    try {
+      await this.publish(topic, run);
+      this.showOf(run, { isPublishing: false, percentage: 100 });
+    } catch (failure) {
+      log.error('❌ Error during publishing:', failure);
+      const error = failure instanceof Error ? failure.message : 'Failed to publish messages';
+      this.showOf(run, { isPublishing: false, error });
+      if (error === NOT_SENT) void topic.push('cancel_sync', { reason: error });
+    }
+  }
+
+  private show = (progress: Partial<PublishProgress>) => this.progress.setState(progress);
+  private showOf = ({ sessionId }: Run, progress: Partial<PublishProgress>) => this.current === sessionId && this.show(progress);
+
+  /** That a device can't open sealed messages is the server's word alone, and the server could read along with the others. */
+  private async mayLeave({ targetDeviceId, isSealed }: Run): Promise<boolean> {
+    const key = `@mivra_sealed_history_${this.device.userId}_${targetDeviceId}`;
+    if (isSealed) {
+      await keyValue.write(key, 'yes');
+      return true;
+    }
+    if ((await keyValue.read(key)) !== null) {
+      log.warn('[History] A device that opens sealed messages is said to want them in clear text: refused');
+      return false;
+    }
+    return ask(
+      'Send your messages unprotected?',
+      'Another of your devices asks for your messages, but its version of Mivra can’t receive them encrypted. The server could read them on their way.',
+    );
+  }
+
+  /** Which devices are the person's is the server's word alone, and this one asks for everything. */
+  private async requireAgreement(deviceId: string) {
+    const { userId, encryption } = this.device;
+    const identity = (await encryption.getTrustState(userId, normalizeDeviceId(deviceId)))?.fingerprint ?? '';
+    const key = `@mivra_history_for_${userId}_${deviceId}`;
+    if ((await keyValue.read(key)) === identity) return;
+    // Whoever waits long asks again.
+    const answer = this.questions.get(identity) ?? ask('Send all your messages?', ASKED_FOR).finally(() => this.questions.delete(identity));
+    this.questions.set(identity, answer);
+    if (!(await answer)) throw new Error(NOT_SENT);
+    await encryption.agreeToIdentities(userId, [identity]);
+    await keyValue.write(key, identity);
+  }
+
+  private async publish(topic: Topic, run: Run) {
+    const { after } = run;
+    const totalMessages = await this.device.messages.countMessages(after);
+    const totalBatches = Math.ceil(totalMessages / PAGE);
+    this.showOf(run, { totalMessages, totalBatches });
+    const write = run.isSealed
+      ? await this.sealer(run.targetDeviceId, totalMessages)
+      : async (rows: MessageWithRelations[]) => rows.map(clearRow);
+    // The person has started this and goes on with something else.
+    const release = stayInUse();
+    try {
+      await this.send(topic, run, write, { totalMessages, totalBatches });
+      release();
+    } catch (failure) {
+      // The other device will ask for the rest.
+      setTimeout(release, PATIENCE_MS);
+      throw failure;
+    }
+  }
+
+  private async send(
+    topic: Topic,
+    run: Run,
+    write: (rows: MessageWithRelations[]) => Promise<object[]>,
+    { totalMessages, totalBatches }: Pick<PublishProgress, 'totalMessages' | 'totalBatches'>,
+  ) {
+    const { sessionId, after } = run;
+    let next = this.read(after, write);
+    for (let number = 1; this.current === sessionId; number++) {
+      const { rows, last, hasMore } = await next;
+      // Who can say where to go on also wants to hear that nothing is left.
+      if (!rows.length && (number > 1 || !run.isSealed)) return;
+      // The next one is made ready while this one is on its way.
+      if (hasMore && last) {
+        next = this.read(last, write);
+        next.catch(() => {});
+      }
+      const total_batches = hasMore ? Math.max(totalBatches, number + 1) : number;
+      const reply = await topic.push('publish_sync_batch', { session_id: sessionId, messages: rows, batch_number: number, total_batches });
+      if (reply.status === 'error') log.error(`❌ Failed to publish batch ${number}:`, reply.response);
+      if (reply.status !== 'ok') throw new Error(reasonOf(reply.response) ?? 'Failed to publish batch');
+      const messagesSent = Math.min(number * PAGE, totalMessages);
+      const percentage = totalMessages ? Math.round((messagesSent / totalMessages) * 100) : 0;
+      this.showOf(run, { batchesSent: number, messagesSent, percentage });
+      if (!hasMore) return;
+      await pause(PAUSE_MS);
+    }
+  }
+
+  private async read(after: Place | null, write: (rows: MessageWithRelations[]) => Promise<object[]>): Promise<Batch> {
+    const { messages, hasMore } = await this.device.messages.getMessagesPaginated(PAGE, after);
+    return { rows: await write(messages), last: messages.at(-1), hasMore };
+  }
+
+  /** Each batch brings the key along, sealed for the one device that may have it. */
+  private async sealer(deviceId: string, total: number) {
+    const cipher = new RowCipher();
+    const { userId, encryption } = this.device;
+    const handover = { type: 'history', content: cipher.toText(), total };
+    // On a new session: the other device may have lost the one that there was.
+    const encrypt = () => encryption.encryptMessageForDevice(handover, userId, deviceId, '', newId(), { forceSessionRebuild: true });
+    const first = await encrypt().catch((failure) => {
+      if (!awaitsAgreement(failure)) throw failure;
+    });
+    await this.requireAgreement(deviceId);
+    const [entry] = (first ?? (await encrypt())).recipients;
+    if (!entry) throw new Error('The other device has no keys');
+    const key = { ciphertext: entry.ciphertext, messageType: entry.messageType };
+    return async (rows: MessageWithRelations[]) => {
+      const sealed: object[] = [];
+      for (const [at, row] of rows.entries()) {
+        if (at % ROWS_AT_ONCE === 0) await nextTask();
+        const { readReceipts: _, reactions: __, ...kept } = row;
+        sealed.push({ ...openFields(row), sealed: { row: await cipher.seal(kept), ...(at === 0 && { key }) } });
+      }
+      return sealed;
+    };
+  }
+}
+
+type Row = MessageWithRelations;
+
+/** What the server knows of a message anyway. Where its own say counts, the sealed part has it once more. */
+const openFields = ({
+  id,
+  type,
+  conversationId,
+  senderId,
+  senderDeviceId,
+  createdAt,
+  updatedAt,
+  status,
+  replyToMessageId,
+  forwardCount,
+}: Row) => ({
+  id,
+  type,
+  conversationId,
+  senderId,
+  senderDeviceId,
+  createdAt,
+  updatedAt,
+  status,
+  replyToMessageId,
+  forwardCount,
+});
+
+/** The keys of attachments never leave in clear text, not even those of quoted ones. */
+function clearRow({ readReceipts: _, reactions: __, media: ___, links: ____, ...row }: Row): object {
+  return JSON.parse(JSON.stringify(row, (name, value) => (name === 'e2eeAttachment' ? undefined : value)));
+}

@@ -1,0 +1,329 @@
+import { createStore } from 'zustand/vanilla';
+import { isEncryptedPayload } from '@/crypto/payload-codec';
+import { RowCipher } from '@/crypto/row-cipher';
+import { type HistoryRecord, storeHistory } from '@/data/messages/history';
+import type { Place } from '@/data/page-place';
+import type { Message } from '@/data/schema/messages';
+import { claim } from '@/platform/app/claim';
+import { stayInUse } from '@/platform/app/in-use';
+import { clock, nextTask, wait } from '@/platform/basics/clock';
+import { log } from '@/platform/basics/log';
+import { keyValue } from '@/platform/storage/key-value';
+import { type DeviceSyncState, NO_SYNC } from '../channels';
+import { cleanIncoming, cleanLinks, isRecord } from '../incoming/clean-incoming';
+import type { Incoming } from '../incoming/incoming';
+import { showHistory } from '../incoming/message-windows';
+import { isGroupEncryptedPayload, normalizeIncomingMessage, textOf } from '../incoming/payload-shapes';
+import { type Reply, reasonOf, type Topic } from '../line/topic-registry';
+import type { OwnDevice } from '../own-device';
+import { NOT_SENT, PATIENCE_MS, placeOf, ROWS_AT_ONCE } from './history-publisher';
+
+/** so many batches are stored together when several wait */
+const TOGETHER = 4;
+/** A device that stores more slowly than the other one sends has it stop, and goes on from there. */
+const MOST_WAITING = 40;
+/** longer than the server waits for the other device */
+const SILENCE_MS = 20_000;
+/** The first time its person has to agree. */
+const CONSENT_MS = 65_000;
+const PAUSE_MS = 2000;
+
+type Transfer = {
+  source: string;
+  /** the last message that is stored here */
+  place: Place | null;
+  /** false until the first batch of what was asked for last: others are left over from before */
+  hasBegun: boolean;
+  waiting: unknown[][];
+  heardAt: number;
+  timer?: ReturnType<typeof setTimeout>;
+  isAsking: boolean;
+  storing?: Promise<void>;
+  key?: { wrapped: string; cipher: Promise<RowCipher> };
+  /** told once more of it is stored, or at the end */
+  followers: (() => void)[];
+  /** lets the device rest again when the person has turned to something else */
+  release(): void;
+};
+
+/** Takes in the messages of another one of the person's devices. */
+export class HistoryReceiver {
+  readonly state = createStore<DeviceSyncState>(() => NO_SYNC);
+  private topic: Topic | undefined;
+  private transfer: Transfer | undefined;
+  /** where an unfinished one can go on, also when the app has ended meanwhile */
+  private readonly unfinished: string;
+
+  constructor(
+    private readonly device: OwnDevice,
+    private readonly incoming: Incoming,
+    private readonly isOpen: (conversationId: string) => boolean,
+  ) {
+    this.unfinished = `@mivra_unfinished_history_${device.userId}`;
+  }
+
+  follow(topic: Topic) {
+    this.topic = topic;
+    topic.on('sync_data_batch', (payload) => this.take(payload));
+    topic.on('sync_completed', () => this.complete());
+    topic.on('sync_cancelled', (payload) => this.cancelled(isRecord(payload) ? String(payload.reason ?? '') : ''));
+    topic.onJoin(({ status }) => {
+      if (status !== 'ok') return;
+      if (this.transfer) void this.carryOn(this.transfer, 'The connection was lost');
+      else void this.takeUp();
+    });
+  }
+
+  /** The app has ended in the middle of a transfer, which nobody has called off. */
+  private async takeUp() {
+    const kept = await this.readUnfinished();
+    if (kept?.isRunning !== true || typeof kept.source !== 'string' || !(await this.placeReached(kept.source))) return;
+    const reply = await this.topic?.push('get_online_devices');
+    const online = isRecord(reply?.response) ? reply.response.online_devices : undefined;
+    if (!Array.isArray(online) || !online.includes(kept.source)) return;
+    // Of several tabs one is enough.
+    if (await claim(`${this.unfinished}:take-up`, PAUSE_MS)) await this.request(kept.source, false);
+  }
+
+  private async readUnfinished(): Promise<Record<string, unknown> | undefined> {
+    const kept: unknown = JSON.parse((await keyValue.read(this.unfinished)) ?? 'null');
+    return isRecord(kept) ? kept : undefined;
+  }
+
+  private keepUnfinished = ({ source, place }: Transfer, isRunning: boolean) =>
+    keyValue.write(this.unfinished, JSON.stringify({ source, place, isRunning }));
+
+  private show = (changes: Partial<DeviceSyncState>) => this.state.setState(changes);
+
+  /** What wasn't asked for by the person fails without a word: another tab may be at it. */
+  async request(source: string, isAsked = true) {
+    if (!this.topic) return log.warn('Cannot request complete sync - channel not connected');
+    if (this.transfer) return;
+    const transfer: Transfer = {
+      source,
+      place: null,
+      hasBegun: false,
+      waiting: [],
+      heardAt: clock.now(),
+      isAsking: false,
+      followers: [],
+      release: stayInUse(),
+    };
+    this.transfer = transfer;
+    this.state.setState({ ...NO_SYNC, isRequestingSync: true, sourceDeviceId: source }, true);
+    transfer.place = await this.placeReached(source);
+    const reply = await this.ask(transfer);
+    if (this.transfer !== transfer) return;
+    this.watch(transfer);
+    if (reply.status === 'ok' || transfer.hasBegun) return this.show({ isRequestingSync: false });
+    log.error('❌ Failed to request complete sync:', reply.response);
+    this.end(transfer, reasonOf(reply.response) ?? 'Failed to request complete sync', isAsked);
+  }
+
+  /** Whoever has emptied the device meanwhile starts from the beginning. */
+  private async placeReached(source: string): Promise<Place | null> {
+    const kept = await this.readUnfinished();
+    const place = kept?.source === source ? placeOf(kept.place) : null;
+    return place && (await this.device.messages.getMessage(place.id)) ? place : null;
+  }
+
+  cancel(reason: string) {
+    if (!this.topic) return log.warn('Cannot cancel sync - channel not connected');
+    if (this.transfer) this.end(this.transfer, `Sync cancelled: ${reason}`);
+    void this.tellEnd(reason);
+  }
+
+  private async tellEnd(reason: string) {
+    const reply = await this.topic?.push('cancel_sync', { reason });
+    if (reply?.status === 'error') log.error('❌ Failed to cancel sync:', reply.response);
+  }
+
+  private ask({ source, place }: Transfer): Promise<Reply> {
+    const after = place && { after: { created_at: place.createdAt, id: place.id } };
+    const request = { target_device_id: source, sealed: true, ...after };
+    return this.topic?.push('request_complete_sync', request) ?? Promise.resolve({ status: 'timeout' });
+  }
+
+  /** Ends once more of the history is stored, or the transfer is over. Gives nothing when no history is coming in. */
+  moreStored = (): Promise<void> | undefined => {
+    const { transfer } = this;
+    return transfer && new Promise((done) => transfer.followers.push(done));
+  };
+
+  private tell({ followers }: Transfer) {
+    for (const follow of followers.splice(0)) follow();
+  }
+
+  /** The transfer is over, with a sentence when it failed. */
+  private end(transfer: Transfer, error: string | null, isNews = true) {
+    clearTimeout(transfer.timer);
+    transfer.release();
+    this.transfer = undefined;
+    this.tell(transfer);
+    if (!isNews) return this.show(NO_SYNC);
+    if (error === null) void keyValue.remove(this.unfinished);
+    else if (transfer.place) void this.keepUnfinished(transfer, false);
+    this.show({ isSyncing: false, isRequestingSync: false, isInterrupted: false, error });
+  }
+
+  private watch(transfer: Transfer) {
+    clearTimeout(transfer.timer);
+    const patience = transfer.hasBegun || transfer.place ? SILENCE_MS : CONSENT_MS;
+    transfer.timer = setTimeout(() => this.carryOn(transfer, 'The other device sent nothing'), patience);
+  }
+
+  private take(payload: unknown) {
+    const { transfer } = this;
+    if (!transfer || !isRecord(payload) || !Array.isArray(payload.messages)) return;
+    if (payload.isFirstBatch === true) transfer.hasBegun = true;
+    if (!transfer.hasBegun) return;
+    transfer.heardAt = clock.now();
+    this.watch(transfer);
+    const { isSyncing, isInterrupted } = this.state.getState();
+    if (!isSyncing || isInterrupted) this.show({ isSyncing: true, isRequestingSync: false, isInterrupted: false });
+    transfer.waiting.push(payload.messages);
+    // The server's answer to this makes it go on once all that came is stored.
+    if (transfer.waiting.length === MOST_WAITING) void this.tellEnd('Waiting for the other device to store');
+    transfer.storing ??= this.storeAll(transfer).finally(() => {
+      transfer.storing = undefined;
+    });
+  }
+
+  private async storeAll(transfer: Transfer) {
+    while (this.transfer === transfer && transfer.waiting.length) {
+      const batches = transfer.waiting.splice(0, TOGETHER);
+      try {
+        const entries = batches.flat();
+        const unreadable = await this.store(transfer, entries);
+        if (this.transfer !== transfer) return;
+        transfer.place = placeOf(normalizeIncomingMessage(entries.at(-1))) ?? transfer.place;
+        await this.keepUnfinished(transfer, true);
+        const state = this.state.getState();
+        this.tell(transfer);
+        this.show({
+          totalMessages: state.totalMessages + entries.length - unreadable,
+          unreadable: state.unreadable + unreadable,
+          batches: state.batches + batches.length,
+        });
+      } catch (failure) {
+        log.error('❌ Failed to persist device sync batch:', failure);
+        // Going on would leave a hole that nobody ever fills.
+        if (this.transfer !== transfer) return;
+        this.end(transfer, failure instanceof Error ? failure.message : 'Failed to sync messages');
+        void this.tellEnd('The messages can’t be stored');
+      }
+    }
+  }
+
+  /** Gives how many could not be read. */
+  private async store(transfer: Transfer, entries: unknown[]): Promise<number> {
+    const sealed = entries.filter((entry) => isRecord(entry) && isRecord(entry.sealed)) as { sealed: Record<string, unknown> }[];
+    const opened: (HistoryRecord | undefined)[] = [];
+    let cipher: RowCipher | undefined;
+    for (const [at, { sealed: row }] of sealed.entries()) {
+      // All at once would hold up what the person does meanwhile.
+      if (at % ROWS_AT_ONCE === 0) await nextTask();
+      if (isRecord(row.key)) cipher = await this.open(transfer, row.key);
+      opened.push(await (cipher ?? (await transfer.key?.cipher))?.open(String(row.row)).then(asRecord, () => undefined));
+    }
+    const readable = opened.filter((record) => record !== undefined);
+    // What the other device hasn't sent yet it will send itself.
+    const sent = readable.filter(({ status }) => status !== 'sending' && status !== 'failed');
+    const stored = sent.length ? await storeHistory(this.device.instance.powerSync, sent) : [];
+    await this.showStored(stored);
+    return (
+      opened.length - readable.length + (await this.storeOthers(entries.filter((entry) => !isRecord(entry) || !isRecord(entry.sealed))))
+    );
+  }
+
+  private async showStored(messages: Pick<Message, 'id' | 'conversationId'>[]) {
+    const moved = new Map<string, string[]>();
+    for (const { id, conversationId } of messages) moved.set(conversationId, [...(moved.get(conversationId) ?? []), id]);
+    for (const [conversationId, ids] of moved) {
+      this.device.otherTabs.tell({ conversationId, moved: ids });
+      await showHistory(this.device, conversationId, ids, this.isOpen(conversationId));
+    }
+  }
+
+  /** What comes in clear text the server could have written, in anybody's name: asked for sealed, no device of ours sends it. */
+  private async storeOthers(entries: unknown[]): Promise<number> {
+    const byConversation = new Map<string, unknown[]>();
+    for (const entry of entries) {
+      const isEncrypted = isRecord(entry) && (isGroupEncryptedPayload(entry) || isEncryptedPayload(entry));
+      const conversationId = isEncrypted ? textOf(entry, 'conversationId') : undefined;
+      if (conversationId) byConversation.set(conversationId, [...(byConversation.get(conversationId) ?? []), entry]);
+    }
+    let stored = 0;
+    for (const [conversationId, payloads] of byConversation) {
+      const messages = await this.incoming.receive(payloads, conversationId);
+      await this.showStored(messages);
+      stored += messages.length;
+    }
+    return entries.length - stored;
+  }
+
+  /** The key comes with each batch, but a message between two devices opens only once. */
+  private open(transfer: Transfer, { ciphertext, messageType }: Record<string, unknown>): Promise<RowCipher> {
+    const wrapped = String(ciphertext);
+    if (transfer.key?.wrapped !== wrapped) transfer.key = { wrapped, cipher: this.unwrap(transfer, wrapped, String(messageType)) };
+    return transfer.key.cipher;
+  }
+
+  private async unwrap({ source }: Transfer, ciphertext: string, messageType: string): Promise<RowCipher> {
+    const { encryption, userId } = this.device;
+    const opened = encryption.decryptMessage<{ type: string; content: unknown; total?: unknown }>(
+      { ciphertext, messageType },
+      userId,
+      source,
+    );
+    const payload = await opened.then(
+      (message) => message.payload,
+      () => undefined,
+    );
+    if (payload?.type !== 'history' || typeof payload.content !== 'string')
+      throw new Error('What that device sends can’t be opened here. Try again, or restart Mivra there.');
+    const { totalMessages, unreadable } = this.state.getState();
+    if (Number.isSafeInteger(payload.total)) this.show({ expectedMessages: totalMessages + unreadable + (payload.total as number) });
+    return RowCipher.fromText(payload.content);
+  }
+
+  private async complete() {
+    const { transfer } = this;
+    if (!transfer?.hasBegun) return;
+    clearTimeout(transfer.timer);
+    await transfer.storing;
+    if (this.transfer !== transfer) return;
+    this.end(transfer, null);
+    this.show({ isComplete: true });
+  }
+
+  private async cancelled(reason: string) {
+    if (this.transfer && reason === NOT_SENT) return this.end(this.transfer, reason);
+    if (this.transfer) await this.carryOn(this.transfer, reason);
+  }
+
+  /** Whatever broke, the rest is asked for from where it stopped, for as long as there is hope. */
+  private async carryOn(transfer: Transfer, reason: string) {
+    if (transfer.isAsking || this.transfer !== transfer) return;
+    transfer.isAsking = true;
+    clearTimeout(transfer.timer);
+    transfer.hasBegun = false;
+    this.show({ isInterrupted: true });
+    await transfer.storing;
+    while (this.transfer === transfer && !transfer.hasBegun) {
+      if (clock.now() - transfer.heardAt > PATIENCE_MS) return this.end(transfer, `Sync cancelled: ${reason}`);
+      const { status } = await this.ask(transfer);
+      if (status === 'ok') break;
+      await wait(PAUSE_MS);
+    }
+    transfer.isAsking = false;
+    if (this.transfer === transfer) this.watch(transfer);
+  }
+}
+
+/** A message as the other device keeps it. */
+function asRecord(row: unknown): HistoryRecord | undefined {
+  const message = cleanIncoming(row);
+  if (!message || !isRecord(row)) throw new Error('no message');
+  return { ...message, links: cleanLinks(row.links) };
+}

@@ -1,0 +1,45 @@
+import type { ChatMessage } from '@/chat/chat-message';
+import { newestFirst } from '@/chat/message-order';
+import { log } from '@/platform/basics/log';
+import { workQueue } from '@/platform/basics/work-queue';
+import type { ConversationEvents } from '../conversations/conversation-events';
+import { showHistory } from '../incoming/message-windows';
+import type { OwnDevice } from '../own-device';
+import type { StoredNews } from './other-tabs';
+
+/** Shows what other tabs have stored, from the rows. Gives back the function that ends it. */
+export function followTabs(device: OwnDevice, conversations: ConversationEvents): () => void {
+  const inTurn = workQueue();
+  return device.otherTabs.follow((news) => {
+    inTurn(news.conversationId, () => showStored(device, conversations, news)).catch((failure) =>
+      log.error('[Messages] What another tab has stored is not shown:', failure),
+    );
+  });
+}
+
+async function showStored(
+  device: OwnDevice,
+  conversations: ConversationEvents,
+  { conversationId, arrived = [], changed = [], moved = [] }: StoredNews,
+) {
+  const { store, messages } = device;
+  const window = () => store.getState().messages[conversationId] ?? [];
+  if (!window().length && !conversations.isOpen(conversationId)) return;
+  const isShown = (id: string) => window().some((message) => message.id === id);
+  const news = arrived.filter((id) => !isShown(id));
+  const others = changed.filter(isShown);
+  const rows = await messages.getMessagesByIds([...news, ...others], conversationId);
+  if (others.length) {
+    const found = new Map<string, ChatMessage>(rows.map((row) => [row.id, row]));
+    const isChanged = new Set(others);
+    // What has no row any more was removed.
+    store
+      .getState()
+      .setMessages(conversationId, (shown) =>
+        shown.flatMap((message) => (isChanged.has(message.id) ? (found.get(message.id) ?? []) : message)).sort(newestFirst),
+      );
+  }
+  await showHistory(device, conversationId, moved, conversations.isOpen(conversationId));
+  const isNews = new Set(news);
+  conversations.arrived(rows.filter(({ id }) => isNews.has(id)));
+}

@@ -1,0 +1,24 @@
+import { useEffect, useRef } from 'react';
+import type { View } from 'react-native';
+import { onBack } from '@/platform/screen/back';
+import { useFocusScope } from '@/platform/screen/focus-scope';
+
+/**
+ * What everything above the screen has in common: while it is the topmost, Escape and the back button dismiss it and the
+ * keyboard stays inside. Gives the handle for its outermost view.
+ * `holdsKeyboard` is for what keeps the keyboard until it has gone, however long it takes to leave.
+ */
+export function useDialog(isTopmost: boolean, dismiss: () => void, keys?: 'menu', holdsKeyboard = isTopmost) {
+  const box = useRef<View>(null);
+  const latest = useRef(dismiss);
+  latest.current = dismiss;
+  useEffect(() => {
+    if (!isTopmost) return;
+    return onBack(() => {
+      latest.current();
+      return true;
+    }, true);
+  }, [isTopmost]);
+  useFocusScope(box, holdsKeyboard, keys);
+  return box;
+}

@@ -1,0 +1,112 @@
+import { Children, type ReactNode } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
+import { GLYPHS, type GlyphName, QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
+import { Toggle } from './Toggle';
+
+/** A group of rows under a title in capitals. */
+export function SettingsCard({ title, note, children }: { title?: string; note?: string; children: ReactNode }) {
+  const { colors } = useTheme();
+  const rows = Children.toArray(children);
+  return (
+    <View style={styles.group}>
+      {title && (
+        <QueltText FootnoteRegular role="heading" color={colors.figure_secondary} style={[styles.beside, styles.capitals]}>
+          {title}
+        </QueltText>
+      )}
+      <View style={[styles.card, { backgroundColor: colors.background_grouped_secondary }]}>
+        {rows.map((row, at) => (
+          <View key={at}>
+            {at > 0 && <View style={[styles.line, { backgroundColor: colors.separator_non_opaque }]} />}
+            {row}
+          </View>
+        ))}
+      </View>
+      {note && (
+        <QueltText FootnoteRegular color={colors.figure_secondary} style={styles.beside}>
+          {note}
+        </QueltText>
+      )}
+    </View>
+  );
+}
+
+type RowProps = {
+  label: string;
+  text?: string;
+  glyph?: GlyphName;
+  /** in the glyph's place */
+  start?: ReactNode;
+  /** what a screen reader takes the row for; `isOn` is its state */
+  role?: 'button' | 'radio' | 'switch';
+  isOn?: boolean;
+  end: ReactNode;
+  onPress: () => void;
+};
+
+export function SettingsRow({ label, text, glyph, start, role = 'button', isOn, end, onPress }: RowProps) {
+  const { colors } = useTheme();
+  return (
+    <ConversationBaseButton
+      role={role}
+      aria-label={label}
+      aria-checked={role === 'button' ? undefined : isOn}
+      onPress={onPress}
+      leftContent={
+        start ??
+        (glyph && (
+          <View style={[styles.disc, { backgroundColor: colors.fills_primary }]}>
+            <QueltText BodyRegular aria-hidden color={colors.figure_gray}>
+              {GLYPHS[glyph].char}
+            </QueltText>
+          </View>
+        ))
+      }
+      rightContent={end}
+      style={styles.row}
+    >
+      <QueltText BodyRegular>{label}</QueltText>
+      {text && (
+        <QueltText FootnoteRegular color={colors.figure_secondary}>
+          {text}
+        </QueltText>
+      )}
+    </ConversationBaseButton>
+  );
+}
+
+type SwitchProps = Pick<RowProps, 'label' | 'text' | 'glyph' | 'start'> & { isOn: boolean; onChange: (isOn: boolean) => void };
+
+/** The whole row is the switch; its end shows how it stands. */
+export const SwitchRow = ({ isOn, onChange, ...row }: SwitchProps) => (
+  <SettingsRow {...row} role="switch" isOn={isOn} onPress={() => onChange(!isOn)} end={<Toggle value={isOn} />} />
+);
+
+/** Says what a row is set to, and that it leads on. */
+export function RowEnd({ value }: { value?: string }) {
+  const { colors } = useTheme();
+  return (
+    <View style={styles.end}>
+      {value && (
+        <QueltText BodyRegular color={colors.figure_secondary}>
+          {value}
+        </QueltText>
+      )}
+      <QueltText FootnoteEmphasized aria-hidden color={colors.figure_tertiary}>
+        {GLYPHS['chevron-right'].char}
+      </QueltText>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  group: { gap: SPACING_8 },
+  beside: { paddingHorizontal: SPACING_16 },
+  capitals: { textTransform: 'uppercase' },
+  card: { borderRadius: 16, overflow: 'hidden' },
+  line: { height: StyleSheet.hairlineWidth, marginLeft: SPACING_16 },
+  row: { paddingHorizontal: SPACING_16, paddingVertical: SPACING_12, minHeight: 56, gap: SPACING_12 },
+  disc: { width: 32, height: 32, borderRadius: 16, alignItems: 'center', justifyContent: 'center' },
+  end: { flexDirection: 'row', alignItems: 'center', gap: SPACING_8 },
+});

@@ -1,0 +1,101 @@
+import { memo, useMemo, useState } from 'react';
+import { type ColorValue, Linking, StyleSheet, Text, type TextStyle, View } from 'react-native';
+import { fewMarks } from '@/platform/basics/few-marks';
+import { useTheme } from '@/ui/design';
+import { MivraText } from '@/ui/design/typography/MivraText';
+import { cutText, parseMarkdown, type Run, shownLength } from './markdown';
+
+type Props = {
+  content: string;
+  mentionColor?: ColorValue;
+  textColor?: ColorValue;
+  /** A text with more lines is folded. */
+  numberOfLines?: number;
+  /** A longer text is always cut here. */
+  maxCharacterCount?: number;
+  /** Whether a folded text offers the rest. */
+  readMore?: boolean;
+  disableInteractions?: boolean;
+};
+
+/** Longer texts are folded. */
+const LONG = 400;
+
+function fold(content: string, numberOfLines: number | undefined) {
+  if (numberOfLines && content.split('\n').length > numberOfLines) return content.split('\n').slice(0, numberOfLines).join('\n');
+  return shownLength(content) > LONG ? cutText(content, LONG) : content;
+}
+
+/** A message's text with the few forms that people write: strong, emphasized and struck words, code, one list, links and mentions. */
+export const MessageMarkdown = memo(function MessageMarkdown(props: Props) {
+  const { content, textColor, numberOfLines, maxCharacterCount, readMore = true, disableInteractions = false } = props;
+  const { colors } = useTheme();
+  const [unfolded, setUnfolded] = useState<string>();
+  const shown = useMemo(() => {
+    if (maxCharacterCount) return cutText(content, maxCharacterCount);
+    return unfolded === content ? content : fold(content, numberOfLines);
+  }, [content, numberOfLines, maxCharacterCount, unfolded]);
+  const isCut = shown.length < content.length;
+  const { runs, marker, isCode } = useMemo(() => parseMarkdown(fewMarks(shown)), [shown]);
+  const color = textColor ?? colors.figure_gray;
+  const text = (
+    <Text style={[styles.text, { color }, isCode && styles.code]}>
+      {runs.map((run, at) => (
+        <Piece key={at} run={run} mentionColor={props.mentionColor ?? colors.primary_blue} />
+      ))}
+      {isCut && !readMore && '…'}
+    </Text>
+  );
+  return (
+    <View>
+      {marker ? (
+        <View style={styles.entry}>
+          <Text aria-hidden={marker === '•'} style={[styles.text, { color }]}>
+            {marker}
+          </Text>
+          <View style={styles.rest}>{text}</View>
+        </View>
+      ) : (
+        text
+      )}
+      {isCut && readMore && !disableInteractions && (
+        <MivraText Body role="button" color={colors.figure_gray} onPress={() => setUnfolded(content)} style={styles.more}>
+          Read more
+        </MivraText>
+      )}
+    </View>
+  );
+});
+
+function Piece({ run, mentionColor }: { run: Run; mentionColor: ColorValue }) {
+  const { colors } = useTheme();
+  const { text, link } = run;
+  const looks = lookOf(run);
+  if (!looks.length && !run.isMention && !link) return text;
+  return (
+    <Text
+      {...(link && { role: 'link', onPress: () => void Linking.openURL(link) })}
+      style={[looks, run.isMention && { color: mentionColor }, link ? { color: colors.figure_link } : null]}
+    >
+      {text}
+    </Text>
+  );
+}
+
+const lookOf = ({ isStrong, isEmphasized, isStruck, isCode }: Run): TextStyle[] => [
+  ...(isStrong ? [styles.strong] : []),
+  ...(isEmphasized ? [styles.emphasized] : []),
+  ...(isStruck ? [styles.struck] : []),
+  ...(isCode ? [styles.code] : []),
+];
+
+const styles = StyleSheet.create({
+  text: { fontFamily: 'Quelt-Regular', fontSize: 16, lineHeight: 24 },
+  strong: { fontFamily: 'Quelt-Bold' },
+  emphasized: { fontFamily: 'Quelt-Italic', fontStyle: 'normal' },
+  struck: { textDecorationLine: 'line-through' },
+  code: { fontFamily: 'monospace', fontSize: 15 },
+  entry: { flexDirection: 'row', gap: 6 },
+  rest: { flexShrink: 1 },
+  more: { fontSize: 15, fontWeight: 'bold', marginTop: 4 },
+});

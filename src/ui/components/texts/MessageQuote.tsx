@@ -1,0 +1,65 @@
+import { StyleSheet, View, type ViewProps } from 'react-native';
+import { useTheme } from '@/ui/design';
+import { MivraText } from '@/ui/design/typography/MivraText';
+import { ProgressiveImage } from '../pictures/ProgressiveImage';
+import { MessageMarkdown } from './MessageMarkdown';
+import { getReplyPreviewText } from './message-preview';
+
+type Media = { type?: string | null; url?: string | null; metadata?: unknown };
+export type Quote = {
+  replySenderName?: string | null;
+  replyPreview?: string | null;
+  replyMedia?: Media[] | null;
+  replyMediaIndex?: number | null;
+};
+
+const ACCENT = '#E57A09';
+const LONGEST = 144;
+
+/** An address that everybody can reach; other pictures lie on the devices that have them. */
+function pictureOf({ replyMedia, replyMediaIndex }: Quote): string | undefined {
+  const item = replyMedia?.[Math.max(0, replyMediaIndex ?? 0)];
+  if (!item?.type?.startsWith('image')) return undefined;
+  const { isGif, previewUrl } = (item.metadata ?? {}) as { isGif?: boolean; previewUrl?: string };
+  return (isGif && previewUrl) || item.url || undefined;
+}
+
+type Props = Pick<ViewProps, 'style'> & {
+  quote: Quote;
+  /** the quoted picture, where this device has it */
+  picture?: string;
+  /** the person's own name: their words are "You" to them */
+  ownName?: string | null;
+};
+
+/** What an answer shows of the message that it answers. */
+export function MessageQuote({ quote, picture: known, ownName, style }: Props) {
+  const { colors } = useTheme();
+  const { replySenderName, replyPreview, replyMedia } = quote;
+  const picture = known ?? pictureOf(quote);
+  // Nothing is left of the quote of a message that was taken back.
+  const label = getReplyPreviewText('', replyMedia) || 'Message deleted';
+  return (
+    <View style={[styles.quote, style]}>
+      <View style={styles.words}>
+        <MivraText Subhead_strong numberOfLines={1} color={ACCENT}>
+          {replySenderName && replySenderName === ownName ? 'You' : replySenderName}
+        </MivraText>
+        {replyPreview ? (
+          <MessageMarkdown content={replyPreview} mentionColor={colors.primary_blue} maxCharacterCount={LONGEST} readMore={false} />
+        ) : (
+          <MivraText Subhead_strong color={colors.labels_secondary}>
+            {label}
+          </MivraText>
+        )}
+      </View>
+      {picture && <ProgressiveImage source={{ uri: picture }} style={styles.picture} />}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  quote: { flexDirection: 'row', gap: 8, borderLeftWidth: 4, borderLeftColor: ACCENT, paddingHorizontal: 8, paddingVertical: 4 },
+  words: { flexShrink: 1, flexGrow: 1, minWidth: 0 },
+  picture: { width: 40, height: 40, borderRadius: 4 },
+});
