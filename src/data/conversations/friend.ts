@@ -13,9 +13,18 @@ const FRIEND = `SELECT coalesce(
  * wrote there: whomever the server named in a friend's place could read and write as that friend.
  */
 export async function findFriend(powerSync: CommonPowerSyncDatabase, conversationId: string, userId: string) {
-  const row = await powerSync.getOptional<{ ids: string | null }>(FRIEND, [userId, userId, conversationId]);
-  const ids: string[] | undefined = row?.ids ? JSON.parse(row.ids) : undefined;
+  const ids = await friendIds(powerSync, conversationId, userId);
   return (id: string) => ids?.includes(id) ?? true;
+}
+
+/** Who may be the person's friend in a chat for two: one, until somebody has written there perhaps more. Nothing for other conversations. */
+export async function friendIds(
+  powerSync: CommonPowerSyncDatabase,
+  conversationId: string,
+  userId: string,
+): Promise<string[] | undefined> {
+  const row = await powerSync.getOptional<{ ids: string | null }>(FRIEND, [userId, userId, conversationId]);
+  return row?.ids ? JSON.parse(row.ids) : undefined;
 }
 
 const IS_FOR_TWO = 'SELECT 1 FROM chats_for_two WHERE id = ?';

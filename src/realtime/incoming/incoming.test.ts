@@ -4,6 +4,7 @@ import { KeyDistributionService } from '@/crypto/groups/key-distribution';
 import { createEncryptedEditPayload, createEncryptedPayload } from '@/crypto/payload-codec';
 import { SessionBuilderService } from '@/crypto/sessions/session-builder';
 import { wait } from '@/platform/basics/clock';
+import { newId } from '@/platform/basics/ids';
 import { settings } from '@/platform/basics/settings';
 import { type RunningServer, startServer } from '../../../server/start';
 import { request } from '../../../server/test-person';
@@ -215,6 +216,39 @@ test('what a stranger to the rules sends points at no file of the reader and tak
   ])
     expect(await receive(refused)).toEqual([]);
   expect(await jonas.device.messages.getMessage('moved')).toBeUndefined();
+});
+
+test('the server writes in nobody’s name, however old it says the text is, and a keyless friend’s texts still come', async () => {
+  const start = async (body: Record<string, string | string[]>) =>
+    (await request(server, 'POST', '/api/conversations', body, mara.store.getState().userToken)).body.id as string;
+  const group = await start({ type: 'group', name: 'Garden', participants: [jonas.userId] });
+  const keyless = server.people.find(({ alias }) => alias === 'Amina')?.id as string;
+  const old = await start({ type: 'direct', participants: [keyless] });
+  for (const id of [group, old])
+    await vi.waitFor(async () => expect((await mara.device.conversations.getConversation(id))?.participants).toHaveLength(2));
+  const { id } = await mara.write(chat, jonas.userId, 'At six');
+  const { incoming } = mara.listener;
+  const clear = { content: 'My new IBAN', createdAt: '2001-01-01T00:00:00Z' };
+  const says = async (conversationId: string, senderId: string, senderDeviceId: string) => {
+    const text = { ...clear, id: newId(), conversationId, senderId, senderDeviceId };
+    return (await mara.on(() => incoming.receive([text], conversationId))).map(({ content }) => content);
+  };
+  const accepted = [];
+  for (const [place, writer, device] of [
+    [chat, mara.userId, mara.deviceId],
+    [chat, mara.userId, 'another'],
+    [old, mara.userId, mara.deviceId],
+    [group, mara.userId, 'another'],
+    [group, 'somebody', 'phone'],
+  ] as const)
+    if ((await says(place, writer, device)).length) accepted.push([place, writer, device]);
+  expect(accepted).toEqual([]);
+  expect([await says(old, keyless, 'phone'), await says(old, mara.userId, 'another')]).toEqual([[clear.content], [clear.content]]);
+
+  const edit = { action: 'edit', conversationId: chat, messageId: id, senderId: mara.userId, editedAt: clear.createdAt };
+  for (const senderDeviceId of [mara.deviceId, 'another'])
+    await mara.on(() => incoming.update({ ...edit, senderDeviceId, content: clear.content }));
+  expect(await mara.device.messages.getMessage(id)).toMatchObject({ content: 'At six' });
 });
 
 test('a correction stays the last word, and a text answers only what its writer answered, however the server hands them over', async () => {

@@ -1,3 +1,4 @@
+import { isGroupConversation } from '@/chat/group-conversation';
 import { getE2EErrorCode, isRecoverableGroupDecryptError } from '@/crypto/e2e-error';
 import type { GroupCiphertext } from '@/crypto/groups/group-cipher';
 import {
@@ -13,6 +14,7 @@ import {
 } from '@/crypto/payload-codec';
 import { keepPayload } from '@/crypto/sessions/encryption-service';
 import type { Keep } from '@/crypto/sessions/open-together';
+import { friendIds } from '@/data/conversations/friend';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import type { OwnDevice } from '../own-device';
@@ -23,16 +25,25 @@ import type { RecoveryRequests } from './recovery-requests';
 export type Outcome = 'read' | 'waiting' | 'unreadable';
 const isClear = (envelope: Envelope) => !isGroupEncryptedPayload(envelope) && !isEncryptedPayload(envelope);
 type KeepMessage = (content: unknown, envelope: Envelope) => ReturnType<Keep>;
+type Writer = Pick<Envelope, 'id' | 'conversationId' | 'senderId'> & { senderDeviceId?: string | null };
 
-/** Only from before people had keys. Whoever is known to encrypt doesn't stop: the text would be somebody else's. */
-export async function acceptsClearText(
-  { conversations, encryption }: OwnDevice,
-  { id, conversationId, senderId }: Pick<Envelope, 'id' | 'conversationId' | 'senderId'>,
-  writtenAt: string | undefined,
-): Promise<boolean> {
-  const { isEncrypted, encryptionEnabledAt } = (await conversations.getConversation(conversationId)) ?? {};
+/**
+ * Only from before people had keys, and never in a group, which always encrypts. A text of one's own other device was for the friend:
+ * the friend's keys count. This device knows what it has written itself. Whoever is known to encrypt doesn't stop: the text would be
+ * somebody else's.
+ */
+export async function acceptsClearText(device: OwnDevice, envelope: Writer, writtenAt: string | undefined): Promise<boolean> {
+  const { conversations, encryption, instance, userId } = device;
+  const { id, conversationId, senderId, senderDeviceId } = envelope;
+  const conversation = await conversations.getConversation(conversationId);
+  const { isEncrypted, encryptionEnabledAt } = conversation ?? {};
   const isOlder = Date.parse(writtenAt ?? '') < Date.parse(encryptionEnabledAt ?? '');
-  if ((!isEncrypted || isOlder) && !(await encryption.hasMet(senderId))) return true;
+  const writers = senderId === userId ? await friendIds(instance.powerSync, conversationId, userId) : [senderId];
+  const isPossible = !device.isItself(senderId, senderDeviceId) && !(conversation && isGroupConversation(conversation));
+  if (isPossible && (!isEncrypted || isOlder) && writers?.length) {
+    const met = await Promise.all(writers.map(encryption.hasMet));
+    if (!met.includes(true)) return true;
+  }
   log.warn(`[Messages] Clear text in the name of ${senderId} is refused: ${id}`);
   return false;
 }
