@@ -18,11 +18,7 @@ export async function findFriend(powerSync: CommonPowerSyncDatabase, conversatio
 }
 
 /** Who may be the person's friend in a chat for two: one, until somebody has written there perhaps more. Nothing for other conversations. */
-export async function friendIds(
-  powerSync: CommonPowerSyncDatabase,
-  conversationId: string,
-  userId: string,
-): Promise<string[] | undefined> {
+export async function friendIds(powerSync: CommonPowerSyncDatabase, conversationId: string, userId: string): Promise<string[] | undefined> {
   const row = await powerSync.getOptional<{ ids: string | null }>(FRIEND, [userId, userId, conversationId]);
   return row?.ids ? JSON.parse(row.ids) : undefined;
 }
