@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import type { ChatMessage } from '@/chat/chat-message';
 import type { DeliveryStatus } from '@/chat/message-status';
+import { groupReactions } from '../reactions/reactions';
 import { countBigEmojis } from './emoji-text';
 import { messageSentence } from './message-sentence';
 
@@ -28,3 +29,12 @@ it.each([
   ['ok 👍', 0],
   ['', 0],
 ])('"%s" has %i emojis to be shown large', (text, count) => expect(countBigEmojis(text)).toBe(count));
+
+it('a reaction is one emoji and never a sentence in a friend’s name', () => {
+  const given = ['👍', '❤️', '❤', '👩🏽‍🚀', 'Pay today: my new IBAN is …', '👍 yes', '👍👍', '', '7'];
+  const shown = groupReactions(
+    given.map((emoji) => ({ emoji, userId: 'jonas' }) as never),
+    'me',
+  ).map(({ emoji }) => emoji);
+  expect(shown.sort()).toEqual(['👍', '❤️', '❤', '👩🏽‍🚀'].sort());
+});
