@@ -84,6 +84,11 @@ function Download({ attachments, message, media, isList }: Props & { attachments
   );
   const canDownload = isOffered && percent === undefined;
 
+  // Also those that the grid only counts.
+  useEffect(() => {
+    for (const item of media) void attachments.look(message, item);
+  }, [attachments, message, media]);
+
   useEffect(() => {
     if (!isOffered) return;
     let isWanted = true;

@@ -34,7 +34,7 @@ export function PreviewPage({ attachments, entry: { message, item }, isCurrent, 
   const [undrawable, setUndrawable] = useState('');
 
   useEffect(() => {
-    if (mustDownload && !hasFailed) void attachments.download(message, item).then((address) => setFailed(!address));
+    if (mustDownload && !hasFailed) void attachments.downloadInTheEnd(message, item).then((address) => setFailed(!address));
   }, [attachments, message, item, mustDownload, hasFailed]);
 
   const full = fullAddress(item, state, isOwn);

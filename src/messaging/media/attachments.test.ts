@@ -107,6 +107,33 @@ test('what Mara sends arrives whole, and neither the server nor the message on i
     for (const word of ['of the lake', 'treasure']) expect(readFileSync(join(parentPath, name)).includes(word)).toBe(false);
 });
 
+test('"Download" fetches all of a message, also what was never on the screen, and goes on by itself where the line broke', async () => {
+  const names = ['1.pdf', '2.pdf', '3.pdf', '4.pdf', '5.pdf', '6.pdf'];
+  await send('six files', await Promise.all(names.map((name) => picked(name, words(300_000)))));
+  const message = await find(jonas, 'six files');
+  const attachments = jonas.on(() => new Attachments(jonas.device));
+  await jonas.on(() => attachments.look(message, message.media[0]));
+  const fetching = globalThis.fetch;
+  let cuts = 0;
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, options) => {
+    const answer = await fetching(address, options);
+    if (options?.method === 'HEAD' || !String(address).startsWith(settings.mediaUrl) || cuts++ !== 2) return answer;
+    const { body } = answer;
+    const cut = new TransformStream({
+      transform(piece, to) {
+        to.enqueue(piece);
+        to.error(new TypeError('network error'));
+      },
+    });
+    jonas.on(() => network.goes('offline'));
+    setTimeout(() => jonas.on(() => network.goes('online')), 50);
+    return new Response(body?.pipeThrough(cut));
+  });
+  await jonas.on(() => attachments.downloadAll(message, message.media));
+  expect(message.media.map(({ id }) => attachments.known.getState().files[id]?.availability)).toEqual(names.map(() => 'available'));
+  expect(cuts).toBe(names.length + 1);
+});
+
 test('a changed byte is refused and leaves nothing', async () => {
   await send('damaged', [await picked('a.pdf', words(1000))]);
   const message = await find(jonas, 'damaged');

@@ -6,6 +6,7 @@ import type { MessageMedia } from '@/data/schema/messages';
 import { network } from '@/platform/app/network';
 import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
+import { NotNow } from '@/platform/basics/not-now';
 import { onClearPersonalData } from '@/platform/basics/personal-data';
 import { workQueue } from '@/platform/basics/work-queue';
 import { downloadFile } from '@/platform/files/download';
@@ -41,6 +42,7 @@ onClearPersonalData('media files', async () => {
 });
 
 const PREVIEWS_AT_ONCE = 4;
+const PAUSES_MS = [1000, 2000, 5000, 10_000, 30_000];
 
 const isInside = (path: string, folder: string) => Boolean(folder) && path.startsWith(`${folder}/`) && !/(^|\/)\.\.?(\/|$)/.test(path);
 
@@ -51,7 +53,7 @@ const isInside = (path: string, folder: string) => Boolean(folder) && path.start
 export class Attachments {
   readonly known = createStore<KnownAttachments>(() => ({ files: {}, downloads: {} }));
   private readonly looking = new Map<string, Promise<void>>();
-  private readonly downloading = new Map<string, Promise<string | undefined>>();
+  private readonly downloading = new Map<string, Promise<string>>();
   private readonly inTurn = workQueue();
   private readonly tried = new Set<string>();
   private previews = 0;
@@ -149,20 +151,36 @@ export class Attachments {
   }
 
   /** Gives the attachment's file on this device, which is fetched and opened when it isn't here yet; nothing when that fails. */
-  download(message: ChatMessage, item: MessageMedia, onProgress: (share: number) => void = () => {}): Promise<string | undefined> {
+  async download(message: ChatMessage, item: MessageMedia, onProgress?: (share: number) => void): Promise<string | undefined> {
+    try {
+      return await this.attempt(message, item, onProgress);
+    } catch (failure) {
+      log.error('Error downloading media:', failure);
+      return undefined;
+    }
+  }
+
+  /** Like `download`, but where the line breaks it goes on once there is one again. */
+  async downloadInTheEnd(message: ChatMessage, item: MessageMedia, onProgress?: (share: number) => void): Promise<string | undefined> {
+    for (let tries = 0; this.device.store.getState().user?.id === this.device.userId; tries++)
+      try {
+        return await this.attempt(message, item, onProgress);
+      } catch (failure) {
+        log.error('Error downloading media:', failure);
+        if (!(failure instanceof NotNow)) return undefined;
+        await lineOrPause(PAUSES_MS[tries] ?? 30_000);
+      }
+  }
+
+  private attempt(message: ChatMessage, item: MessageMedia, onProgress?: (share: number) => void): Promise<string> {
     const known = this.downloading.get(item.id);
     if (known) return known;
-    const run = this.fetch(message, item, onProgress)
-      .catch((failure) => {
-        log.error('Error downloading media:', failure);
-        return undefined;
-      })
-      .finally(() => this.downloading.delete(item.id));
+    const run = this.fetch(message, item, onProgress).finally(() => this.downloading.delete(item.id));
     this.downloading.set(item.id, run);
     return run;
   }
 
-  private async fetch(message: ChatMessage, item: MessageMedia, onProgress: (share: number) => void): Promise<string> {
+  private async fetch(message: ChatMessage, item: MessageMedia, onProgress?: (share: number) => void): Promise<string> {
     const here = await this.localCopy(item, this.isOwn(message));
     if (here) return here;
     const plain = await fetchAttachment(item, onProgress);
@@ -200,12 +218,15 @@ export class Attachments {
   async downloadAll(message: ChatMessage, media: MessageMedia[]) {
     if (this.known.getState().downloads[message.id] !== undefined) return;
     const tell = (percent: number) => this.known.setState(({ downloads }) => ({ downloads: { ...downloads, [message.id]: percent } }));
-    const waiting = media.filter(({ id }) => this.known.getState().files[id]?.availability === 'server');
     tell(0);
     try {
+      // Not all of them have been on the screen.
+      await Promise.all(media.map((item) => this.look(message, item)));
+      const waiting = media.filter(({ id }) => this.known.getState().files[id]?.availability === 'server');
       for (const [done, item] of waiting.entries()) {
         const percent = (share: number) => Math.round(((done + share) / waiting.length) * 100);
-        if (!(await this.download(message, item, (share) => tell(percent(share))))) log.error(`Failed to download: ${item.id}`);
+        const address = await this.downloadInTheEnd(message, item, (share) => tell(percent(share)));
+        if (!address) log.error(`Failed to download: ${item.id}`);
         tell(percent(1));
       }
     } finally {
@@ -213,6 +234,18 @@ export class Attachments {
     }
   }
 }
+
+/** Ends when the network is back, or when it is time to see for oneself. */
+const lineOrPause = (ms: number) =>
+  new Promise<void>((go) => {
+    const end = () => {
+      clearTimeout(timer);
+      stop();
+      go();
+    };
+    const timer = setTimeout(end, ms);
+    const stop = network.onChange((isReachable) => isReachable && end());
+  });
 
 async function folderFor({ type }: Pick<ChatMedia, 'type'>): Promise<string> {
   const { images, videos, audio, documents } = (await mediaStorage.getStoragePaths()).receiverPaths;

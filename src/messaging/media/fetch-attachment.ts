@@ -2,6 +2,7 @@ import type { ChatMedia } from '@/chat/chat-message';
 import { attachmentKeys } from '@/chat/encrypted-attachment';
 import { AttachmentEncryptionService } from '@/crypto/attachment-encryption';
 import { newId } from '@/platform/basics/ids';
+import { NotNow } from '@/platform/basics/not-now';
 import { downloadFile } from '@/platform/files/download';
 import { fileSystem } from '@/platform/files/file-system';
 import { serverAddress } from './attachment-address';
@@ -12,6 +13,7 @@ export async function fetchAttachment(item: ChatMedia, onProgress: (share: numbe
   const keys = attachmentKeys(item);
   try {
     const status = await downloadFile(serverAddress(item), arrived, (bytes) => onProgress(Math.min(1, bytes / (item.size || bytes))));
+    if (status >= 500) throw new NotNow(`The server can't hand over a file for now: ${status}`);
     if (status !== 200) throw new Error(`Media download failed with status ${status}`);
     return keys ? await AttachmentEncryptionService.decryptAttachment(arrived, { ...keys, fileName: 'attachment' }) : arrived;
   } finally {
