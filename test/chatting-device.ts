@@ -1,7 +1,9 @@
+import type { Socket } from 'phoenix';
 import { readSession } from '@/api/session/session';
 import { settleKeys } from '@/backup/keys/device-keys';
 import { createChatStore } from '@/chat/store/chat-store';
 import { createEncryptedPayload } from '@/crypto/payload-codec';
+import type { Message } from '@/data/schema/messages';
 import { MessageService } from '@/messaging/outgoing/message-service';
 import { clock } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
@@ -10,7 +12,7 @@ import { followInbox } from '@/realtime/conversations/inbox';
 import { createPresenceStore, followPresence } from '@/realtime/conversations/presence';
 import { DeviceListener } from '@/realtime/device-listener';
 import { SocketConnection } from '@/realtime/line/socket-connection';
-import { conversationTopic, type Topic, topicsOf } from '@/realtime/line/topic-registry';
+import { conversationTopic, type Topic, topicsOf, withTopic } from '@/realtime/line/topic-registry';
 import { OwnDevice } from '@/realtime/own-device';
 import { deviceSyncTopic } from '@/realtime/own-devices/device-sync';
 import { LocalPowerSyncConnector } from '@/sync/sync-connector';
@@ -33,6 +35,13 @@ export const secondTab = (device: ChattingDevice) => startApp(device.signedIn);
 export async function restart(device: ChattingDevice): Promise<ChattingDevice> {
   await device.stop();
   return startApp(device.signedIn);
+}
+
+/** The person signs out, which leaves only the device's own keys on it, and signs in again. */
+export async function startAfresh(server: RunningServer, device: ChattingDevice): Promise<ChattingDevice> {
+  await device.close();
+  const email = server.people.find(({ id }) => id === device.userId)?.email;
+  return chattingDevice(server, email, device.deviceId);
 }
 
 async function startApp(signedIn: SignedInDevice) {
@@ -127,6 +136,13 @@ async function startApp(signedIn: SignedInDevice) {
     },
     /** Writes a text in the composer. */
     say: (conversationId: string, content: string) => on(() => service.sendMessage({ conversationId, content, type: 'text' })),
+    /** Asks the device that wrote a message to send it again, whether it is missing here or not. */
+    askFor: ({ id, conversationId, senderId, senderDeviceId }: Pick<Message, 'id' | 'conversationId' | 'senderId' | 'senderDeviceId'>) =>
+      on(() =>
+        withTopic(connected() as Socket, conversationTopic(conversationId), ({ channel }) =>
+          device.groups.distribution.requestMessageRedelivery(conversationId, senderId, senderDeviceId ?? '', id, channel),
+        ),
+      ),
     stop,
     async close() {
       await stop();

@@ -175,7 +175,8 @@ export class ConversationLog {
   unread(userId: string, conversationId: string, upTo = Number.MAX_SAFE_INTEGER) {
     return this.store.all<Entry>(
       `SELECT entry.* FROM conversation_log AS entry WHERE entry.conversation_id = ?2 AND entry.message_id IS NOT NULL
-       AND entry.number > coalesce((SELECT number FROM read_positions WHERE user_id = ?1 AND conversation_id = ?2), 0)
+       AND entry.number IN (SELECT number FROM passed_over WHERE user_id = ?1 UNION ALL SELECT number FROM conversation_log
+         WHERE conversation_id = ?2 AND number > coalesce((SELECT number FROM read_positions WHERE user_id = ?1 AND conversation_id = ?2), 0))
        AND entry.number <= ?3 AND entry.sender_id <> ?1 AND entry.deleted_at IS NULL AND ${IN_THEIR_TIME} ORDER BY entry.number`,
       userId,
       conversationId,
@@ -183,14 +184,20 @@ export class ConversationLog {
     );
   }
 
-  setRead(userId: string, conversationId: string, number: number) {
-    this.store.run(
-      `INSERT INTO read_positions (user_id, conversation_id, number) VALUES (?, ?, ?)
-       ON CONFLICT (user_id, conversation_id) DO UPDATE SET number = excluded.number`,
-      userId,
-      conversationId,
-      number,
-    );
+  /** The person has read these, and all others up to the last one but those that they couldn't open. */
+  setRead(userId: string, conversationId: string, last: number, read: Entry[], unopened: Entry[]) {
+    this.store.atomically(() => {
+      this.store.run(
+        `INSERT INTO read_positions (user_id, conversation_id, number) VALUES (?, ?, ?)
+         ON CONFLICT (user_id, conversation_id) DO UPDATE SET number = max(number, excluded.number)`,
+        userId,
+        conversationId,
+        last,
+      );
+      for (const { number } of read) this.store.run('DELETE FROM passed_over WHERE user_id = ? AND number = ?', userId, number);
+      for (const { number } of unopened)
+        this.store.run('INSERT INTO passed_over (user_id, number) VALUES (?, ?) ON CONFLICT DO NOTHING', userId, number);
+    });
   }
 
   /** The date of the last message that a person has read. */

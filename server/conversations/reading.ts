@@ -4,6 +4,7 @@ import { type Channel, Refused } from '../realtime/channel';
 import type { Connections } from '../realtime/connections';
 import { Payload } from '../realtime/frames';
 import { presenceTopic } from '../realtime/mailbox';
+import { textList } from '../rest/input';
 import type { Store } from '../store/store';
 import type { ConversationLog, Entry } from './log';
 import { messageText } from './log';
@@ -47,15 +48,18 @@ export class Reading {
     }
   }
 
-  /** The person has seen the message, and all before it. */
-  read(channel: Channel, messageId: unknown) {
+  /** The person has seen the message, and all before it but those that their device couldn't open. */
+  read(channel: Channel, messageId: unknown, except: unknown) {
     const { userId } = channel.caller;
     const last = this.log.message(String(messageId));
     if (last?.conversation_id !== channel.id) throw new Refused('NOT_FOUND', 'There is no such message here.');
     if (isRequest(this.store, channel.id, userId)) return;
-    const read = this.log.unread(userId, channel.id, last.number);
-    if (!read.length) return;
-    this.log.setRead(userId, channel.id, last.number);
+    const unopened = new Set(textList(except));
+    const unread = this.log.unread(userId, channel.id, last.number);
+    const read = unread.filter((entry) => !unopened.has(String(entry.message_id)));
+    if (!unread.length) return;
+    const left = unread.filter((entry) => !read.includes(entry));
+    this.log.setRead(userId, channel.id, last.number, read, left);
     this.tell(userId, read);
     this.keep(userId, channel.id, this.log.readUntil(userId, channel.id));
   }

@@ -58,7 +58,7 @@ export function conversationTopic(services: ConversationServices): Topic {
       events: {
         typing: ({ typing }) => setTyping(typing === true),
         viewing: ({ viewing }) => (viewing === true ? reading.open(channel) : reading.close(channel)),
-        read: ({ message_id: messageId }) => reading.read(channel, messageId),
+        read: ({ message_id: messageId, except }) => reading.read(channel, messageId, except),
         'new:local_message': (payload: Input) => receiveMessage(services, channel, payload),
         'message:update': (payload: Input) => receiveUpdate(services, channel, payload),
         ...reactions(services, channel),

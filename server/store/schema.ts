@@ -304,6 +304,13 @@ CREATE TABLE IF NOT EXISTS device_positions (
 ) WITHOUT ROWID;
 
 -- How far each person has read a conversation.
+-- What somebody has read past because their device couldn't open it.
+CREATE TABLE IF NOT EXISTS passed_over (
+  user_id TEXT NOT NULL REFERENCES users (id),
+  number INTEGER NOT NULL,
+  PRIMARY KEY (user_id, number)
+) WITHOUT ROWID;
+
 CREATE TABLE IF NOT EXISTS read_positions (
   user_id TEXT NOT NULL REFERENCES users (id),
   conversation_id TEXT NOT NULL REFERENCES conversations (id),

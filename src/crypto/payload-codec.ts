@@ -54,7 +54,14 @@ export type ReceivedEnvelope = MessageMeta & { recipients?: ReceivedEntry[] | nu
 export type ReceivedMessage = ReturnType<typeof buildMessageFromPlaintextPayload>;
 export type DecryptedEnvelope =
   | { success: true; message: ReceivedMessage; receivedMessageType: string }
-  | { success: false; error: string; errorCode?: E2EErrorCode; receivedMessageType?: string };
+  | {
+      success: false;
+      error: string;
+      errorCode?: E2EErrorCode;
+      receivedMessageType?: string;
+      /** It was decrypted, but is no message for this place. */
+      wasOpened?: boolean;
+    };
 
 export function messageToPlaintext(message: Outgoing): PlaintextPayload {
   const { locationData } = message;
@@ -214,10 +221,12 @@ export async function decryptIncomingMessage(
   const { entries, recover } = candidates(recipients, ourDeviceId, trimmed(userId));
   const keepMessage = keep && ((payload: PlaintextPayload) => keep(buildMessageFromPlaintextPayload(payload, envelope)));
   let last: { failure: unknown; messageType: string } | undefined;
+  let wasOpened = false;
   for (const entry of entries) {
     const { messageType } = entry;
     try {
       const { payload } = await service.decryptMessage<PlaintextPayload>(entry, senderId, senderDeviceId, { recover, keep: keepMessage });
+      wasOpened = true;
       return { success: true, message: buildMessageFromPlaintextPayload(payload, envelope), receivedMessageType: messageType };
     } catch (failure) {
       last = { failure, messageType };
@@ -225,7 +234,13 @@ export async function decryptIncomingMessage(
   }
   if (last) {
     const { failure, messageType } = last;
-    return { success: false, error: reason(failure), errorCode: getE2EErrorCode(failure), receivedMessageType: messageType };
+    return {
+      success: false,
+      error: reason(failure),
+      errorCode: getE2EErrorCode(failure),
+      receivedMessageType: messageType,
+      ...(wasOpened && { wasOpened }),
+    };
   }
   log.warn(
     `[E2E] Missing recipient ciphertext for device ${ourDeviceId}.`,

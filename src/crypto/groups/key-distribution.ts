@@ -119,7 +119,7 @@ export class KeyDistributionService {
     const entries: DistributionMessage[] = [];
     const failed: DistributionFailure[] = [];
     for (const devices of slices(targets, AT_ONCE)) {
-      const messages = await this.sessions.encryptForDevices(devices, plaintext, this.currentUserId);
+      const messages = await this.sessions.encryptForDevices(devices, plaintext, nameOf(conversationId), this.currentUserId);
       devices.forEach((device, at) => {
         const message = messages[at] as Message | Error;
         if (message instanceof Withheld) return;
@@ -148,8 +148,8 @@ export class KeyDistributionService {
     try {
       const plaintext = this.plaintextOf(await this.cipher.createDistributionMessage(conversationId), conversationId, groupEpoch);
       const [message] = forceSessionRebuild
-        ? [await this.sessions.encryptOnNewSession(device, plaintext)]
-        : await this.sessions.encryptForDevices([device], plaintext);
+        ? [await this.sessions.encryptOnNewSession(device, plaintext, nameOf(conversationId))]
+        : await this.sessions.encryptForDevices([device], plaintext, nameOf(conversationId));
       if (!message || message instanceof Error) throw message;
       await this.push(conversationId, [entryFor(device, message, groupEpoch)], channel);
       await clearDistributionFailures(conversationId, [device]);
@@ -214,6 +214,7 @@ const entryFor = ({ userId, deviceId }: Device, { type, body }: Message, groupEp
   message_type: type === SIGNAL_MESSAGE_TYPE.PreKeyWhisperMessage ? 'prekey' : 'whisper',
   group_epoch: groupEpoch,
 });
+const nameOf = (conversationId: string) => `key of ${conversationId}`;
 const deviceOf = ({ user_id: userId, device_id: deviceId }: DistributionMessage): Device => ({ userId, deviceId });
 
 const target = (conversationId: string, userId: string, deviceId: string) => ({

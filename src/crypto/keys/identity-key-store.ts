@@ -2,7 +2,7 @@ import { and, eq, inArray, sql } from 'drizzle-orm';
 import type { Queries } from '@/data/power-sync-manager';
 import { signalIdentity as identity, signalTrustState as trust } from '@/data/schema/keys';
 import { clock } from '@/platform/basics/clock';
-import { randomId } from '@/platform/basics/ids';
+import { idsFrom, randomId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 import { fromBase64, toBase64 } from '@/platform/crypto/base64';
 import { primitives } from '@/platform/crypto/crypto';
@@ -11,6 +11,7 @@ import { secrets } from '@/platform/storage/secrets';
 import { SIGNAL_KEYCHAIN } from '../constants';
 import { E2EError } from '../e2e-error';
 import type { KeyPair } from '../signal/primitives';
+import { DeviceLists } from './device-lists';
 
 const { IDENTITY_KEY } = SIGNAL_KEYCHAIN;
 
@@ -21,7 +22,7 @@ export type TrustState = { trustLevel: 'unverified' | 'verified'; fingerprint: s
 type TrustRow = typeof trust.$inferSelect;
 
 /** The identity under which a device was last met. */
-export type KnownIdentity = Pick<TrustState, 'trustLevel' | 'fingerprint'> &
+export type KnownIdentity = Pick<TrustState, 'trustLevel' | 'fingerprint' | 'verifiedAt'> &
   Pick<TrustRow, 'id' | 'userId' | 'deviceId' | 'needsAgreement' | 'unansweredFrom' | 'readUntil' | 'closedUntil'>;
 
 type Trusted = Pick<TrustState, 'trustLevel' | 'fingerprint'> | undefined;
@@ -33,6 +34,11 @@ export const isTrusted = (known: Trusted, fingerprint: string) => !known || know
 export const mayStillWrite = (known: Trusted, fingerprint: string) => known?.trustLevel !== 'verified' || known.fingerprint === fingerprint;
 
 const isLocal = eq(identity.id, 'local');
+/** so long a message may be on its way to a device that is there */
+const UNDER_WAY_MS = 10_000;
+const shortlyBefore = () => idsFrom(clock.now() - UNDER_WAY_MS);
+/** when each device was last heard in a group */
+const heard = new WeakMap<Queries, Map<string, number>>();
 const latest = (messageIds: (string | null)[]) => messageIds.reduce((one, other) => ((other ?? '') > (one ?? '') ? other : one), null);
 
 const of = (userId: string, deviceId: string) => and(eq(trust.userId, userId), eq(trust.deviceId, deviceId));
@@ -117,27 +123,39 @@ export class SignalIdentityKeyStore {
     const devices = await this.getKnownIdentities([userId]);
     const known = devices.find((device) => device.deviceId === deviceId);
     if (known?.fingerprint === fingerprint) return false;
+    // Whoever restores their keys on a new phone is nobody new.
+    const same = devices.find((device) => device.fingerprint === fingerprint);
     const identity = {
       identityKeyFingerprint: fingerprint,
-      trustLevel: 'unverified',
-      verifiedAt: null,
-      needsAgreement: devices.some(({ trustLevel, needsAgreement }) => trustLevel === 'verified' || needsAgreement),
+      trustLevel: same?.trustLevel ?? 'unverified',
+      verifiedAt: same?.verifiedAt ?? null,
+      needsAgreement: same
+        ? same.needsAgreement
+        : devices.some(({ trustLevel, needsAgreement }) => trustLevel === 'verified' || needsAgreement),
       unansweredFrom: null,
       readUntil: null,
-      closedUntil:
-        known?.readUntil ?? known?.closedUntil ?? latest(devices.flatMap(({ readUntil, closedUntil }) => [readUntil, closedUntil])),
+      closedUntil: same
+        ? same.closedUntil
+        : (known?.readUntil ?? known?.closedUntil ?? (await this.readElsewhere(userId, devices, known ? undefined : deviceId))),
     } as const;
     if (known) await this.db.update(trust).set(identity).where(of(userId, deviceId));
     else await this.db.insert(trust).values({ id: randomId(), userId, deviceId, firstSeenAt: clock.iso(), ...identity });
     return known !== undefined;
   }
 
+  /** How far the person has read on other devices. Of that, a new one may have what was written since it can have signed in. */
+  private async readElsewhere(userId: string, others: KnownIdentity[], newDeviceId?: string): Promise<string | null> {
+    const read = latest(others.flatMap(({ readUntil, closedUntil }) => [readUntil, closedUntil]));
+    const since = read && newDeviceId && (await new DeviceLists(this.db).since(userId, newDeviceId));
+    return since && idsFrom(since) < read ? idsFrom(since) : read;
+  }
+
   /** The devices that were met, each once. */
   async getKnownIdentities(userIds: string[]): Promise<KnownIdentity[]> {
-    const { id, userId, deviceId, trustLevel, identityKeyFingerprint: fingerprint } = trust;
+    const { id, userId, deviceId, trustLevel, verifiedAt, identityKeyFingerprint: fingerprint } = trust;
     const { needsAgreement, unansweredFrom, readUntil, closedUntil } = trust;
     const rows = await this.db
-      .select({ id, userId, deviceId, trustLevel, fingerprint, needsAgreement, unansweredFrom, readUntil, closedUntil })
+      .select({ id, userId, deviceId, trustLevel, verifiedAt, fingerprint, needsAgreement, unansweredFrom, readUntil, closedUntil })
       .from(trust)
       .where(inArray(userId, userIds));
     return [...new Map(rows.reverse().map((row) => [`${row.userId}.${row.deviceId}`, row])).values()];
@@ -148,9 +166,24 @@ export class SignalIdentityKeyStore {
     if (ids.length > 0) await this.db.update(trust).set({ unansweredFrom: messageId }).where(inArray(trust.id, ids));
   }
 
+  /** Whoever answers has read the first of what was written since, and everything that had the time to arrive. */
   async noteAnswered(ids: string[]) {
-    const readNow = { readUntil: sql`max(coalesce(${trust.readUntil}, ''), ${trust.unansweredFrom})`, unansweredFrom: null };
+    const readUntil = sql`max(coalesce(${trust.readUntil}, ''), coalesce(${trust.unansweredFrom}, ''), ${shortlyBefore()})`;
+    const readNow = { readUntil, unansweredFrom: null };
     if (ids.length > 0) await this.db.update(trust).set(readNow).where(inArray(trust.id, ids));
+  }
+
+  /** At most once in a while: it is only told for what was written long enough ago anyway. */
+  async noteHeard(userId: string, deviceId: string) {
+    const known = heard.get(this.db) ?? new Map<string, number>();
+    heard.set(this.db, known);
+    const device = `${userId}.${deviceId}`;
+    if (clock.now() - (known.get(device) ?? 0) < UNDER_WAY_MS) return;
+    known.set(device, clock.now());
+    await this.db
+      .update(trust)
+      .set({ readUntil: sql`max(coalesce(${trust.readUntil}, ''), ${shortlyBefore()})` })
+      .where(of(userId, deviceId));
   }
 
   /** From now on messages leave for these identities of the person, and for no others. */

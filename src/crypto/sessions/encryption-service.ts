@@ -5,6 +5,7 @@ import { log } from '@/platform/basics/log';
 import type { Bytes } from '@/platform/crypto/crypto.types';
 import { SIGNAL_MESSAGE_TYPE } from '../constants';
 import { E2EError } from '../e2e-error';
+import { DeviceLists } from '../keys/device-lists';
 import { SignalIdentityKeyStore } from '../keys/identity-key-store';
 import { fetchUserDevices } from '../keys/key-server';
 import { ProtocolError } from '../signal/protocol-error';
@@ -123,12 +124,12 @@ export class EncryptionService {
     deviceId: string,
     conversationId: string,
     messageId: string,
-    { forceSessionRebuild = false } = {},
+    { forceSessionRebuild = false, name }: { forceSessionRebuild?: boolean; name?: string } = {},
   ): Promise<EncryptedMessage> {
     const plaintext = this.serializePlaintext(payload);
     const device = { userId, deviceId };
     const entry = forceSessionRebuild
-      ? entryFor(device, await encryptOnNewSession(this.db, device, plaintext, { messageId, isAgain: true }))
+      ? entryFor(device, await encryptOnNewSession(this.db, device, plaintext, { messageId, name, isAgain: true }))
       : await this.encryptForSession(plaintext, userId, deviceId, true);
     return this.envelope(payload, conversationId, messageId, entry ? [entry] : []);
   }
@@ -274,6 +275,12 @@ export class EncryptionService {
 
   /** The writer accepts the identities that they were told about. */
   agreeToIdentities = (userId: string, fingerprints: string[]) => this.identities.agree(userId, fingerprints);
+
+  /** Whoever writes in a group has read what was written there until shortly before. */
+  noteHeard = (userId: string, deviceId: string) => this.identities.noteHeard(userId, normalizeDeviceId(deviceId));
+
+  /** The earliest moment, in milliseconds, at which a device can have signed in with its account. */
+  signedInSince = (userId: string, deviceId: string) => new DeviceLists(this.db).since(userId, normalizeDeviceId(deviceId));
 
   getTrustState = (userId: string, deviceId: string) => this.identities.getTrustState(userId, deviceId);
   getRemoteIdentityKey = (userId: string, deviceId: string) => this.safetyNumbers.getRemoteIdentityKeyForDevice(userId, deviceId);

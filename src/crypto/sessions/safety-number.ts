@@ -13,8 +13,8 @@ import { openSession, readRecord } from '../signal/record';
 import type { Device } from './device-address';
 import { changeSessions, type Pairwise } from './session-changes';
 
-/** In an order that both sides find. */
-const joined = (keys: Bytes[]) => fromBinary(keys.map(toBinary).sort().join(''));
+/** In an order that both sides find. A person may have the same key on several devices. */
+const joined = (keys: Bytes[]) => fromBinary([...new Set(keys.map(toBinary))].sort().join(''));
 
 /** Those of the open sessions, in the order of the devices' names. */
 async function identitiesOf(devices: Pairwise[]): Promise<Identity[] | undefined> {

@@ -4,6 +4,7 @@ import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { fromBase64 } from '@/platform/crypto/base64';
 import { E2EError } from '../e2e-error';
+import { DeviceLists } from '../keys/device-lists';
 import { fetchUserDevices, type UserDevice } from '../keys/key-server';
 import { clearPendingPreKeys, type SessionRecord, writeRecord } from '../signal/record';
 import type { SessionCipher } from '../signal/session-cipher';
@@ -36,8 +37,11 @@ export class SessionBuilderService {
   async getCachedDevices(userId: string): Promise<UserDevice[]> {
     const cached = this.deviceLists.get(userId);
     if (cached && clock.now() - cached.timestamp < DEVICES_KEPT_MS) return cached.devices;
+    const timestamp = clock.now();
     const devices = await fetchUserDevices(userId);
-    this.deviceLists.set(userId, { devices, timestamp: clock.now() });
+    this.deviceLists.set(userId, { devices, timestamp });
+    const ids = devices.map(({ deviceId }) => normalizeDeviceId(deviceId));
+    await this.db.transaction((tx) => new DeviceLists(tx).note(userId, ids, timestamp));
     return devices;
   }
 
@@ -154,11 +158,11 @@ export class SessionBuilderService {
   }
 
   /** One text for many devices. What may get lost goes out like this: each message sets its session up until the other side answers. */
-  encryptForDevices = (devices: Device[], plaintext: Uint8Array, writerId?: string) =>
-    encryptForDevices(this.db, devices, plaintext, { writerId });
+  encryptForDevices = (devices: Device[], plaintext: Uint8Array, name?: string, writerId?: string) =>
+    encryptForDevices(this.db, devices, plaintext, { name, writerId });
 
   /** For a device that can't read what goes out on the present session. */
-  encryptOnNewSession = (device: Device, plaintext: Uint8Array) => encryptOnNewSession(this.db, device, plaintext, {});
+  encryptOnNewSession = (device: Device, plaintext: Uint8Array, name?: string) => encryptOnNewSession(this.db, device, plaintext, { name });
 
   /** From now on messages to the device don't set the session up any more. Gives whether they would have. */
   clearPendingPreKey(userId: string, deviceId: string): Promise<boolean> {

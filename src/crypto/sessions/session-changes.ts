@@ -1,7 +1,7 @@
 import type { Database, Queries } from '@/data/power-sync-manager';
-import { clock } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
+import { workQueue } from '@/platform/basics/work-queue';
 import { fromBase64 } from '@/platform/crypto/base64';
 import type { Bytes } from '@/platform/crypto/crypto.types';
 import { SIGNAL_MESSAGE_TYPE } from '../constants';
@@ -20,7 +20,7 @@ import { type PairwiseStore, SessionBatch } from './session-batch';
 import { inTurn } from './session-turns';
 import { Withheld } from './withheld';
 
-export type Pairwise = { store: PairwiseStore; address: ProtocolAddress; cipher: SessionCipher };
+export type Pairwise = { store: PairwiseStore; address: ProtocolAddress; cipher: SessionCipher; rebuilt?: Rebuilt };
 
 export const isProtocolFailure = (failure: unknown, ...reasons: Reason[]) =>
   failure instanceof ProtocolError && reasons.includes(failure.reason);
@@ -41,7 +41,7 @@ export function changeSessions<Result>(
       const batch = new SessionBatch(tx, devices);
       const pairwise = (device: Device): Pairwise => {
         const [store, address] = [batch.storeFor(device), protocolAddress(device)];
-        return { store, address, cipher: new SessionCipher(p, store, address) };
+        return { store, address, cipher: new SessionCipher(p, store, address), rebuilt: rebuiltSessions(db).get(address.toString()) };
       };
       const done = await task(pairwise, tx);
       await batch.write();
@@ -87,11 +87,10 @@ export async function startSession({ store, address }: Pairwise, { userId, devic
 }
 
 /**
- * Who comes back with a new installation asks for everything again that was on its way. For this long all of it goes out on one new
- * session, or each answer would make the next messages unreadable. Longer than that, and the new session itself may be what is wrong.
+ * Who comes back with a new installation asks for everything again that was on its way. All of it goes out on one new session, or each
+ * answer would make the next messages unreadable. Whoever asks for something that went out on it can't read that session either.
  */
-const ONE_SESSION_MS = 20_000;
-type Rebuilt = { pendingPreKey?: PendingPreKey; at: number };
+type Rebuilt = { pendingPreKey?: PendingPreKey; written: Set<string> };
 const rebuilt = new WeakMap<Database, Map<string, Rebuilt>>();
 
 function rebuiltSessions(db: Database): Map<string, Rebuilt> {
@@ -100,20 +99,26 @@ function rebuiltSessions(db: Database): Map<string, Rebuilt> {
   return known;
 }
 
+/** Of those who ask for a new session at the same moment, the first one makes it. */
+const rebuilding = workQueue();
+
 /** A new session for a device that can't read the former one. */
-export async function rebuildSession(db: Database, device: Device) {
-  const bundle = await requireBundle(device);
-  await changeSessions(db, [device], (pairwise) => restartSession(db, pairwise(device), device, bundle));
-}
+export const rebuildSession = (db: Database, device: Device) =>
+  rebuilding(protocolAddress(device).toString(), async () => {
+    const bundle = await requireBundle(device);
+    await changeSessions(db, [device], (pairwise) => restartSession(db, pairwise(device), device, bundle));
+  });
 
 async function restartSession(db: Database, pairwise: Pairwise, device: Device, bundle: PreKeyBundle) {
   const pendingPreKey = await startSession(pairwise, device, bundle);
-  rebuiltSessions(db).set(pairwise.address.toString(), { pendingPreKey, at: clock.now() });
+  rebuiltSessions(db).set(pairwise.address.toString(), { pendingPreKey, written: new Set() });
 }
 
 type SendOptions = EncryptOptions & {
   /** whose id tells when it was written; what has none is written now */
   messageId?: string;
+  /** names what is no message, so that it is known when it is asked for again */
+  name?: string;
   /** It was sent before, and some device couldn't read it. */
   isAgain?: boolean;
   /** Whoever writes waits for no device of their own: one that they haven't agreed to gets nothing, and the others get theirs. */
@@ -125,17 +130,21 @@ const ONCE: SendOptions = { clearPendingPreKey: true };
 const asError = (failure: unknown) => (failure instanceof Error ? failure : new Error(String(failure)));
 
 /** The one way out. */
-async function encrypt({ store, cipher }: Pairwise, plaintext: Uint8Array, options: SendOptions): Promise<Message> {
-  const { messageId = newId(), isAgain, ...session } = options;
+async function encrypt({ store, cipher, rebuilt }: Pairwise, plaintext: Uint8Array, options: SendOptions): Promise<Message> {
+  const { messageId = newId(), name = messageId, isAgain, ...session } = options;
   await store.requireAgreement();
   if (isAgain) await store.requireUnread(messageId);
   const message = await cipher.encrypt(plaintext, session);
+  rebuilt?.written.add(name);
   if (!isAgain) await store.noteWritten(messageId);
   return message;
 }
 
 /** The session and its first message are made in one turn, so that no other message takes that place. */
-export async function encryptOnNewSession(db: Database, device: Device, plaintext: Uint8Array, options = ONCE): Promise<Message> {
+export const encryptOnNewSession = (db: Database, device: Device, plaintext: Uint8Array, options = ONCE): Promise<Message> =>
+  rebuilding(protocolAddress(device).toString(), () => encryptOnNext(db, device, plaintext, options));
+
+async function encryptOnNext(db: Database, device: Device, plaintext: Uint8Array, options: SendOptions): Promise<Message> {
   const again = await encryptOnRebuiltSession(db, device, plaintext, options).catch((failure) => {
     if (failure instanceof Withheld) throw failure;
   });
@@ -155,7 +164,7 @@ export async function encryptOnNewSession(db: Database, device: Device, plaintex
 
 async function encryptOnRebuiltSession(db: Database, device: Device, plaintext: Uint8Array, options: SendOptions) {
   const last = rebuiltSessions(db).get(protocolAddress(device).toString());
-  if (!last || clock.now() - last.at > ONE_SESSION_MS) return undefined;
+  if (!last || last.written.has(options.name ?? options.messageId ?? '')) return undefined;
   const { pendingPreKey } = last;
   return changeSessions(db, [device], (pairwise) => encrypt(pairwise(device), plaintext, { ...options, pendingPreKey }));
 }

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
-import { PendingGroupMessageStore } from '@/crypto/groups/pending-group-messages';
 import { openDatabase } from '../../../test/open-database';
 import { MessageRepository } from '../messages/message-repository';
+import { MissingMessageStore } from '../messages/missing-message-store';
 import { ConversationRepository } from './conversation-repository';
 import { findUnread, setReadUntil, unreadCounts } from './unread';
 
@@ -32,13 +32,10 @@ it('what others have written since the last reading is unread, and only that', a
   await setReadUntil(powerSync, 'me', 'a', at(1));
   expect([await counts(), await findUnread(powerSync, 'me', 'a')]).toEqual([['b 1'], undefined]);
 
-  // One whose key comes after the person has read on is new to them, wherever it stands.
-  const waiting = new PendingGroupMessageStore(db);
-  const sender = { conversationId: 'a', senderUserId: 'bo', senderDeviceId: 'phone' };
-  const sealed = { senderKeyId: 1, iteration: 1, groupEpoch: 1, ciphertext: '', signature: '', payload: {}, receivedAt: at(3) };
-  await waiting.enqueue({ id: 'late', ...sender, ...sealed });
+  // One that can be opened only after the person has read on is new to them, wherever it stands.
+  const missing = { kind: 'group', conversationId: 'a', senderId: 'bo', senderDeviceId: 'phone', createdAt: at(3) } as const;
+  await new MissingMessageStore({ db, powerSync }).keep([{ id: 'late', ...missing, refusedBy: [], tries: 0, askAt: null }]);
   await setReadUntil(powerSync, 'me', 'a', at(12));
-  await waiting.deleteByIds(['late']);
   await write('late', 'a', 'bo', 3);
   expect([await counts(), await findUnread(powerSync, 'me', 'a')]).toEqual([
     ['a 1', 'b 1'],

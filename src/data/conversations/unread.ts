@@ -49,7 +49,8 @@ export const setReadUntil = (powerSync: CommonPowerSyncDatabase, userId: string,
     );
     await tx.execute('DELETE FROM passed_over WHERE conversation_id = ?', [conversationId]);
     await tx.execute(
-      'INSERT INTO passed_over (id, conversation_id) SELECT id, conversation_id FROM pending_group_messages WHERE conversation_id = ?',
+      `INSERT INTO passed_over (id, conversation_id) SELECT id, conversation_id FROM missing_messages m
+       WHERE conversation_id = ? AND kind <> 'key' AND NOT EXISTS (SELECT 1 FROM messages WHERE id = m.id)`,
       [conversationId],
     );
   });

@@ -90,7 +90,7 @@ export const signalTrustState = sqliteTable(
     verifiedAt: text('verified_at'),
     /** the identity is new, and the person was marked "verified" before */
     needsAgreement: flag('needs_agreement'),
-    // Three messages by their ids, which are in the order of writing:
+    // Three messages by their ids, which are in the order of writing, or the moments in which they could have been made:
     /** the first one that the device hasn't answered */
     unansweredFrom: text('unanswered_from'),
     /** the latest one that this identity has shown to have read */
@@ -100,6 +100,14 @@ export const signalTrustState = sqliteTable(
   },
   (t) => [index('signal_trust_state_idx').on(t.userId, t.deviceId)],
 );
+
+/** Which devices a person had when the server was last asked, under the person's id. */
+export const signalDeviceLists = sqliteTable('signal_device_lists', {
+  id: key(),
+  askedAt: integer('asked_at').notNull(),
+  /** by the decimal text of each device's number, the last time that it wasn't among them: it can't have signed in before that */
+  since: json<Record<string, number>>('since').notNull(),
+});
 
 /** Group messages kept until the key of their sender arrives. */
 export const pendingGroupMessages = sqliteTable('pending_group_messages', {

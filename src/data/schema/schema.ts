@@ -6,7 +6,7 @@ import * as peopleTables from './people';
 import * as relations from './relations';
 
 /** The part before the first dot decides whether a backup can be restored. */
-export const SCHEMA_VERSION = '1.13.0';
+export const SCHEMA_VERSION = '1.14.0';
 
 /** Every table and relation, for the typed query layer. */
 export const tables = { ...conversationTables, ...peopleTables, ...messageTables, ...keyTables, ...relations };
@@ -36,6 +36,7 @@ export const AppSchema = new DrizzleAppSchema({
   takenBack: local(messageTables.takenBack),
   messageChanges: local(messageTables.messageChanges),
   passedOver: local(messageTables.passedOver),
+  missingMessages: local(messageTables.missingMessages),
   signalIdentity: local(keyTables.signalIdentity),
   signalPrekeys: local(keyTables.signalPrekeys),
   signalSignedPrekey: local(keyTables.signalSignedPrekey),
@@ -44,5 +45,6 @@ export const AppSchema = new DrizzleAppSchema({
   signalGroupEpochs: local(keyTables.signalGroupEpochs),
   signalGroupReaders: local(keyTables.signalGroupReaders),
   signalTrustState: local(keyTables.signalTrustState),
+  signalDeviceLists: local(keyTables.signalDeviceLists),
   pendingGroupMessages: local(keyTables.pendingGroupMessages),
 });

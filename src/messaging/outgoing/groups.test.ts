@@ -193,7 +193,7 @@ test('who has joined gets nothing of before, also when they ask for it', async (
     ['late', clock.iso()],
   ] as const) {
     await mara.device.messages.createMessage({ ...row, id, content: id, createdAt, status: 'sent' });
-    await amina.on(() => amina.listener.incoming.requests.redelivery({ ...row, id }));
+    await amina.askFor({ ...row, id });
   }
   await soon(() => expect(encrypt).toHaveBeenCalled());
   expect(encrypt.mock.calls.map(([{ content }]) => content)).toEqual(['late']);

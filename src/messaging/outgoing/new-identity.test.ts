@@ -1,4 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { ChatMessage } from '@/chat/chat-message';
+import type { KeyDistributionService } from '@/crypto/groups/key-distribution';
 import { KeyGenerationService } from '@/crypto/keys/key-generation';
 import { registerKeys } from '@/crypto/keys/register-keys';
 import { createEncryptedPayload } from '@/crypto/payload-codec';
@@ -42,6 +44,10 @@ const texts = async ({ device }: ChattingDevice) =>
   (await device.messages.getMessagesByConversation(chat)).map(({ content }) => content).reverse();
 const find = (content: string) => mara.store.getState().messages[chat]?.find((message) => message.content === content);
 
+/** What was really sent again: a redelivery for nobody says no. */
+const given = ({ mock }: { mock: { calls: Parameters<KeyDistributionService['sendDirectMessageRedelivery']>[] } }) =>
+  mock.calls.flatMap(([, , , { id, recipients }]) => (recipients.length ? [id] : []));
+
 /** The same device with other keys: a new installation, or somebody whom the server lets speak for it. */
 const withOtherKeys = () =>
   jonas.on(async () => {
@@ -70,7 +76,7 @@ test('who comes with another identity gets nothing that was read before, and of 
   await mara.say(chat, 'and this');
   expect(find('and this')).toMatchObject({ status: 'sending' });
   const secret = find('old secret');
-  await jonas.on(() => jonas.listener.incoming.requests.redelivery({ ...secret, conversationId: chat } as never));
+  await jonas.askFor(secret as ChatMessage);
   await soon(() => expect(asked.mock.calls.map(([{ content }]) => content)).toContain('old secret'));
   expect(sent).not.toHaveBeenCalled();
   expect(await texts(jonas)).toEqual(['old secret', 'safe with me']);
@@ -82,11 +88,14 @@ test('who comes with another identity gets nothing that was read before, and of 
     return mara.service.retryPendingMessages();
   });
   await soon(async () => expect(await texts(jonas)).toEqual(['old secret', 'safe with me', 'for your eyes', 'and this']));
-  expect(sent.mock.calls.map(([, , , { id }]) => id)).toEqual([find('for your eyes')?.id]);
+  expect(given(sent)).toEqual([find('for your eyes')?.id]);
 }, 60_000);
 
 test('a device that signs in with one’s own account gets what is written from then on once one agrees, and nothing of before by asking for it', async () => {
   for (const text of ['long ago', 'lately']) await mara.say(chat, text);
+  // The last look at who is there, before somebody is added.
+  mara.device.encryption.clearAll();
+  await mara.say(chat, 'just now');
   const tablet = await chattingDevice(server, 'mara@mivra.example', 'mara-tablet');
   tablet.goOnline();
   await soon(() => expect(tablet.connection.getState().isConnected).toBe(true));
@@ -95,7 +104,7 @@ test('a device that signs in with one’s own account gets what is written from 
   sent.mockClear();
   const askFor = async (content: string) => {
     const message = find(content);
-    await tablet.on(() => tablet.listener.incoming.requests.redelivery({ ...message, conversationId: chat } as never));
+    await tablet.askFor(message as ChatMessage);
     await soon(() => expect(asked).toHaveBeenCalledWith(message?.id));
   };
   await askFor('long ago');
@@ -112,7 +121,7 @@ test('a device that signs in with one’s own account gets what is written from 
   await askFor('lately');
   await askFor('from the phone');
   await soon(() => expect(sent).toHaveBeenCalled());
-  expect(sent.mock.calls.map(([, , , { id }]) => id)).toEqual([find('from the phone')?.id]);
+  expect(given(sent)).toEqual([find('from the phone')?.id]);
   await tablet.close();
 }, 60_000);
 

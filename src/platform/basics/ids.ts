@@ -15,6 +15,12 @@ export function madeAt(id: string): number | undefined {
   return high && low ? Number.parseInt(high + low, 16) : undefined;
 }
 
+/** Every time-ordered id that is made from this moment on is greater. */
+export function idsFrom(msecs: number): string {
+  const time = Math.max(0, Math.floor(msecs)).toString(16).padStart(12, '0');
+  return `${time.slice(0, 8)}-${time.slice(8)}-7000-8000-000000000000`;
+}
+
 /** A random id (UUID version 4) for rows whose order must tell nothing. */
 export const randomId = () => v4();
 

@@ -11,6 +11,7 @@ import { showMessages } from '../incoming/message-windows';
 import { textsOf } from '../incoming/payload-shapes';
 import { conversationTopic, type Topic, topicsOf, withTopic } from '../line/topic-registry';
 import type { OwnDevice } from '../own-device';
+import { tellMissing } from './missing-notices';
 import { Reading } from './reading';
 import { showTyping } from './receipts';
 import { SyncedReactions } from './synced-reactions';
@@ -43,7 +44,8 @@ export class ConversationEvents {
     private readonly incoming: Incoming,
   ) {
     this.reactions = new SyncedReactions(device);
-    this.reading = new Reading(device);
+    this.reading = new Reading(device, incoming.missing);
+    incoming.missing.onChange = this.tellMissing;
   }
 
   /** Gives back the function that ends it. */
@@ -60,6 +62,7 @@ export class ConversationEvents {
         );
       }),
       this.reading.follow(socket),
+      this.incoming.missing.follow(),
     ];
     return () => {
       for (const end of ends) end();
@@ -74,11 +77,17 @@ export class ConversationEvents {
       followReceiptRows(this.device, conversationId),
       this.reading.open(conversationId, view.onFirstUnread),
     ];
+    void this.tellMissing(conversationId);
     return () => {
       for (const end of ends) end();
       if (this.views.get(conversationId) === view) this.views.delete(conversationId);
     };
   }
+
+  /** Says in place of messages that can't be read here that they are missing. */
+  private tellMissing = async (conversationId: string) => {
+    if (this.views.has(conversationId)) await tellMissing(this.device, conversationId, await this.incoming.missing.of(conversationId));
+  };
 
   isOpen = (conversationId: string) => this.views.has(conversationId);
 

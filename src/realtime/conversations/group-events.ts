@@ -120,7 +120,7 @@ export class GroupEvents {
     // A first message names one of this device's published keys: perhaps the server hands out ones that are gone.
     if (kinds.includes('prekey'))
       await this.refreshKeys().catch((reason) => log.error('[E2E] Failed to refresh local prekey bundle:', reason));
-    await this.incoming.requests.senderKey(sender.conversationId, sender.senderUserId, sender.senderDeviceId);
+    await this.incoming.missing.noteKey(sender.conversationId, sender.senderUserId, sender.senderDeviceId);
   }
 
   private refreshKeys = singleFlight(async () => {

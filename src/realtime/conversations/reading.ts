@@ -2,6 +2,7 @@ import type { Socket } from 'phoenix';
 import { findUnread, setReadUntil } from '@/data/conversations/unread';
 import { appState } from '@/platform/app/app-state';
 import { log } from '@/platform/basics/log';
+import type { MissingMessages } from '../incoming/missing-messages';
 import { conversationTopic, type Topic, withTopic } from '../line/topic-registry';
 import type { OwnDevice } from '../own-device';
 
@@ -20,7 +21,10 @@ export class Reading {
   /** where the server hasn't confirmed that it knows of it: people read in tunnels too */
   private readonly untold = new Set<string>();
 
-  constructor(private readonly device: OwnDevice) {}
+  constructor(
+    private readonly device: OwnDevice,
+    private readonly missing: Pick<MissingMessages, 'of'>,
+  ) {}
 
   private isSeen = (conversationId: string) => this.shown.has(conversationId) && appState.current() !== 'background';
 
@@ -92,8 +96,9 @@ export class Reading {
   private async tell(socket: Socket, conversationId: string) {
     const messageId = this.last.get(conversationId);
     try {
+      const except = (await this.missing.of(conversationId)).map(({ id }) => id);
       const { status } = await withTopic(socket, conversationTopic(conversationId), (topic) =>
-        topic.push('read', { message_id: messageId }),
+        topic.push('read', { message_id: messageId, ...(except.length && { except }) }),
       );
       if (status !== 'timeout' && this.last.get(conversationId) === messageId) this.untold.delete(conversationId);
     } catch (failure) {

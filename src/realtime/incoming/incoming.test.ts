@@ -288,21 +288,18 @@ test('two tabs open each message once, and both show it; so they do with what is
   tab.goOnline();
   await isConnected(tab);
   const closes = [mara, jonas, tab].map((device) => device.openConversation(chat));
-  const requests = [jonas, tab].flatMap(({ listener }) => [
-    vi.spyOn(listener.incoming.requests, 'repairSession'),
-    vi.spyOn(listener.incoming.requests, 'redelivery'),
-  ]);
+  const missing = [jonas, tab].map(({ listener }) => vi.spyOn(listener.incoming.missing, 'note'));
   const numbers = Array.from({ length: 20 }, (_, n) => `tab ${n}`);
   for (const text of numbers) await say(text);
   const latest = (device: ChattingDevice) => shown(device).slice(-20);
   for (const device of [jonas, tab]) await vi.waitFor(() => expect(latest(device)).toEqual(numbers), 5000);
-  for (const request of requests) expect(request).not.toHaveBeenCalled();
+  for (const note of missing) expect(note).not.toHaveBeenCalled();
 
   // One of them answers when a message is asked for again.
   const asked = await jonas.write(chat, mara.userId, 'once more');
   const answered = vi.spyOn(KeyDistributionService.prototype, 'sendDirectMessageRedelivery');
   const envelope = { id: asked.id, conversationId: chat, senderId: jonas.userId, senderDeviceId: jonas.deviceId };
-  await mara.on(() => mara.listener.incoming.requests.repairSession(envelope));
+  await mara.askFor(envelope);
   await vi.waitFor(() => expect(answered).toHaveBeenCalled());
   await mara.on(() => wait(300));
   expect(answered).toHaveBeenCalledTimes(1);

@@ -1,5 +1,6 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import type { PendingGroupMessage } from '@/crypto/groups/pending-group-messages';
+import { isEncryptedPayload } from '@/crypto/payload-codec';
 import { findFriend } from '@/data/conversations/friend';
 import { exclusively } from '@/platform/app/exclusively';
 import { events } from '@/platform/basics/events';
@@ -9,9 +10,9 @@ import type { OwnDevice } from '../own-device';
 import { isRecord } from './clean-incoming';
 import { Intake } from './intake';
 import { applyUpdate } from './message-updates';
-import { IncomingOpener } from './open-incoming';
-import { type Envelope, normalizeIncomingMessage, textOf } from './payload-shapes';
-import { RecoveryRequests } from './recovery-requests';
+import { MissingMessages } from './missing-messages';
+import { IncomingOpener, type Outcome } from './open-incoming';
+import { type Envelope, isGroupEncryptedPayload, normalizeIncomingMessage, textOf } from './payload-shapes';
 
 type Show = (messages: ChatMessage[]) => void;
 
@@ -25,15 +26,15 @@ const AGAIN_MS = 2000;
  * thing follows the other, so that an edit finds its message and a message that comes twice is opened once.
  */
 export class Incoming {
-  readonly requests: RecoveryRequests;
+  readonly missing: MissingMessages;
   readonly opener: IncomingOpener;
   private readonly waiting = new Map<string, unknown[]>();
   /** While a whole history comes in, ends whenever more of it is stored. */
   moreHistory: () => Promise<unknown> | undefined = () => undefined;
 
   constructor(private readonly device: OwnDevice) {
-    this.requests = new RecoveryRequests(device);
-    this.opener = new IncomingOpener(device, this.requests);
+    this.missing = new MissingMessages(device);
+    this.opener = new IncomingOpener(device, this.missing);
   }
 
   /** The tabs of a browser take turns as well: whoever comes second finds the messages of the first. */
@@ -82,7 +83,8 @@ export class Incoming {
     const envelopes = new Map<string, Envelope>();
     for (const payload of payloads) {
       const envelope = asEnvelope(payload, conversationId);
-      if (envelope) envelopes.set(envelope.id, envelope);
+      if (envelope && isRefusal(envelope)) void this.missing.refused(envelope);
+      else if (envelope) envelopes.set(envelope.id, envelope);
     }
     const found = await Promise.all([this.known([...envelopes.values()], conversationId), this.findSpeakers(conversationId)]).catch(
       (failure) => log.error('[Messages] What arrives waits, as nobody can say what is stored:', failure),
@@ -98,8 +100,12 @@ export class Incoming {
     // Opened, but not stored: nothing is used up.
     const unstored = unknown.filter(({ id }, at) => outcomes[at] !== 'read' && intake.has(id));
     if (unstored.length) this.postpone(unstored, conversationId, show);
-    const waiting = new Set(unstored.map(({ id }) => id));
-    for (const [at, { id }] of unknown.entries()) if (outcomes[at] === 'waiting') waiting.add(id);
+    const having = (outcome: Outcome) => unknown.filter((envelope, at) => outcomes[at] === outcome && !unstored.includes(envelope));
+    const [missing, keyless] = [having('missing'), having('waiting')];
+    if (missing.length) await this.missing.note(missing);
+    if (keyless.length) await this.missing.note(keyless, true);
+    const waiting = new Set([...unstored, ...keyless].map(({ id }) => id));
+    this.noteHeard(unknown.filter((envelope, at) => outcomes[at] === 'read' && isGroupEncryptedPayload(envelope)));
     const fresh = new Map(unknown.flatMap(({ id }, at) => (outcomes[at] === 'read' ? intake.shown(id) : [])).map((row) => [row.id, row]));
     const messages = [...envelopes.keys()].flatMap((id) => fresh.get(id) ?? known.get(id) ?? []);
     show(messages);
@@ -108,6 +114,13 @@ export class Incoming {
       events.emit('textsStored', { userId: this.device.userId, conversationId, messages: [...fresh.values()] });
     }
     return { messages, waiting };
+  }
+
+  private noteHeard(envelopes: Envelope[]) {
+    for (const { senderId, senderDeviceId = '' } of envelopes)
+      this.device.encryption
+        .noteHeard(senderId, senderDeviceId)
+        .catch((failure) => log.warn('[E2E] How far somebody has read could not be written down:', failure));
   }
 
   /** The server won't hand it over again. */
@@ -177,6 +190,9 @@ export class Incoming {
     for (let more = this.moreHistory(); more && !(await this.device.messages.getMessage(messageId)); more = this.moreHistory()) await more;
   }
 }
+
+/** A message with nothing in it for anybody is the answer of a device that can't give what it was asked for. */
+const isRefusal = (envelope: Envelope) => isEncryptedPayload(envelope) && (envelope.recipients as unknown[]).length === 0;
 
 /** Nothing for what names no message and no sender, or belongs to another conversation than the one it came through. */
 function asEnvelope(payload: unknown, conversationId: string): Envelope | undefined {

@@ -18,11 +18,14 @@ import { friendIds } from '@/data/conversations/friend';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import type { OwnDevice } from '../own-device';
+import type { MissingMessages } from './missing-messages';
 import { type Envelope, either, isGroupEncryptedPayload, normalizeGroupCiphertext, textOf } from './payload-shapes';
-import type { RecoveryRequests } from './recovery-requests';
 
-/** What was 'read' is stored by now, what is 'waiting' may open later, what is 'unreadable' never will. */
-export type Outcome = 'read' | 'waiting' | 'unreadable';
+/**
+ * What was 'read' is stored by now, what is 'waiting' may open as it is, above all with the key of its sender, what is 'missing' has to be
+ * sent again, and what is 'unreadable' is no message for here.
+ */
+export type Outcome = 'read' | 'waiting' | 'missing' | 'unreadable';
 const isClear = (envelope: Envelope) => !isGroupEncryptedPayload(envelope) && !isEncryptedPayload(envelope);
 type KeepMessage = (content: unknown, envelope: Envelope) => ReturnType<Keep>;
 type Writer = Pick<Envelope, 'id' | 'conversationId' | 'senderId'> & { senderDeviceId?: string | null };
@@ -55,7 +58,7 @@ export async function acceptsClearText(device: OwnDevice, envelope: Writer, writ
 export class IncomingOpener {
   constructor(
     private readonly device: OwnDevice,
-    private readonly requests: RecoveryRequests,
+    private readonly missing: MissingMessages,
   ) {}
 
   /** Those of one sender are opened together, which takes one transaction for many. */
@@ -66,13 +69,13 @@ export class IncomingOpener {
       this.message(envelope, (content) => keep(content, envelope))
         .catch((failure): Outcome => {
           log.error(`[Messages] Failed to open message ${envelope.id}:`, failure);
-          return 'waiting';
+          return 'missing';
         })
         .then((outcome) => outcomes.set(envelope, outcome));
     // Somebody's last clear text comes before the first encrypted one, which ends the time of clear texts.
     await Promise.all(envelopes.filter(isClear).map(open));
     await Promise.all(envelopes.filter((envelope) => !isClear(envelope)).map(open));
-    return envelopes.map((envelope) => outcomes.get(envelope) ?? 'waiting');
+    return envelopes.map((envelope) => outcomes.get(envelope) ?? 'missing');
   }
 
   private message(envelope: Envelope, keep: Keep<unknown>): Promise<Outcome> {
@@ -97,9 +100,7 @@ export class IncomingOpener {
     const result = await decryptIncomingMessage(encryption, envelope as ReceivedEnvelope & Envelope, deviceId, undefined, keep);
     if (result.success) return 'read';
     log.error(`[Messages] Failed to decrypt message ${envelope.id}:`, result.error);
-    if (result.errorCode !== 'DIRECT_SESSION_RESET_REQUIRED') return 'unreadable';
-    void this.requests.repairSession(envelope);
-    return 'waiting';
+    return result.wasOpened ? 'unreadable' : 'missing';
   }
 
   /** The new text of an edit. When an encrypted one can't be read, no clear text ever takes its place. */
@@ -140,8 +141,7 @@ export class IncomingOpener {
       if (getE2EErrorCode(failure) === 'GROUP_MESSAGE_KEY_EXPIRED') {
         // What was read is stored and doesn't come here again: the app ended before that, or the key came too late.
         log.warn(`[E2E] The key of group ciphertext ${pendingId} is gone`);
-        if (pendingId === envelope.id) void this.requests.redelivery(envelope);
-        return 'unreadable';
+        return pendingId === envelope.id ? 'missing' : 'unreadable';
       }
       log.error('[E2E] Failed to decrypt group message', failure);
       return isRecoverableGroupDecryptError(failure) ? this.keepForLater(envelope, senderDeviceId, pendingId, message) : 'waiting';
@@ -152,7 +152,7 @@ export class IncomingOpener {
     const { conversationId, senderId: senderUserId } = payload;
     const sender = { conversationId, senderUserId, senderDeviceId };
     await this.device.pendingGroupMessages.enqueue({ id, ...sender, ...message, payload, receivedAt: clock.iso() });
-    void this.requests.senderKey(conversationId, senderUserId, senderDeviceId);
+    void this.missing.noteKey(conversationId, senderUserId, senderDeviceId);
     return 'waiting';
   }
 }

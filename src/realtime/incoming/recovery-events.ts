@@ -1,53 +1,50 @@
 import { isGroupConversationType } from '@/chat/group-conversation';
 import { messageToPlaintext } from '@/crypto/payload-codec';
-import { normalizeDeviceId } from '@/crypto/sessions/device-address';
 import { SessionBuilderService } from '@/crypto/sessions/session-builder';
 import { awaitsAgreement, Withheld } from '@/crypto/sessions/withheld';
 import { findFriend } from '@/data/conversations/friend';
 import type { MessageWithRelations } from '@/data/messages/message-reader';
+import { claim } from '@/platform/app/claim';
+import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
-import type { Topic } from '../line/topic-registry';
+import { conversationTopic, type Topic, withTopic } from '../line/topic-registry';
 import type { OwnDevice } from '../own-device';
 import { withoutLocalFiles } from './clean-incoming';
-import { insist } from './insist';
 import { textOf, textsOf } from './payload-shapes';
-import { Throttle } from './recovery-requests';
 
-const PAUSE_MS = 15_000;
-/** so long the tabs of a browser may take to hear of the same request */
+/** so long the tabs of a browser may take to hear of the same request: one of them answers. Whoever asks waits longer before asking again. */
 const TOGETHER_MS = 5000;
 const MEMBERS: unknown[] = ['active', 'pending'];
 
 type Request = { conversationId: string; requesterUserId: string; requesterDeviceId: string };
+type Payload = Record<string, unknown>;
 
-/** Answers devices that can't open what this one sent. */
+/** Answers devices that can't open what this one sent. Whoever hears nothing asks again. */
 export class RecoveryEvents {
-  private readonly resets: Throttle;
-  private readonly redeliveries: Throttle;
-  private readonly senderKeys: Throttle;
   private readonly sessions: SessionBuilderService;
   /** what can be answered only once the writer has agreed to the requester's new identity */
   private readonly withheld = new Map<string, { userId: string; serve: () => Promise<unknown> }>();
 
   constructor(private readonly device: OwnDevice) {
     this.sessions = new SessionBuilderService(device.instance.db);
-    const once = (what: string, ms: number) => new Throttle(`${device.deviceId}:answer:${what}`, ms);
-    this.resets = once('reset', PAUSE_MS);
-    this.redeliveries = once('message', PAUSE_MS);
-    this.senderKeys = once('key', TOGETHER_MS);
   }
 
   follow(topic: Topic) {
-    const serve = (event: string, answer: (request: Request, payload: Record<string, unknown>) => Promise<unknown>) =>
+    const serve = (event: string, answer: (request: Request, payload: Payload) => Promise<unknown>) =>
       topic.on(event, async (payload) => {
         const request = textsOf(payload, 'conversationId', 'requesterUserId', 'requesterDeviceId');
         if (!request || !this.isMeant(payload) || !(await this.isMember(request))) return;
-        const attempt = () =>
-          answer(request, payload as Record<string, unknown>).catch((failure) => {
+        const key = JSON.stringify([event, ...Object.values(request), textOf(payload as Payload, 'messageId')]);
+        const attempt = async () => {
+          const release = await claim(`${this.device.deviceId}:answer:${key}`, TOGETHER_MS);
+          if (!release) return;
+          await answer(request, payload as Payload).catch((failure) => {
+            // Nothing went out: the next request is served at once.
+            release();
             log.error(`[E2E] Failed to handle ${event}:`, failure);
-            const key = `${event}:${Object.values(request).join(':')}:${textOf(payload as Record<string, unknown>, 'messageId')}`;
             if (awaitsAgreement(failure)) this.withheld.set(key, { userId: request.requesterUserId, serve: attempt });
           });
+        };
         await attempt();
       });
     serve('request_direct_session_reset', this.resetSession);
@@ -77,77 +74,83 @@ export class RecoveryEvents {
     return requesterUserId === userId || (await findFriend(instance.powerSync, conversationId, userId))(requesterUserId);
   }
 
+  private async exchange<Result>(conversationId: string, push: (channel: Topic['channel']) => Promise<Result>) {
+    const socket = this.device.socket();
+    if (!socket) throw new Error('No connection');
+    return withTopic(socket, conversationTopic(conversationId), ({ channel }) => push(channel));
+  }
+
+  private resetSession = async ({ conversationId, requesterUserId, requesterDeviceId }: Request) => {
+    await this.sessions.rebuildSession(requesterUserId, requesterDeviceId);
+    log.warn(`[E2E] Rebuilt direct session for requester ${requesterUserId}:${requesterDeviceId} in conversation ${conversationId}`);
+  };
+
+  private sendSenderKey = async ({ conversationId, requesterUserId, requesterDeviceId }: Request) => {
+    const { cipher, distribution } = this.device.groups;
+    const epoch = await cipher.fetchGroupEpoch(conversationId);
+    await this.exchange(conversationId, (channel) =>
+      distribution.distributeSenderKeyToDevice(conversationId, requesterUserId, requesterDeviceId, epoch, channel, {
+        forceSessionRebuild: true,
+      }),
+    );
+  };
+
+  private redeliver = async (request: Request, payload: Payload) => {
+    const { requesterUserId, requesterDeviceId } = request;
+    const messageId = textOf(payload, 'messageId');
+    if (!messageId) return;
+    const message = await this.device.messages.getMessage(messageId);
+    const refusal = await this.refusalOf(messageId, message, request);
+    if (refusal || !message) return this.refuse(messageId, request, refusal);
+    try {
+      const { recipients, senderDeviceId } = await this.encryptFor(message, requesterUserId, requesterDeviceId);
+      await this.give({ ...message, recipients, senderDeviceId }, request);
+      log.warn(`[E2E] Sent direct message redelivery for ${messageId} to ${requesterUserId}:${requesterDeviceId}`);
+    } catch (failure) {
+      // The former identity has read it: whoever asks now is somebody else, or has it elsewhere.
+      if (!(failure instanceof Withheld) || failure.reason !== 'read-before') throw failure;
+      await this.refuse(messageId, request, failure.message);
+    }
+  };
+
+  private give(message: Parameters<OwnDevice['groups']['distribution']['sendDirectMessageRedelivery']>[3], request: Request) {
+    const { conversationId, requesterUserId, requesterDeviceId } = request;
+    const { distribution } = this.device.groups;
+    return this.exchange(conversationId, (channel) =>
+      distribution.sendDirectMessageRedelivery(conversationId, requesterUserId, requesterDeviceId, message, channel),
+    );
+  }
+
+  /** Why this device can't give the message, now or ever. */
+  private async refusalOf(messageId: string, message: MessageWithRelations | undefined, request: Request): Promise<string | undefined> {
+    if (!message) return `Redelivery requested for unknown message ${messageId}`;
+    if (!this.device.isItself(message.senderId, message.senderDeviceId))
+      return `Redelivery requested for message ${messageId} not written on this device`;
+    if (message.conversationId !== request.conversationId)
+      return `Redelivery conversation mismatch for ${messageId}: expected ${request.conversationId}, got ${message.conversationId}`;
+    if (message.deletedAt) return `Redelivery requested for deleted message ${messageId}`;
+    return (await this.isOfTheirTime(message, request)) ? undefined : `${messageId} was written before the requester came`;
+  }
+
+  /** A redelivery with nothing in it says no, so that the reader needn't wait for it any longer. */
+  private async refuse(messageId: string, request: Request, reason = '') {
+    log.warn(`[E2E] ${reason}`);
+    const { userId: senderId, deviceId: senderDeviceId } = this.device;
+    const nothing = { type: 'text' as const, recipients: [], createdAt: clock.iso(), replyToMessageId: null, forwardCount: 0 };
+    await this.give({ ...nothing, id: messageId, conversationId: request.conversationId, senderId, senderDeviceId }, request);
+  }
+
   /** Whoever joins a group reads from then on; so does a device that signs in with this account, which may be anybody's. */
   private async isOfTheirTime(message: MessageWithRelations, { requesterUserId, requesterDeviceId }: Request) {
     const { conversations, encryption, groups, userId } = this.device;
     const { conversationId, createdAt, status, statusUpdatedAt } = message;
     if (requesterUserId === userId) {
-      const met = await encryption.getTrustState(userId, normalizeDeviceId(requesterDeviceId));
-      return met !== undefined && (status === 'sending' || met.firstSeenAt <= (statusUpdatedAt ?? createdAt));
+      const since = await encryption.signedInSince(userId, requesterDeviceId);
+      return since !== undefined && (status === 'sending' || since <= Date.parse(statusUpdatedAt ?? createdAt));
     }
     const isGroup = isGroupConversationType((await conversations.getConversation(conversationId))?.type);
     return !isGroup || groups.readers.couldRead(message, requesterUserId);
   }
-
-  private resetSession = async ({ conversationId, requesterUserId, requesterDeviceId }: Request) => {
-    const requester = JSON.stringify([requesterUserId, requesterDeviceId]);
-    if (!(await this.resets.take(requester))) return;
-    await this.sessions.rebuildSession(requesterUserId, requesterDeviceId);
-    log.warn(`[E2E] Rebuilt direct session for requester ${requester} in conversation ${conversationId}`);
-  };
-
-  private sendSenderKey = async ({ conversationId, requesterUserId, requesterDeviceId }: Request) => {
-    const { groups } = this.device;
-    const key = JSON.stringify([conversationId, requesterUserId, requesterDeviceId]);
-    if (!(await this.senderKeys.take(key))) return;
-    try {
-      const epoch = await groups.cipher.fetchGroupEpoch(conversationId);
-      await insist(this.device, conversationId, (channel) =>
-        groups.distribution.distributeSenderKeyToDevice(conversationId, requesterUserId, requesterDeviceId, epoch, channel, {
-          forceSessionRebuild: true,
-        }),
-      );
-    } catch (failure) {
-      this.senderKeys.release(key);
-      throw failure;
-    }
-  };
-
-  private redeliver = async (request: Request, payload: Record<string, unknown>) => {
-    const { conversationId, requesterUserId, requesterDeviceId } = request;
-    const messageId = textOf(payload, 'messageId');
-    const whom = `${requesterUserId}:${requesterDeviceId}`;
-    const key = JSON.stringify([requesterUserId, requesterDeviceId, messageId]);
-    if (!messageId || !(await this.redeliveries.take(key))) return;
-    try {
-      const message = await this.device.messages.getMessage(messageId);
-      if (!message) return log.warn(`[E2E] Redelivery requested for unknown message ${messageId}`);
-      if (!this.device.isItself(message.senderId, message.senderDeviceId))
-        return log.warn(`[E2E] Redelivery requested for message ${messageId} not written on this device`);
-      if (message.conversationId !== conversationId)
-        return log.warn(
-          `[E2E] Redelivery conversation mismatch for ${messageId}: expected ${conversationId}, got ${message.conversationId}`,
-        );
-      if (message.deletedAt || !(await this.isOfTheirTime(message, request))) return;
-      const { recipients, senderDeviceId } = await this.encryptFor(message, requesterUserId, requesterDeviceId);
-      await insist(this.device, conversationId, (channel) =>
-        this.device.groups.distribution.sendDirectMessageRedelivery(
-          conversationId,
-          requesterUserId,
-          requesterDeviceId,
-          { ...message, recipients, senderDeviceId },
-          channel,
-        ),
-      );
-      log.warn(`[E2E] Sent direct message redelivery for ${messageId} to ${whom}`);
-    } catch (failure) {
-      // The former identity has read it: whoever asks now is somebody else, or has it elsewhere.
-      if (failure instanceof Withheld && failure.reason === 'read-before') return log.warn(`[E2E] ${messageId}: ${failure.message}`);
-      // Nothing went out: the next request is served at once.
-      this.redeliveries.release(key);
-      throw failure;
-    }
-  };
 
   private encryptFor(message: MessageWithRelations, userId: string, deviceId: string) {
     const plaintext = messageToPlaintext(withoutLocalFiles(message));

@@ -167,7 +167,8 @@ export class HistoryPublisher {
     const { userId, encryption } = this.device;
     const handover = { type: 'history', content: cipher.toText(), total };
     // On a new session: the other device may have lost the one that there was.
-    const encrypt = () => encryption.encryptMessageForDevice(handover, userId, deviceId, '', newId(), { forceSessionRebuild: true });
+    const options = { forceSessionRebuild: true, name: 'history' };
+    const encrypt = () => encryption.encryptMessageForDevice(handover, userId, deviceId, '', newId(), options);
     const first = await encrypt().catch((failure) => {
       if (!awaitsAgreement(failure)) throw failure;
     });

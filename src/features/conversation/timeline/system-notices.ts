@@ -10,7 +10,13 @@ const verbs: Record<string, string> = {
 /** What somebody else did, where it wasn't the person's own doing. */
 const deeds: Record<string, string> = { USER_JOINED: 'added', USER_LEFT: 'removed' };
 
-const shown = new Set([...Object.keys(verbs), 'NEW_CONVERSATION']);
+/** What stands in a message's place while it can't be read here. */
+const missing: Record<string, (from: string) => string> = {
+  MESSAGE_AWAITED: (from) => `A message ${from} is still on its way to this device`,
+  MESSAGE_LOST: (from) => `A message ${from} can’t be opened on this device`,
+};
+
+const shown = new Set([...Object.keys(verbs), ...Object.keys(missing), 'NEW_CONVERSATION']);
 
 /** Whether the notice belongs between the messages. Most others tell of messages that stand there already. */
 export const shouldDisplayNotification = ({ notificationType }: InAppNotification) => shown.has(notificationType ?? '');
@@ -28,5 +34,7 @@ export function formatSystemNotification(notice: InAppNotification, currentUserI
     const deed = Object.hasOwn(deeds, notificationType) && byID && byID !== senderID && deeds[notificationType];
     return deed ? `${line}, ${deed} by ${isOwn(byID) ? 'you' : byName || 'someone'}` : line;
   }
+  if (Object.hasOwn(missing, notificationType))
+    return String(missing[notificationType]?.(senderID === currentUserId ? 'from your other device' : `from ${senderName || 'somebody'}`));
   return String(messageContent || 'System notification');
 }

@@ -1,0 +1,74 @@
+import { asc, eq, isNotNull, lte, min } from 'drizzle-orm';
+import type { PowerSyncInstance } from '../power-sync-manager';
+import { type MissingMessage, missingMessages as missing } from '../schema/messages';
+
+/** Also when the person removed it on another device, or its author took it back. */
+const IS_HERE = `(EXISTS (SELECT 1 FROM messages WHERE id = m.id) OR EXISTS (SELECT 1 FROM deleted_messages WHERE id = m.id)
+  OR EXISTS (SELECT 1 FROM taken_back WHERE id = m.id AND sender_id = m.sender_id))`;
+
+/**
+ * What has arrived and can't be opened. Taking messages in costs nothing more for it: whatever is here by now counts as arrived, and is
+ * struck off when somebody looks.
+ */
+export class MissingMessageStore {
+  constructor(private readonly instance: PowerSyncInstance) {}
+
+  /** What is written down already stays as it is. */
+  async keep(rows: MissingMessage[]) {
+    await this.instance.powerSync.execute(
+      `INSERT INTO missing_messages (id, kind, conversation_id, sender_id, sender_device_id, created_at, refused_by, tries, ask_at)
+       SELECT value ->> 'id', value ->> 'kind', value ->> 'conversationId', value ->> 'senderId', value ->> 'senderDeviceId',
+         value ->> 'createdAt', value -> 'refusedBy', value ->> 'tries', value ->> 'askAt'
+       FROM json_each(?) WHERE NOT EXISTS (SELECT 1 FROM missing_messages WHERE id = value ->> 'id')`,
+      [JSON.stringify(rows)],
+    );
+  }
+
+  async get(id: string): Promise<MissingMessage | undefined> {
+    const [row] = await this.instance.db.select().from(missing).where(eq(missing.id, id)).limit(1);
+    return row;
+  }
+
+  async change(id: string, changes: Partial<Pick<MissingMessage, 'refusedBy' | 'tries' | 'askAt'>>) {
+    await this.instance.db.update(missing).set(changes).where(eq(missing.id, id));
+  }
+
+  /** What is to be asked for by now, in the order of writing. */
+  due = (now: number, limit: number): Promise<MissingMessage[]> =>
+    this.instance.db.select().from(missing).where(lte(missing.askAt, now)).orderBy(asc(missing.id)).limit(limit).execute();
+
+  /** When the next one is to be asked for. */
+  async next(): Promise<number | null> {
+    const [row] = await this.instance.db
+      .select({ next: min(missing.askAt) })
+      .from(missing)
+      .where(isNotNull(missing.askAt));
+    return row?.next ?? null;
+  }
+
+  /** Those of a conversation that can't be read yet, or never. */
+  async of(conversationId: string): Promise<MissingMessage[]> {
+    const rows = await this.instance.db.select().from(missing).where(eq(missing.conversationId, conversationId)).execute();
+    if (!rows.length) return rows;
+    const here = await this.instance.powerSync.getAll<{ id: string }>(
+      `SELECT id FROM missing_messages m WHERE conversation_id = ? AND ${IS_HERE}`,
+      [conversationId],
+    );
+    const ids = new Set(here.map(({ id }) => id));
+    return rows.filter(({ id, kind }) => kind !== 'key' && !ids.has(id));
+  }
+
+  /** Strikes off what is here by now, and keys that nothing waits for. Gives the conversations. */
+  forgetArrived(): Promise<string[]> {
+    return this.instance.powerSync.writeTransaction(async (tx) => {
+      const here = await tx.getAll<{ id: string; conversationId: string }>(
+        `SELECT id, conversation_id AS conversationId FROM missing_messages m WHERE ${IS_HERE}
+         OR kind = 'key' AND tries > 0 AND NOT EXISTS (SELECT 1 FROM pending_group_messages p
+           WHERE p.conversation_id = m.conversation_id AND p.sender_user_id = m.sender_id AND p.sender_device_id = m.sender_device_id)`,
+      );
+      const ids = here.map(({ id }) => id);
+      if (ids.length) await tx.execute('DELETE FROM missing_messages WHERE id IN (SELECT value FROM json_each(?))', [JSON.stringify(ids)]);
+      return [...new Set(here.map(({ conversationId }) => conversationId))];
+    });
+  }
+}
