@@ -7,6 +7,7 @@ import { fileCipher } from '@/platform/files/file-cipher';
 import { TAG_BYTES } from '@/platform/files/file-cipher.types';
 import { fileNameOf } from '@/platform/files/file-name';
 import { fileSystem } from '@/platform/files/file-system';
+import type { OnShare } from '@/platform/files/file-system.types';
 
 export type EncryptedAttachmentResult = {
   encryptedFilePath: string;
@@ -32,10 +33,10 @@ const temporaryPath = (purpose: 'enc' | 'dec', fileName: string) =>
  * AES-256-GCM ciphertext with its tag behind it. Temporary files belong to the caller.
  */
 export const AttachmentEncryptionService = {
-  async encryptAttachment(path: string, mimeType: string, fileName: string): Promise<EncryptedAttachmentResult> {
+  async encryptAttachment(path: string, mimeType: string, fileName: string, onProgress?: OnShare): Promise<EncryptedAttachmentResult> {
     const [key, iv] = [primitives.randomBytes(32), primitives.randomBytes(12)];
     const encryptedFilePath = temporaryPath('enc', fileName);
-    const sealed = await fileCipher.seal(pathOfFile(path), encryptedFilePath, key, iv);
+    const sealed = await fileCipher.seal(pathOfFile(path), encryptedFilePath, key, iv, onProgress);
     return {
       encryptedFilePath,
       key: toBase64(key),

@@ -1,5 +1,6 @@
 import { useMutation } from '@tanstack/react-query';
 import { settings } from '@/platform/basics/settings';
+import type { OnShare } from '@/platform/files/file-system.types';
 import { makeUploadBody } from '@/platform/files/upload-body';
 import { apiClient } from './api-client';
 
@@ -15,15 +16,17 @@ export type MediaUpload = {
   media: string;
   /** the type under which the server keeps it */
   type: string;
-  onProgress?: (share: number) => void;
+  /** how much of it is ready to be sent, and how much has been */
+  onPrepare?: OnShare;
+  onProgress?: OnShare;
 };
 type StoredMedia = { name: string };
 type Answer = { data?: { createChatMediaApp?: StoredMedia | null } | null; errors?: { message: string }[] };
 
 /** Brings a file to the server. Gives its name there. */
-export async function uploadMedia({ media, type, onProgress }: MediaUpload): Promise<StoredMedia> {
+export async function uploadMedia({ media, type, onPrepare, onProgress }: MediaUpload): Promise<StoredMedia> {
   const before = `{"query":${JSON.stringify(MUTATION)},"variables":{"type":${JSON.stringify(type)},"media":"`;
-  const body = await makeUploadBody(before, media, '"}}');
+  const body = await makeUploadBody(before, media, '"}}', onPrepare);
   const silence = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
   const hear = () => {

@@ -38,11 +38,17 @@ async function refuseUnsendable(path: string) {
   if (size > LARGEST) throw new SendFailure(`File too large: ${Math.round(size / 1_048_576)}MB`);
 }
 
+type Tell = UploadSteps['onProgress'];
+/** Steps take their turn in the whole, from one percentage to another. */
+const between = (from: number, to: number, tell: Tell) => (share: number) => tell(from + share * (to - from));
+
 /** Encrypts a file under a key of its own and brings it to the server. Gives how it is found and opened there. */
-async function uploadEncrypted(path: string, mimeType: string, fileName: string, onProgress?: (share: number) => void) {
-  const encrypted = await AttachmentEncryptionService.encryptAttachment(path, mimeType, fileName);
+async function uploadEncrypted(path: string, mimeType: string, fileName: string, begun: number, tell: Tell) {
+  const onSeal = between(begun, (begun + 50) / 2, tell);
+  const encrypted = await AttachmentEncryptionService.encryptAttachment(path, mimeType, fileName, onSeal);
   try {
-    const { name } = await uploadMedia({ media: encrypted.encryptedFilePath, type: ANY_TYPE, onProgress });
+    const steps = { onPrepare: between((begun + 50) / 2, 50, tell), onProgress: between(50, 100, tell) };
+    const { name } = await uploadMedia({ media: encrypted.encryptedFilePath, type: ANY_TYPE, ...steps });
     return { serverFileName: name, descriptor: descriptorOf(encrypted) };
   } finally {
     await AttachmentEncryptionService.cleanupFile(encrypted.encryptedFilePath);
@@ -53,7 +59,7 @@ async function uploadEncrypted(path: string, mimeType: string, fileName: string,
 async function uploadThumbnail(path: unknown, fileName: string) {
   if (typeof path !== 'string' || !path) return undefined;
   try {
-    const { serverFileName, descriptor } = await uploadEncrypted(pathOfFile(path), 'image/jpeg', fileName);
+    const { serverFileName, descriptor } = await uploadEncrypted(pathOfFile(path), 'image/jpeg', fileName, 0, () => {});
     return { ...descriptor, serverFileName };
   } catch (failure) {
     log.warn('[E2E] Thumbnail ciphertext upload failed, continuing without encrypted preview:', failure);
@@ -76,7 +82,7 @@ async function processed(item: MessageMedia, { keep, onProgress }: UploadSteps):
   if (isProcessed || typeof originalUri !== 'string') return item;
   onProgress(0);
   const made = await MediaProcessingService.processShareIntentDirect(originalUri, item.name, item.type, (percent) =>
-    onProgress(percent / 2),
+    onProgress(percent / 4),
   );
   const { width = item.metadata?.width, height = item.metadata?.height, thumbnailPath, stableFileName } = made;
   const changes = {
@@ -102,14 +108,15 @@ export async function uploadAttachment(picked: MessageMedia, isEncrypted: boolea
     const { e2eeAttachment: _, isForwarded: __, ...metadata } = item.metadata ?? {};
     const path = pathOfFile(item.url ?? '');
     await refuseUnsendable(path);
-    const onProgress = (share: number) => steps.onProgress(50 + share * 50);
+    const begun = item === source.item ? 0 : 25;
     if (isEncrypted) {
-      const { serverFileName, descriptor } = await uploadEncrypted(path, item.type || ANY_TYPE, item.name, onProgress);
+      const { serverFileName, descriptor } = await uploadEncrypted(path, item.type || ANY_TYPE, item.name, begun, steps.onProgress);
       const thumbnail = await uploadThumbnail(metadata.thumbnailPath, `thumb-${item.name}.jpg`);
       const e2eeAttachment = { ...descriptor, ...(thumbnail && { thumbnail }) };
       await steps.keep({ status: 'uploaded', metadata: { ...metadata, serverFileName, e2eeAttachment } });
     } else {
-      const { name: serverFileName } = await uploadMedia({ media: path, type: item.type || ANY_TYPE, onProgress });
+      const told = { onPrepare: between(begun, 50, steps.onProgress), onProgress: between(50, 100, steps.onProgress) };
+      const { name: serverFileName } = await uploadMedia({ media: path, type: item.type || ANY_TYPE, ...told });
       await steps.keep({ status: 'uploaded', metadata: { ...metadata, serverFileName } });
     }
   } catch (failure) {

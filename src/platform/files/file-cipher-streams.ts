@@ -1,7 +1,7 @@
 import { newId } from '../basics/ids';
 import type { Bytes } from '../crypto/crypto.types';
 import { DigestMismatch, type FileCipher, TAG_BYTES } from './file-cipher.types';
-import type { FileSystem, NewFile } from './file-system.types';
+import type { FileSystem, NewFile, OnShare } from './file-system.types';
 
 type Stream = {
   update(slice: Bytes): Bytes | Promise<Bytes>;
@@ -20,10 +20,11 @@ const SLICE = 1 << 20;
 
 export function fileCipherOver({ sha256, sealer, opener }: StreamPrimitives, files: FileSystem): FileCipher {
   /** Hands on a file, while the bytes after these are already being read. The last `kept` bytes come back as the result. */
-  async function eachSlice(path: string, use: (slice: Bytes) => unknown, kept = 0) {
+  async function eachSlice(path: string, use: (slice: Bytes) => unknown, onProgress: OnShare = () => {}, kept = 0) {
     const file = await files.open(path);
     try {
-      let left = Math.max(0, file.size - kept);
+      const whole = Math.max(0, file.size - kept);
+      let left = whole;
       // One is read into while the other is worked on: new memory for each slice costs more than the cipher.
       const memory = [new Uint8Array(Math.min(SLICE, left)), new Uint8Array(Math.min(SLICE, left))];
       let turn = 0;
@@ -33,8 +34,10 @@ export function fileCipherOver({ sha256, sealer, opener }: StreamPrimitives, fil
         const slice = await reading;
         if (slice.length !== Math.min(SLICE, left)) throw new Error('The file became shorter while it was read.');
         left -= slice.length;
+        const share = 1 - left / whole;
         reading = next();
         await use(slice);
+        onProgress(share);
       }
       return await file.read(kept);
     } finally {
@@ -54,17 +57,18 @@ export function fileCipherOver({ sha256, sealer, opener }: StreamPrimitives, fil
   }
 
   return {
-    async seal(from, to, key, iv) {
+    async seal(from, to, key, iv, onProgress) {
       const [plain, sealed, cipher] = [sha256(), sha256(), sealer(key, iv)];
       let plainSize = 0;
       await write(to, async (file) => {
-        await eachSlice(from, async (slice) => {
+        const encrypt = async (slice: Bytes) => {
           plainSize += slice.length;
           plain.update(slice);
           const encrypted = await cipher.update(slice);
           sealed.update(encrypted);
           await file.write(encrypted);
-        });
+        };
+        await eachSlice(from, encrypt, onProgress);
         const tag = await cipher.tag();
         sealed.update(tag);
         await file.write(tag);
@@ -72,7 +76,7 @@ export function fileCipherOver({ sha256, sealer, opener }: StreamPrimitives, fil
       return { plainHash: plain.digest(), digest: sealed.digest(), plainSize, sealedSize: plainSize + TAG_BYTES };
     },
 
-    async open(from, to, key, iv, expected) {
+    async open(from, to, key, iv, expected, onProgress) {
       const [sealed, cipher] = [sha256(), opener(key, iv)];
       // What isn't known to be genuine yet never lies where somebody might look for it.
       const unverified = `${files.folders.temporary}/unverified-${newId()}`;
@@ -81,7 +85,7 @@ export function fileCipherOver({ sha256, sealer, opener }: StreamPrimitives, fil
           sealed.update(slice);
           await file.write(await cipher.update(slice));
         };
-        const tag = await eachSlice(from, decrypt, TAG_BYTES);
+        const tag = await eachSlice(from, decrypt, onProgress, TAG_BYTES);
         sealed.update(tag);
         const digest = sealed.digest();
         if (digest.length !== expected.length || digest.some((byte, at) => byte !== expected[at])) throw new DigestMismatch();

@@ -1,5 +1,8 @@
 import type { Bytes } from '../crypto/crypto.types';
 
+/** Told how much of a file is done, from 0 to 1. */
+export type OnShare = (share: number) => void;
+
 /** A file that is being read from its beginning to its end. */
 export type OpenedFile = {
   size: number;

@@ -1,12 +1,14 @@
-import type { FileCipher } from './file-cipher.types';
+import type { Bytes } from '../crypto/crypto.types';
+import type { SealedFile } from './file-cipher.types';
 import { fileCipherOver } from './file-cipher-streams';
+import type { OnShare } from './file-system.types';
 import { threadFileSystem } from './thread-file-system.web';
 import { writeUploadFile } from './upload-file';
 import { webStreams } from './web-crypto-streams';
 
 type Orders = {
-  seal: FileCipher['seal'];
-  open: FileCipher['open'];
+  seal(from: string, to: string, key: Bytes, iv: Bytes): Promise<SealedFile>;
+  open(from: string, to: string, key: Bytes, iv: Bytes, digest: Bytes): Promise<void>;
   /** writes the body of an upload */
   body(before: string, path: string, after: string): ReturnType<typeof writeUploadFile>;
 };
@@ -23,13 +25,20 @@ function reusingEncoder() {
   };
 }
 
-const orders: Orders = {
-  ...fileCipherOver(webStreams, threadFileSystem),
-  body: (...given) => writeUploadFile(...given, { files: threadFileSystem, encode: reusingEncoder() }),
-};
+const cipher = fileCipherOver(webStreams, threadFileSystem);
+const means = { files: threadFileSystem, encode: reusingEncoder() };
 
-self.onmessage = ({ data }: MessageEvent<FileOrder & { id: number }>) =>
-  (orders[data.name] as (...given: unknown[]) => Promise<unknown>)(...data.given).then(
-    (result) => self.postMessage({ id: data.id, result }),
-    (failure) => self.postMessage({ id: data.id, failure: String(failure?.message ?? failure) }),
+function carryOut({ name, given }: FileOrder, onProgress: OnShare): Promise<unknown> {
+  if (name === 'seal') return cipher.seal(...given, onProgress);
+  if (name === 'open') return cipher.open(...given, onProgress);
+  return writeUploadFile(...given, onProgress, means);
+}
+
+self.onmessage = ({ data }: MessageEvent<FileOrder & { id: number }>) => {
+  const tell = (answer: object) => self.postMessage({ id: data.id, ...answer });
+  tell({ progress: 0 });
+  carryOut(data, (progress) => tell({ progress })).then(
+    (result) => tell({ result }),
+    (failure) => tell({ failure: String(failure?.message ?? failure) }),
   );
+};

@@ -3,7 +3,10 @@ import { fileAt } from './file-system.web';
 import { orderFileWork } from './file-work.web';
 import type { MakeUploadBody } from './upload-body.types';
 
-export const makeUploadBody: MakeUploadBody = async (...given) => {
-  const { target, size } = (await orderFileWork({ name: 'body', given })) as { target: string; size: number };
+export const makeUploadBody: MakeUploadBody = async (before, path, after, onProgress) => {
+  const { target, size } = (await orderFileWork({ name: 'body', given: [before, path, after] }, onProgress)) as {
+    target: string;
+    size: number;
+  };
   return { data: await fileAt(target), size, discard: () => fileSystem.remove(target) };
 };

@@ -4,8 +4,10 @@ import { fileAt, writeBlob } from '../files/file-system.web';
 import type { PictureOrder, ShrunkPicture } from './picture-worker.web';
 import type { PictureSize, Pictures } from './pictures.types';
 
+/** No photo takes a browser so long. */
+const MOST_SILENT_S = 60;
 /** A large photo would hold up the page. */
-const order = workerOrders<PictureOrder, ShrunkPicture>(() => new Worker(new URL('./picture-worker.web', import.meta.url)));
+const order = workerOrders<PictureOrder, ShrunkPicture>(() => new Worker(new URL('./picture-worker.web', import.meta.url)), MOST_SILENT_S);
 /** One after the other: each takes 50 MB while it is open. */
 const inTurn = workQueue();
 
