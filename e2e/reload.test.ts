@@ -28,6 +28,9 @@ test('after a reload the open conversation stands before the database is open, a
     await jonas.page.getByText('Mara pinned a message').waitFor();
     await expect.poll(() => read(jonas.page, 'word')).toEqual(['word 1', 'word 2', 'word 3']);
     expect(await read(page, 'word')).toEqual(['word 1', 'word 2', 'word 3']);
+    await Promise.all([page.reload(), jonas.page.reload()]);
+    await jonas.page.getByText('Mara pinned a message').waitFor();
+    await page.getByText('You pinned a message').waitFor();
   } finally {
     await world.close();
   }

@@ -222,6 +222,10 @@ it('tells edits, deletions, pins, reactions and typing to those whom they concer
     senderId: mara.id,
     isEdited: true,
   });
+  // Whoever wasn't there finds the same line later.
+  const [pin, ...others] = (await jonas.ask('GET', `/api/conversations/${chat}/notices`)).body.notices;
+  expect([pin, others]).toEqual([expect.objectContaining({ notificationType: 'MESSAGE_PINNED', senderName: 'Mara', messageID: 'm' }), []]);
+  await soon(() => expect(other.inbox.got('notification:msg')).toContainEqual(pin));
 
   const opposite = other.open(chat);
   await opposite.joined;

@@ -32,9 +32,10 @@ export type NewEntry = {
 };
 
 /** Whether somebody belonged to the conversation when an entry was written. */
-export const IN_THEIR_TIME = `EXISTS (
-  SELECT 1 FROM memberships AS place WHERE place.conversation_id = entry.conversation_id AND place.user_id = ?1
+export const inTheirTime = (userId: string) => `EXISTS (
+  SELECT 1 FROM memberships AS place WHERE place.conversation_id = entry.conversation_id AND place.user_id = ${userId}
   AND entry.number > place.after_number AND entry.number <= coalesce(place.up_to_number, entry.number))`;
+export const IN_THEIR_TIME = inTheirTime('?1');
 
 /** so many numbers of the log */
 const TOLD_AT_ONCE = 10_000;

@@ -2,7 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { now } from '../accounts/sessions';
 import type { Connections } from '../realtime/connections';
 import type { Store } from '../store/store';
+import { type Entry, inTheirTime } from './log';
 import type { Membership, MembershipChange } from './membership';
+import type { ConversationServices } from './topic';
 
 type Notice = {
   id: string;
@@ -12,13 +14,22 @@ type Notice = {
   name: string;
   by_user_id: string;
   by_name: string;
+  message_id: string | null;
   created_at: string;
 };
 
-const SELECT = `SELECT notice.*, person.alias AS name, by.alias AS by_name FROM membership_notices AS notice
+const SELECT = `SELECT notice.id, notice.conversation_id, notice.type, notice.user_id, person.alias AS name, notice.by_user_id,
+    by.alias AS by_name, NULL AS message_id, notice.created_at FROM membership_notices AS notice
   JOIN users AS person ON person.id = notice.user_id JOIN users AS by ON by.id = notice.by_user_id`;
 
-/** The lines between the messages that say who reads along: who came, who left, and by whom. */
+/** Pins stand in the log already. */
+const PINS = `SELECT 'pin:' || entry.number, entry.conversation_id,
+    CASE entry.payload ->> 'action' WHEN 'pin' THEN 'MESSAGE_PINNED' ELSE 'MESSAGE_UNPINNED' END, entry.sender_id, person.alias AS name,
+    entry.sender_id, person.alias, entry.payload ->> 'messageId', entry.received_at AS created_at
+  FROM conversation_log AS entry JOIN users AS person ON person.id = entry.sender_id
+  WHERE entry.kind = 'update' AND entry.payload ->> 'action' IN ('pin', 'unpin')`;
+
+/** The lines between the messages: who came, who left, and by whom, and who has pinned what. */
 export class Notices {
   constructor(
     private readonly store: Store,
@@ -48,12 +59,22 @@ export class Notices {
       `${SELECT} WHERE notice.conversation_id = ?1 AND EXISTS (
          SELECT 1 FROM memberships AS place WHERE place.conversation_id = ?1 AND place.user_id = ?2
          AND notice.after_number >= place.after_number AND notice.after_number <= coalesce(place.up_to_number, notice.after_number))
-       ORDER BY notice.created_at DESC LIMIT 200`,
+       UNION ALL ${PINS} AND entry.conversation_id = ?1 AND ${inTheirTime('?2')}
+       ORDER BY created_at DESC LIMIT 200`,
       conversationId,
       userId,
     );
     return found.map(recordOf);
   }
+}
+
+/** Everybody who is here sees at once what the others find in the list later. */
+export function announcePin(
+  { store, membership, connections }: Pick<ConversationServices, 'store' | 'membership' | 'connections'>,
+  pin: Entry,
+) {
+  const notice = store.get<Notice>(`${SELECT} WHERE FALSE UNION ALL ${PINS} AND entry.number = ?`, pin.number);
+  if (notice) tellMembers(membership, connections, pin.conversation_id, recordOf(notice));
 }
 
 const recordOf = (notice: Notice) => ({
@@ -63,11 +84,12 @@ const recordOf = (notice: Notice) => ({
   senderName: notice.name,
   byID: notice.by_user_id,
   byName: notice.by_name,
+  ...(notice.message_id && { messageID: notice.message_id }),
   createdAt: Date.parse(notice.created_at) / 1000,
 });
 
 /** What every line between the messages has in common. */
-export const silent = (conversationID: string, notificationType: string) => ({
+const silent = (conversationID: string, notificationType: string) => ({
   notificationType,
   notificationLevel: 'SILENT',
   conversationID,
@@ -75,7 +97,7 @@ export const silent = (conversationID: string, notificationType: string) => ({
   isViewed: true,
 });
 
-export function tellMembers(membership: Membership, connections: Connections, conversationId: string, notice: object) {
+function tellMembers(membership: Membership, connections: Connections, conversationId: string, notice: object) {
   for (const memberId of membership.memberIds(conversationId))
     for (const inbox of connections.channels(memberId, `inbox:${memberId}`)) inbox.push('notification:msg', notice);
 }

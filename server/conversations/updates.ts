@@ -1,11 +1,10 @@
-import { randomUUID } from 'node:crypto';
 import { now } from '../accounts/sessions';
 import { type Channel, Refused } from '../realtime/channel';
 import { camelKeys } from '../rest/camel';
 import { entryOf, type Input, isId, textList } from '../rest/input';
 import type { Entry } from './log';
 import { isEncrypted } from './messages';
-import { silent, tellMembers } from './notices';
+import { announcePin } from './notices';
 import type { ConversationServices } from './topic';
 
 /** 15 minutes, and a little for the way */
@@ -30,23 +29,9 @@ export function receiveUpdate(services: ConversationServices, channel: Channel, 
   });
   channel.afterReply(() => {
     delivery.send(entry);
-    if (update.action === 'pin' || update.action === 'unpin') announcePin(services, channel, update);
+    if (update.action === 'pin' || update.action === 'unpin') announcePin(services, entry);
   });
   return {};
-}
-
-/** A line between the messages of everybody who is here, which leads to the message. */
-function announcePin({ store, membership, connections }: ConversationServices, channel: Channel, { action, messageId }: Input) {
-  const { userId } = channel.caller;
-  const notice = {
-    ...silent(channel.id, action === 'pin' ? 'MESSAGE_PINNED' : 'MESSAGE_UNPINNED'),
-    notificationId: randomUUID(),
-    messageID: messageId,
-    senderID: userId,
-    senderName: store.get<{ alias: string }>('SELECT alias FROM users WHERE id = ?', userId)?.alias ?? '',
-    createdAt: Date.now() / 1000,
-  };
-  tellMembers(membership, connections, channel.id, notice);
 }
 
 type Action = (services: ConversationServices, channel: Channel, update: Input) => Input;

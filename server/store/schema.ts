@@ -293,6 +293,8 @@ CREATE TABLE IF NOT EXISTS conversation_log (
   expires_at TEXT
 );
 CREATE INDEX IF NOT EXISTS log_conversation ON conversation_log (conversation_id, number);
+CREATE INDEX IF NOT EXISTS log_pins ON conversation_log (conversation_id, number)
+  WHERE kind = 'update' AND payload ->> 'action' IN ('pin', 'unpin');
 CREATE INDEX IF NOT EXISTS log_expiry ON conversation_log (expires_at) WHERE expires_at IS NOT NULL AND deleted_at IS NULL;
 
 -- How far each device has got in that log.
@@ -303,7 +305,6 @@ CREATE TABLE IF NOT EXISTS device_positions (
   PRIMARY KEY (user_id, device_id)
 ) WITHOUT ROWID;
 
--- How far each person has read a conversation.
 -- What somebody has read past because their device couldn't open it.
 CREATE TABLE IF NOT EXISTS passed_over (
   user_id TEXT NOT NULL REFERENCES users (id),
@@ -311,6 +312,7 @@ CREATE TABLE IF NOT EXISTS passed_over (
   PRIMARY KEY (user_id, number)
 ) WITHOUT ROWID;
 
+-- How far each person has read a conversation.
 CREATE TABLE IF NOT EXISTS read_positions (
   user_id TEXT NOT NULL REFERENCES users (id),
   conversation_id TEXT NOT NULL REFERENCES conversations (id),

@@ -84,6 +84,22 @@ async function bodyOf({ op, table, id, opData }: CrudEntry, database: CommonPowe
   return body;
 }
 
+/** What the person did to a chat of theirs, by the column that it changed: said when it is switched on, and when off. */
+const DEEDS: Record<string, [on: string, off: string]> = {
+  is_pinned: ['pinned', 'unpinned'],
+  is_muted: ['muted', 'unmuted'],
+  is_archived: ['archived', 'taken out of the archive'],
+};
+
+/** What goes back must not do so without a word. Nothing for what nobody sees. */
+function noticeOf({ op, table, opData = {} }: CrudEntry): string | undefined {
+  if (op !== 'PATCH') return undefined;
+  if (table === 'conversations') return 'Your change was undone: only admins can change this group.';
+  if (table === 'contacts') return 'Your change to this contact was undone. Please try again.';
+  const column = table === 'conversation_participants' && Object.keys(DEEDS).find((name) => opData[name] !== undefined);
+  return column ? `The chat couldn’t be ${DEEDS[column]?.[opData[column] ? 0 : 1]}. Please try again.` : undefined;
+}
+
 async function upload(change: CrudEntry, { userId, database }: Uploader) {
   if (!isForServer(change, userId)) return;
   const { op, table, id } = change;
@@ -97,7 +113,8 @@ async function upload(change: CrudEntry, { userId, database }: Uploader) {
     log.error(`[PowerSync] Failed to upload ${op} to ${table}: ${id}`, failure);
     // While a change waits, nothing from the server is applied. One that is refused for good gives way to the server's row.
     if (!isRefusal(status)) throw failure;
-    if (table === 'conversations' && op === 'PATCH') events.emit('notice', 'Your change was undone: only admins can change this group.');
+    const notice = noticeOf(change);
+    if (notice) events.emit('notice', notice);
   }
 }
 

@@ -10,6 +10,7 @@ import { ConversationRepository } from '@/data/conversations/conversation-reposi
 import { MessageRepository } from '@/data/messages/message-repository';
 import { ContactRepository } from '@/data/people/contact-repository';
 import { PowerSyncManager } from '@/data/power-sync-manager';
+import { events } from '@/platform/basics/events';
 import { settings } from '@/platform/basics/settings';
 import { type RunningServer, startServer } from '../../server/start';
 import { openSynced, signIn, type TestPerson } from '../../server/test-person';
@@ -125,7 +126,7 @@ it('finds people and conversations by what the server sent, through each of its 
   expect(await found('hike')).toEqual([]);
 });
 
-it.each<{ name: string; fault: () => unknown; change: () => Promise<unknown>; requests?: string[] }>([
+it.each<{ name: string; fault: () => unknown; change: () => Promise<unknown>; requests?: string[]; notices?: string[] }>([
   {
     name: 'two answers of 500, without sending the change before it again',
     fault: () => server.controls.refuseChanges(500, { times: 2, path: '/api/message-reactions' }),
@@ -148,13 +149,14 @@ it.each<{ name: string; fault: () => unknown; change: () => Promise<unknown>; re
     requests: ['delete message-reactions/ID', 'delete message-reactions/ID'],
   },
   {
-    name: "a change that is refused for good: the server's row comes back, and later changes go on",
-    fault: () => server.controls.refuseChanges(422),
+    name: "changes that are refused for good: the server's rows come back, and the person is told",
+    fault: () => server.controls.refuseChanges(422, { times: 2 }),
     change: async () => {
       await device().conversations.updateConversation(conversationId, { name: 'Refused' });
       await pin(false);
     },
     requests: ['put conversations/ID/powersync', 'put participants/ID'],
+    notices: ['Your change was undone: only admins can change this group.', 'The chat couldn’t be unpinned. Please try again.'],
   },
   {
     name: 'tokens that expired, the sync token included',
@@ -171,10 +173,14 @@ it.each<{ name: string; fault: () => unknown; change: () => Promise<unknown>; re
     fault: () => server.controls.stop().then(() => setTimeout(() => server.controls.start(), 200)),
     change: () => react('🚀'),
   },
-])('survives $name', async ({ fault, change, requests }) => {
+])('survives $name', async ({ fault, change, requests, notices = [] }) => {
+  const told: string[] = [];
+  const stop = events.on('notice', (notice) => told.push(notice));
   await fault();
   await change();
   const rows = await agreed();
+  stop();
+  expect(told).toEqual(notices);
   if (requests) expect(sent).toEqual(requests);
   expect(JSON.stringify(rows)).not.toContain('Refused');
 });

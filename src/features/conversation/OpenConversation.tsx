@@ -55,7 +55,7 @@ export function OpenConversation(props: Props) {
 }
 
 function Conversation({ conversation, messageId, source, search }: Props & { search: ReturnType<typeof useMessageSearch> }) {
-  const { id, type } = conversation;
+  const { id } = conversation;
   const listRef = useRef<MessageListHandle>(null);
   const composerRef = useRef<MessageInputHandle>(null);
   const scrollOffsetRef = useRef(0);
@@ -85,8 +85,8 @@ function Conversation({ conversation, messageId, source, search }: Props & { sea
   }, [messageId, setScrollToMessage]);
 
   useEffect(() => {
-    if (channel.isConnected && type !== 'direct') void fetchNotices(id);
-  }, [channel.isConnected, id, type]);
+    if (channel.isConnected) void fetchNotices(id);
+  }, [channel.isConnected, id]);
 
   useEffect(() => {
     if (channel.isConnected) void composerRef.current?.retryPendingMessages(id);
