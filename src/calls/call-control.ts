@@ -2,7 +2,6 @@ import { clock } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 import { onClearPersonalData } from '@/platform/basics/personal-data';
-import { singleFlight } from '@/platform/basics/single-flight';
 import { callWindow } from '@/platform/calls/call-window';
 import { checkAndRequestCallPermissions } from '@/platform/calls/microphone-permission';
 import { keyValue } from '@/platform/storage/key-value';
@@ -14,12 +13,22 @@ import { phoneCalls } from './phone-calls';
 
 const state = useCallStore.getState;
 
-/** Outlives the app, which may have to find its way back. */
-const UNDER_WAY = 'callUnderWay';
-const MUTED = 'muted';
-useCallStore.subscribe(({ activeCallId, isMuted }, before) => {
-  if (activeCallId === before.activeCallId && isMuted === before.isMuted) return;
-  void (activeCallId ? keyValue.write(UNDER_WAY, isMuted ? MUTED : activeCallId) : keyValue.remove(UNDER_WAY));
+/** The call that this device is in. It outlives the app, which may have to find its way back. */
+const LAST_HERE = 'callLastHere';
+const NOTED_EVERY_MS = 5000;
+
+export const callLastHere = async () =>
+  JSON.parse((await keyValue.read(LAST_HERE)) ?? 'null') as { callId: string; isMuted: boolean; hereAt: number } | null;
+export const forgetLastCall = () => keyValue.remove(LAST_HERE);
+
+let notes: ReturnType<typeof setInterval> | undefined;
+useCallStore.subscribe(({ activeCallId: callId, isMuted }, before) => {
+  if (callId === before.activeCallId && isMuted === before.isMuted) return;
+  clearInterval(notes);
+  if (!callId) return void forgetLastCall();
+  const note = () => keyValue.write(LAST_HERE, JSON.stringify({ callId, isMuted, hereAt: clock.now() }));
+  void note();
+  notes = setInterval(note, NOTED_EVERY_MS);
 });
 
 export const enterCall: typeof callActions.setActiveCall = (call, ...rest) => {
@@ -112,33 +121,3 @@ export function failCall(callId: string, text: string, tell: (callId: string) =>
   phoneCalls.end(callId);
   return tell(callId);
 }
-
-/**
- * Back into the call that this device was in when the app was closed or its page loaded anew. Nobody is heard who was not heard before,
- * and the camera waits for a press.
- */
-export const resumeCall = singleFlight(async (ownId: string) => {
-  const underWay = !state().activeCallId && (await keyValue.read(UNDER_WAY));
-  if (!underWay || (await callWindow.isTaken())) return;
-  const call = await getActiveCall().catch((failure) => void log.warn('[Calls] The call under way is not known:', failure));
-  if (state().activeCallId) return;
-  if (call === null) return keyValue.remove(UNDER_WAY);
-  if (!call || callsOver.has(call.call_id)) return;
-  const credentials = await getCallToken(call.call_id).catch(() => undefined);
-  if (!credentials || state().activeCallId || callsOver.has(call.call_id)) return;
-  const { call_id: callId, room_name: roomName, conversation_id: conversationId, active_seconds: seconds } = call;
-  const callStartTime = seconds === null ? null : new Date(clock.now() - seconds * 1000);
-  enterCall(
-    {
-      callId,
-      roomName,
-      conversationId,
-      isInitiator: call.started_by === ownId,
-      peerName: call.peer_name,
-      callStartTime,
-      isMuted: underWay === MUTED,
-    },
-    credentials,
-    credentials.call_action_token,
-  );
-});

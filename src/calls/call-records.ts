@@ -2,6 +2,9 @@ import type { PhoneCall } from '@/platform/calls/native-calls.types';
 
 export type CallType = 'voice' | 'video';
 
+/** Who loses the connection, or loads the page anew, is reported as gone, and waited for. Whoever hangs up is told of by the server at once. */
+export const BACK_WITHIN_MS = 35_000;
+
 /** A ringing call, as the app shows it. */
 export type IncomingCall = {
   callId: string;

@@ -3,6 +3,7 @@ import { wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 import { callMedia } from '@/platform/calls/call-media';
+import { BACK_WITHIN_MS } from './call-records';
 
 const {
   ConnectionState,
@@ -52,8 +53,6 @@ type Options = {
 
 /** The other side may not have this side's key yet: until then it hears noise, so silence goes out first. */
 const SILENT_MS = 1500;
-/** Who loses the connection, or loads the page anew, is reported as gone. Whoever hangs up is told of by the server at once. */
-const BACK_WITHIN_MS = 35_000;
 
 /** Left to itself, the client of the room lets more and more time pass: whoever comes out of a tunnel would wait long for a voice. */
 const RETRY_AFTER_MS = [0, 300, 1000, ...Array<number>(20).fill(2000)];

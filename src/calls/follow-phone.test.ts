@@ -8,6 +8,15 @@ import type { IncomingCallInfo } from './call-records';
 
 vi.mock('@/platform/calls/call-window', () => ({ callWindow: { take() {}, leave() {}, isTaken: async () => false } }));
 const microphone = vi.hoisted(() => ({ status: 'granted' }));
+// What is stored outlives the app.
+const stored = vi.hoisted(() => new Map<string, string>());
+vi.mock('@/platform/storage/key-value', () => ({
+  keyValue: {
+    read: async (key: string) => stored.get(key) ?? null,
+    write: async (key: string, value: string) => void stored.set(key, value),
+    remove: async (key: string) => void stored.delete(key),
+  },
+}));
 vi.mock('@/platform/system/permissions', () => ({ permissions: { check: async () => microphone.status } }));
 
 let server: RunningServer;
@@ -34,6 +43,7 @@ const orders = (steps: string[]): string[][] =>
 async function play(kind: 'ios' | 'android', order: string[]) {
   // A fresh start of the app, with nothing in its memory.
   vi.resetModules();
+  stored.clear();
   const { TestPhone: Phone } = await import('@/platform/calls/native-calls.node');
   const phone: TestPhone = new Phone(kind);
   (await import('@/platform/basics/settings')).settings.serverUrl = server.url;
@@ -107,4 +117,33 @@ it('says why a call that was answered on the phone itself can’t take place, an
   const found = await play('ios', ['start', 'push', 'answer']);
   microphone.status = 'granted';
   expect(found).toEqual({ ...NONE, inApp: true, errorMessage: 'Microphone permission is required for calls' });
+});
+
+it('goes back unasked into the call that it has just left, and into no other that the server names', async () => {
+  const ring = async () => (await caller.ask('POST', '/api/calls/initiate', { conversation_id: conversationId })).body.call_id as string;
+  const start = async () => {
+    vi.resetModules();
+    (await import('@/platform/basics/settings')).settings.serverUrl = server.url;
+    await (await import('@/api/session/session')).storeUserSession(session);
+    return (await import('./call-store')).useCallStore;
+  };
+  for (const [name, minutes, expected] of [
+    ['the same', 0, { activeCallId: 'its', isMuted: true, incomingCall: null }],
+    ['the same, long after', 1, { activeCallId: null, incomingCall: { callId: 'its' } }],
+    ['another', 0, { activeCallId: null, incomingCall: { callId: 'its', initiatedBy: 'Jonas' } }],
+  ] as const) {
+    const callId = await ring();
+    await request(server, 'POST', `/api/calls/${callId}/answer`, {}, session.token);
+    await start();
+    const { enterCall } = await import('./call-control');
+    enterCall({ callId: name === 'another' ? name : callId, roomName: 'r', conversationId, isMuted: true });
+
+    const store = await start();
+    const { clock } = await import('@/platform/basics/clock');
+    clock.now = () => Date.now() + minutes * 60_000;
+    await (await import('./resume-call')).resumeCall(session.user._id);
+    const told = JSON.parse(JSON.stringify(store.getState()).replaceAll(callId, 'its'));
+    expect(told, name).toMatchObject(expected);
+    await caller.ask('POST', `/api/calls/${callId}/end`);
+  }
 });

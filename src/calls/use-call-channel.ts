@@ -2,9 +2,9 @@ import { useCallback, useEffect } from 'react';
 import type { UserData } from '@/chat/user-data';
 import type { Topic } from '@/realtime/line/topic-registry';
 import { useChannelOf, useTopic } from '@/realtime/line/use-topic';
-import { resumeCall } from './call-control';
 import { CALL_EVENTS, receiveCallEvent, receiveRinging } from './call-events';
 import { catchUpOnRinging } from './incoming-calls';
+import { resumeCall } from './resume-call';
 import { voipPushService } from './voip-push-service';
 
 /** Follows the signed-in person's calls at the server. */
