@@ -1,11 +1,13 @@
 import * as livekit from 'livekit-client';
-import { wait } from '@/platform/basics/clock';
+import { clock, wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 import { callMedia } from '@/platform/calls/call-media';
 import { BACK_WITHIN_MS } from './call-records';
 
 const {
+  ConnectionError,
+  ConnectionErrorReason,
   ConnectionState,
   createLocalAudioTrack,
   DefaultReconnectPolicy,
@@ -56,6 +58,9 @@ const SILENT_MS = 1500;
 
 /** Left to itself, the client of the room lets more and more time pass: whoever comes out of a tunnel would wait long for a voice. */
 const RETRY_AFTER_MS = [0, 300, 1000, ...Array<number>(20).fill(2000)];
+/** The server waits a little longer for who has answered. */
+const ENTERS_WITHIN_MS = 25_000;
+const REFUSALS = [ConnectionErrorReason.NotAllowed, ConnectionErrorReason.LeaveRequest, ConnectionErrorReason.Cancelled];
 const SENT_AWAY = [DisconnectReason.ROOM_DELETED, DisconnectReason.PARTICIPANT_REMOVED, DisconnectReason.DUPLICATE_IDENTITY];
 
 const INITIAL: CallRoomState = {
@@ -103,7 +108,7 @@ export class CallRoom {
   }
 
   async connect() {
-    const { url, token, key, withCamera, microphoneReady } = this.options;
+    const { key, withCamera, microphoneReady } = this.options;
     callMedia.prepare();
     const encryption = key ? (await callMedia.encryption(livekit, key)).encryption : undefined;
     if (this.hasLeft) return;
@@ -119,11 +124,26 @@ export class CallRoom {
     // Before the first connection, or the first frames would go out in the clear.
     if (encryption) await room.setE2EEEnabled(true);
     await callMedia.audio.start().catch((failure) => log.warn('[Audio] Failed to start audio session:', failure));
-    await room.connect(url, token);
+    await this.enter(room, clock.now() + ENTERS_WITHIN_MS);
     if (this.hasLeft) return void room.disconnect();
     if (withCamera) void this.setCamera(true);
     await microphoneReady;
     await this.openMicrophone(room);
+  }
+
+  /** A line that is away for a moment, just now, costs nobody the call. */
+  private async enter(room: livekit.Room, until: number): Promise<void> {
+    const { url, token } = this.options;
+    try {
+      await room.connect(url, token, { websocketTimeout: 5000 });
+    } catch (failure) {
+      if (this.hasLeft) return;
+      if (!(failure instanceof ConnectionError) || REFUSALS.includes(failure.reason)) throw failure;
+      log.warn('LiveKit Error:', failure);
+      if (clock.now() > until) throw new Error("The call can't be reached. Check your connection and try again.");
+      await wait(1000);
+      if (!this.hasLeft) return this.enter(room, until);
+    }
   }
 
   private async openMicrophone(room: livekit.Room) {

@@ -74,6 +74,9 @@ it('says why a call failed here until somebody has read it, while the others hea
   receiveCallEvent('ended', { callId: 'now' }, 'me');
   expect(useCallStore.getState()).toMatchObject({ activeCallId: 'now', callStatus: 'failed', errorMessage: 'No room' });
   expect(told).toEqual(['now']);
+  // Nobody is busy by reading.
+  receiveRinging({ callId: 'later', conversationId: 'c', roomName: 'later' });
+  expect(useCallStore.getState().incomingCall?.callId).toBe('later');
   callIsOver('now');
   expect(useCallStore.getState()).toMatchObject({ activeCallId: null, errorMessage: null });
 });

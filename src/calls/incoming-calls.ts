@@ -1,3 +1,4 @@
+import { clock, wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 import { checkAndRequestCallPermissions } from '@/platform/calls/microphone-permission';
@@ -9,6 +10,8 @@ import { callActions, callsOver, useCallStore } from './call-store';
 import { phoneCalls } from './phone-calls';
 
 const RINGS_FOR_MS = 45_000;
+/** A line that is away for a moment costs nobody the call. */
+const ANSWERS_WITHIN_MS = 10_000;
 
 const state = useCallStore.getState;
 const isRinging = (callId: string) => state().incomingCall?.callId === callId;
@@ -31,8 +34,8 @@ export function ring(call: IncomingCallInfo) {
     if (callActionToken) callActions.setIncomingCall({ ...incomingCall, callActionToken });
     return;
   }
-  // Whoever talks to somebody, or is being rung by somebody, is busy for the next one.
-  if (activeCallId || incomingCall) return rejectCall(callId, 'busy', callActionToken);
+  // Whoever talks to somebody, or is being rung by somebody, is busy for the next one; not who reads why a call has failed.
+  if ((activeCallId && !callsOver.has(activeCallId)) || incomingCall) return rejectCall(callId, 'busy', callActionToken);
   events.emit('callRings', undefined);
   phoneCalls.ring(call);
   callActions.setIncomingCall(shownInApp(call));
@@ -42,11 +45,16 @@ export function ring(call: IncomingCallInfo) {
 }
 
 /** The phone's own interface may have answered already; then the call has a token for whoever answered. */
-async function credentialsFor(callId: string, callActionToken?: string): Promise<CallCredentials> {
+async function credentialsFor(callId: string, callActionToken?: string, until = clock.now() + ANSWERS_WITHIN_MS): Promise<CallCredentials> {
   try {
     return await answerCall(callId);
   } catch (failure) {
-    if ((failure as CallError).status !== 409) throw failure;
+    const { status } = failure as CallError;
+    if (!status && !callsOver.has(callId) && clock.now() < until) {
+      await wait(1000);
+      return credentialsFor(callId, callActionToken, until);
+    }
+    if (status !== 409) throw failure;
     return getCallToken(callId).catch((refusal) =>
       callActionToken ? getCallTokenPublic(callId, callActionToken) : Promise.reject(refusal),
     );

@@ -37,8 +37,8 @@ export function CallHost() {
 
   return (
     <>
-      {nativeCalls.ringInApp && <IncomingCallModal />}
       {callId && <ActiveCall callId={callId} Screen={Screen} />}
+      {nativeCalls.ringInApp && <IncomingCallModal />}
     </>
   );
 }
