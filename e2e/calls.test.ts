@@ -70,6 +70,15 @@ async function listen({ context, page }: Person) {
   await page.getByRole('tab', { name: 'Chats' }).waitFor();
 }
 
+/** A line that is away for a moment, from just after the answer on. */
+const answerIntoTunnel = ({ context, page }: Person) =>
+  page.route('**/calls/*/answer', async (route) => {
+    const response = await route.fetch();
+    await context.setOffline(true);
+    setTimeout(() => void context.setOffline(false), 1500);
+    await route.fulfill({ response });
+  });
+
 /** As when a headset is pulled out and nothing else can hear. */
 const loseMicrophone = (page: Page) =>
   page.evaluate(() => {
@@ -92,6 +101,7 @@ test('two people call, hear and see each other, mute, lose the line, load the pa
   await press(mara.page, 'Voice call');
   // Muted before anybody hears it.
   await press(mara.page, 'Microphone off');
+  await answerIntoTunnel(jonas);
   await press(jonas.page, 'Accept call');
   await Promise.all([talks(mara.page), talks(jonas.page)]);
   // What he was recording ends where the call begins.
@@ -145,6 +155,13 @@ test('a call rings again after a reload, is not answered, declined, begun by bot
   await press(mara.page, 'Voice call');
   await press(jonas.page, 'Decline call');
   await isFree(mara.page);
+  // So does a question, which a press in its place would only have closed.
+  await press(jonas.page, 'Chat options');
+  await jonas.page.getByRole('menuitem', { name: 'Clear Chat' }).click();
+  await jonas.page.getByRole('alertdialog').waitFor();
+  await press(mara.page, 'Voice call');
+  await press(jonas.page, 'Decline call');
+  await isFree(mara.page);
 
   await atTheSameMoment([mara, jonas], '**/calls/initiate');
   await Promise.all([press(mara.page, 'Voice call'), press(jonas.page, 'Voice call')]);
@@ -186,7 +203,7 @@ test('nobody answers a call by typing on, understands it without its key, or is 
   await press(mara.page, 'Hang up');
   await isFree(jonas.page);
 
-  await change(mara.page, 'initiate', { url: 'ws://127.0.0.1:61999' });
+  await change(mara.page, 'initiate', { token: 'forged' });
   await press(mara.page, 'Voice call');
   await mara.page.getByText('Connection error').waitFor();
   await accept.waitFor({ state: 'detached' });

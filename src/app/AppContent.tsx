@@ -106,7 +106,6 @@ export function AppContent({ powerSyncInstance }: { powerSyncInstance: PowerSync
                                 <ThreadProvider>
                                   <AppNavigator onAuthInitialized={hideLaunchScreen} />
                                 </ThreadProvider>
-                                <CallHost />
                                 <PortalHost name="message-portal" />
                               </ChannelsProvider>
                             </SocketProvider>
@@ -120,6 +119,7 @@ export function AppContent({ powerSyncInstance }: { powerSyncInstance: PowerSync
             </BottomSheetModalProvider>
           </Navigation>
         </PortalProvider>
+        <CallHost />
       </OverlayProvider>
     </KeyboardProvider>
   );

@@ -1,8 +1,8 @@
-import * as livekit from 'livekit-client';
 import { clock, wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 import { callMedia } from '@/platform/calls/call-media';
+import * as livekit from '@/platform/calls/livekit';
 import { BACK_WITHIN_MS } from './call-records';
 
 const {
@@ -87,6 +87,7 @@ export class CallRoom {
   private isMuted: boolean;
   private facing: 'user' | 'environment' = 'user';
   private alone?: ReturnType<typeof setTimeout>;
+  private readonly begunAt = clock.now();
 
   constructor(private readonly options: Options) {
     this.isMuted = options.isMuted;
@@ -108,9 +109,9 @@ export class CallRoom {
   }
 
   async connect() {
-    const { key, withCamera, microphoneReady } = this.options;
+    const { url, token, key, withCamera, microphoneReady } = this.options;
     callMedia.prepare();
-    const encryption = key ? (await callMedia.encryption(livekit, key)).encryption : undefined;
+    const encryption = key ? (await this.persist(() => callMedia.encryption(livekit, key))).encryption : undefined;
     if (this.hasLeft) return;
     const room = new Room({
       adaptiveStream: { pixelDensity: 'screen' },
@@ -124,7 +125,7 @@ export class CallRoom {
     // Before the first connection, or the first frames would go out in the clear.
     if (encryption) await room.setE2EEEnabled(true);
     await callMedia.audio.start().catch((failure) => log.warn('[Audio] Failed to start audio session:', failure));
-    await this.enter(room, clock.now() + ENTERS_WITHIN_MS);
+    await this.persist(() => room.connect(url, token, { websocketTimeout: 5000 }));
     if (this.hasLeft) return void room.disconnect();
     if (withCamera) void this.setCamera(true);
     await microphoneReady;
@@ -132,17 +133,15 @@ export class CallRoom {
   }
 
   /** A line that is away for a moment, just now, costs nobody the call. */
-  private async enter(room: livekit.Room, until: number): Promise<void> {
-    const { url, token } = this.options;
+  private async persist<Result>(step: () => Promise<Result>): Promise<Result> {
     try {
-      await room.connect(url, token, { websocketTimeout: 5000 });
+      return await step();
     } catch (failure) {
-      if (this.hasLeft) return;
-      if (!(failure instanceof ConnectionError) || REFUSALS.includes(failure.reason)) throw failure;
+      if (this.hasLeft || !(failure instanceof ConnectionError) || REFUSALS.includes(failure.reason)) throw failure;
       log.warn('LiveKit Error:', failure);
-      if (clock.now() > until) throw new Error("The call can't be reached. Check your connection and try again.");
+      if (clock.now() > this.begunAt + ENTERS_WITHIN_MS) throw new Error("The call can't be reached. Check your connection and try again.");
       await wait(1000);
-      if (!this.hasLeft) return this.enter(room, until);
+      return this.persist(step);
     }
   }
 

@@ -21,7 +21,7 @@ function ActiveCall({ callId, Screen }: { callId: string; Screen?: CallScreen })
   return Screen ? <Screen key={callId} callId={callId} /> : <CallLoading callId={callId} />;
 }
 
-/** Lies above the app, which stays as it is: after a call people are where they were. */
+/** Lies above the app and its sheets, which stay as they are: after a call people are where they were. */
 export function CallHost() {
   const callId = useCallStore((state) => state.activeCallId);
   const isNeeded = Boolean(useIncomingCall() || callId);

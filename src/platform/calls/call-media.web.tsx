@@ -6,10 +6,16 @@ const nothing = async () => {};
 
 export const callMedia: CallMedia = {
   prepare() {},
-  async encryption({ ExternalE2EEKeyProvider }, key) {
+  async encryption({ ConnectionError, ExternalE2EEKeyProvider, LogLevel }, key) {
     const keys = new ExternalE2EEKeyProvider();
     await keys.setKey(key);
     const worker = new Worker(new URL('livekit-client/e2ee-worker', import.meta.url));
+    // Without its script, which a lost line holds up, the call would be silent.
+    await new Promise((ready, failed) => {
+      worker.onmessage = ready;
+      worker.onerror = () => failed(ConnectionError.serverUnreachable('the encryption could not be loaded'));
+      worker.postMessage({ kind: 'init', data: { keyProviderOptions: keys.getOptions(), loglevel: LogLevel.error } });
+    });
     return { keys, encryption: { keyProvider: keys, worker } };
   },
   play(track) {
