@@ -1,3 +1,4 @@
+const { relative } = require('node:path');
 const { getDefaultConfig } = require('expo/metro-config');
 
 const config = getDefaultConfig(__dirname);
@@ -17,5 +18,17 @@ config.cacheVersion = JSON.stringify(
     .filter(([name]) => name.startsWith('EXPO_PUBLIC_'))
     .sort(),
 );
+
+// For the flows on phones: modules are called by their files, so that a test can ask for one, and the worklets come in their plain form.
+if (process.env.MIVRA_FOR_FLOWS) {
+  const resolve = config.resolver.resolveRequest;
+  config.resolver.resolveRequest = (context, name, platform) => {
+    const isOfWorklets = name.startsWith('.') && context.originModulePath.includes('/node_modules/react-native-worklets/');
+    return resolve(isOfWorklets ? { ...context, preferNativePlatform: false } : context, name, platform);
+  };
+  const numbers = config.serializer.createModuleIdFactory();
+  config.serializer.createModuleIdFactory = () => (path, context) =>
+    context?.platform === 'web' ? numbers(path, context) : relative(__dirname, path);
+}
 
 module.exports = config;

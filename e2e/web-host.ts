@@ -4,8 +4,8 @@ import type { AddressInfo } from 'node:net';
 import { extname, join, normalize } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-/** The exported web build; MIVRA_DIST names another folder. */
-const DIST = process.env.MIVRA_DIST || fileURLToPath(new URL('../dist', import.meta.url));
+/** The exported builds; MIVRA_DIST names another folder. */
+export const DIST = process.env.MIVRA_DIST || fileURLToPath(new URL('../dist', import.meta.url));
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript',
@@ -17,25 +17,27 @@ const TYPES: Record<string, string> = {
   '.ico': 'image/x-icon',
 };
 
-/** What the page is told of the server's addresses, by the name of the setting. */
-const SERVICES = {
-  server: '',
-  graphql: '/graphql',
-  media: '/media',
-  'site-reader': '/api/sites/read',
-  geocoder: '/places',
-  'map-picture': '/maps/picture?lat={latitude}&amp;lon={longitude}&amp;zoom={zoom}&amp;width={width}&amp;height={height}',
-  'map-page': '/maps',
-  gifs: '/gifs',
-};
+/** What a build is told of its installation: where the server and the services are that it stands in for. */
+export const settingsFor = (serverUrl: string, { cloudBackup = false } = {}): Record<string, string> => ({
+  'mivra-server': serverUrl,
+  'mivra-graphql': `${serverUrl}/graphql`,
+  'mivra-media': `${serverUrl}/media`,
+  'mivra-site-reader': `${serverUrl}/api/sites/read`,
+  'mivra-geocoder': `${serverUrl}/places`,
+  'mivra-map-picture': `${serverUrl}/maps/picture?lat={latitude}&lon={longitude}&zoom={zoom}&width={width}&height={height}`,
+  'mivra-map-page': `${serverUrl}/maps`,
+  'mivra-gifs': `${serverUrl}/gifs`,
+  ...(cloudBackup && { 'mivra-cloud-backup': '1' }),
+});
 
 /** Serves the exported web build as any host of static files would; every unknown address gives the page. */
-export async function hostWebBuild(serverUrl: string, { cloudBackup = false } = {}) {
+export async function hostWebBuild(serverUrl: string, options: { cloudBackup?: boolean } = {}) {
   const page = (await readFile(join(DIST, 'index.html'), 'utf8')).replace(
     '<head>',
-    `<head>${Object.entries(SERVICES)
-      .map(([name, path]) => `<meta name="mivra-${name}" content="${serverUrl}${path}">`)
-      .join('')}${cloudBackup ? '<meta name="mivra-cloud-backup" content="1">' : ''}`,
+    () =>
+      `<head>${Object.entries(settingsFor(serverUrl, options))
+        .map(([name, value]) => `<meta name="${name}" content="${value.replaceAll('&', '&amp;')}">`)
+        .join('')}`,
   );
   const host = createServer(async (request, response) => {
     const path = normalize(decodeURIComponent(new URL(request.url ?? '/', 'http://host').pathname));

@@ -83,6 +83,9 @@ export function copyWorker() {
 /** The optional features that the development server has what it takes for. */
 export const features = { EXPO_PUBLIC_FEATURE_MEDIA: '1', EXPO_PUBLIC_FEATURE_GIFS: '1' };
 
+/** The bundles as they ship, for the flows: these ask a phone's modules by the names of their files. */
+export const bundles = { args: ['export', '--platform', 'all', '--no-bytecode'], env: { ...features, MIVRA_FOR_FLOWS: '1' } };
+
 /** Runs a command of the project's packages; gives its exit code. */
 export function run(command, args, env = {}) {
   return new Promise((done) => {

@@ -2,7 +2,7 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { copyWorker, features, findBrowser, installPackages, run } from './prepare.mjs';
+import { bundles, copyWorker, findBrowser, installPackages, run } from './prepare.mjs';
 
 installPackages();
 copyWorker();
@@ -44,7 +44,7 @@ await check('packages fit together', 'expo', ['install', '--check']);
 // One after the other: side by side they would only take the processors from each other.
 await tests('logic');
 await tests('ui');
-if (await check('web build', 'expo', ['export', '--platform', 'web'], features)) await tests('flows');
+if (await check('bundles for Android, iOS and the web', 'expo', bundles.args, bundles.env)) await tests('flows');
 
 rmSync(reports, { recursive: true, force: true });
 console.log(`\n${passed} passed, ${failed} failed`);
