@@ -21,7 +21,8 @@ const lent = vi.hoisted(() => {
   return state;
 });
 vi.mock('expo-file-system', () => ({ Directory: { pickDirectoryAsync: () => lent.pick() } }));
-vi.mock('react-native', () => ({ NativeModules: {}, Platform: { OS: 'android' } }));
+vi.mock('expo', () => ({ requireOptionalNativeModule: () => null }));
+vi.mock('react-native', () => ({ Platform: { OS: 'android' } }));
 vi.mock('@react-native-documents/viewer', () => ({}));
 
 it('Android saves a whole file into the folder the person picks, or nothing of it', async () => {

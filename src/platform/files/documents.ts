@@ -1,6 +1,7 @@
 import { viewDocument } from '@react-native-documents/viewer';
+import { requireOptionalNativeModule } from 'expo';
 import { Directory, type File } from 'expo-file-system';
-import { NativeModules, Platform } from 'react-native';
+import { Platform } from 'react-native';
 import type { Documents } from './documents.types';
 import { uriOf } from './file-address';
 import { fileSystem } from './file-system';
@@ -8,7 +9,7 @@ import { freeName } from './free-name';
 
 /** The app's own way to another app, for types that the system's viewer doesn't know. */
 type FileIntentModule = { openFileWithIntent(address: string, name: string, mimeType: string): Promise<void> };
-const intents: FileIntentModule | undefined = NativeModules.FileIntentModule;
+const intents = requireOptionalNativeModule<FileIntentModule>('FileIntentModule');
 
 const isText = (name: string, mimeType: string) =>
   /text\/|json|xml/.test(mimeType) || /\.(txt|md|markdown|json|xml|html?|csv)$/i.test(name);

@@ -1,4 +1,5 @@
-import { NativeModules, Platform } from 'react-native';
+import { requireOptionalNativeModule } from 'expo';
+import { Platform } from 'react-native';
 import { log } from '../basics/log';
 import { singleFlight } from '../basics/single-flight';
 import { addressOfFile, pathOfFile } from '../files/file-address';
@@ -6,7 +7,7 @@ import { fileSystem } from '../files/file-system';
 import { pathsOf, privatePaths } from './media-folders';
 import type { FileHints, MediaStorage, MediaStorageInfo, MediaStorageModule, MediaStoragePaths } from './media-storage.types';
 
-const module: MediaStorageModule | undefined = NativeModules.MediaStorageModule;
+const module = requireOptionalNativeModule<MediaStorageModule>('MediaStorageModule');
 const isIos = Platform.OS === 'ios';
 const { documents, library } = fileSystem.folders;
 

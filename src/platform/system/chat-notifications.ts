@@ -8,12 +8,13 @@ import {
   setBadgeCountAsync,
 } from 'expo-notifications';
 import { Platform } from 'react-native';
-import { takeWhenever } from '../app/kept-by-android';
+import { type TellsEvents, takeWhenever } from '../app/kept-by-android';
 import { log } from '../basics/log';
 import { singleFlight } from '../basics/single-flight';
 import type { ChatNotificationModule, ChatNotifications, DecryptedChatNotification } from './chat-notifications.types';
 
-const module = Platform.OS === 'android' ? requireOptionalNativeModule<ChatNotificationModule>('ChatNotificationModule') : null;
+const module =
+  Platform.OS === 'android' ? requireOptionalNativeModule<ChatNotificationModule & TellsEvents>('ChatNotificationModule') : null;
 
 function toAndroidNotificationMap(notification: DecryptedChatNotification): Record<string, string> {
   const { messageId, conversationId, senderId, senderName, conversationName, body, messageType, messageTimestampSec } = notification;
@@ -58,7 +59,7 @@ const android: ChatNotifications = {
         log.error('[DeeplinkProvider] Error checking pending chat notification:', failure);
       }
     });
-    return takeWhenever('ChatNotificationOpened', take);
+    return takeWhenever(module, 'ChatNotificationOpened', take);
   },
 };
 

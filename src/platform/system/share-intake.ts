@@ -1,14 +1,14 @@
 import { requireOptionalNativeModule } from 'expo';
 import { Paths } from 'expo-file-system';
 import { Platform } from 'react-native';
-import { takeWhenever } from '../app/kept-by-android';
+import { type TellsEvents, takeWhenever } from '../app/kept-by-android';
 import { settings } from '../basics/settings';
 import { pathOfFile } from '../files/file-address';
 import { fileSystem } from '../files/file-system';
 import type { ShareDataModule, ShareIntake } from './share-intake.types';
 import { takeShares } from './take-shares';
 
-const module = Platform.OS === 'android' ? requireOptionalNativeModule<ShareDataModule>('ShareDataModule') : null;
+const module = Platform.OS === 'android' ? requireOptionalNativeModule<ShareDataModule & TellsEvents>('ShareDataModule') : null;
 /** The share extension of iOS can't reach the app's own folders. */
 const container = Platform.OS === 'ios' ? Paths.appleSharedContainers?.[`group.${settings.applicationId}`]?.uri : undefined;
 
@@ -16,6 +16,6 @@ export const shareIntake: ShareIntake = {
   folder: `${container ? pathOfFile(container).replace(/\/$/, '') : fileSystem.folders.caches}/shares`,
   onShare(listener) {
     if (!module) return () => {};
-    return takeWhenever('Android-ShareReceived', takeShares(module, listener));
+    return takeWhenever(module, 'Android-ShareReceived', takeShares(module, listener));
   },
 };
