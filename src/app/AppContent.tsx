@@ -3,15 +3,16 @@ import { PortalHost, PortalProvider } from '@gorhom/portal';
 import { PowerSyncContext } from '@powersync/react';
 import { DefaultTheme, NavigationContainer } from '@react-navigation/native';
 import { QueryClientProvider } from '@tanstack/react-query';
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useEffect } from 'react';
 import { StatusBar } from 'react-native';
 import { KeyboardProvider } from 'react-native-keyboard-controller';
 import { queryClient } from '@/api/notifications/query-client';
 import { GlobalStateProvider } from '@/api/session/global-state';
 import { useCallChannel } from '@/calls/use-call-channel';
-import { ChatStoreProvider, createChatStore } from '@/chat/store/chat-store';
+import { ChatStoreProvider } from '@/chat/store/chat-store';
 import type { PowerSyncInstance } from '@/data/power-sync-manager';
 import { CallHost } from '@/features/calls/CallHost';
+import { conversationIn } from '@/navigation/conversation-link';
 import { followLink } from '@/navigation/follow-link';
 import { linking } from '@/navigation/linking';
 import { navigationRef } from '@/navigation/navigation-ref';
@@ -19,11 +20,13 @@ import { openConversation } from '@/navigation/open-conversation';
 import { itemsOfPayload } from '@/navigation/share-items';
 import { receiveShare } from '@/navigation/share-store';
 import { hideLaunchScreen } from '@/platform/app/launch-screen';
+import { events } from '@/platform/basics/events';
 import { isId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 import { leaveByKey } from '@/platform/screen/leave-by-key';
 import { chatNotifications } from '@/platform/system/chat-notifications';
 import { launchLink } from '@/platform/system/links';
+import { pushMessages } from '@/platform/system/push-messages';
 import { shareIntake } from '@/platform/system/share-intake';
 import { ChannelsProvider } from '@/realtime/channels-provider';
 import { SocketProvider } from '@/realtime/line/socket-provider';
@@ -67,8 +70,17 @@ function Navigation({ children }: { children: ReactNode }) {
   );
 }
 
+/** The server writes what a notification leads to: a conversation, and nothing that begins by itself. */
+function followNotification(url: string) {
+  const conversationId = conversationIn(url);
+  if (conversationId) openConversation(conversationId, 'deeplink');
+  else log.warn('[DeeplinkProvider] Could not parse conversation ID from URL:', url);
+}
+
 async function followLaunchLink() {
   try {
+    const pressed = await pushMessages.launchAddress();
+    if (pressed) return followNotification(pressed);
     const url = await launchLink();
     if (url) followLink(url);
   } catch (failure) {
@@ -78,11 +90,11 @@ async function followLaunchLink() {
 
 /** A provider may use every one above it, never one below. */
 export function AppContent({ powerSyncInstance }: { powerSyncInstance: PowerSyncInstance }) {
-  const [chatStore] = useState(() => createChatStore());
   useEffect(() => {
     void followLaunchLink();
     const ends = [
       shareIntake.onShare((payload) => receiveShare(itemsOfPayload(payload, shareIntake.folder))),
+      events.on('backgroundNotificationNavigation', followNotification),
       chatNotifications.onOpened((conversationId) => isId(conversationId) && openConversation(conversationId, 'deeplink')),
     ];
     return () => {
@@ -98,9 +110,9 @@ export function AppContent({ powerSyncInstance }: { powerSyncInstance: PowerSync
               <PowerSyncContext value={powerSyncInstance.powerSync as never}>
                 <QueryClientProvider client={queryClient}>
                   <ContactProvider>
-                    <GlobalStateProvider store={chatStore}>
+                    <GlobalStateProvider>
                       <AppStateProvider>
-                        <ChatStoreProvider store={chatStore}>
+                        <ChatStoreProvider>
                           <PowerSyncProvider>
                             <SocketProvider>
                               <ChannelsProvider useCallChannel={useCallChannel}>

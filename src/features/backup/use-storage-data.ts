@@ -7,7 +7,7 @@ import { KeyRecoveryService } from '@/backup/keys/key-recovery-service';
 import { setUpPassphrase } from '@/backup/keys/passphrase-setup';
 import { useUser } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
-import { log, reasonOf } from '@/platform/basics/log';
+import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
 import type { BackupMode } from './BackupProgressModal';
 import { momentText, sizeText } from './backup-texts';
@@ -17,6 +17,7 @@ type Sheet = 'progress' | 'passphrase' | 'selection' | null;
 /** what a passphrase is asked for */
 type Purpose = { for: 'backup' | 'setup' } | { for: 'restore'; path: string; note?: string };
 
+const textOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));
 const starting = (mode: BackupMode, currentStep: string): BackupProgress => ({
   status: mode === 'backup' ? 'preparing' : 'downloading',
   progress: 0,
@@ -66,7 +67,7 @@ export function useStorageData() {
   const tellFailure = (failure: unknown) =>
     setProgress((shown) => {
       if (shown?.status === 'failed' || shown?.status === 'cancelled') return shown;
-      return { status: 'failed', progress: 0, currentStep: '', error: reasonOf(failure) };
+      return { status: 'failed', progress: 0, currentStep: '', error: textOf(failure) };
     });
 
   const startBackup = async () => {
@@ -103,7 +104,7 @@ export function useStorageData() {
     } catch (failure) {
       if (signal.aborted) return;
       close('progress');
-      alerts.show('Validation Failed', reasonOf(failure));
+      alerts.show('Validation Failed', textOf(failure));
     }
   };
 
@@ -113,7 +114,7 @@ export function useStorageData() {
     try {
       await setUpPassphrase(new KeyRecoveryService(db), passphrase);
     } catch (failure) {
-      return alerts.show('Error', `Failed to set passphrase: ${reasonOf(failure)}`);
+      return alerts.show('Error', `Failed to set passphrase: ${textOf(failure)}`);
     }
     if (purpose.for === 'backup') return startBackup();
     useBackupSettingsStore.getState().setEnabled(true);
@@ -132,7 +133,7 @@ export function useStorageData() {
       setBackups(await (await loadBackupService()).listBackups());
     } catch (failure) {
       close('selection');
-      alerts.show('Error', `Failed to list backups: ${reasonOf(failure)}`);
+      alerts.show('Error', `Failed to list backups: ${textOf(failure)}`);
     } finally {
       setLoading(false);
     }
@@ -144,7 +145,7 @@ export function useStorageData() {
       setBackups((shown) => shown.filter((backup) => backup.path !== path));
       alerts.show('Success', 'Backup deleted successfully');
     } catch (failure) {
-      alerts.show('Error', `Failed to delete backup: ${reasonOf(failure)}`);
+      alerts.show('Error', `Failed to delete backup: ${textOf(failure)}`);
     }
   };
 

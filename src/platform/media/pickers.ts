@@ -6,6 +6,7 @@ import {
   launchImageLibraryAsync,
   VideoExportPreset,
 } from 'expo-image-picker';
+import { addressOfFile, pathOfUri } from '../files/file-address';
 import { savePhotoLibraryCopy } from './photo-library';
 import type { PickedAsset, Pickers, PickOptions } from './pickers.types';
 
@@ -37,6 +38,7 @@ export const pickers: Pickers = {
   },
   async documents({ allowMultiSelection }) {
     const { assets } = await getDocumentAsync({ multiple: allowMultiSelection, copyToCacheDirectory: true, base64: false });
-    return (assets ?? []).map(({ uri, name, mimeType, size }) => ({ uri, name, type: mimeType, size }));
+    // The copy's name ends as the document's does, and may hold what addresses can't.
+    return (assets ?? []).map(({ uri, name, mimeType, size }) => ({ uri: addressOfFile(pathOfUri(uri)), name, type: mimeType, size }));
   },
 };

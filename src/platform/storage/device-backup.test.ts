@@ -1,8 +1,10 @@
 import { expect, it, vi } from 'vitest';
+import { fileSystem } from '../files/file-system';
 
 const ios = vi.hoisted(() => ({ opens: Promise.resolve(), exclude: vi.fn() }));
 vi.mock('expo', () => ({ requireOptionalNativeModule: () => ios }));
-vi.mock('expo-file-system', () => ({ Paths: { document: { uri: 'file:///app%201/Documents/' } } }));
+vi.mock('expo-file-system', () => ({}));
+vi.mock('react-native-mmkv', () => ({}));
 vi.mock('react-native', () => ({ Platform: { OS: 'ios' } }));
 vi.mock('@op-engineering/op-sqlite', () => ({ IOS_LIBRARY_PATH: '/app 1/Library', ANDROID_DATABASE_PATH: '' }));
 vi.mock('@powersync/react-native', () => ({
@@ -27,6 +29,6 @@ it('messages and keys stay out of the iPhone’s own backups from the moment the
     ['/app 1/Library/mivra.db', false],
     ['/app 1/Library/mivra.db-wal', false],
     ['/app 1/Library/mivra.db-shm', false],
-    ['/app 1/Documents/mmkv', true],
+    [`${fileSystem.folders.library}/mmkv`, true],
   ]);
 });

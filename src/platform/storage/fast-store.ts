@@ -1,8 +1,8 @@
-import { createMMKV } from 'react-native-mmkv';
 import type { FastStore } from './key-value.types';
+import { openStore } from './open-store';
 
 export function openFastStore(name: string): FastStore {
-  const store = createMMKV({ id: name });
+  const store = openStore({ id: name });
   return {
     read: (key) => store.getString(key),
     write: (key, value) => store.set(key, value),

@@ -1,5 +1,6 @@
 import { getRandomBytes } from 'expo-crypto';
-import { createMMKV, type MMKV } from 'react-native-mmkv';
+import type { MMKV } from 'react-native-mmkv';
+import { openStore } from './open-store';
 import { secrets } from './secrets';
 import type { Vault } from './secrets.types';
 
@@ -13,7 +14,7 @@ async function openNow() {
     key = Array.from(getRandomBytes(16), (byte) => byte.toString(16).padStart(2, '0')).join('');
     await secrets.write(SERVICE, 'vault', key, 'first-unlock');
   }
-  return createMMKV({ id: 'mivra-vault', encryptionKey: key, encryptionType: 'AES-256' });
+  return openStore({ id: 'mivra-vault', encryptionKey: key, encryptionType: 'AES-256' });
 }
 
 const open = () => {

@@ -1,11 +1,13 @@
 import { getApps } from '@react-native-firebase/app';
 import {
   AuthorizationStatus,
+  getInitialNotification,
   getMessaging,
   getToken,
   hasPermission,
   isDeviceRegisteredForRemoteMessages,
   onMessage,
+  onNotificationOpenedApp,
   onTokenRefresh,
   type RemoteMessage,
   registerDeviceForRemoteMessages,
@@ -13,6 +15,7 @@ import {
   setBackgroundMessageHandler,
 } from '@react-native-firebase/messaging';
 import { AppRegistry, PermissionsAndroid, Platform } from 'react-native';
+import { events } from '../basics/events';
 import { log } from '../basics/log';
 import type { PushMessages } from './push-messages.types';
 
@@ -26,6 +29,8 @@ function isAvailable() {
 
 const isIos = Platform.OS === 'ios';
 
+const addressIn = (pressed: RemoteMessage | null) => (typeof pressed?.data?.url === 'string' ? pressed.data.url : undefined);
+
 async function register() {
   if (!isIos || isDeviceRegisteredForRemoteMessages(getMessaging())) return;
   await registerDeviceForRemoteMessages(getMessaging()).catch((failure) =>
@@ -34,6 +39,8 @@ async function register() {
 }
 
 async function mayNotify(asks: boolean): Promise<boolean | undefined> {
+  // An iPhone is told of messages by pushes alone: without them there is nothing to allow.
+  if (isIos && !isAvailable()) return undefined;
   if (asks) await register();
   const { POST_NOTIFICATIONS } = PermissionsAndroid.PERMISSIONS;
   const answer = asks && !isIos && POST_NOTIFICATIONS ? await PermissionsAndroid.request(POST_NOTIFICATIONS) : undefined;
@@ -50,10 +57,15 @@ export const pushMessages: PushMessages = {
       receive(data ?? {}, messageId).catch((failure) => log.error('[Push] A push is left:', failure));
     setBackgroundMessageHandler(getMessaging(), take);
     onMessage(getMessaging(), take);
+    onNotificationOpenedApp(getMessaging(), (pressed) => {
+      const address = addressIn(pressed);
+      if (address) events.emit('backgroundNotificationNavigation', address);
+    });
     // Android's own receiver wakes the scripts for messages.
     if (Platform.OS === 'android')
       AppRegistry.registerHeadlessTask('EncryptedChatPushTask', () => (data) => take({ data } as RemoteMessage).then(() => {}));
   },
+  launchAddress: async () => (isAvailable() ? addressIn(await getInitialNotification(getMessaging())) : undefined),
   async token() {
     await register();
     if (isIos && !(await mayNotify(false))) await mayNotify(true);

@@ -6,6 +6,8 @@ export type PushMessages = {
   isAvailable(): boolean;
   /** Every push, whether anybody looks at the app or not; a phone that was woken for one sleeps again when the promise ends. */
   listen(receive: (data: PushData, messageId?: string) => Promise<unknown>): void;
+  /** The address in the notification that started the app. One that is pressed later comes as "backgroundNotificationNavigation". */
+  launchAddress(): Promise<string | undefined>;
   /** Under which this installation gets its pushes. */
   token(): Promise<string>;
   /** how often the service may need to be asked for the token */

@@ -4,6 +4,7 @@ import type { PushMessages } from './push-messages.types';
 export const pushMessages: PushMessages = {
   isAvailable: () => false,
   listen() {},
+  launchAddress: async () => undefined,
   token: async () => '',
   tokenTries: 1,
   onToken: () => () => {},

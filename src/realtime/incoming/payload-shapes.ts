@@ -1,6 +1,6 @@
 import type { GroupCiphertext } from '@/crypto/groups/group-cipher';
 import { isId } from '@/platform/basics/ids';
-import { isRecord } from '@/platform/basics/is-record';
+import { isRecord } from './clean-incoming';
 
 type Fields = Record<string, unknown>;
 

@@ -1,7 +1,6 @@
 import { clock } from '@/platform/basics/clock';
-import { isRecord } from '@/platform/basics/is-record';
 import { onClearPersonalData } from '@/platform/basics/personal-data';
-import { openRecentEntries } from '@/platform/storage/recent-entries';
+import { isRecord, openRecentEntries } from '@/platform/storage/recent-entries';
 import type { Sequences } from './sequence-flags';
 
 export type SequenceCacheEntry = Sequences & { updatedAt: number };

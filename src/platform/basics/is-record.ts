@@ -1,3 +1,0 @@
-/** What came from outside and has named fields. */
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
