@@ -3,13 +3,13 @@ import { PortalHost, PortalProvider } from '@gorhom/portal';
 import { PowerSyncContext } from '@powersync/react';
 import { DefaultTheme, NavigationContainer } from '@react-navigation/native';
 import { QueryClientProvider } from '@tanstack/react-query';
-import { type ReactNode, useEffect } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { StatusBar } from 'react-native';
 import { KeyboardProvider } from 'react-native-keyboard-controller';
 import { queryClient } from '@/api/notifications/query-client';
 import { GlobalStateProvider } from '@/api/session/global-state';
 import { useCallChannel } from '@/calls/use-call-channel';
-import { ChatStoreProvider } from '@/chat/store/chat-store';
+import { ChatStoreProvider, createChatStore } from '@/chat/store/chat-store';
 import type { PowerSyncInstance } from '@/data/power-sync-manager';
 import { CallHost } from '@/features/calls/CallHost';
 import { conversationIn } from '@/navigation/conversation-link';
@@ -90,6 +90,7 @@ async function followLaunchLink() {
 
 /** A provider may use every one above it, never one below. */
 export function AppContent({ powerSyncInstance }: { powerSyncInstance: PowerSyncInstance }) {
+  const [chatStore] = useState(() => createChatStore());
   useEffect(() => {
     void followLaunchLink();
     const ends = [
@@ -110,9 +111,9 @@ export function AppContent({ powerSyncInstance }: { powerSyncInstance: PowerSync
               <PowerSyncContext value={powerSyncInstance.powerSync as never}>
                 <QueryClientProvider client={queryClient}>
                   <ContactProvider>
-                    <GlobalStateProvider>
+                    <GlobalStateProvider store={chatStore}>
                       <AppStateProvider>
-                        <ChatStoreProvider>
+                        <ChatStoreProvider store={chatStore}>
                           <PowerSyncProvider>
                             <SocketProvider>
                               <ChannelsProvider useCallChannel={useCallChannel}>

@@ -1,50 +1,36 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { endSession } from '@/api/session/end-session';
-import { useGlobalState } from '@/api/session/global-state';
 import { readSession, retrieveUserSessionWithStatus } from '@/api/session/session';
 import { ensureToken } from '@/api/session/token-refresh';
-import { useSetUser, useSetUserToken } from '@/chat/store/chat-store';
-import { initialUserData, type UserSession } from '@/chat/user-data';
+import { useChatStore, useUserToken } from '@/chat/store/chat-store';
+import type { UserSession } from '@/chat/user-data';
 import { appState } from '@/platform/app/app-state';
 import { network } from '@/platform/app/network';
 import { startOthersAnew } from '@/platform/app/other-windows';
+import { growingPause } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 
 /** `userToken` is null when nobody is signed in. Until `initialized` the session is still being found out. */
 type AuthState = { userToken: string | null; initialized: boolean };
 
-const SIGNED_OUT: AuthState = { userToken: null, initialized: true };
-
 /** Restores the stored session at the start, and follows sign-in and sign-out. */
 export function useAuthState(): AuthState {
-  const { setAuthToken, setUserData } = useGlobalState();
-  const setUser = useSetUser();
-  const setUserToken = useSetUserToken();
-  const [state, setState] = useState<AuthState>({ userToken: null, initialized: false });
+  const userToken = useUserToken() || null;
+  const setSession = useChatStore((state) => state.setSession);
+  const [initialized, setInitialized] = useState(false);
   const [isLocked, setLocked] = useState(false);
   const [isUnconfirmed, setUnconfirmed] = useState(false);
   // Counts sign-ins and sign-outs: a restore that one of them overtook has nothing more to say.
   const turn = useRef(0);
 
-  /** Whatever ended the session, the screens and connections that live on it stop here. */
-  const leave = useCallback(() => {
-    setAuthToken(null);
-    setUserData(initialUserData);
-    setUserToken('');
-    setUser(null);
-    setState(SIGNED_OUT);
-  }, [setAuthToken, setUserData, setUser, setUserToken]);
-
-  const enter = useCallback(
-    ({ token, user }: UserSession) => {
-      setAuthToken(token);
-      setUserData(user);
-      setUserToken(token);
-      setUser({ ...user, id: user._id });
-      setState({ userToken: token, initialized: true });
+  /** Whatever began or ended the session: the screens and connections that live on it start or stop here. */
+  const settle = useCallback(
+    (session: UserSession | null) => {
+      setSession(session);
+      setInitialized(true);
     },
-    [setAuthToken, setUserData, setUser, setUserToken],
+    [setSession],
   );
 
   const restore = useCallback(async () => {
@@ -55,7 +41,7 @@ export function useAuthState(): AuthState {
       if (overtaken()) return;
       if (!session) {
         setLocked(Boolean(locked));
-        setState({ userToken: null, initialized: !locked });
+        setInitialized(!locked);
         return;
       }
       setLocked(false);
@@ -69,17 +55,17 @@ export function useAuthState(): AuthState {
       if (overtaken()) return;
       if (!current) {
         log.warn('[AppNavigator] Session disappeared after validation');
-        return leave();
+        return settle(null);
       }
       setUnconfirmed(token === 'unreachable');
-      enter(current);
+      settle(current);
     } catch (failure) {
       log.error('Error in getUserData:', failure);
       if (overtaken()) return;
       setLocked(false);
-      leave();
+      settle(null);
     }
-  }, [enter, leave]);
+  }, [settle]);
 
   useEffect(() => void restore(), [restore]);
 
@@ -88,11 +74,12 @@ export function useAuthState(): AuthState {
       events.on('token', (token) => {
         turn.current++;
         setUnconfirmed(false);
-        if (token) setState({ userToken: token, initialized: true });
-        else leave();
+        // Whoever signs in has handed the person over already.
+        if (token) setInitialized(true);
+        else settle(null);
         startOthersAnew();
       }),
-    [leave],
+    [settle],
   );
 
   // Before the first unlock the key store can't be read: that is no sign-out, so ask again.
@@ -109,7 +96,7 @@ export function useAuthState(): AuthState {
   // The server couldn't be asked whether the session still stands. People go on with what is on the device until it answers.
   useEffect(() => {
     if (!isUnconfirmed) return;
-    let pause = 2000;
+    let failures = 0;
     let timer: ReturnType<typeof setTimeout>;
     let ended = false;
     const ask = async () => {
@@ -117,14 +104,13 @@ export function useAuthState(): AuthState {
       const token = await ensureToken();
       if (ended) return;
       if (token === 'unreachable') {
-        timer = setTimeout(ask, pause);
-        pause = Math.min(pause * 2, 60_000);
+        timer = setTimeout(ask, growingPause(++failures, 2000, 60_000));
         return;
       }
       setUnconfirmed(false);
       if (token === 'refused') await endSession('data');
     };
-    timer = setTimeout(ask, pause);
+    timer = setTimeout(ask, growingPause(0, 2000, 60_000));
     const stop = network.onChange((reachable) => reachable && ask());
     return () => {
       ended = true;
@@ -133,5 +119,5 @@ export function useAuthState(): AuthState {
     };
   }, [isUnconfirmed]);
 
-  return state;
+  return { userToken, initialized };
 }

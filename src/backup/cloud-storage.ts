@@ -1,7 +1,7 @@
 import { readSession } from '@/api/session/session';
 import { ensureValidTokenForNavigation, renewRefusedToken } from '@/api/session/token-refresh';
 import { features } from '@/platform/basics/features';
-import { log } from '@/platform/basics/log';
+import { log, reasonOf } from '@/platform/basics/log';
 import { onClearPersonalData } from '@/platform/basics/personal-data';
 import { cloud } from '@/platform/files/cloud-drive';
 import type { CloudDrive } from '@/platform/files/cloud-drive.types';
@@ -23,7 +23,7 @@ export function cloudStorage(): CloudDrive {
   return drive;
 }
 
-const isExpired = (failure: unknown) => /\b401\b|unauthori[sz]ed|authenticat|invalid.credentials/i.test(textOf(failure));
+const isExpired = (failure: unknown) => /\b401\b|unauthori[sz]ed|authenticat|invalid.credentials/i.test(reasonOf(failure));
 
 /** A sign-in ends after an hour or so. Whatever meets that signs in once more and is tried again; a second refusal is told. */
 function renewing(opened: CloudDrive): CloudDrive {
@@ -63,8 +63,7 @@ export const getCloudProvider = () => cloud.provider;
 export const getCloudProviderDisplayName = () => (cloud.provider === 'icloud' ? 'iCloud' : 'Google Drive');
 export const getCloudProviderName = getCloudProviderDisplayName;
 
-const textOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));
-const isMissing = (failure: unknown) => /not found|NOT_FOUND/.test(textOf(failure));
+const isMissing = (failure: unknown) => /not found|NOT_FOUND/.test(reasonOf(failure));
 
 const orFalse = (complaint: string, answer: Promise<boolean>) =>
   answer.catch((failure) => {
@@ -81,7 +80,7 @@ export async function deleteCloudFile(path: string) {
   try {
     await cloudStorage().remove(path);
   } catch (failure) {
-    if (!isMissing(failure)) throw new BackupError(`Failed to delete ${path}: ${textOf(failure)}`, 'UNKNOWN', failure);
+    if (!isMissing(failure)) throw new BackupError(`Failed to delete ${path}: ${reasonOf(failure)}`, 'UNKNOWN', failure);
   }
 }
 
@@ -92,7 +91,7 @@ export async function getCloudFileInfo(path: string): Promise<CloudFileInfo> {
     return { size, createdAt: date(createdMs), modifiedAt: date(modifiedMs) };
   } catch (failure) {
     if (isMissing(failure)) throw new BackupError(`File not found: ${path}`, 'FILE_NOT_FOUND', failure);
-    throw new BackupError(`Failed to get file info for ${path}: ${textOf(failure)}`, 'UNKNOWN', failure);
+    throw new BackupError(`Failed to get file info for ${path}: ${reasonOf(failure)}`, 'UNKNOWN', failure);
   }
 }
 

@@ -1,5 +1,5 @@
 import { callIsOver } from './call-control';
-import { type CallEvent, readCall, textOf } from './call-records';
+import { type CallEvent, givenText, readCall } from './call-records';
 import { callActions, useCallStore } from './call-store';
 import { dismissCall, isAnswering, ring } from './incoming-calls';
 
@@ -24,7 +24,7 @@ export function receiveRinging(told: unknown) {
 }
 
 export function receiveCallEvent(type: string, told: Told, ownId?: string) {
-  const callId = textOf(told.callId);
+  const callId = givenText(told.callId);
   if (!callId) return;
   // Answered in another tab of this browser.
   const isElsewhere = type === 'answered' && told.userId === ownId && !isAnswering(callId);
@@ -35,7 +35,14 @@ export function receiveCallEvent(type: string, told: Told, ownId?: string) {
     return activeCallId === callId && (callStatus === 'ended' || callStatus === 'failed');
   };
   const wasOver = isOver();
-  const event = { type, callId, reason: textOf(reason), error: textOf(error), endedBy: textOf(endedBy), userId: textOf(userId) ?? '' };
+  const event = {
+    type,
+    callId,
+    reason: givenText(reason),
+    error: givenText(error),
+    endedBy: givenText(endedBy),
+    userId: givenText(userId) ?? '',
+  };
   callActions.receive(event as CallEvent, ownId);
   // What failed here stays on the screen until somebody has read why.
   if (!wasOver && isOver()) callIsOver(callId, type === 'failed' ? type : (useCallStore.getState().disconnectReason ?? type));

@@ -18,21 +18,21 @@ export type IncomingCall = {
 /** The caller, as the phone's own call interface is told. */
 export type IncomingCallInfo = PhoneCall;
 
-export const textOf = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
+export const givenText = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
 
 /** Who calls, from the channel, a push or the phone's own side. Nothing can be done with a call that names no call, conversation or room. */
 export function readCall(data: unknown): IncomingCallInfo | undefined {
   const told = (data ?? {}) as Record<string, unknown>;
-  const [callId, conversationId, roomName] = [told.callId, told.conversationId, told.roomName].map(textOf);
+  const [callId, conversationId, roomName] = [told.callId, told.conversationId, told.roomName].map(givenText);
   if (!callId || !conversationId || !roomName) return;
   return {
     callId,
-    callerId: textOf(told.callerId) ?? '',
-    callerName: textOf(told.callerName) ?? 'Unknown Caller',
+    callerId: givenText(told.callerId) ?? '',
+    callerName: givenText(told.callerName) ?? 'Unknown Caller',
     conversationId,
     roomName,
     hasVideo: told.callType === 'video' || told.hasVideo === true,
-    callActionToken: textOf(told.callActionToken),
+    callActionToken: givenText(told.callActionToken),
   };
 }
 

@@ -274,7 +274,7 @@ export async function decryptIncomingEdit(
     );
     return { success: false, error: `No ciphertext for our device (${deviceId})` };
   }
-  const textOf = (payload: PlaintextPayload) => {
+  const checked = (payload: PlaintextPayload) => {
     if (!isMeantFor(payload, { ...payload, ...place })) throw new E2EError('The edit was written for another message', 'DECRYPTION_FAILED');
     // Handed over as an edit, the message's first text would undo what its writer has corrected.
     if ((payload.id || payload.editedAt) && typeof payload.editedAt !== 'string')
@@ -282,9 +282,9 @@ export async function decryptIncomingEdit(
     return payload;
   };
   try {
-    const options = keep && { keep: (payload: PlaintextPayload) => keep(textOf(payload)) };
+    const options = keep && { keep: (payload: PlaintextPayload) => keep(checked(payload)) };
     const { payload } = await service.decryptMessage<PlaintextPayload>(entry, senderId, senderDeviceId, options);
-    return { success: true, content: textOf(payload).content };
+    return { success: true, content: checked(payload).content };
   } catch (failure) {
     return { success: false, error: reason(failure) };
   }

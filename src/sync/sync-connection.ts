@@ -9,7 +9,7 @@ import { appState } from '@/platform/app/app-state';
 import type { AppStateName } from '@/platform/app/app-state.types';
 import { followUse } from '@/platform/app/in-use';
 import { network } from '@/platform/app/network';
-import { wait } from '@/platform/basics/clock';
+import { growingPause, wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 import { LocalPowerSyncConnector } from './sync-connector';
@@ -174,8 +174,7 @@ export class SyncConnection {
       this.failedRounds = 0;
       return;
     }
-    const ms = Math.min(4000 * 2 ** this.failedRounds++, LONGEST_PAUSE_MS);
-    this.pause = setTimeout(() => this.settle(), ms);
+    this.pause = setTimeout(() => this.settle(), growingPause(this.failedRounds++, 4000, LONGEST_PAUSE_MS));
   }
 
   private async connect(tries: number): Promise<void> {
@@ -193,7 +192,7 @@ export class SyncConnection {
           return;
         }
         if (n >= tries) return this.change({ error: `PowerSync connection failed: ${reason(failure)}`, connectionStatus: 'error' });
-        await wait(1000 * 2 ** (n - 1));
+        await wait(growingPause(n - 1, 1000, LONGEST_PAUSE_MS));
         if (!this.state.isReady) await this.replaceInstance();
       }
     }

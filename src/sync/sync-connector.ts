@@ -8,7 +8,7 @@ import {
 import { apiClient } from '@/api/requests/api-client';
 import { readSession } from '@/api/session/session';
 import type { UserSession } from '@/chat/user-data';
-import { clock, wait } from '@/platform/basics/clock';
+import { clock, growingPause, wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 import { apiUrl, syncUrl } from '@/platform/basics/settings';
@@ -197,6 +197,6 @@ export class LocalPowerSyncConnector {
   private pause(failure: unknown) {
     const first = this.timing.retryDelayMs ?? 5000;
     this.failure = failure;
-    this.resumeAt = clock.now() + Math.min(first * 2 ** this.failures++, LONGEST_PAUSE_MS);
+    this.resumeAt = clock.now() + growingPause(this.failures++, first, LONGEST_PAUSE_MS);
   }
 }

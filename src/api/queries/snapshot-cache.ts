@@ -1,8 +1,9 @@
 import type { ChatConversation } from '@/chat/chat-message';
 import { clock } from '@/platform/basics/clock';
+import { isRecord } from '@/platform/basics/is-record';
 import { onClearPersonalData } from '@/platform/basics/personal-data';
 import type { FastStore } from '@/platform/storage/key-value.types';
-import { isRecord, openRecentEntries } from '@/platform/storage/recent-entries';
+import { openRecentEntries } from '@/platform/storage/recent-entries';
 
 type Entry = { conversation: ChatConversation; updatedAt: number };
 

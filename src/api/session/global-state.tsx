@@ -1,5 +1,8 @@
 import { createContext, type Dispatch, type ReactNode, type SetStateAction, useContext, useMemo, useState } from 'react';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { useStore } from 'zustand';
+import type { ChatUser } from '@/chat/store/chat-state';
+import { type ChatStoreApi, createChatStore } from '@/chat/store/chat-store';
 import { initialUserData, type UserData } from '@/chat/user-data';
 
 type Setter<Value> = Dispatch<SetStateAction<Value>>;
@@ -21,6 +24,13 @@ type GlobalState = {
 
 const ignore = () => {};
 
+/** The server's record of them, without the id that the chat store adds. */
+function dataOf(user: ChatUser | null): UserData {
+  if (!user) return initialUserData;
+  const { id: _added, ...data } = user;
+  return data as UserData;
+}
+
 const GlobalStateContext = createContext<GlobalState>({
   userData: initialUserData,
   setUserData: ignore,
@@ -35,21 +45,35 @@ const GlobalStateContext = createContext<GlobalState>({
   statusBarvalue: 0,
 });
 
-/** The signed-in person for every screen. Memory only: what must survive a restart lives in the session store. */
-export function GlobalStateProvider({ children }: { children: ReactNode }) {
-  const [userData, setUserData] = useState(initialUserData);
-  const [authToken, setAuthToken] = useState<string | null>(null);
+/** The signed-in person for every screen, as the chat store holds them. What must survive a restart lives in the session store. */
+export function GlobalStateProvider({ children, store: given }: { children: ReactNode; store?: ChatStoreApi }) {
+  const [store] = useState(() => given ?? createChatStore());
+  const user = useStore(store, (state) => state.user);
+  const authToken = useStore(store, (state) => state.userToken) || null;
   const [deviceId, setDeviceId] = useState('');
   const [fcmToken, setFcmToken] = useState<string | null>(null);
   const [firebaseAuthenticationToken, setFirebaseAuthenticationToken] = useState('');
   const { top } = useSafeAreaInsets();
 
+  const userData = useMemo(() => dataOf(user), [user]);
+  const setters = useMemo(() => {
+    const next = <Value,>(value: SetStateAction<Value>, last: Value) =>
+      typeof value === 'function' ? (value as (last: Value) => Value)(last) : value;
+    const { setUser, setUserToken } = store.getState();
+    return {
+      setUserData: (value: SetStateAction<UserData>) => {
+        const data = next(value, dataOf(store.getState().user));
+        setUser(data._id ? { ...data, id: data._id } : null);
+      },
+      setAuthToken: (value: SetStateAction<string | null>) => setUserToken(next(value, store.getState().userToken || null) ?? ''),
+    };
+  }, [store]);
+
   const value = useMemo(
     () => ({
       userData,
-      setUserData,
       authToken,
-      setAuthToken,
+      ...setters,
       deviceId,
       setDeviceId,
       fcmToken,
@@ -58,7 +82,7 @@ export function GlobalStateProvider({ children }: { children: ReactNode }) {
       setFirebaseAuthenticationToken,
       statusBarvalue: top,
     }),
-    [userData, authToken, deviceId, fcmToken, firebaseAuthenticationToken, top],
+    [userData, authToken, setters, deviceId, fcmToken, firebaseAuthenticationToken, top],
   );
   return <GlobalStateContext value={value}>{children}</GlobalStateContext>;
 }

@@ -1,7 +1,7 @@
 import type { UserSession } from '@/chat/user-data';
 import { exclusively } from '@/platform/app/exclusively';
 import { clock } from '@/platform/basics/clock';
-import { log } from '@/platform/basics/log';
+import { log, reasonOf } from '@/platform/basics/log';
 import { vault } from '@/platform/storage/vault';
 import { deleteAuthToken, getAuthToken, saveAuthToken } from './auth-token';
 
@@ -27,7 +27,7 @@ const LOCKED = [
 /** A locked store can't be read yet, typically before the first unlock since the device started. It is not an empty one. */
 export function isLockedStorageError(failure: unknown): boolean {
   if (!failure) return false;
-  const text = (failure instanceof Error ? failure.message : String(failure)).toLowerCase();
+  const text = reasonOf(failure).toLowerCase();
   return LOCKED.some((word) => text.includes(word));
 }
 

@@ -1,3 +1,4 @@
+import { reasonOf } from '@/platform/basics/log';
 import { BackupError, type BackupErrorCode } from '../backup-error';
 
 /** What a failure's own words say about it; the first that fits counts. */
@@ -14,7 +15,7 @@ const CAUSES: [words: RegExp, code: BackupErrorCode, told: string, advice?: stri
 /** Makes any failure one that people can be told. */
 export function wrapError(failure: unknown, operation: string): BackupError {
   if (failure instanceof BackupError) return failure;
-  const message = failure instanceof Error ? failure.message : String(failure);
+  const message = reasonOf(failure);
   const [, code, told, advice = ''] = CAUSES.find(([words]) => words.test(message)) ?? [];
   if (!code) return new BackupError(`${operation} failed: ${message}`, 'UNKNOWN', failure);
   return new BackupError(`${told} during ${operation}: ${message}${advice}`, code, failure);

@@ -3,7 +3,7 @@ import type { Database } from '@/data/power-sync-manager';
 import { appState } from '@/platform/app/app-state';
 import { exclusively } from '@/platform/app/exclusively';
 import { network } from '@/platform/app/network';
-import { clock } from '@/platform/basics/clock';
+import { clock, growingPause } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { features } from '@/platform/basics/features';
 import { log } from '@/platform/basics/log';
@@ -76,7 +76,7 @@ export class KeyBootstrap {
   /** the latest run; it stays here when it ends, so that only a reason starts another one */
   private run: object | undefined;
   private isDatabaseRestored = false;
-  private pause = FIRST_PAUSE_MS;
+  private failures = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
 
   getState = () => this.state;
@@ -238,14 +238,13 @@ export class KeyBootstrap {
         if (this.run !== run) return;
         log.error('[E2E] Initialization failed:', failure);
         this.change({ isInitializing: false, error: asError(failure) });
-        this.timer = setTimeout(this.retry, this.pause);
-        this.pause = Math.min(this.pause * 2, LONGEST_PAUSE_MS);
+        this.timer = setTimeout(this.retry, growingPause(this.failures++, FIRST_PAUSE_MS, LONGEST_PAUSE_MS));
       }
     });
   }
 
   private conclude(result: KeysOutcome, isOffered: boolean) {
-    this.pause = FIRST_PAUSE_MS;
+    this.failures = 0;
     if (result.outcome === 'undecided') {
       const { hasCloudBackup, isNewDevice } = result;
       this.change({ isInitializing: false, needsKeyRecovery: true, hasCloudBackup, isNewDevice });

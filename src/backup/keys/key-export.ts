@@ -4,6 +4,7 @@ import type { KeySet } from '@/crypto/keys/key-set';
 import type { PrivateKeys } from '@/crypto/keys/private-key-map';
 import type { StoredSession } from '@/crypto/sessions/session-store';
 import { clock } from '@/platform/basics/clock';
+import { isRecord } from '@/platform/basics/is-record';
 import { fromBase64 } from '@/platform/crypto/base64';
 
 type ExportedPreKey = { prekeyId: number; publicKey: string; privateKey: string };
@@ -22,7 +23,6 @@ export type KeyExport = {
   senderKeys: Awaited<ReturnType<SignalSenderKeyStore['getAllSenderKeys']>>;
 };
 
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
 const isNumber = (value: unknown) => Number.isInteger(value) && (value as number) >= 0;
 const isTime = (value: unknown) => typeof value === 'string' && !Number.isNaN(Date.parse(value));
 

@@ -5,7 +5,7 @@ import type { DeviceKeyRegistration } from '@/crypto/keys/key-server';
 import { published } from '@/crypto/keys/register-keys';
 import type { Database } from '@/data/power-sync-manager';
 import * as keys from '@/data/schema/keys';
-import { log } from '@/platform/basics/log';
+import { log, reasonOf } from '@/platform/basics/log';
 import { secrets } from '@/platform/storage/secrets';
 
 const { IDENTITY_KEY, PREKEYS, SIGNED_PREKEY } = SIGNAL_KEYCHAIN;
@@ -26,8 +26,6 @@ type Store = keyof typeof STORES;
 export type KeyClearReport = { success: boolean; cleared: Record<Store, boolean>; errors: string[] };
 export type KeyResetResult = { success: boolean; clearResult: KeyClearReport; registered: boolean; error?: string };
 
-const textOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));
-
 /** Removes every trace of encryption keys from this device. A store that refuses doesn't save the others. */
 export async function clearAllE2EKeys(db: Database): Promise<KeyClearReport> {
   const cleared = Object.fromEntries(Object.keys(STORES).map((store) => [store, false])) as Record<Store, boolean>;
@@ -39,7 +37,7 @@ export async function clearAllE2EKeys(db: Database): Promise<KeyClearReport> {
       await db.delete(table);
       cleared[store] = true;
     } catch (failure) {
-      const error = `Failed to clear ${name}: ${textOf(failure)}`;
+      const error = `Failed to clear ${name}: ${reasonOf(failure)}`;
       errors.push(error);
       log.error(`[ClearLegacyKeys] ${error}`);
     }
@@ -77,6 +75,6 @@ export async function resetAndRegenerateE2EKeys(
     await generation.markPreKeysUploaded(preKeys.map(({ keyId }) => keyId));
     return { success: true, clearResult, registered: true };
   } catch (failure) {
-    return failed(`Failed to regenerate/register keys: ${textOf(failure)}`);
+    return failed(`Failed to regenerate/register keys: ${reasonOf(failure)}`);
   }
 }

@@ -4,6 +4,7 @@ import { shallow } from 'zustand/shallow';
 import type { Message } from '@/data/schema/messages';
 import { onClearPersonalData } from '@/platform/basics/personal-data';
 import type { ChatConversation, ChatMedia, ChatMessage } from '../chat-message';
+import type { UserSession } from '../user-data';
 import {
   type By,
   type Change,
@@ -22,6 +23,9 @@ import { typingActions } from './typing-actions';
 
 function screenActions(set: Change<ChatState>, get: () => ChatState) {
   return {
+    /** Who is signed in, token and person in one step. Everything on screen that asks for either reads them here. */
+    setSession: (session: UserSession | null) =>
+      set(session ? { userToken: session.token, user: { ...session.user, id: session.user._id } } : { userToken: '', user: null }),
     setUser: (user: ChatState['user']) => set({ user }),
     setUserToken: (userToken: string) => set({ userToken }),
     setChannel: (channel: ChatState['channel']) => set((state) => (state.channel === channel ? state : { channel })),
@@ -72,8 +76,10 @@ export type ChatStoreApi = StoreApi<ChatStore>;
 
 const ChatStoreContext = createContext<ChatStoreApi | null>(null);
 
-export function ChatStoreProvider({ children, initialState }: { children: ReactNode; initialState?: ChatState }) {
-  const [store] = useState(() => createChatStore(initialState));
+type ChatStoreProps = { children: ReactNode; initialState?: ChatState; store?: ChatStoreApi };
+
+export function ChatStoreProvider({ children, initialState, store: given }: ChatStoreProps) {
+  const [store] = useState(() => given ?? createChatStore(initialState));
   useEffect(() => onClearPersonalData('chat store', () => store.getState().reset()), [store]);
   return <ChatStoreContext value={store}>{children}</ChatStoreContext>;
 }

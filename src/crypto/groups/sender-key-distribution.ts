@@ -1,6 +1,6 @@
 import { snakeToCamelCase } from '@/api/requests/key-case';
 import type { Database } from '@/data/power-sync-manager';
-import { log } from '@/platform/basics/log';
+import { log, reasonOf } from '@/platform/basics/log';
 import { E2EError } from '../e2e-error';
 import type { PairwiseMessageType } from '../sessions/encryption-service';
 import { SessionBuilderService } from '../sessions/session-builder';
@@ -121,7 +121,7 @@ export class SenderKeyDistributionService {
       } catch (failure) {
         if (isProtocolFailure(failure, 'repeated')) return undefined;
         if (isProtocolFailure(failure, 'untrusted-identity')) trials.push('new identity');
-        attempts.push({ stage: 'initial', messageType: trial, error: failure instanceof Error ? failure.message : String(failure) });
+        attempts.push({ stage: 'initial', messageType: trial, error: reasonOf(failure) });
         last = failure;
       }
     }

@@ -13,7 +13,7 @@ type Known = { id: string; updatedAt: string; statusUpdatedAt: string | null };
 const media = rowCodec(messageMedia);
 const links = rowCodec(messageLinks);
 
-const textOf = (moment: unknown) => (moment ? new Date(moment as string).toISOString() : '');
+const isoTime = (moment: unknown) => (moment ? new Date(moment as string).toISOString() : '');
 
 /** Takes over what another device has stored, all or none. What was changed or removed here since stays as it is. */
 export function storeHistory(powerSync: CommonPowerSyncDatabase, records: HistoryRecord[]): Promise<Message[]> {
@@ -23,14 +23,14 @@ export function storeHistory(powerSync: CommonPowerSyncDatabase, records: Histor
       [JSON.stringify(records.map(({ id }) => id))],
     );
     const known = new Map(found.map((row) => [row.id, row]));
-    const isOutdated = ({ id, updatedAt }: HistoryRecord) => (known.get(id)?.updatedAt ?? '') > textOf(updatedAt);
+    const isOutdated = ({ id, updatedAt }: HistoryRecord) => (known.get(id)?.updatedAt ?? '') > isoTime(updatedAt);
     const current = records.filter((record) => !isOutdated(record)).map((record) => withNewestStatus(record, known.get(record.id)));
     const stored = await storeAll(tx, current);
     const alive = new Map(stored.flatMap((row) => (row.deletedAt ? [] : [[row.id, row]])));
     const attached = current.filter(({ id }) => alive.has(id));
     const place = (message: MessageRecord) => ({ messageId: message.id, conversationId: message.conversationId });
     const placed = <Row>(message: HistoryRecord, items: Attached<Row>[] = []) =>
-      items.map((item) => ({ createdAt: textOf(message.createdAt), ...item, ...place(message) }));
+      items.map((item) => ({ createdAt: isoTime(message.createdAt), ...item, ...place(message) }));
     await addMissing<MessageMedia>(
       tx,
       'message_media',
@@ -38,7 +38,7 @@ export function storeHistory(powerSync: CommonPowerSyncDatabase, records: Histor
       attached.flatMap((message) => placed(message, message.media as Attached<MessageMedia>[])),
     );
     // Each device finds the links of a text by itself, and gives them ids of its own.
-    const unseen = attached.filter(({ id, updatedAt }) => known.get(id)?.updatedAt !== textOf(updatedAt));
+    const unseen = attached.filter(({ id, updatedAt }) => known.get(id)?.updatedAt !== isoTime(updatedAt));
     const replaced = unseen.filter(({ id }) => known.has(id)).map(({ id }) => id);
     if (replaced.length)
       await tx.execute('DELETE FROM message_links WHERE message_id IN (SELECT value FROM json_each(?))', [JSON.stringify(replaced)]);
@@ -53,7 +53,7 @@ export function storeHistory(powerSync: CommonPowerSyncDatabase, records: Histor
 }
 
 function withNewestStatus(record: HistoryRecord, known: Known | undefined): HistoryRecord {
-  if ((known?.statusUpdatedAt ?? '') <= textOf(record.statusUpdatedAt)) return record;
+  if ((known?.statusUpdatedAt ?? '') <= isoTime(record.statusUpdatedAt)) return record;
   return { ...record, status: undefined, statusUpdatedAt: undefined, readAt: undefined, deliveredAt: undefined };
 }
 

@@ -1,7 +1,7 @@
 import { and, desc, eq } from 'drizzle-orm';
 import { clock } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
-import { log } from '@/platform/basics/log';
+import { log, reasonOf } from '@/platform/basics/log';
 import { logged, readOr } from '../failures';
 import { oneOf } from '../one-of';
 import { type MessageReaction, type MessageReadReceipt, messageReactions, messageReadReceipts } from '../schema/messages';
@@ -29,8 +29,6 @@ const reactionRow = ({ messageId, userId, userName, emoji, conversationId }: New
 
 const sameReaction = (messageId: string, userId: string, emoji: string) =>
   and(eq(messageReactions.messageId, messageId), eq(messageReactions.userId, userId), eq(messageReactions.emoji, emoji));
-
-const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));
 
 /** Who read a message and who reacted to it. Both tables are synced: every write here is uploaded too. */
 export class MessageResponses extends MessageAttachments {
@@ -105,7 +103,7 @@ export class MessageResponses extends MessageAttachments {
         return row ?? receipt;
       });
     } catch (failure) {
-      log.error(`[upsertReadReceipt] Failed to upsert read receipt: ${receipt.id}`, messageOf(failure));
+      log.error(`[upsertReadReceipt] Failed to upsert read receipt: ${receipt.id}`, reasonOf(failure));
       throw failure;
     }
   }
@@ -150,7 +148,7 @@ export class MessageResponses extends MessageAttachments {
         return row ?? reaction;
       });
     } catch (failure) {
-      log.error(`[upsertReaction] Failed to upsert reaction: ${reaction.id}`, messageOf(failure));
+      log.error(`[upsertReaction] Failed to upsert reaction: ${reaction.id}`, reasonOf(failure));
       throw failure;
     }
   }

@@ -7,7 +7,7 @@ import { KeyRecoveryService } from '@/backup/keys/key-recovery-service';
 import { setUpPassphrase } from '@/backup/keys/passphrase-setup';
 import { useUser } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
-import { log } from '@/platform/basics/log';
+import { log, reasonOf } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
 import type { BackupMode } from './BackupProgressModal';
 import { momentText, sizeText } from './backup-texts';
@@ -17,7 +17,6 @@ type Sheet = 'progress' | 'passphrase' | 'selection' | null;
 /** what a passphrase is asked for */
 type Purpose = { for: 'backup' | 'setup' } | { for: 'restore'; path: string; note?: string };
 
-const textOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));
 const starting = (mode: BackupMode, currentStep: string): BackupProgress => ({
   status: mode === 'backup' ? 'preparing' : 'downloading',
   progress: 0,
@@ -67,7 +66,7 @@ export function useStorageData() {
   const tellFailure = (failure: unknown) =>
     setProgress((shown) => {
       if (shown?.status === 'failed' || shown?.status === 'cancelled') return shown;
-      return { status: 'failed', progress: 0, currentStep: '', error: textOf(failure) };
+      return { status: 'failed', progress: 0, currentStep: '', error: reasonOf(failure) };
     });
 
   const startBackup = async () => {
@@ -104,7 +103,7 @@ export function useStorageData() {
     } catch (failure) {
       if (signal.aborted) return;
       close('progress');
-      alerts.show('Validation Failed', textOf(failure));
+      alerts.show('Validation Failed', reasonOf(failure));
     }
   };
 
@@ -114,7 +113,7 @@ export function useStorageData() {
     try {
       await setUpPassphrase(new KeyRecoveryService(db), passphrase);
     } catch (failure) {
-      return alerts.show('Error', `Failed to set passphrase: ${textOf(failure)}`);
+      return alerts.show('Error', `Failed to set passphrase: ${reasonOf(failure)}`);
     }
     if (purpose.for === 'backup') return startBackup();
     useBackupSettingsStore.getState().setEnabled(true);
@@ -133,7 +132,7 @@ export function useStorageData() {
       setBackups(await (await loadBackupService()).listBackups());
     } catch (failure) {
       close('selection');
-      alerts.show('Error', `Failed to list backups: ${textOf(failure)}`);
+      alerts.show('Error', `Failed to list backups: ${reasonOf(failure)}`);
     } finally {
       setLoading(false);
     }
@@ -145,7 +144,7 @@ export function useStorageData() {
       setBackups((shown) => shown.filter((backup) => backup.path !== path));
       alerts.show('Success', 'Backup deleted successfully');
     } catch (failure) {
-      alerts.show('Error', `Failed to delete backup: ${textOf(failure)}`);
+      alerts.show('Error', `Failed to delete backup: ${reasonOf(failure)}`);
     }
   };
 

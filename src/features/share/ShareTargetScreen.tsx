@@ -10,7 +10,7 @@ import { MivraTitleRow } from '@/ui/components/headers/MivraTitle';
 import { Blank } from '@/ui/components/waiting/Blank';
 import { useTheme } from '@/ui/design';
 import { SendToMany } from './SendToMany';
-import { attachmentsOf, shareSummary, textOf } from './shared-media';
+import { attachmentsOf, joinTexts, shareSummary } from './shared-media';
 
 /** Sends on what another app has shared. */
 export function ShareTargetScreen() {
@@ -47,7 +47,7 @@ function Shared({ items }: { items: ShareItem[] }) {
 
   // The composer is the screen's own, whoever is picked while files are being taken over.
   useEffect(() => {
-    setText(textOf(items));
+    setText(joinTexts(items));
     void attachmentsOf(items).then(({ media, refused }) => {
       addMedia(media);
       setPreparing(false);

@@ -9,7 +9,7 @@ type SharedFile = Exclude<ShareItem, { data: string }>;
 
 const isFile = (item: ShareItem): item is SharedFile => !('data' in item);
 
-export const textOf = (items: ShareItem[]) => items.flatMap((item) => (isFile(item) ? [] : [item.data])).join('\n\n');
+export const joinTexts = (items: ShareItem[]) => items.flatMap((item) => (isFile(item) ? [] : [item.data])).join('\n\n');
 
 /** Takes over a shared file. A temporary copy is gone afterwards. */
 async function attachmentOf({ address, isTemporary, mimeType, fileName }: SharedFile, at: number): Promise<ChatMedia> {

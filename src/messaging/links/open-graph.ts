@@ -35,7 +35,7 @@ export async function readInTurn(address: string, userAgent = PAGE_AGENT): Promi
   }
 }
 
-const textOf = ({ bytes, contentType }: SiteAnswer) => {
+const pageText = ({ bytes, contentType }: SiteAnswer) => {
   const charset = /charset=["']?([\w-]+)/i.exec(contentType)?.[1] ?? 'utf-8';
   try {
     return new TextDecoder(charset).decode(bytes);
@@ -48,7 +48,7 @@ const isSuccess = ({ status }: SiteAnswer) => status >= 200 && status < 300;
 export async function resolveShortMapsUrl(address: string): Promise<string> {
   try {
     const answer = await readInTurn(address, MAPS_AGENT);
-    return answer.url === address ? (findAddressInMapsPage(textOf(answer)) ?? address) : answer.url;
+    return answer.url === address ? (findAddressInMapsPage(pageText(answer)) ?? address) : answer.url;
   } catch (failure) {
     log.warn('[MapsUrl] Failed to resolve short URL:', failure);
     return address;
@@ -61,7 +61,7 @@ async function fetchMapsData(address: string): Promise<OpenGraphData | null> {
   if (!place)
     try {
       const answer = await readInTurn(url, MAPS_AGENT);
-      if (isSuccess(answer)) place = findCoordsInMapsPage(textOf(answer));
+      if (isSuccess(answer)) place = findCoordsInMapsPage(pageText(answer));
     } catch (failure) {
       log.warn('[MapsData] Failed to fetch page HTML:', failure);
     }
@@ -104,7 +104,7 @@ async function describePage(address: string): Promise<OpenGraphData | null> {
     log.warn(`[OpenGraph] Request failed for ${address}:`, `HTTP ${answer.status}: ${answer.statusText}`);
     return null;
   }
-  const html = textOf(answer);
+  const html = pageText(answer);
   if (!answer.isWhole && !/<\/head|<body/i.test(html)) throw new SiteRefused('This page has no end.');
   return { url: address, ...readPageHead(html, answer.url) };
 }

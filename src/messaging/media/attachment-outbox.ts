@@ -1,14 +1,13 @@
 import { type Addressees, findUploading } from '@/data/messages/unsent-messages';
 import type { Message, MessageMedia } from '@/data/schema/messages';
 import { exclusively } from '@/platform/app/exclusively';
+import { growingPause } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { showChange } from '@/realtime/incoming/message-windows';
 import type { OwnDevice } from '@/realtime/own-device';
 import { SendFailure } from '../outgoing/send-failure';
 import { uploadAttachment } from './attachment-upload';
 import { removeOldWorkingFiles } from './working-files';
-
-const PAUSES_MS = [1000, 2000, 5000, 10_000];
 
 const isWaiting = ({ status, metadata }: MessageMedia) => status !== 'uploaded' && !metadata?.isGif;
 
@@ -109,7 +108,7 @@ export class AttachmentOutbox {
   /** Looks again in a while. Whoever knows of a new connection needn't wait for that. */
   private pause(message: Message) {
     const tries = this.pauses.get(message.id)?.tries ?? 0;
-    const ms = PAUSES_MS[tries] ?? PAUSES_MS.at(-1);
+    const ms = growingPause(tries, 1000, 10_000);
     this.pauses.set(message.id, { tries: tries + 1, timer: setTimeout(() => this.bringRest(message.conversationId), ms) });
   }
 

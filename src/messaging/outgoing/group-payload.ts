@@ -10,9 +10,9 @@ import type { Addressees } from '@/data/messages/unsent-messages';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import type { OwnDevice } from '@/realtime/own-device';
+import { TOKEN_CODES } from './acknowledgement';
 import { SendFailure } from './send-failure';
 
-const TOKEN_CODES: unknown[] = ['UNAUTHORIZED', 'AUTH_REQUIRED'];
 const ENCRYPTED: unknown[] = [true, 1, 'true'];
 
 type Answer = { type?: string; isEncrypted?: unknown; conversation?: Answer; data?: Answer };

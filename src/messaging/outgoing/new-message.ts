@@ -5,8 +5,10 @@ import type { ComposerReplyContext } from '@/chat/store/chat-state';
 import { messageRows } from '@/data/messages/message-upserts';
 import type { Message, MessageMedia, MessageType } from '@/data/schema/messages';
 import { newId } from '@/platform/basics/ids';
+import { isRecord } from '@/platform/basics/is-record';
 import { isLocalAddress } from '@/platform/files/file-address';
 import { orderedId } from '@/platform/storage/ordered-id';
+import { isGif } from '../media/attachment-address';
 
 export type MessageSendMetadata = {
   composerKey?: string;
@@ -39,11 +41,8 @@ export type OutgoingMessage = Message & { media: MessageMedia[]; readReceipts: [
 
 export function extractPersistableMessageMetadata(metadata: MessageSendMetadata = {}): Record<string, unknown> {
   const { composerKey, isMultiSend, originalComposerKey, messageMetadata, ...rest } = metadata;
-  const isRecord = typeof messageMetadata === 'object' && messageMetadata !== null && !Array.isArray(messageMetadata);
-  return isRecord ? { ...messageMetadata } : rest;
+  return isRecord(messageMetadata) ? { ...messageMetadata } : rest;
 }
-
-const isGif = ({ metadata }: Pick<ChatMedia, 'metadata'>) => Boolean(metadata?.isGif);
 
 /** Files are found by what their metadata says. Only a GIF is somewhere that everybody can reach. */
 export const withoutFileAddress = <Item extends Pick<ChatMedia, 'url' | 'metadata'>>(item: Item) => ({

@@ -8,14 +8,14 @@ import { hasHiddenReader } from '@/crypto/sessions/withheld';
 import { findOldestChange } from '@/data/messages/message-changes';
 import { type Addressees, findConversationsWithUnsent, findOldestUnsent, placeSent } from '@/data/messages/unsent-messages';
 import type { Message, MessageStatus, WaitingChange } from '@/data/schema/messages';
-import { clock } from '@/platform/basics/clock';
+import { clock, growingPause } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { workQueue } from '@/platform/basics/work-queue';
 import { showChange } from '@/realtime/incoming/message-windows';
 import { conversationTopic, type Reply, topicsOf } from '@/realtime/line/topic-registry';
 import type { OwnDevice } from '@/realtime/own-device';
 import { AttachmentOutbox } from '../media/attachment-outbox';
-import { acknowledgedFields, getChannelErrorCode, getChannelErrorMessage } from './acknowledgement';
+import { acknowledgedFields, getChannelErrorCode, getChannelErrorMessage, TOKEN_CODES } from './acknowledgement';
 import { Changes } from './changes';
 import { Payloads } from './payloads';
 import { SendFailure, serviceNotice } from './send-failure';
@@ -23,10 +23,8 @@ import { SendFailure, serviceNotice } from './send-failure';
 /** 'sent' when the server has the message, 'waiting' when it leaves with a later try. */
 export type SendOutcome = 'sent' | 'waiting';
 
-const PAUSES_MS = [1000, 2000, 5000, 10_000];
 const NOTHING_HEARD: Reply = { status: 'timeout' };
 
-const TOKEN_CODES = ['UNAUTHORIZED', 'AUTH_REQUIRED'];
 const NOTICES: Record<string, string> = {
   INVALID_PAYLOAD: 'Invalid message format. Please try again.',
   BROADCAST_FAILED: 'Failed to send message. Please check your connection.',
@@ -142,7 +140,7 @@ export class Outbox {
   private pause(conversationId: string) {
     const tries = this.pauses.get(conversationId)?.tries ?? 0;
     this.endPause(conversationId);
-    const ms = PAUSES_MS[tries] ?? PAUSES_MS.at(-1);
+    const ms = growingPause(tries, 1000, 10_000);
     this.pauses.set(conversationId, { tries: tries + 1, timer: setTimeout(() => this.sendRest(conversationId), ms) });
   }
 

@@ -4,6 +4,9 @@ export const clock = {
   iso: () => new Date(clock.now()).toISOString(),
 };
 
+/** How long to wait before the next try: twice as long after each failure, up to the longest. */
+export const growingPause = (failures: number, first: number, longest: number) => Math.min(first * 2 ** failures, longest);
+
 export const wait = (ms: number) => new Promise<void>((done) => setTimeout(done, ms));
 
 /**

@@ -12,6 +12,9 @@ export function describeFailure(failure: unknown): string {
   return parts.join(', ');
 }
 
+/** What a failure says, for people and for other devices. */
+export const reasonOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));
+
 const line = (text: string, details: unknown[]) => [text, ...details.map(describeFailure)].join(' ');
 
 /** The one log of the client. Its callers never hand it tokens, keys or texts of messages. */

@@ -1,4 +1,5 @@
 import { clock } from '../basics/clock';
+import { isRecord } from '../basics/is-record';
 import { log } from '../basics/log';
 import { openFastStore } from './fast-store';
 import type { FastStore } from './key-value.types';
@@ -14,9 +15,6 @@ type Options = {
   isEntry: (value: Record<string, unknown>) => boolean;
   openStore?: () => FastStore;
 };
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** The entries used last, by id, the least recent first. They outlive a restart as long as the storage works. */
 export function openRecentEntries<Entry extends { updatedAt: number }>(options: Options) {

@@ -6,9 +6,9 @@ import {
 } from '@/api/notifications/notifications-store';
 import { apiClient } from '@/api/requests/api-client';
 import type { ChatStoreApi } from '@/chat/store/chat-store';
+import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
 import { apiUrl } from '@/platform/basics/settings';
-import { isRecord } from '../incoming/clean-incoming';
 import type { Topic } from '../line/topic-registry';
 
 export type NotificationListener = (payload: unknown) => void;

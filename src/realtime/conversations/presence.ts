@@ -1,7 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { clock } from '@/platform/basics/clock';
+import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
-import { isRecord } from '../incoming/clean-incoming';
 import type { Topic } from '../line/topic-registry';
 
 export type PresenceEntry = {

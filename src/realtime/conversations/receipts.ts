@@ -1,7 +1,7 @@
 import type { ChatStoreApi } from '@/chat/store/chat-store';
 import type { MessageReadReceipt } from '@/data/schema/messages';
 import { newId } from '@/platform/basics/ids';
-import { isRecord } from '../incoming/clean-incoming';
+import { isRecord } from '@/platform/basics/is-record';
 import { textsOf } from '../incoming/payload-shapes';
 import type { Topic } from '../line/topic-registry';
 import type { OwnDevice } from '../own-device';

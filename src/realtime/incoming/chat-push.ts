@@ -6,6 +6,7 @@ import { getConversationName, getParticipantName } from '@/chat/people-names';
 import { appState } from '@/platform/app/app-state';
 import { exclusively } from '@/platform/app/exclusively';
 import { clock } from '@/platform/basics/clock';
+import { reasonOf } from '@/platform/basics/log';
 import { onClearPersonalData } from '@/platform/basics/personal-data';
 import { keyValue } from '@/platform/storage/key-value';
 import { chatNotifications } from '@/platform/system/chat-notifications';
@@ -43,8 +44,6 @@ async function isNews(messageId: string): Promise<boolean> {
   await keyValue.write(ANNOUNCED, JSON.stringify([...known, messageId].slice(-MOST_ANNOUNCED)));
   return true;
 }
-
-const reasonOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));
 
 /**
  * Takes in the message that a push brings, without a screen or a socket, and says who wrote what. It goes the same way in as everything

@@ -1,6 +1,7 @@
 import type { Message, MessageLink, MessageMedia } from '@/data/schema/messages';
 import { clock } from '@/platform/basics/clock';
 import { isId } from '@/platform/basics/ids';
+import { isRecord } from '@/platform/basics/is-record';
 import { fileNameOf } from '@/platform/files/file-name';
 
 type Fields = Record<string, unknown>;
@@ -27,7 +28,6 @@ const DEVICE_ONLY = new Set([
   'hasPersistentPermission',
 ]);
 
-export const isRecord = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value);
 const isWebAddress = (value: unknown) => typeof value === 'string' && /^https?:\/\//i.test(value);
 
 /** Free-form data, at every depth. */

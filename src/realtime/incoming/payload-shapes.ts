@@ -1,6 +1,6 @@
 import type { GroupCiphertext } from '@/crypto/groups/group-cipher';
 import { isId } from '@/platform/basics/ids';
-import { isRecord } from './clean-incoming';
+import { isRecord } from '@/platform/basics/is-record';
 
 type Fields = Record<string, unknown>;
 

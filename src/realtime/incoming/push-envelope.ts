@@ -1,7 +1,7 @@
 import { clock } from '@/platform/basics/clock';
 import { isId } from '@/platform/basics/ids';
+import { isRecord } from '@/platform/basics/is-record';
 import { fromBase64 } from '@/platform/crypto/base64';
-import { isRecord } from './clean-incoming';
 import { either, normalizeGroupCiphertext } from './payload-shapes';
 
 type Fields = Record<string, unknown>;

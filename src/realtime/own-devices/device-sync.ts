@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
+import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
 import type { ConversationEvents } from '../conversations/conversation-events';
-import { isRecord } from '../incoming/clean-incoming';
 import type { Incoming } from '../incoming/incoming';
 import { textOf } from '../incoming/payload-shapes';
 import { reasonOf, type Topic } from '../line/topic-registry';

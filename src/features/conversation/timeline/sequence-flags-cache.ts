@@ -1,6 +1,7 @@
 import { clock } from '@/platform/basics/clock';
+import { isRecord } from '@/platform/basics/is-record';
 import { onClearPersonalData } from '@/platform/basics/personal-data';
-import { isRecord, openRecentEntries } from '@/platform/storage/recent-entries';
+import { openRecentEntries } from '@/platform/storage/recent-entries';
 import type { Sequences } from './sequence-flags';
 
 export type SequenceCacheEntry = Sequences & { updatedAt: number };
