@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { endSession } from '@/api/session/end-session';
+import { clearSnapshots } from '@/api/session/personal-data';
 import { readSession, retrieveUserSessionWithStatus } from '@/api/session/session';
 import { ensureToken } from '@/api/session/token-refresh';
 import { useChatStore, useUserToken } from '@/chat/store/chat-store';
@@ -40,6 +41,7 @@ export function useAuthState(): AuthState {
       const { session, isLocked: locked } = await retrieveUserSessionWithStatus();
       if (overtaken()) return;
       if (!session) {
+        if (!locked) clearSnapshots();
         setLocked(Boolean(locked));
         setInitialized(!locked);
         return;

@@ -58,6 +58,13 @@ const run = (names: string[]) =>
 /** Empties everything that belongs to the person who signs out. What fails is done at the next start or before the next session. */
 export const clearPersonalData = async () => void (await run([...clearingSteps.keys()]));
 
+const SNAPSHOTS = ['home list', 'open conversation', 'conversation snapshots', 'runs of messages'];
+
+/** Forgets what would stand on the screen at once. Another window may have written it anew while its person signed out. */
+export const clearSnapshots = () => {
+  for (const name of SNAPSHOTS) void clearingSteps.get(name)?.();
+};
+
 /** Runs what an earlier clearing still owes. */
 export async function settleOwedClearing() {
   const owed = await keyValue.read(OWED);
