@@ -223,6 +223,9 @@ export class EncryptionService {
   /** What only this device knows: no word of the server can make it forget that somebody reads encrypted messages. */
   hasMet = (userId: string) => this.identities.hasMet(userId);
 
+  /** Whether the person's keys were ever seen here: they don't go away because the server names none. */
+  hasKeys = async (userId: string) => (await this.hasMet(userId)) || new DeviceLists(this.db).hasDevices(userId);
+
   async hasSessionsWithUser(userId: string): Promise<boolean> {
     try {
       const devices = await fetchUserDevices(userId);

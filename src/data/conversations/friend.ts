@@ -23,17 +23,18 @@ export async function friendIds(powerSync: CommonPowerSyncDatabase, conversation
   return row?.ids ? JSON.parse(row.ids) : undefined;
 }
 
-const IS_FOR_TWO = 'SELECT 1 FROM chats_for_two WHERE id = ?';
-
-/** It stays so for this device: the server could call the chat a group, and let others in. */
+/**
+ * Remembers with whom this person talks in a chat for two, once something encrypted was written there. It stays so for this device: the
+ * server could call the chat a group, and let others in.
+ */
 export async function rememberFriend(powerSync: CommonPowerSyncDatabase, conversationId: string, friendId: string) {
-  if (await isForTwo(powerSync, conversationId)) return;
-  await powerSync.execute(`INSERT INTO chats_for_two (id, friend_id) SELECT ?, ? WHERE NOT EXISTS (${IS_FOR_TWO})`, [
-    conversationId,
-    friendId,
-    conversationId,
-  ]);
+  await powerSync.execute(
+    'INSERT INTO chats_for_two (id, friend_id) SELECT ?, ? WHERE NOT EXISTS (SELECT 1 FROM chats_for_two WHERE id = ?)',
+    [conversationId, friendId, conversationId],
+  );
 }
 
-export const isForTwo = async (powerSync: CommonPowerSyncDatabase, conversationId: string) =>
-  (await powerSync.getOptional(IS_FOR_TWO, [conversationId])) !== null;
+export async function rememberedFriend(powerSync: CommonPowerSyncDatabase, conversationId: string): Promise<string | undefined> {
+  const row = await powerSync.getOptional<{ id: string }>('SELECT friend_id AS id FROM chats_for_two WHERE id = ?', [conversationId]);
+  return row?.id;
+}

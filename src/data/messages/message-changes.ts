@@ -8,15 +8,14 @@ import { type MessageChange, messageChanges, type WaitingChange } from '../schem
 
 const codec = rowCodec(messageChanges);
 
+/** What is still to be sent takes its own changes along later: its attachments may take longer than the messages after it. */
+export const OLDEST_CHANGE = `SELECT * FROM message_changes WHERE conversation_id = ? AND NOT EXISTS (
+    SELECT 1 FROM messages WHERE messages.id = json_extract(change, '$.messageId') AND status = 'sending'
+  ) ORDER BY id LIMIT 1`;
+
 /** The change whose turn it is in a conversation. */
 export async function findOldestChange(powerSync: CommonPowerSyncDatabase, conversationId: string): Promise<WaitingChange | undefined> {
-  const row = await powerSync.getOptional<Record<string, unknown>>(
-    // What is still to be sent takes its own changes along later: its attachments may take longer than the messages after it.
-    `SELECT * FROM message_changes WHERE conversation_id = ? AND NOT EXISTS (
-       SELECT 1 FROM messages WHERE messages.id = json_extract(change, '$.messageId') AND status = 'sending'
-     ) ORDER BY id LIMIT 1`,
-    [conversationId],
-  );
+  const row = await powerSync.getOptional<Record<string, unknown>>(OLDEST_CHANGE, [conversationId]);
   return row ? codec.decode(row) : undefined;
 }
 

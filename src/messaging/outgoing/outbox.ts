@@ -1,57 +1,49 @@
-import { isTokenRefreshing, renewRefusedToken } from '@/api/session/token-refresh';
 import type { ChatMessage } from '@/chat/chat-message';
-import { newestFirst } from '@/chat/message-order';
-import { addNewest, readWindow, writeWindow } from '@/chat/message-window';
-import { WINDOW } from '@/chat/store/message-actions';
 import type { PushChannel } from '@/crypto/groups/key-distribution';
 import { hasHiddenReader } from '@/crypto/sessions/withheld';
 import { findOldestChange } from '@/data/messages/message-changes';
-import { type Addressees, findConversationsWithUnsent, findOldestUnsent, placeSent } from '@/data/messages/unsent-messages';
+import { findConversationsWithUnsent, findUnsent, type Unsent } from '@/data/messages/unsent-messages';
 import type { Message, MessageStatus, WaitingChange } from '@/data/schema/messages';
 import { clock, growingPause } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { workQueue } from '@/platform/basics/work-queue';
-import { showChange } from '@/realtime/incoming/message-windows';
-import { conversationTopic, type Reply, topicsOf } from '@/realtime/line/topic-registry';
+import type { Reply } from '@/realtime/line/topic-registry';
 import type { OwnDevice } from '@/realtime/own-device';
 import { AttachmentOutbox } from '../media/attachment-outbox';
-import { acknowledgedFields, getChannelErrorCode, getChannelErrorMessage, TOKEN_CODES } from './acknowledgement';
 import { Changes } from './changes';
 import { Payloads } from './payloads';
+import { NOTHING_HEARD, Post } from './post';
+import { Progress } from './progress';
+import { readRefusal, renewsToken } from './refusals';
 import { SendFailure, serviceNotice } from './send-failure';
 
 /** 'sent' when the server has the message, 'waiting' when it leaves with a later try. */
 export type SendOutcome = 'sent' | 'waiting';
 
-const NOTHING_HEARD: Reply = { status: 'timeout' };
-
-const NOTICES: Record<string, string> = {
-  INVALID_PAYLOAD: 'Invalid message format. Please try again.',
-  BROADCAST_FAILED: 'Failed to send message. Please check your connection.',
-  PERSISTENCE_FAILED: 'Message sent but may not be saved. Please refresh to verify.',
-  INTERNAL_ERROR: 'Server error. Please try again later.',
-  SYNC_NOT_ENABLED: 'Cannot send message to this conversation. Sync is not enabled.',
-  ENCRYPTION_REQUIRED: 'Conversation is encrypted. Please retry sending.',
-};
+/** So many texts leave together: whoever comes out of a tunnel needn't wait for an answer to each. */
+const AT_ONCE = 20;
 
 /**
- * Brings the stored messages that are still "sending" to the server, and what was changed in older ones. In each conversation one leaves after the other, in the order in
- * which they were written, and the next one only when the server has answered. So whoever asks for it, and however often, no message
- * is under way twice and none overtakes another.
+ * Brings the stored messages that are still "sending" to the server, and what was changed in older ones: in each conversation in the order
+ * in which they were written, and the next ones only when the server has answered. So whoever asks for it, and however often, no message is
+ * under way twice and none overtakes another.
  */
 export class Outbox {
   private readonly inTurn = workQueue();
   private readonly payloads: Payloads;
   readonly changes: Changes;
+  private readonly progress: Progress;
+  private readonly post: Post;
   private readonly attachments: AttachmentOutbox;
   /** told when a message that somebody waits for is refused */
   private readonly refused = new Map<string, (failure: Error) => void>();
   private readonly pauses = new Map<string, { timer: ReturnType<typeof setTimeout>; tries: number }>();
-  private readonly missingRows = new Set<string>();
 
   constructor(private readonly device: OwnDevice) {
     this.payloads = new Payloads(device);
     this.changes = new Changes(device, this.payloads);
+    this.progress = new Progress(device);
+    this.post = new Post(device);
     this.attachments = new AttachmentOutbox(device, {
       encrypts: this.payloads.encrypts,
       onReady: ({ conversationId }) => void this.sendRest(conversationId),
@@ -94,46 +86,22 @@ export class Outbox {
   }
 
   /** Marks a message, stored and on the screen. Gives whether it is stored. */
-  async mark({ id, conversationId }: Message, status: MessageStatus, shown = status): Promise<boolean> {
-    const statusUpdatedAt = clock.iso();
-    this.show(conversationId, id, { status: shown, statusUpdatedAt });
-    return this.update(conversationId, id, { status, statusUpdatedAt });
-  }
-
-  /** In this tab: the others are told once it is stored. */
-  private show(conversationId: string, id: string, changes: Partial<Message>) {
-    showChange({ store: this.device.store }, { conversationId, id }, changes);
-  }
-
-  private async update(conversationId: string, id: string, changes: Partial<Message>): Promise<boolean> {
-    const row = await this.device.messages.updateMessage(id, changes);
-    this.device.otherTabs.tell({ conversationId, changed: [id] });
-    return Boolean(row);
-  }
+  mark = (message: Message, status: MessageStatus) => this.progress.mark(message, status);
 
   /** Somebody else may have signed in by now, with a socket of their own. */
   private isSignedIn = () => this.device.store.getState().user?.id === this.device.userId;
 
   private async empty(conversationId: string, lastId?: string) {
+    const { powerSync } = this.device.instance;
     while (this.isSignedIn()) {
-      const next = await this.next(conversationId);
-      if (next && !(await next.isSettled())) return this.pause(conversationId);
+      const unsent = await findUnsent(powerSync, this.device, conversationId, AT_ONCE);
+      const change = unsent.messages.length ? undefined : await findOldestChange(powerSync, conversationId);
+      const done = change ? await this.settleChange(change) : await this.settle(conversationId, unsent);
+      if (!done) return this.pause(conversationId);
       this.endPause(conversationId);
       this.device.store.getState().setHasHiddenMember(conversationId, false);
-      if (!next) return;
-      if (next.id === lastId) return;
+      if (!done.length || done.includes(lastId ?? '')) return;
     }
-  }
-
-  private async next(conversationId: string): Promise<{ id: string; isSettled: () => Promise<boolean> } | undefined> {
-    const { powerSync } = this.device.instance;
-    const [unsent, change] = await Promise.all([
-      findOldestUnsent(powerSync, this.device, conversationId),
-      findOldestChange(powerSync, conversationId),
-    ]);
-    // Ids grow in the order in which things were done here; the dates of messages follow other clocks.
-    if (change && !(unsent && unsent.message.id < change.id)) return { id: change.id, isSettled: () => this.isChangeSettled(change) };
-    return unsent && { id: unsent.message.id, isSettled: () => this.isSettled(unsent.message, unsent.conversation) };
   }
 
   /** Looks again in a while. Whoever knows of a new connection, or has another message, needn't wait for that. */
@@ -149,42 +117,87 @@ export class Outbox {
     this.pauses.delete(conversationId);
   }
 
-  /** Whether the message needs no further try: the server has it, or won't take it. */
-  private async isSettled(message: Message, conversation: Addressees | undefined): Promise<boolean> {
+  /** Gives those that need no further try: the server has them, or won't take them. Nothing when something has to wait. */
+  private async settle(conversationId: string, { messages, conversation }: Unsent): Promise<string[] | undefined> {
+    const [first] = messages;
+    if (!first) return [];
+    if (!conversation) {
+      this.post.awaitRow(conversationId, () => void this.sendRest(conversationId));
+      return undefined;
+    }
+    const leaving: Message[] = [];
     try {
-      const reply = await this.push(message, conversation);
-      if (reply.status === 'ok') return await this.accepted(message, reply.response);
-      return reply.status === 'error' && (await this.rejected(message, reply.response));
+      const replies = await this.post.exchange(conversationId, 'new:local_message', async (channel) => {
+        const payloads: object[] = [];
+        for (const message of messages) {
+          // What can't leave as it is has its own turn, once those before it have left.
+          const payload = await this.payloadOf(message, conversation, channel).catch((failure) => {
+            if (!payloads.length) throw failure;
+          });
+          if (!payload) break;
+          payloads.push(payload);
+          leaving.push(message);
+          // Each text to a group may bring somebody a new key, and has to wait for the one before it.
+          if (await this.payloads.isGroup(conversation)) break;
+        }
+        return payloads;
+      });
+      return await this.answered(conversationId, leaving.length ? leaving : [first], replies);
     } catch (failure) {
-      if (failure instanceof SendFailure) return this.fail(message, failure);
-      this.mayPass(message, 'Failed to send message:', failure);
-      return false;
+      if (failure instanceof SendFailure) {
+        await this.fail(first, failure);
+        return [first.id];
+      }
+      this.mayPass(first, 'Failed to send message:', failure);
+      return undefined;
     }
   }
 
-  private async isChangeSettled(waiting: WaitingChange): Promise<boolean> {
+  private async payloadOf(message: Message, conversation: NonNullable<Unsent['conversation']>, channel: PushChannel) {
+    const media = message.type === 'media' ? await this.device.messages.getMediaByMessage(message.id) : [];
+    return this.payloads.of({ ...message, media } as ChatMessage, conversation, channel);
+  }
+
+  private async answered(conversationId: string, messages: Message[], replies: Reply[]): Promise<string[] | undefined> {
+    const taken = messages.flatMap((message, at) => {
+      const { status, response } = replies[at] ?? NOTHING_HEARD;
+      return status === 'ok' ? [{ message, record: (response as { message?: unknown } | undefined)?.message }] : [];
+    });
+    for (const { message } of taken) this.payloads.forget(message.id);
+    if (taken.length) await this.progress.accepted(conversationId, taken);
+    let isSettled = true;
+    for (const [at, message] of messages.entries()) {
+      const { status, response } = replies[at] ?? NOTHING_HEARD;
+      if (status === 'timeout' || (status === 'error' && !(await this.rejected(message, response)))) isSettled = false;
+    }
+    return isSettled ? messages.map(({ id }) => id) : undefined;
+  }
+
+  /** As above. */
+  private async settleChange(waiting: WaitingChange): Promise<string[] | undefined> {
+    const done = [waiting.id];
     try {
-      const payload = (channel: PushChannel) => this.changes.payload(waiting, channel);
-      const { status, response } = await this.exchange(waiting.conversationId, 'message:update', payload);
-      if (status === 'timeout') return false;
+      const payload = async (channel: PushChannel) => [await this.changes.payload(waiting, channel)];
+      const [{ status, response } = NOTHING_HEARD] = await this.post.exchange(waiting.conversationId, 'message:update', payload);
+      if (status === 'timeout') return undefined;
       if (status === 'ok') await this.changes.accepted(waiting);
       else {
-        const code = getChannelErrorCode(response) ?? '';
+        const { code } = readRefusal(response);
         // Of a change this says that it isn't the person's to make.
-        if (code !== 'UNAUTHORIZED' && this.renewsToken(response)) return false;
+        if (code !== 'UNAUTHORIZED' && renewsToken(response)) return undefined;
         const end = await this.changes.refused(waiting, code);
-        if (end === 'again') return false;
+        if (end === 'again') return undefined;
         if (end !== 'done') this.refused.get(waiting.id)?.(end);
       }
-      return true;
+      return done;
     } catch (failure) {
       if (!(failure instanceof SendFailure)) {
         this.mayPass(waiting, `Failed to sync ${waiting.change.action}:`, failure);
-        return false;
+        return undefined;
       }
       await this.changes.fail(waiting, failure);
       this.refused.get(waiting.id)?.(failure);
-      return true;
+      return done;
     }
   }
 
@@ -194,96 +207,21 @@ export class Outbox {
     this.device.store.getState().setHasHiddenMember(conversationId, hasHiddenReader(failure));
   }
 
-  private async push(message: Message, conversation: Addressees | undefined): Promise<Reply> {
-    if (!conversation) {
-      this.awaitRow(message.conversationId);
-      return NOTHING_HEARD;
-    }
-    return this.exchange(message.conversationId, 'new:local_message', async (channel) => {
-      const media = message.type === 'media' ? await this.device.messages.getMediaByMessage(message.id) : [];
-      return this.payloads.of({ ...message, media }, conversation, channel);
-    });
-  }
-
-  private async exchange(conversationId: string, event: string, payload: (channel: PushChannel) => Promise<object>): Promise<Reply> {
-    const socket = this.device.socket();
-    if (!socket) return NOTHING_HEARD;
-    const topic = topicsOf(socket).lend(conversationTopic(conversationId));
-    try {
-      const join = await topic.joined();
-      return join.status === 'ok' ? await topic.push(event, await payload(topic.channel)) : join;
-    } finally {
-      topic.giveBack();
-    }
-  }
-
-  /** The first message in a new conversation is often written before the conversation has come over the sync stream. */
-  private awaitRow(conversationId: string) {
-    if (this.missingRows.has(conversationId)) return;
-    this.missingRows.add(conversationId);
-    const subscription = new AbortController();
-    const onChange = async () => {
-      if (subscription.signal.aborted || !(await this.device.conversations.getConversation(conversationId))) return;
-      subscription.abort();
-      this.missingRows.delete(conversationId);
-      void this.sendRest(conversationId);
-    };
-    const options = { tables: ['conversations'], signal: subscription.signal, triggerImmediate: true };
-    this.device.instance.powerSync.onChange({ onChange }, options);
-  }
-
-  private async accepted(sent: Message, response: unknown): Promise<boolean> {
-    const { id, conversationId } = sent;
-    const { message } = (response ?? {}) as { message?: unknown };
-    const changes = { ...acknowledgedFields(message), status: 'sent' as const, statusUpdatedAt: clock.iso() };
-    if (changes.createdAt && changes.createdAt !== sent.createdAt) await this.place({ id, conversationId, createdAt: changes.createdAt });
-    this.show(conversationId, id, changes);
-    this.payloads.forget(id);
-    return this.update(conversationId, id, changes);
-  }
-
-  /** Everybody has the message where the server put it. What waits was written after it. */
-  private async place(sent: Pick<Message, 'id' | 'conversationId' | 'createdAt'>) {
-    const { instance, store, messages } = this.device;
-    const dates = await placeSent(instance.powerSync, this.device, sent);
-    this.device.otherTabs.tell({ conversationId: sent.conversationId, changed: [...dates.keys()] });
-    const { end, messages: held } = readWindow(store, sent.conversationId);
-    if (!held.length) return;
-    const inPlace = (message: ChatMessage) => ({ ...message, createdAt: dates.get(message.id) as string });
-    const placed = held.map((message) => (dates.has(message.id) ? inPlace(message) : message)).sort(newestFirst);
-    const ids = new Set(held.map(({ id }) => id));
-    const isWhole = end || [...dates.keys()].every((id) => ids.has(id));
-    // Some have moved in among the newest ones that the window didn't hold.
-    const newest = isWhole ? [] : await messages.getMessagesByConversation(sent.conversationId, WINDOW);
-    writeWindow(store, sent.conversationId, addNewest({ messages: placed, end }, newest));
-  }
-
   private async rejected(message: Message, response: unknown): Promise<boolean> {
-    if (this.renewsToken(response)) return false;
-    const code = getChannelErrorCode(response) ?? '';
-    const reason = getChannelErrorMessage(response) ?? 'Failed to send message';
+    if (renewsToken(response)) return false;
+    const { code, failure, notice } = readRefusal(response);
     if (code === 'ENCRYPTION_REQUIRED') {
       const encrypted = { isEncrypted: true, encryptionEnabledAt: clock.iso() };
       void this.device.conversations.updateConversation(message.conversationId, encrypted);
     }
     // The others have it, only the server may have lost it: the screen offers another try.
-    const stored = code === 'PERSISTENCE_FAILED' ? 'sent' : 'failed';
-    return this.fail(message, new SendFailure(reason), NOTICES[code], stored);
-  }
-
-  /** Whether it was the token that was refused. */
-  private renewsToken(response: unknown): boolean {
-    const code = getChannelErrorCode(response) ?? '';
-    if (!TOKEN_CODES.includes(code.toUpperCase()) && !isTokenRefreshing()) return false;
-    serviceNotice('Authentication expired, refreshing...');
-    void renewRefusedToken().then((state) => state === 'refused' && serviceNotice('Authentication failed. Please login again.'));
-    return true;
+    return this.fail(message, failure, notice, code === 'PERSISTENCE_FAILED' ? 'sent' : 'failed');
   }
 
   private fail(message: Message, failure: SendFailure, notice = failure.message, stored: MessageStatus = 'failed') {
     serviceNotice(notice);
     this.payloads.forget(message.id);
     this.refused.get(message.id)?.(failure);
-    return this.mark(message, stored, 'failed');
+    return this.progress.mark(message, stored, 'failed');
   }
 }

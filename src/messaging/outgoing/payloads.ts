@@ -6,7 +6,7 @@ import type { PushChannel } from '@/crypto/groups/key-distribution';
 import { fetchUserDevices } from '@/crypto/keys/key-server';
 import { createEncryptedEditPayload, createEncryptedPayload } from '@/crypto/payload-codec';
 import { awaitsAgreement } from '@/crypto/sessions/withheld';
-import { findFriend, isForTwo, rememberFriend } from '@/data/conversations/friend';
+import { findFriend, rememberedFriend, rememberFriend } from '@/data/conversations/friend';
 import type { Addressees } from '@/data/messages/unsent-messages';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
@@ -36,6 +36,8 @@ type Prepared = { updatedAt: string; payload: object };
 /** What is pushed for each message. */
 export class Payloads {
   private readonly prepared = new Map<string, Prepared>();
+  /** to whom this device writes in chats for two, as the database remembers it */
+  private readonly friends = new Map<string, string>();
 
   constructor(private readonly device: OwnDevice) {}
 
@@ -73,8 +75,13 @@ export class Payloads {
     return { encryption_version: 1, recipients };
   }
 
-  private isGroup = async (conversation: Addressees) =>
-    isGroupConversation(conversation) && !(await isForTwo(this.device.instance.powerSync, conversation.id));
+  isGroup = async (conversation: Addressees) => isGroupConversation(conversation) && !(await this.friendIn(conversation.id));
+
+  private async friendIn(conversationId: string): Promise<string | undefined> {
+    const friendId = this.friends.get(conversationId) ?? (await rememberedFriend(this.device.instance.powerSync, conversationId));
+    if (friendId) this.friends.set(conversationId, friendId);
+    return friendId;
+  }
 
   forget(messageId: string) {
     this.prepared.delete(messageId);
@@ -90,7 +97,7 @@ export class Payloads {
       return { messageWithMedia: { ...message, replyMedia } };
     }
 
-    await rememberFriend(this.device.instance.powerSync, conversation.id, recipientId);
+    if (!this.friends.has(conversation.id)) await rememberFriend(this.device.instance.powerSync, conversation.id, recipientId);
     const payload = await this.sealed('Failed to send message', () => createEncryptedPayload(encryption, message as never, recipientId));
     if (!conversation.isEncrypted)
       void conversations.updateConversation(conversation.id, { isEncrypted: true, encryptionEnabledAt: clock.iso() });
@@ -100,14 +107,16 @@ export class Payloads {
   /** Whom to encrypt for; nobody when the text may travel in the clear. Fails with the notice when there is nobody to write to. */
   private async recipientOf(conversation: Addressees, failed: string): Promise<string | undefined> {
     const { userId, encryption, instance } = this.device;
-    const isFriend = await findFriend(instance.powerSync, conversation.id, userId);
+    const friendId = await this.friendIn(conversation.id);
+    const isFriend = friendId ? (id: string) => id === friendId : await findFriend(instance.powerSync, conversation.id, userId);
     const recipientId = conversation.participants.find(
       (participant) => participant.userId !== userId && isFriend(participant.userId),
     )?.userId;
     if (!recipientId) throw new SendFailure(failed);
     // Only the server's own word that there is nobody to encrypt for lets a text out in the clear. No answer is no such word, and for
-    // somebody whose devices are known here it doesn't count.
-    const mustEncrypt = conversation.isEncrypted || encryptionCapableRecipients.has(recipientId) || (await encryption.hasMet(recipientId));
+    // somebody whose keys were seen, here or on another device of the writer's, it doesn't count.
+    const mustEncrypt =
+      friendId || conversation.isEncrypted || encryptionCapableRecipients.has(recipientId) || (await encryption.hasKeys(recipientId));
     if (!mustEncrypt && !(await fetchUserDevices(recipientId)).length) return undefined;
     encryptionCapableRecipients.add(recipientId);
     return recipientId;

@@ -2,6 +2,7 @@ import type { ChatStoreApi } from '@/chat/store/chat-store';
 import type { MessageReadReceipt } from '@/data/schema/messages';
 import { newId } from '@/platform/basics/ids';
 import { isRecord } from '@/platform/basics/is-record';
+import { singleFlight } from '@/platform/basics/single-flight';
 import { textsOf } from '../incoming/payload-shapes';
 import type { Topic } from '../line/topic-registry';
 import type { OwnDevice } from '../own-device';
@@ -29,8 +30,28 @@ export function showTyping(store: ChatStoreApi, conversationId: string, userId: 
   timers.set(key, setTimeout(stop, LONGEST_MS));
 }
 
+type Delivered = Record<'conversationId' | 'messageId' | 'deliveredAt', string>;
+
+/** Those that come while others are being written down are written together. */
+function deliveryLog({ instance }: OwnDevice) {
+  const waiting: Delivered[] = [];
+  const write = singleFlight(async () => {
+    for (let next = waiting.splice(0); next.length; next = waiting.splice(0))
+      await instance.powerSync.executeBatch(
+        'UPDATE messages SET delivered_at = ? WHERE id = ? AND conversation_id = ? AND delivered_at IS NULL',
+        next.map(({ deliveredAt, messageId, conversationId }) => [deliveredAt, messageId, conversationId]),
+      );
+  });
+  return (receipt: Delivered) => {
+    waiting.push(receipt);
+    return write();
+  };
+}
+
 /** Who has got and read one's messages, and who is writing. Gives back the function that ends what would otherwise stay on the screen. */
-export function followReceipts(topic: Topic, { store, messages }: OwnDevice): () => void {
+export function followReceipts(topic: Topic, device: OwnDevice): () => void {
+  const { store } = device;
+  const noteDelivered = deliveryLog(device);
   const find = (conversationId: string, messageId: string) =>
     store.getState().messages[conversationId]?.find((message) => message.id === messageId);
 
@@ -41,8 +62,7 @@ export function followReceipts(topic: Topic, { store, messages }: OwnDevice): ()
     const { conversationId, messageId, deliveredAt } = receipt;
     const shown = find(conversationId, messageId);
     if (shown && !shown.deliveredAt) store.getState().setMessage(conversationId, messageId, { deliveredAt });
-    const stored = await messages.getMessage(messageId);
-    if (stored?.conversationId === conversationId && !stored.deliveredAt) await messages.updateMessage(messageId, { deliveredAt });
+    await noteDelivered(receipt);
   });
 
   // The row comes over the sync stream; here it is only shown earlier.

@@ -1,0 +1,44 @@
+import type { PushChannel } from '@/crypto/groups/key-distribution';
+import { conversationTopic, type Reply, topicsOf } from '@/realtime/line/topic-registry';
+import type { OwnDevice } from '@/realtime/own-device';
+
+export const NOTHING_HEARD: Reply = { status: 'timeout' };
+
+/** The way to the server over a conversation's topic. */
+export class Post {
+  private readonly missingRows = new Set<string>();
+
+  constructor(private readonly device: OwnDevice) {}
+
+  /**
+   * All that belongs together leaves at once, and gets an answer each. On one connection the server takes it in the order in which it left:
+   * what gets lost are the last ones, never one in between.
+   */
+  async exchange(conversationId: string, event: string, payloads: (channel: PushChannel) => Promise<object[]>): Promise<Reply[]> {
+    const socket = this.device.socket();
+    if (!socket) return [NOTHING_HEARD];
+    const topic = topicsOf(socket).lend(conversationTopic(conversationId));
+    try {
+      const join = await topic.joined();
+      if (join.status !== 'ok') return [join];
+      return await Promise.all((await payloads(topic.channel)).map((payload) => topic.push(event, payload)));
+    } finally {
+      topic.giveBack();
+    }
+  }
+
+  /** The first message in a new conversation is often written before the conversation has come over the sync stream. */
+  awaitRow(conversationId: string, onArrival: () => void) {
+    if (this.missingRows.has(conversationId)) return;
+    this.missingRows.add(conversationId);
+    const subscription = new AbortController();
+    const onChange = async () => {
+      if (subscription.signal.aborted || !(await this.device.conversations.getConversation(conversationId))) return;
+      subscription.abort();
+      this.missingRows.delete(conversationId);
+      onArrival();
+    };
+    const options = { tables: ['conversations'], signal: subscription.signal, triggerImmediate: true };
+    this.device.instance.powerSync.onChange({ onChange }, options);
+  }
+}
