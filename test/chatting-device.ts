@@ -54,7 +54,7 @@ async function startApp(signedIn: SignedInDevice) {
   const connected = () => (connection.getState().isConnected ? connection.getState().socket : null);
   const device = new OwnDevice({ db, powerSync }, userId, deviceId, store, connected);
   const listener = new DeviceListener(device);
-  const service = new MessageService(device, listener.conversations.arrived);
+  const service = new MessageService(device, listener.conversations.written);
   const presence = createPresenceStore();
   const sync = new LocalPowerSyncConnector(powerSync, { retryDelayMs: 50, crudUploadThrottleMs: 10 });
   await on(() => sync.connectToLocal());
@@ -72,7 +72,6 @@ async function startApp(signedIn: SignedInDevice) {
   const openTopic = (id: string) => {
     const topic = hold(conversationTopic(id));
     if (topic) held.set(id, topic);
-    topic?.onJoin(({ status }) => status === 'ok' && void service.retryPendingMessages(id));
   };
   let wasConnected = false;
   const followConnection = () => {
@@ -90,7 +89,6 @@ async function startApp(signedIn: SignedInDevice) {
     const syncTopic = hold(deviceSyncTopic(deviceId));
     if (syncTopic) listener.followDevice(syncTopic);
     for (const id of open.keys()) openTopic(id);
-    void service.retryPendingMessages();
   };
   const stops = [on(() => connection.subscribe(followConnection)), on(connection.start), on(listener.followTabs)];
   const stop = async () => {

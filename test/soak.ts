@@ -4,16 +4,21 @@ import { clock, wait } from '@/platform/basics/clock';
 import { settings } from '@/platform/basics/settings';
 import { Topic } from '@/realtime/line/topic-registry';
 import { type RunningServer, startServer } from '../server/start';
-import { type ChattingDevice, chattingDevice, restart } from './chatting-device';
+import { type ChattingDevice, chattingDevice, restart, startAfresh } from './chatting-device';
 import { dice } from './dice';
 
+/** A device of a person, and for each chat how many texts had been written there when it came: it must have all later ones. */
+type Place = { device: ChattingDevice; since: Map<string, number> };
 type Person = {
   name: string;
+  email?: string;
+  /** the device that the person writes on */
   device: ChattingDevice;
+  places: Place[];
   /** done while the app runs */
   start: Promise<void>;
 };
-type Chat = { id: string; members: Person[]; texts: string[] };
+type Chat = { id: string; members: Person[]; texts: string[]; byAuthor: Map<Person, string[]> };
 type Row = { id: string; content: string; status: string; sender_id: string };
 
 export type SoakFigures = {
@@ -34,10 +39,11 @@ const ACCIDENT_EVERY = 15;
 const PATIENCE_MS = 60_000;
 
 /**
- * Four people write to each other and to their group while connections drop, answers get lost, tokens are renewed and apps are ended and
- * started again. At the end everybody must have every message once, all in the same order.
+ * Four people write to each other and to their group while connections drop, answers get lost, tokens are renewed, apps are ended and
+ * started again, and people sign in on further devices or afresh on the one they have. At the end every device must have every message of
+ * its time once, all in the same order.
  */
-export async function soak({ messages = 200, seed = 1, onProgress = (_arrived: number) => {} } = {}): Promise<SoakFigures> {
+export async function soak({ messages = 200, seed = 1, onProgress = (_left: number) => {} } = {}): Promise<SoakFigures> {
   const { chance, below, one } = dice(seed);
   const server = await startServer({ syncHeartbeatMs: 500 });
   settings.serverUrl = server.url;
@@ -50,13 +56,35 @@ export async function soak({ messages = 200, seed = 1, onProgress = (_arrived: n
     const own = chats.filter(({ members }) => members.some((member) => member.device === device));
     for (const { id } of own) if (chance(0.5)) device.openConversation(id);
   };
+  const now = () => new Map(chats.map(({ id, texts }) => [id, texts.length]));
+  const replace = (person: Person, former: ChattingDevice, device: ChattingDevice, since?: Map<string, number>) => {
+    person.places = person.places.map((place) => (place.device === former ? { device, since: since ?? place.since } : place));
+    person.device = device;
+    begin(person);
+  };
   const accidents: Record<string, (person: Person) => unknown> = {
     'connections dropped': ({ device }) => server.controls.dropSockets(device.userId),
     'answers lost': () => server.controls.loseReplies(),
     'apps restarted': (person) => {
       person.start = person.start.then(async () => {
-        person.device = await restart(person.device);
-        begin(person);
+        replace(person, person.device, await restart(person.device));
+      });
+    },
+    'new devices': (person) => {
+      if (!person.email) return;
+      person.start = person.start.then(async () => {
+        const device = await chattingDevice(server, person.email, `${person.name}-${person.places.length + 1}`);
+        person.places.push({ device, since: now() });
+        device.goOnline();
+      });
+    },
+    'fresh starts': (person) => {
+      if (!person.email) return;
+      person.start = person.start.then(async () => {
+        // What only this device has goes with it, so whoever signs out waits until the others have it.
+        await readByAll(person, chats);
+        const [former, since] = [person.device, now()];
+        replace(person, former, await startAfresh(server, former), since);
       });
     },
     'tunnels gone through': async ({ device }) => {
@@ -75,13 +103,15 @@ export async function soak({ messages = 200, seed = 1, onProgress = (_arrived: n
     while (written < messages) {
       const text = `${++written}`;
       if (written % ACCIDENT_EVERY === 0) {
-        const name = one(Object.keys(accidents));
+        const kinds = Object.keys(accidents);
+        const name = kinds[(written / ACCIDENT_EVERY) % kinds.length] as string;
         happened[name] = (happened[name] ?? 0) + 1;
         accidents[name]?.(one(people));
       }
       await person.start;
       const chat = one(own);
       chat.texts.push(text);
+      chat.byAuthor.set(person, [...(chat.byAuthor.get(person) ?? []), text]);
       // A message that fails is found by its mark.
       const sent = person.device.say(chat.id, text).catch(() => {});
       // Now and then several are under way at once.
@@ -96,7 +126,7 @@ export async function soak({ messages = 200, seed = 1, onProgress = (_arrived: n
   const seconds = (performance.now() - started) / 1000;
   const faults = (await Promise.all(chats.map(faultsIn))).flat();
 
-  for (const { device } of people) await device.close();
+  for (const { places } of people) for (const { device } of places) await device.close();
   await server.close();
   return { messages, seconds, pushes: pushes(), accidents: happened, faults };
 }
@@ -118,7 +148,8 @@ function countPushes() {
 const signInAll = (server: RunningServer): Promise<Person[]> =>
   Promise.all(
     [...server.people, { email: undefined, alias: 'a guest' }].map(async ({ email, alias: name }) => {
-      return { name, device: await chattingDevice(server, email, `${name.replace(' ', '-')}-phone`), start: Promise.resolve() };
+      const device = await chattingDevice(server, email, `${name.replace(' ', '-')}-phone`);
+      return { name, email, device, places: [{ device, since: new Map() }], start: Promise.resolve() };
     }),
   );
 
@@ -131,57 +162,69 @@ async function openChats(people: Person[]): Promise<Chat[]> {
       const participants = others.map(({ device }) => device.userId);
       const type = others.length > 1 ? 'group' : 'direct';
       const { id } = await first.device.on(() => createConversation({ type, participants, name: type }));
-      return { id, members, texts: [] };
+      return { id, members, texts: [], byAuthor: new Map() };
     }),
   );
 }
 
+const rowsOf = ({ device }: Place, { id }: Chat) =>
+  device.powerSync.getAll<Row>('SELECT id, content, status, sender_id FROM messages WHERE conversation_id = ? ORDER BY created_at, id', [
+    id,
+  ]);
+
+/** The texts of the device's time that it doesn't have, or hasn't sent yet. */
+async function lacking(place: Place, chat: Chat): Promise<string[]> {
+  const rows = await rowsOf(place, chat);
+  const there = new Set(rows.filter(({ status }) => status !== 'sending').map(({ content }) => content));
+  return chat.texts.slice(place.since.get(chat.id) ?? 0).filter((text) => !there.has(text));
+}
+
+/** Waits until nobody needs a device of the person's to have what they wrote. */
+async function readByAll(person: Person, chats: Chat[]) {
+  const isMissing = async (chat: Chat) => {
+    const own = new Set(chat.byAuthor.get(person));
+    const lacked = await Promise.all(chat.members.flatMap(({ places }) => places.map((place) => lacking(place, chat))));
+    return lacked.flat().some((text) => own.has(text));
+  };
+  const theirs = chats.filter(({ members }) => members.includes(person));
+  for (let tries = 0; tries < 300 && (await Promise.all(theirs.map(isMissing))).includes(true); tries++) await wait(200);
+}
+
 /** Waits until everything has arrived, or nothing more does. */
-async function settle(people: Person[], chats: Chat[], onProgress: (arrived: number) => void) {
-  const expected = chats.reduce((sum, { texts, members }) => sum + texts.length * members.length, 0);
-  const count = ({ device }: Person) =>
-    device.powerSync.get<{ arrived: number }>("SELECT count(*) AS arrived FROM messages WHERE status <> 'sending'");
-  let arrived = 0;
-  for (let last = clock.now(); arrived < expected && clock.now() - last < PATIENCE_MS; await wait(200)) {
+async function settle(people: Person[], chats: Chat[], onProgress: (left: number) => void) {
+  const all = () => chats.flatMap((chat) => chat.members.flatMap(({ places }) => places.map((place) => lacking(place, chat))));
+  let left = Number.POSITIVE_INFINITY;
+  for (let last = clock.now(); left > 0 && clock.now() - last < PATIENCE_MS; await wait(200)) {
     await Promise.all(people.map(({ start }) => start));
-    const now = (await Promise.all(people.map(count))).reduce((sum, row) => sum + row.arrived, 0);
-    if (now !== arrived) last = clock.now();
-    arrived = now;
-    onProgress(arrived / expected);
+    const now = (await Promise.all(all())).flat().length;
+    if (now !== left) last = clock.now();
+    left = now;
+    onProgress(left);
   }
 }
 
 const isSame = (a: unknown[], b: unknown[]) => JSON.stringify(a) === JSON.stringify(b);
 
-async function faultsIn({ id, members, texts }: Chat): Promise<string[]> {
-  const sql = 'SELECT id, content, status, sender_id FROM messages WHERE conversation_id = ? ORDER BY created_at, id';
+async function faultsIn(chat: Chat): Promise<string[]> {
+  const { id, members, texts } = chat;
   const where = `among ${members.map(({ name }) => name).join(', ')}`;
+  // The server knows in which order they left.
   const left = await idsOnServer(members[0] as Person, id);
   const faults: string[] = [];
-  let order: string[] | undefined;
-  for (const { name, device } of members) {
-    const rows = await device.powerSync.getAll<Row>(sql, [id]);
-    const read = rows.map(({ content }) => content);
-    const missing = texts.filter((text) => !read.includes(text));
-    if (missing.length) faults.push(`${name} lacks ${missing.length} of ${texts.length} messages ${where}: ${missing.slice(0, 5)} …`);
-    if (read.length > new Set(read).size) faults.push(`${name} has messages ${where} twice`);
-    order ??= read;
-    if (!missing.length && !isSame(order, read)) faults.push(`${name} has the messages ${where} in another order`);
-
-    const own = rows.filter(({ sender_id }) => sender_id === device.userId);
-    const unsent = own.filter(({ status }) => status !== 'sent');
-    if (unsent.length) faults.push(`${unsent.length} messages of ${name} ${where} are marked as ${unsent[0]?.status}`);
-    // The server knows in which order they left.
-    const ids = own.map((row) => row.id);
-    const known = new Set(ids);
-    if (
-      !isSame(
-        ids,
-        left.filter((one) => known.has(one)),
-      )
-    )
-      faults.push(`${name}'s messages ${where} left in another order`);
-  }
+  for (const { places } of members)
+    for (const place of places) {
+      const { deviceId, userId } = place.device;
+      const rows = await rowsOf(place, chat);
+      const missing = await lacking(place, chat);
+      if (missing.length) faults.push(`${deviceId} lacks ${missing.length} of ${texts.length} messages ${where}: ${missing.slice(0, 5)} …`);
+      if (rows.length > new Set(rows.map(({ content }) => content)).size) faults.push(`${deviceId} has messages ${where} twice`);
+      const ids = rows.map((row) => row.id);
+      const known = new Set(ids);
+      const inOrder = left.filter((one) => known.has(one));
+      if (!isSame(ids, inOrder)) faults.push(`${deviceId} has the messages ${where} in another order`);
+      const unsent = rows.filter(({ sender_id, status }) => sender_id === userId && status !== 'sent');
+      if (unsent.length) faults.push(`${unsent.length} messages of ${deviceId} ${where} are marked as ${unsent[0]?.status}`);
+    }
   return faults;
 }
 

@@ -12,6 +12,7 @@ import { useCallChannel } from '@/calls/use-call-channel';
 import { ChatStoreProvider, createChatStore } from '@/chat/store/chat-store';
 import type { PowerSyncInstance } from '@/data/power-sync-manager';
 import { CallHost } from '@/features/calls/CallHost';
+import { useMessageService } from '@/messaging/use-message-service';
 import { conversationIn } from '@/navigation/conversation-link';
 import { followLink } from '@/navigation/follow-link';
 import { linking } from '@/navigation/linking';
@@ -48,6 +49,12 @@ leaveByKey(() => {
   if (canLeave) navigationRef.goBack();
   return canLeave;
 });
+
+/** What was written without a connection leaves as soon as there is one, whatever screen the person is on. */
+function Outgoing() {
+  useMessageService('');
+  return null;
+}
 
 function Navigation({ children }: { children: ReactNode }) {
   const { colors, colorScheme } = useTheme();
@@ -120,6 +127,7 @@ export function AppContent({ powerSyncInstance }: { powerSyncInstance: PowerSync
                                 <ThreadProvider>
                                   <AppNavigator onAuthInitialized={hideLaunchScreen} />
                                 </ThreadProvider>
+                                <Outgoing />
                                 <PortalHost name="message-portal" />
                               </ChannelsProvider>
                             </SocketProvider>

@@ -9,6 +9,7 @@ type Operations = Pick<
   | 'retryMessage'
   | 'retryPendingMessages'
   | 'countUnsent'
+  | 'leavesInClear'
   | 'editMessage'
   | 'deleteMessage'
   | 'deleteConversationMessages'
@@ -20,7 +21,7 @@ type Operations = Pick<
 const services = new WeakMap<DeviceListener, MessageService>();
 
 function serviceOf(listener: DeviceListener): MessageService {
-  const service = services.get(listener) ?? new MessageService(listener.device, listener.conversations.arrived);
+  const service = services.get(listener) ?? new MessageService(listener.device, listener.conversations.written);
   services.set(listener, service);
   return service;
 }
@@ -37,6 +38,7 @@ const notReady: Operations = {
   retryMessage: async () => {},
   retryPendingMessages: async () => {},
   countUnsent: async () => 0,
+  leavesInClear: async () => false,
   editMessage: refuse,
   deleteMessage: refuse,
   deleteConversationMessages: refuse,

@@ -15,6 +15,7 @@ export class OwnDevice {
   readonly encryption: EncryptionService;
   readonly pendingGroupMessages: PendingGroupMessageStore;
   readonly otherTabs: OtherTabs;
+  private readonly waiting = new Set<() => void>();
 
   constructor(
     readonly instance: PowerSyncInstance,
@@ -31,6 +32,17 @@ export class OwnDevice {
     this.encryption = new EncryptionService(db, userId, deviceId);
     this.pendingGroupMessages = new PendingGroupMessageStore(db);
     this.otherTabs = new OtherTabs(`${userId}:${deviceId}`);
+  }
+
+  /** Runs the task with each connection, the present one included, until the returned function is called. */
+  whenConnected(task: () => void): () => void {
+    this.waiting.add(task);
+    if (this.socket()) task();
+    return () => this.waiting.delete(task);
+  }
+
+  connected() {
+    for (const task of this.waiting) task();
   }
 
   isItself = (userId: string, deviceId: string | undefined | null) => userId === this.userId && deviceId === this.deviceId;

@@ -56,6 +56,20 @@ test('a locked key store is not taken for one without an identity', async () => 
   await expect(store.getRegistrationIdFromKeychain()).rejects.toThrow('locked');
 });
 
+test('a known key on a new device raises no question, another one does', async () => {
+  const [key, another] = [bytes(33, 1), bytes(33, 2)];
+  await store.saveIdentity('bo', '7', key);
+  await store.setVerified('bo', '7', true);
+  await store.saveIdentity('bo', '8', key);
+  await store.saveIdentity('bo', '9', another);
+  const known = await store.getKnownIdentities(['bo']);
+  expect(known.map(({ deviceId, trustLevel, needsAgreement }) => [deviceId, trustLevel, needsAgreement]).sort()).toEqual([
+    ['7', 'verified', false],
+    ['8', 'verified', false],
+    ['9', 'unverified', true],
+  ]);
+});
+
 test('the first identity of a device is trusted; a new one has to be accepted and costs the "verified" mark', async () => {
   const [first, second] = [bytes(33, 1), bytes(33, 2)];
   expect(await store.isTrustedIdentity('bo', '7', first)).toBe(true);

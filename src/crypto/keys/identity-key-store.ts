@@ -11,7 +11,6 @@ import { secrets } from '@/platform/storage/secrets';
 import { SIGNAL_KEYCHAIN } from '../constants';
 import { E2EError } from '../e2e-error';
 import type { KeyPair } from '../signal/primitives';
-import { DeviceLists } from './device-lists';
 
 const { IDENTITY_KEY } = SIGNAL_KEYCHAIN;
 
@@ -136,18 +135,11 @@ export class SignalIdentityKeyStore {
       readUntil: null,
       closedUntil: same
         ? same.closedUntil
-        : (known?.readUntil ?? known?.closedUntil ?? (await this.readElsewhere(userId, devices, known ? undefined : deviceId))),
+        : (known?.readUntil ?? known?.closedUntil ?? latest(devices.flatMap(({ readUntil, closedUntil }) => [readUntil, closedUntil]))),
     } as const;
     if (known) await this.db.update(trust).set(identity).where(of(userId, deviceId));
     else await this.db.insert(trust).values({ id: randomId(), userId, deviceId, firstSeenAt: clock.iso(), ...identity });
     return known !== undefined;
-  }
-
-  /** How far the person has read on other devices. Of that, a new one may have what was written since it can have signed in. */
-  private async readElsewhere(userId: string, others: KnownIdentity[], newDeviceId?: string): Promise<string | null> {
-    const read = latest(others.flatMap(({ readUntil, closedUntil }) => [readUntil, closedUntil]));
-    const since = read && newDeviceId && (await new DeviceLists(this.db).since(userId, newDeviceId));
-    return since && idsFrom(since) < read ? idsFrom(since) : read;
   }
 
   /** The devices that were met, each once. */

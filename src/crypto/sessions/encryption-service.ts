@@ -252,6 +252,9 @@ export class EncryptionService {
     for (const id of [userId, this.currentUserId]) this.sessions.invalidateDeviceCache(id);
   }
 
+  /** Somebody's devices have changed. */
+  forgetAllDevices = () => this.sessions.forgetDevices();
+
   /** Asks the server who has which devices now, and takes note of identities that have changed. */
   async getSafetyNumber(userId: string): Promise<SafetyNumber | undefined> {
     this.forgetDevices(userId);

@@ -4,8 +4,10 @@ import { registerKeys } from '@/crypto/keys/register-keys';
 import { signalDeviceKeys } from '@/data/schema/keys';
 import { settings } from '@/platform/basics/settings';
 import { toBase64 } from '@/platform/crypto/base64';
+import { secrets } from '@/platform/storage/secrets';
 import { type RunningServer, startServer } from '../../../server/start';
 import { type SignedInDevice, signedInDevice } from '../../../test/signed-in-device';
+import { SIGNAL_KEYCHAIN } from '../constants';
 import { KeyGenerationService } from '../keys/key-generation';
 import { EncryptionService } from './encryption-service';
 import { type SafetyNumber, SafetyNumberService } from './safety-number';
@@ -61,6 +63,28 @@ test('two people see the same number, which covers all their devices, until one 
   await newKeys(tablet);
   await isTheSameForBoth(jonas, mara, tablet);
   await tablet.close();
+});
+
+test('whoever restores their keys on a new phone keeps their number, and the mark that it was compared', async () => {
+  if (!mara || !jonas) throw new Error('nobody is signed in');
+  const service = new EncryptionService(mara.db, mara.userId, mara.deviceId);
+  const look = () => mara?.on(() => service.getSafetyNumber(jonas?.userId ?? '')) as Promise<SafetyNumber>;
+  const number = await look();
+  expect(await mara.on(() => service.setUserVerified(jonas?.userId ?? '', number, true))).toBe(true);
+
+  const phone = await signedInDevice(server, 'jonas@mivra.example', 'new-phone');
+  for (const name of Object.values(SIGNAL_KEYCHAIN)) {
+    const key = await jonas.on(() => secrets.read(name));
+    await phone.on(() => secrets.write(name, name, key ?? ''));
+  }
+  await phone.on(async () => {
+    const keys = new KeyGenerationService(phone.db);
+    await keys.rebuildAfterReinstall();
+    await registerKeys(keys, phone.deviceId);
+  });
+  expect(await look()).toMatchObject({ digits: number.digits, isVerified: true });
+  expect((await numberSeenBy(phone, mara))?.digits).toBe(number.digits);
+  await phone.close();
 });
 
 test('only the identities behind the number on the screen are marked', async () => {

@@ -49,6 +49,8 @@ export class SessionBuilderService {
     this.deviceLists.delete(userId);
   }
 
+  forgetDevices = () => this.deviceLists.clear();
+
   /** Whoever writes from a device that isn't in the list has a new one, and expects the answer there. */
   noteDevice({ userId, deviceId }: Device) {
     const cached = this.deviceLists.get(userId);

@@ -13,6 +13,7 @@ import { useConversationChannel } from '@/realtime/use-conversation-channel';
 import { useTheme } from '@/ui/design';
 import { Arrivals } from './Arrivals';
 import { ChatHeader } from './header/ChatHeader';
+import { ClearTextNotice } from './notices/ClearTextNotice';
 import { MembersOnly } from './notices/MembersOnly';
 import { MessageRequest } from './notices/MessageRequest';
 import { NewIdentityNotice } from './notices/NewIdentityNotice';
@@ -88,10 +89,6 @@ function Conversation({ conversation, messageId, source, search }: Props & { sea
     if (channel.isConnected) void fetchNotices(id);
   }, [channel.isConnected, id]);
 
-  useEffect(() => {
-    if (channel.isConnected) void composerRef.current?.retryPendingMessages(id);
-  }, [channel.isConnected, id]);
-
   const shown = useShownConversation(conversation);
   const renderRow = useCallback(
     (row: TimelineRow) => <TimelineRowView row={row} conversation={shown} composerRef={composerRef} />,
@@ -130,6 +127,7 @@ function Conversation({ conversation, messageId, source, search }: Props & { sea
             <MembersOnly conversation={conversation}>
               <NewIdentityNotice conversation={conversation} />
               <HiddenMemberNotice conversationId={id} />
+              <ClearTextNotice conversation={conversation} />
               <ConversationComposer ref={composerRef} conversation={conversation} onSend={channel.clearFirstUnreadId} />
             </MembersOnly>
           </MessageRequest>

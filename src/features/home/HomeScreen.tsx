@@ -1,17 +1,15 @@
 import { useIsFocused, useNavigation } from '@react-navigation/native';
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { Platform, StyleSheet, TouchableWithoutFeedback, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useGlobalState } from '@/api/session/global-state';
 import { useUser } from '@/chat/store/chat-store';
 import { usePowerSyncContext } from '@/data/use-database';
-import { useMessageService } from '@/messaging/use-message-service';
 import { ROUTES } from '@/navigation/routes';
 import { keyboard } from '@/platform/screen/keyboard';
 import { usePlace } from '@/platform/screen/screen-size';
 import { Sight } from '@/platform/screen/sight';
 import { Touchable } from '@/platform/screen/touchable';
-import { useSocket } from '@/realtime/line/socket-provider';
 import { AppLoader } from '@/ui/components/waiting/AppLoader';
 import { Blank } from '@/ui/components/waiting/Blank';
 import { GLYPHS, Header, QueltText, useTheme } from '@/ui/design';
@@ -31,7 +29,6 @@ export function HomeScreen() {
   const userId = useUser()?.id;
   const [snapshot] = useState(() => readHomeSnapshot(userId));
   const [isSelection, setIsSelection] = useState(false);
-  useResending();
 
   return (
     <TouchableWithoutFeedback accessible={false} focusable={false} onPress={leaveField}>
@@ -73,15 +70,6 @@ export function HomeScreen() {
 function OwnSight({ children }: { children: ReactNode }) {
   const isBeside = usePlace() === 'list';
   return <Sight isSeen={useIsFocused() || isBeside}>{children}</Sight>;
-}
-
-/** Whatever was written without a connection leaves as soon as there is one, once for each. */
-function useResending() {
-  const { isConnected } = useSocket();
-  const { retryPendingMessages } = useMessageService('global-retry');
-  useEffect(() => {
-    if (isConnected) void retryPendingMessages();
-  }, [isConnected, retryPendingMessages]);
 }
 
 function ComposeButton() {

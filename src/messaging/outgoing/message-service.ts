@@ -36,6 +36,7 @@ export class MessageService extends ExistingMessages {
     for (const { id } of unstored.of(device)) this.waiting.add(id);
     this.showWaiting();
     this.recovered = this.storeWaiting().then(() => this.finishClearing());
+    device.whenConnected(() => void this.retryPendingMessages());
   }
 
   /** Nothing waits any more once it was sent from another tab, or its writer signed out. */
@@ -132,6 +133,17 @@ export class MessageService extends ExistingMessages {
     return true;
   }
 
+  /** Whether the server can read what is written in the conversation: for somebody without keys nothing can be encrypted. */
+  leavesInClear = async (conversationId: string): Promise<boolean> => {
+    const conversation = await this.device.conversations.getConversation(conversationId);
+    if (!conversation || conversation.isEncrypted) return false;
+    // Without an answer nothing leaves either.
+    return this.outbox.encrypts(conversation).then(
+      (isEncrypted) => !isEncrypted,
+      () => false,
+    );
+  };
+
   /** How many messages haven't left this device yet. */
   countUnsent = async (): Promise<number> => {
     await this.recovered;
@@ -154,7 +166,7 @@ export class MessageService extends ExistingMessages {
     void this.outbox.sendRest(message.conversationId);
   };
 
-  /** Sends what hasn't left yet, in one conversation or in all: to be called with each new connection. Never fails. */
+  /** Sends what hasn't left yet, in one conversation or in all, as it also happens with each new connection. Never fails. */
   retryPendingMessages = async (conversationId?: string): Promise<void> => {
     await this.recovered;
     if (this.waiting.size) await this.storeWaiting();

@@ -2,7 +2,7 @@ import type { ChatMessage } from '@/chat/chat-message';
 import type { PushChannel } from '@/crypto/groups/key-distribution';
 import { hasHiddenReader } from '@/crypto/sessions/withheld';
 import { findOldestChange } from '@/data/messages/message-changes';
-import { findConversationsWithUnsent, findUnsent, type Unsent } from '@/data/messages/unsent-messages';
+import { type Addressees, findConversationsWithUnsent, findUnsent, type Unsent } from '@/data/messages/unsent-messages';
 import type { Message, MessageStatus, WaitingChange } from '@/data/schema/messages';
 import { clock, growingPause } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
@@ -84,6 +84,9 @@ export class Outbox {
       log.error('🔄 Error retrying pending messages:', failure);
     }
   }
+
+  /** Whether what is written to them is encrypted. */
+  encrypts = (conversation: Addressees) => this.payloads.encrypts(conversation);
 
   /** Marks a message, stored and on the screen. Gives whether it is stored. */
   mark = (message: Message, status: MessageStatus) => this.progress.mark(message, status);

@@ -246,7 +246,7 @@ test('on a full device texts stay on the screen, over a restart too, and leave i
   mara.openConversation(chat);
   const waiting = () => ['still none', 'no room'].map((text) => find(mara, text)?.status);
   await soon(() => expect(waiting()).toEqual(['sending', 'sending']));
-  expect(await mara.service.countUnsent()).toBe(2);
+  await soon(async () => expect(await mara.service.countUnsent()).toBe(2));
   vi.restoreAllMocks();
   await mara.say(chat, 'room again');
   await arrived('no room', 'still none', 'room again');

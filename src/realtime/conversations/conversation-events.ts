@@ -63,11 +63,21 @@ export class ConversationEvents {
       }),
       this.reading.follow(socket),
       this.incoming.missing.follow(),
+      this.followDevices(),
     ];
+    this.device.connected();
     return () => {
       for (const end of ends) end();
     };
   };
+
+  /** A new device gets what is written from the moment on in which its keys are known here. */
+  private followDevices() {
+    const { instance, encryption } = this.device;
+    const subscription = new AbortController();
+    instance.powerSync.onChange({ onChange: encryption.forgetAllDevices }, { tables: ['signal_device_keys'], signal: subscription.signal });
+    return () => subscription.abort();
+  }
 
   /** The conversation is on the screen until the returned function is called. */
   open(conversationId: string, view: ConversationView): () => void {
@@ -131,29 +141,44 @@ export class ConversationEvents {
     else change();
   }
 
-  /** Shows messages of one conversation that are stored now, and does what the reader expects of new ones. */
+  /** Those that aren't on the screen yet. */
+  private newsAmong(messages: ChatMessage[], conversationId: string) {
+    const shown = new Set(this.device.store.getState().messages[conversationId]?.map(({ id }) => id));
+    return messages.filter(({ id }) => !shown.has(id));
+  }
+
+  /** Shows what the person writes. Whoever has just written wants to be at the end of the conversation. */
+  written = (messages: ChatMessage[]) => {
+    const conversationId = messages[0]?.conversationId;
+    if (!conversationId) return;
+    const news = this.newsAmong(messages, conversationId);
+    this.show(conversationId, messages);
+    if (!news.length || !this.views.has(conversationId)) return;
+    const { hasLoadedHistory, ...actions } = this.device.store.getState();
+    if (hasLoadedHistory[conversationId]) actions.trimToRecentMessages(conversationId);
+    actions.setHasLoadedHistory(conversationId, false);
+    actions.setIsUserScrolledUp(conversationId, false);
+    events.emit('requestAutoScroll', { conversationId });
+  };
+
+  /** Shows messages of one conversation that came from elsewhere and are stored now, and does what the reader expects of new ones. */
   arrived = (arrivals: ChatMessage[]) => {
     const conversationId = arrivals[0]?.conversationId;
     if (!conversationId) return;
     const { store, userId } = this.device;
-    const { messages, hasLoadedHistory, ...actions } = store.getState();
     const view = this.views.get(conversationId);
     const [seen] = arrivals.filter(({ senderId }) => senderId !== userId).sort(newestFirst);
     if (seen) this.reading.seen(conversationId, seen.id);
     const show = () => this.show(conversationId, arrivals);
-    const shown = new Set(messages[conversationId]?.map(({ id }) => id));
-    const news = arrivals.filter(({ id }) => !shown.has(id));
+    const news = this.newsAmong(arrivals, conversationId);
     if (!view || !news.length) return show();
-    if (news.some(({ senderId }) => senderId === userId)) {
+    if (news.some(({ senderId }) => senderId === userId)) return this.written(arrivals);
+    if (view.scrollOffset() > SCROLLED_BACK) {
       show();
-      if (hasLoadedHistory[conversationId]) actions.trimToRecentMessages(conversationId);
-      actions.setHasLoadedHistory(conversationId, false);
-      actions.setIsUserScrolledUp(conversationId, false);
-    } else if (view.scrollOffset() > SCROLLED_BACK) {
-      show();
-      for (const _ of news) actions.incrementUnreadWhileScrolledUp(conversationId);
+      for (const _ of news) store.getState().incrementUnreadWhileScrolledUp(conversationId);
       return;
-    } else view.defer(show);
+    }
+    view.defer(show);
     events.emit('requestAutoScroll', { conversationId });
   };
 

@@ -1,7 +1,7 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import type { PendingGroupMessage } from '@/crypto/groups/pending-group-messages';
 import { isEncryptedPayload } from '@/crypto/payload-codec';
-import { findFriend } from '@/data/conversations/friend';
+import { findFriend, friendIds, rememberFriend } from '@/data/conversations/friend';
 import { exclusively } from '@/platform/app/exclusively';
 import { events } from '@/platform/basics/events';
 import { isId } from '@/platform/basics/ids';
@@ -105,7 +105,10 @@ export class Incoming {
     if (missing.length) await this.missing.note(missing);
     if (keyless.length) await this.missing.note(keyless, true);
     const waiting = new Set([...unstored, ...keyless].map(({ id }) => id));
-    this.noteHeard(unknown.filter((envelope, at) => outcomes[at] === 'read' && isGroupEncryptedPayload(envelope)));
+    const read = unknown.filter((_, at) => outcomes[at] === 'read');
+    this.noteHeard(read.filter(isGroupEncryptedPayload));
+    if (read.some((envelope) => envelope.senderId === this.device.userId && isEncryptedPayload(envelope)))
+      await this.noteFriend(conversationId).catch((failure) => log.warn('[E2E] A friend’s keys could not be remembered:', failure));
     const fresh = new Map(unknown.flatMap(({ id }, at) => (outcomes[at] === 'read' ? intake.shown(id) : [])).map((row) => [row.id, row]));
     const messages = [...envelopes.keys()].flatMap((id) => fresh.get(id) ?? known.get(id) ?? []);
     show(messages);
@@ -121,6 +124,13 @@ export class Incoming {
       this.device.encryption
         .noteHeard(senderId, senderDeviceId)
         .catch((failure) => log.warn('[E2E] How far somebody has read could not be written down:', failure));
+  }
+
+  /** What another device of the person has encrypted for their friend shows that the friend has keys: no clear text goes there any more. */
+  private async noteFriend(conversationId: string) {
+    const { instance, userId } = this.device;
+    const [friendId, ...others] = (await friendIds(instance.powerSync, conversationId, userId)) ?? [];
+    if (friendId && !others.length) await rememberFriend(instance.powerSync, conversationId, friendId);
   }
 
   /** The server won't hand it over again. */
