@@ -5,6 +5,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useGlobalState } from '@/api/session/global-state';
 import { useUser } from '@/chat/store/chat-store';
 import { usePowerSyncContext } from '@/data/use-database';
+import { useHasSynced } from '@/data/use-has-synced';
 import { ROUTES } from '@/navigation/routes';
 import { keyboard } from '@/platform/screen/keyboard';
 import { usePlace } from '@/platform/screen/screen-size';
@@ -15,7 +16,6 @@ import { Blank } from '@/ui/components/waiting/Blank';
 import { GLYPHS, Header, QueltText, useTheme } from '@/ui/design';
 import { ChatContainer } from './ChatContainer';
 import { readHomeSnapshot } from './home-snapshot';
-import { useHasSynced } from './use-has-synced';
 
 /** A browser does so by itself, and would take a press on the field itself for one beside it. */
 const leaveField = Platform.OS === 'web' ? undefined : () => keyboard.dismiss();

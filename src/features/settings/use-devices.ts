@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from 'react';
 import { getDeviceId } from '@/api/session/device-id';
 import type { Device } from '@/data/schema/people';
 import { useDatabase } from '@/data/use-database';
+import { useHasSynced } from '@/data/use-has-synced';
 import { useThrottledWatchedQuery } from '@/data/watched-query';
 import { log } from '@/platform/basics/log';
 import { useChannels } from '@/realtime/channels';
@@ -18,7 +19,10 @@ export function useDevices(userId: string): { devices: DeviceListItem[]; loading
   }, []);
 
   const query = useMemo(() => (userId && devicesRepo ? devicesRepo.watchAllDevices(userId) : null), [devicesRepo, userId]);
-  const { data: rows, isLoading: loading } = useThrottledWatchedQuery(['devices', userId], query);
+  const { data: rows, isLoading } = useThrottledWatchedQuery(['devices', userId], query);
+  // Right after sign-in this is where somebody looks for their history, and the server hasn't named the devices yet.
+  const hasSynced = useHasSynced();
+  const loading = isLoading || (!hasSynced && !rows?.length);
   // Whoever comes or goes is seen by the server, which changes their row.
   useEffect(refreshOnlineDevices, [refreshOnlineDevices, rows]);
 

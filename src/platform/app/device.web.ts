@@ -1,4 +1,5 @@
 import { v4 } from 'uuid';
+import { browserName } from './browser-name';
 import type { Device } from './device.types';
 
 const KEY = 'mivra-device-id';
@@ -13,5 +14,5 @@ export const device: Device = {
     return id;
   },
   model: () => 'Browser',
-  name: () => /(Edg|Firefox|Chrome|Safari)\//.exec(navigator.userAgent)?.[1]?.replace('Edg', 'Edge') ?? 'Browser',
+  name: () => browserName(navigator.userAgent),
 };

@@ -28,6 +28,10 @@ const SILENCE_MS = 20_000;
 /** The first time its person has to agree. */
 const CONSENT_MS = 65_000;
 const PAUSE_MS = 2000;
+/** what the server answers to the device's own wish to store first */
+const STORING = 'Waiting for the other device to store';
+
+type Counts = Pick<DeviceSyncState, 'totalMessages' | 'unreadable' | 'batches'>;
 
 type Transfer = {
   source: string;
@@ -78,7 +82,7 @@ export class HistoryReceiver {
   /** The app has ended in the middle of a transfer, which nobody has called off. */
   private async takeUp() {
     const kept = await this.readUnfinished();
-    if (kept?.isRunning !== true || typeof kept.source !== 'string' || !(await this.placeReached(kept.source))) return;
+    if (kept?.isRunning !== true || typeof kept.source !== 'string' || !(await this.reached(kept.source))) return;
     const reply = await this.topic?.push('get_online_devices');
     const online = isRecord(reply?.response) ? reply.response.online_devices : undefined;
     if (!Array.isArray(online) || !online.includes(kept.source)) return;
@@ -91,8 +95,10 @@ export class HistoryReceiver {
     return isRecord(kept) ? kept : undefined;
   }
 
-  private keepUnfinished = ({ source, place }: Transfer, isRunning: boolean) =>
-    keyValue.write(this.unfinished, JSON.stringify({ source, place, isRunning }));
+  private keepUnfinished = ({ source, place }: Transfer, isRunning: boolean, counts: Counts = this.state.getState()) => {
+    const { totalMessages, unreadable, batches } = counts;
+    return keyValue.write(this.unfinished, JSON.stringify({ source, place, isRunning, totalMessages, unreadable, batches }));
+  };
 
   private show = (changes: Partial<DeviceSyncState>) => this.state.setState(changes);
 
@@ -112,7 +118,12 @@ export class HistoryReceiver {
     };
     this.transfer = transfer;
     this.state.setState({ ...NO_SYNC, isRequestingSync: true, sourceDeviceId: source }, true);
-    transfer.place = await this.placeReached(source);
+    const reached = await this.reached(source);
+    if (reached && this.transfer === transfer) {
+      const { place, totalMessages, unreadable, batches } = reached;
+      transfer.place = place;
+      this.show({ totalMessages, unreadable, batches });
+    }
     const reply = await this.ask(transfer);
     if (this.transfer !== transfer) return;
     this.watch(transfer);
@@ -122,10 +133,12 @@ export class HistoryReceiver {
   }
 
   /** Whoever has emptied the device meanwhile starts from the beginning. */
-  private async placeReached(source: string): Promise<Place | null> {
+  private async reached(source: string): Promise<(Counts & { place: Place }) | null> {
     const kept = await this.readUnfinished();
     const place = kept?.source === source ? placeOf(kept.place) : null;
-    return place && (await this.device.messages.getMessage(place.id)) ? place : null;
+    if (!place || !(await this.device.messages.getMessage(place.id))) return null;
+    const count = (name: keyof Counts) => Number(kept?.[name]) || 0;
+    return { place, totalMessages: count('totalMessages'), unreadable: count('unreadable'), batches: count('batches') };
   }
 
   cancel(reason: string) {
@@ -184,7 +197,7 @@ export class HistoryReceiver {
     if (!isSyncing || isInterrupted) this.show({ isSyncing: true, isRequestingSync: false, isInterrupted: false });
     transfer.waiting.push(payload.messages);
     // The server's answer to this makes it go on once all that came is stored.
-    if (transfer.waiting.length === MOST_WAITING) void this.tellEnd('Waiting for the other device to store');
+    if (transfer.waiting.length === MOST_WAITING) void this.tellEnd(STORING);
     transfer.storing ??= this.storeAll(transfer).finally(() => {
       transfer.storing = undefined;
     });
@@ -198,14 +211,15 @@ export class HistoryReceiver {
         const unreadable = await this.store(transfer, entries);
         if (this.transfer !== transfer) return;
         transfer.place = placeOf(normalizeIncomingMessage(entries.at(-1))) ?? transfer.place;
-        await this.keepUnfinished(transfer, true);
         const state = this.state.getState();
-        this.tell(transfer);
-        this.show({
+        const counts = {
           totalMessages: state.totalMessages + entries.length - unreadable,
           unreadable: state.unreadable + unreadable,
           batches: state.batches + batches.length,
-        });
+        };
+        await this.keepUnfinished(transfer, true, counts);
+        this.tell(transfer);
+        this.show(counts);
       } catch (failure) {
         log.error('❌ Failed to persist device sync batch:', failure);
         // Going on would leave a hole that nobody ever fills.
@@ -309,7 +323,7 @@ export class HistoryReceiver {
     transfer.isAsking = true;
     clearTimeout(transfer.timer);
     transfer.hasBegun = false;
-    this.show({ isInterrupted: true });
+    if (reason !== STORING) this.show({ isInterrupted: true });
     await transfer.storing;
     while (this.transfer === transfer && !transfer.hasBegun) {
       if (clock.now() - transfer.heardAt > PATIENCE_MS) return this.end(transfer, `Sync cancelled: ${reason}`);

@@ -107,6 +107,23 @@ test('a history moves over sealed, goes on after each broken connection and in t
   expect(await young.db.select().from(messageLinks)).toMatchObject([{ title: 'secret lake', messageId: 'm-0008' }]);
 }, 60_000);
 
+test('a device that stores slowly has the other one wait, and doesn’t speak of a lost connection', async () => {
+  const { receiver, state: sync } = young.listener.others;
+  await soon(() => expect(sync.getState().onlineDevices.size).toBe(2));
+  const heard = new Map<string, (payload: object) => void>();
+  const push = vi.fn(async (_event: string, _payload: object) => ({ status: 'ok', response: {} }));
+  receiver.follow({ on: (event: string, hear: () => void) => heard.set(event, hear), onJoin() {}, push } as never);
+  const tell = (event: string, payload: object) => heard.get(event)?.(payload);
+  await young.on(() => receiver.request('old-phone'));
+  for (let batch = 0; batch < 50; batch++) tell('sync_data_batch', { isFirstBatch: batch === 0, messages: [{}] });
+  const [, wish] = push.mock.calls.find(([event]) => event === 'cancel_sync') ?? [];
+  tell('sync_cancelled', wish as object);
+  expect(state()).toMatchObject({ isSyncing: true, isInterrupted: false });
+  await soon(() => expect(push.mock.calls.filter(([event]) => event === 'request_complete_sync')).toHaveLength(2));
+  tell('sync_cancelled', { reason: 'The other device is gone' });
+  expect(state().isInterrupted).toBe(true);
+});
+
 test('after the app has ended in the middle a history goes on by itself, unless the person has called it off', async () => {
   await old.device.messages.upsertMany(Array.from({ length: 400 }, (_, n) => record(n)));
   const startAgain = async () => {
@@ -118,7 +135,7 @@ test('after the app has ended in the middle a history goes on by itself, unless 
   await soon(() => expect(state().totalMessages).toBeGreaterThan(0));
   await startAgain();
   await soon(() => expect(state().isComplete).toBe(true));
-  expect(state().totalMessages).toBeLessThan(400);
+  expect(state().totalMessages).toBe(400);
   expect(await rows(young)).toEqual(await rows(old));
 
   await pull();

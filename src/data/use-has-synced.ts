@@ -1,5 +1,5 @@
 import { useCallback, useSyncExternalStore } from 'react';
-import { usePowerSync } from '@/data/use-database';
+import { usePowerSync } from './use-database';
 
 /** Whether this device has ever held everything that the server keeps for the person. The database remembers it, offline too. */
 export function useHasSynced(): boolean {
