@@ -93,6 +93,18 @@ test('a sentence is found again, and a conversation is put away, found, muted an
   await uncover(page, 'Jonas', 'Unmute');
   await page.getByRole('radio', { name: 'Unmute' }).click();
   await row.getByLabel('Muted').waitFor({ state: 'detached' });
+
+  // What somebody has left stays readable, and is found.
+  await open(page, 'Jonas');
+  await choose(page, 'Leave Chat');
+  await page.getByRole('button', { name: 'Leave', exact: true }).click();
+  await page.getByRole('button', { name: 'Archived' }).click();
+  await row.waitFor();
+  await back(page);
+  await page.getByPlaceholder('Search').fill('train');
+  await row.filter({ has: page.getByLabel('Archived') }).click();
+  await message(mara, 'The train leaves at 12:30').waitFor();
+  await page.getByText('You are no longer in this chat.').waitFor();
   expect(mara.problems).toEqual([]);
 });
 
@@ -101,6 +113,8 @@ test('a group is renamed, says who came and who left, and stays readable for who
   for (const { page } of [mara, jonas]) await open(page, 'Sunday hike');
   await write(mara.page, 'We meet at nine');
   await message(jonas, 'We meet at nine').waitFor();
+  await write(jonas.page, 'I bring the map');
+  await message(mara, 'I bring the map').waitFor();
   await choose(mara.page, 'Settings');
   await mara.page.getByRole('button', { name: 'Edit', exact: true }).click();
   await mara.page.getByLabel('Group name').fill('Monday hike');
@@ -128,6 +142,9 @@ test('a group is renamed, says who came and who left, and stays readable for who
   await open(jonas.page, 'Monday hike');
   await message(jonas, 'We meet at nine').waitFor();
   expect(await jonas.page.getByPlaceholder(/^Message /).count()).toBe(0);
+  await jonas.page.reload();
+  await jonas.page.getByText('You left the conversation, removed by Mara').waitFor();
+  await jonas.page.getByRole('article', { name: /I bring the map.*read/ }).waitFor();
   expect([...mara.problems, ...jonas.problems]).toEqual([]);
 });
 

@@ -110,8 +110,33 @@ it('says who came and who left, and by whom, to those who were there; an owner w
     ['USER_JOINED', 'Amina', 'Mara'],
   ];
   expect(await told(amina)).toEqual(all);
-  expect((await mara.ask('GET', `/api/conversations/${group.id}/notices`)).status).toBe(404);
   await soon(() => expect(two.inbox.got('notification:msg').map(line)).toEqual([all[3], all[1], all[0]]));
+
+  // Who is out still reads that, and nothing of what came after.
+  const guest = await signIn(server, undefined, 'guest-phone');
+  expect((await guest.ask('GET', `/api/conversations/${group.id}/notices`)).status).toBe(404);
+  await amina.ask('POST', `/api/conversations/${group.id}/participants`, { participant_ids: [guest.id] });
+  expect(await told(mara)).toEqual(all);
+});
+
+it('keeps the later choice of two devices to mute a group, whatever their clocks say, and has no use for a name of blanks', async () => {
+  const at = (minutes: number) => new Date(Date.now() + minutes * 60_000).toISOString();
+  const mute = async (changes: object) => {
+    await jonas.ask('PUT', `/api/participants/${place(jonas)}`, { ...changes });
+    const now = (await jonas.ask('GET', `/api/conversations/${group.id}`)).body.participants.find(
+      (one: { user_id: string }) => one.user_id === jonas.id,
+    );
+    return [now.is_muted, now.muted_until && Math.round((Date.parse(now.muted_until) - Date.now()) / 60_000)];
+  };
+  // The clock is an hour behind.
+  expect(await mute({ is_muted: 1, muted_until: at(0), updated_at: at(-60), sent_at: at(-60) })).toEqual([true, 60]);
+  // Chosen earlier, on a device that was in a tunnel and whose clock is ahead.
+  expect(await mute({ is_muted: 0, muted_until: null, updated_at: at(58), sent_at: at(60) })).toEqual([true, 60]);
+  expect(await mute({ muted_until: null, updated_at: at(0), sent_at: at(0) })).toEqual([true, null]);
+  expect(await mute({ is_muted: 0, updated_at: at(-60), sent_at: at(-60) })).toEqual([false, null]);
+
+  const called = async (name: string) => (await mara.ask('PUT', `/api/conversations/${group.id}`, { name })).body.data.name;
+  expect([await called('  Old choir '), await called(' \u2003 ')]).toEqual(['Old choir', null]);
 });
 
 it('lets admins manage members, and nobody the owner', async () => {

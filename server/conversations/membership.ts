@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { now } from '../accounts/sessions';
 import { forbidden, notFound } from '../rest/refusal';
 import type { Row, Store } from '../store/store';
-import { dropGroup, keepGroup } from './kept-groups';
+import { dropConversation, keepConversation } from './kept-conversations';
 
 export type Participant = {
   id: string;
@@ -114,7 +114,7 @@ export class Membership {
     if (this.isIn(conversation.id, userId)) return false;
     this.store.atomically(() => {
       this.writePlace(conversation, userId, status, role);
-      dropGroup(this.store, conversation.id, userId);
+      dropConversation(this.store, conversation.id, userId);
       this.store.insert('memberships', { conversation_id: conversation.id, user_id: userId, after_number: this.newestMessage() });
     });
     return true;
@@ -186,7 +186,7 @@ export class Membership {
     const conversation = this.conversation(participant.conversation_id);
     if (!this.isIn(conversation.id, participant.user_id)) {
       if (participant.status === 'pending') this.store.update('conversation_participants', participant.id, { status, updated_at: now() });
-      if (status === 'deleted') dropGroup(this.store, conversation.id, participant.user_id);
+      if (status === 'deleted') dropConversation(this.store, conversation.id, participant.user_id);
       return;
     }
     const epoch = this.store.atomically(() => {
@@ -199,9 +199,9 @@ export class Membership {
         conversation.id,
         participant.user_id,
       );
-      if (conversation.type === 'direct') return 0;
-      if (status === 'left') keepGroup(this.store, conversation.id, participant.user_id);
-      return this.moveEpoch(conversation.id);
+      // Of a request that was turned down nothing stays.
+      if (status === 'left' && participant.status === 'active') keepConversation(this.store, conversation.id, participant.user_id);
+      return conversation.type === 'direct' ? 0 : this.moveEpoch(conversation.id);
     });
     this.onChange({ conversation, userId: participant.user_id, byId, action: 'removed', epoch });
   }

@@ -53,12 +53,15 @@ export class Notices {
     if (notice) tellMembers(this.membership, this.connections, conversation.id, recordOf(notice));
   }
 
-  /** Those of the person's time in the group, the newest first. */
+  /** Those of the person's time in the group, the newest first. For whoever is out the last one says so. */
   list(conversationId: string, userId: string) {
     const found = this.store.all<Notice>(
       `${SELECT} WHERE notice.conversation_id = ?1 AND EXISTS (
          SELECT 1 FROM memberships AS place WHERE place.conversation_id = ?1 AND place.user_id = ?2
          AND notice.after_number >= place.after_number AND notice.after_number <= coalesce(place.up_to_number, notice.after_number))
+       AND notice.rowid <= coalesce((
+         SELECT max(own.rowid) FROM membership_notices AS own JOIN conversation_participants AS place USING (conversation_id, user_id)
+         WHERE own.conversation_id = ?1 AND own.user_id = ?2 AND place.status = 'left'), notice.rowid)
        UNION ALL ${PINS} AND entry.conversation_id = ?1 AND ${inTheirTime('?2')}
        ORDER BY created_at DESC LIMIT 200`,
       conversationId,

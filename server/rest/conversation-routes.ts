@@ -128,7 +128,9 @@ export function conversationRoutes({ store, membership, log, presence, notices }
       return log.page(id, caller.userId, wholeNumber(query.get('limit'), 50, 200), wholeNumber(query.get('cursor'), 0));
     }),
     route('GET', '/api/conversations/:id/notices', ({ params, caller }) => {
-      const { id } = membership.conversationFor(params.id as string, caller.userId);
+      const id = params.id as string;
+      // Whoever left goes on reading what they have.
+      if (membership.participant(id, caller.userId)?.status !== 'left') membership.conversationFor(id, caller.userId);
       return { notices: notices.list(id, caller.userId) };
     }),
     route('POST', '/api/conversations/:id/participants', ({ params, body, caller }) => {

@@ -21,10 +21,12 @@ const GRANTS = [
   'can_add_new_admins',
 ] as const;
 
+const timeOf = (value: unknown) => Date.parse(String(value)) || Date.now();
+
 /** A device whose clock is behind means a length of time, not a moment that is over here already. */
-function endByOurClock(end: string, claimed: unknown) {
-  const behind = Date.now() - Date.parse(String(claimed));
-  return behind > 0 && Date.parse(end) ? new Date(Date.parse(end) + behind).toISOString() : end;
+function endByOurClock(end: string, sentAt: unknown) {
+  const behind = Date.now() - timeOf(sentAt);
+  return behind > 0 ? new Date(timeOf(end) + behind).toISOString() : end;
 }
 
 export function participantRoutes(store: Store, membership: Membership, presence: Presence): Route[] {
@@ -36,6 +38,15 @@ export function participantRoutes(store: Store, membership: Membership, presence
     return participant;
   }
 
+  /** Of two devices the later choice holds, also when the earlier one had to wait for a line: how long, only its own clock tells. */
+  function isOvertaken({ id }: Participant, { updated_at, sent_at = updated_at }: Input) {
+    const madeAt = Date.now() - Math.max(0, timeOf(sent_at) - timeOf(updated_at));
+    const known = store.get<{ made_at: number }>('SELECT made_at FROM mute_choices WHERE participant_id = ?', id);
+    if (known && known.made_at > madeAt) return true;
+    store.run('INSERT OR REPLACE INTO mute_choices (participant_id, made_at) VALUES (?, ?)', id, madeAt);
+    return false;
+  }
+
   function updateOwn(participant: Participant, body: Input) {
     const status = optionalText(body, 'status');
     const { type } = membership.conversation(participant.conversation_id);
@@ -43,7 +54,13 @@ export function participantRoutes(store: Store, membership: Membership, presence
     if (type !== 'direct' && !membership.isIn(participant.conversation_id, participant.user_id))
       throw forbidden('You are no longer in this group.');
     const changes = writable(body, OWN);
-    if (typeof changes.muted_until === 'string') changes.muted_until = endByOurClock(changes.muted_until, body.updated_at);
+    // Who changes only the end knows the conversation as muted, which may have run out here meanwhile.
+    if (changes.muted_until !== undefined) changes.is_muted ??= 1;
+    if (changes.is_muted !== undefined && isOvertaken(participant, body)) {
+      delete changes.is_muted;
+      delete changes.muted_until;
+    }
+    if (typeof changes.muted_until === 'string') changes.muted_until = endByOurClock(changes.muted_until, body.sent_at ?? body.updated_at);
     // A mute without an end holds until it is ended by hand, also after one that had an end.
     if (changes.is_muted === 0 || (changes.is_muted && changes.muted_until === undefined)) changes.muted_until = null;
     const accepts = status === 'active' && participant.status === 'pending' && type === 'direct';

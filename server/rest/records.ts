@@ -23,7 +23,10 @@ function stored(column: string, value: unknown): Value | undefined {
     const time = new Date(typeof value === 'string' || typeof value === 'number' ? value : Number.NaN);
     return Number.isNaN(time.getTime()) ? undefined : time.toISOString();
   }
-  return typeof value === 'string' ? shortText(value, LONGEST[column] ?? 100) : undefined;
+  if (typeof value !== 'string') return undefined;
+  const text = shortText(value, LONGEST[column] ?? 100);
+  // Blanks would stand in the place of the people's names.
+  return column === 'name' ? text.trim() || null : text;
 }
 
 /** The columns out of a request that its sender may write, in stored form. Everything else in it is left alone. */

@@ -132,6 +132,12 @@ CREATE TABLE IF NOT EXISTS conversation_participants (
 CREATE INDEX IF NOT EXISTS participants_person ON conversation_participants (user_id);
 CREATE INDEX IF NOT EXISTS participants_muted ON conversation_participants (muted_until) WHERE muted_until IS NOT NULL;
 
+-- When somebody last muted a conversation, or ended that.
+CREATE TABLE IF NOT EXISTS mute_choices (
+  participant_id TEXT PRIMARY KEY REFERENCES conversation_participants (id),
+  made_at INTEGER NOT NULL
+) WITHOUT ROWID;
+
 -- Those who take part. Somebody asked into a direct conversation does already; in a group, whoever waits for an admin does not.
 CREATE VIEW IF NOT EXISTS members AS
 SELECT place.* FROM conversation_participants AS place JOIN conversations AS conversation ON conversation.id = place.conversation_id

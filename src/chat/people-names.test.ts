@@ -25,3 +25,20 @@ it('two people go by their own names, whatever their conversation is called', ()
   const nameOf = (type: 'direct' | 'group') => getConversationName({ type, name: 'Mara', avatar: null, participants }, 'me');
   expect([nameOf('direct'), nameOf('group')]).toEqual(['stranger', 'Mara']);
 });
+
+it('a group without a name is called after those who are in it, always in the same order', () => {
+  const nameOf = (name: string | null, ...people: [userId: string, status: 'active' | 'left' | 'pending'][]) =>
+    getConversationName(
+      {
+        type: 'group',
+        name,
+        avatar: null,
+        participants: people.map(([userId, status]) => ({ userId, userAlias: userId, userAvatar: null, status })),
+      },
+      'me',
+    );
+  expect(nameOf(null, ['Jonas', 'active'], ['me', 'active'], ['Bo', 'left'], ['Cy', 'pending'], ['Amina', 'active'])).toBe(
+    'you, Amina, Jonas',
+  );
+  expect(nameOf('  ', ['me', 'active'], ['Jonas', 'left'])).toBe('you');
+});

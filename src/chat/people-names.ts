@@ -4,7 +4,11 @@ import type { ChatConversation, ChatParticipant } from './chat-message';
 type Person = { alias?: string | null; avatarUrl?: string | null };
 
 /** A server's copy of a participant may carry the person's own record beside the contact. */
-type Participant = Pick<ChatParticipant, 'userId' | 'userAlias' | 'userAvatar'> & { contact?: Person | null; user?: Person | null };
+type Participant = Pick<ChatParticipant, 'userId' | 'userAlias' | 'userAvatar'> & {
+  status?: ChatParticipant['status'];
+  contact?: Person | null;
+  user?: Person | null;
+};
 type Conversation = Pick<ChatConversation, 'name' | 'type' | 'avatar'> & { participants?: Participant[] };
 type Maybe<Value> = Value | null | undefined;
 
@@ -26,16 +30,20 @@ export const getParticipantDisplayAvatar = (participant: Maybe<Participant>): st
 export const getParticipantName = (conversation: Maybe<Conversation>, userId: string): string =>
   conversation ? getParticipantDisplayName(conversation.participants?.find((one) => one.userId === userId)) : 'Conversation not found';
 
+const isThere = ({ status }: Participant) => !status || status === 'active';
+
 /**
- * The conversation's own name, or those of the others in it. Two people always go by their own: whoever could name their conversation
- * would pass for somebody else.
+ * The conversation's own name, or those of the others who are in it, which stay in their order whoever comes and leaves. Two people
+ * always go by their own: whoever could name their conversation would pass for somebody else.
  */
 export function getConversationName(conversation: Maybe<Conversation>, currentUserId: Maybe<string>): string | undefined {
   const isForTwo = conversation?.type === 'direct' && conversation.participants?.length;
-  if (conversation?.name && !isForTwo) return shortName(conversation.name);
+  if (conversation?.name?.trim() && !isForTwo) return shortName(conversation.name);
   if (!conversation?.participants) return undefined;
-  const others = conversation.participants.filter(({ userId }) => userId !== currentUserId).map(getParticipantDisplayName);
-  return `${conversation.type === 'direct' ? '' : 'you, '}${others.join(', ')}`;
+  const others = conversation.participants.filter(({ userId }) => userId !== currentUserId);
+  if (conversation.type === 'direct') return others.map(getParticipantDisplayName).join(', ');
+  const names = others.filter(isThere).map(getParticipantDisplayName);
+  return ['you', ...names.sort((a, b) => a.localeCompare(b))].join(', ');
 }
 
 export function getConversationAvatar(conversation: Maybe<Conversation>, currentUserId: Maybe<string>): string | null {

@@ -74,6 +74,8 @@ function isForServer({ op, table, opData }: CrudEntry, userId: string): boolean 
 
 async function bodyOf({ op, table, id, opData }: CrudEntry, database: CommonPowerSyncDatabase): Promise<ColumnValues> {
   const body = transformOpData(table, { ...opData, id });
+  // Beside the time of the change it tells how long that has waited, and how far this device's clock is off.
+  if (table === 'conversation_participants') body.sent_at = clock.iso();
   if (table !== 'devices' || op !== 'PATCH' || body.device_id) return body;
   try {
     const device = await database.getOptional<{ device_id: string | null }>('SELECT device_id FROM devices WHERE id = ?', [id]);

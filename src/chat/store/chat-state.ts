@@ -73,7 +73,7 @@ export const initialChatState = {
   linkPreviews: {} as By<unknown[]>,
   media: {} as By<ChatMedia[]>,
   newConversationSettings: {
-    isPrivate: false,
+    isPrivate: true,
     isEncrypted: false,
     requireAdminApproval: false,
     canEditGroupSettings: true,

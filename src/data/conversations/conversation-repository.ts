@@ -50,6 +50,9 @@ const member = (conversationId: string, userId: string) =>
 const hasMember = (userId: string) =>
   sql`${conversations.id} in (select conversation_id from conversation_participants where user_id = ${userId})`;
 
+const isMember = (userId: string) =>
+  sql`${conversations.id} in (select conversation_id from conversation_participants where user_id = ${userId} and status = 'active')`;
+
 /** Conversations and who takes part in them. Both tables are synced: every write here is uploaded too. */
 export class ConversationRepository {
   constructor(
@@ -95,14 +98,15 @@ export class ConversationRepository {
     return readOr([], 'Failed to get paginated conversations:', () => this.list(undefined, limit, offset));
   }
 
-  /** The groups that one user is in, or that both are in. */
+  /** The groups that one user is or was in, or that both are in now. */
   getSharedConversationsPaginated(
     userId: string,
     otherUserId: string | null = null,
     limit = 20,
     offset = 0,
   ): Promise<ConversationWithRelations[]> {
-    const shared = and(ne(conversations.type, 'direct'), hasMember(userId), otherUserId ? hasMember(otherUserId) : undefined);
+    const both = otherUserId ? and(isMember(userId), isMember(otherUserId)) : hasMember(userId);
+    const shared = and(ne(conversations.type, 'direct'), both);
     return readOr([], 'Failed to get shared conversations:', () => this.list(shared, limit, offset));
   }
 

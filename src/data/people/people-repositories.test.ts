@@ -35,6 +35,8 @@ it('lists conversations with their people, the newest message first, and those t
   expect(ids(await conversations.getSharedConversationsPaginated('ada'))).toEqual(['new', 'old', 'quiet']);
   expect(await conversations.getSharedConversationsPaginated('stranger', 'bo')).toEqual([]);
   expect(ids(await conversations.getConversationsForUser('bo'))).toEqual(['talk', 'new', 'quiet']);
+  await conversations.leaveConversation('quiet', 'bo');
+  expect(ids(await conversations.getSharedConversationsPaginated('ada', 'bo'))).toEqual(['new']);
 });
 
 it('leaves no conversation behind when a participant fails', async () => {

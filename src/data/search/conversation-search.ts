@@ -89,7 +89,10 @@ export type ConversationHit = { id: string; type: ConversationType; name: string
 
 export type ConversationSearch = { query: string; userId: string; limit: number; isArchiveOnly?: boolean };
 
-/** The archive holds what the person has put there, and the groups that they left. */
+/**
+ * The archive holds what the person has put there, and the conversations that they left. Their own name finds nothing: they are in all of
+ * them.
+ */
 export async function findConversations(
   powerSync: CommonPowerSyncDatabase,
   { query, userId, limit, isArchiveOnly = false }: ConversationSearch,
@@ -98,15 +101,17 @@ export async function findConversations(
   if (!expression) return [];
   return powerSync.getAll<ConversationHit>(
     `WITH hits AS MATERIALIZED (
-       SELECT conversation_id, ${kindOrder(['conversation_name', ...CONTACT_COLUMNS])} AS kind, rank AS score
+       SELECT rowid AS entry, conversation_id, ${kindOrder(['conversation_name', ...CONTACT_COLUMNS])} AS kind, rank AS score
        FROM conversations_fts WHERE conversations_fts MATCH ?
      )
      SELECT c.* FROM hits JOIN conversations c ON c.id = hits.conversation_id
      WHERE c.id IN (
        SELECT conversation_id FROM conversation_participants WHERE user_id = ? AND (NOT ? OR is_archived OR status = 'left')
+     ) AND hits.entry >> 31 NOT IN (
+       SELECT p.rowid FROM ${rowsOf('conversation_participants')} p WHERE ${column('p', 'user_id')} = ?
      )
      GROUP BY c.id ORDER BY min(hits.kind), min(hits.score) LIMIT ?`,
-    [expression, userId, Number(isArchiveOnly), limit],
+    [expression, userId, Number(isArchiveOnly), userId, limit],
   );
 }
 

@@ -80,7 +80,7 @@ describe('conversations', () => {
     await stream('conversation_participants', 'p2', { conversation_id: 'team', user_id: 'bo', user_alias: 'bo77', status: 'left' });
     await stream('contacts', 'k', contact({ alias: 'Bo', first_name: 'Boris', last_name: 'Lind' }));
     for (const query of ['garden', 'bo77', 'bor lin', 'GARD cl']) expect(await find(query), query).toEqual(['team']);
-    expect([await find('garden', 'stranger'), await find('garden boris')]).toEqual([[], []]);
+    expect([await find('garden', 'stranger'), await find('garden boris'), await find('myself')]).toEqual([[], [], []]);
     expect([await members('bo'), await members('garden')]).toEqual([['bo'], []]);
 
     await stream('conversations', 'team', { name: 'Chess club', type: 'group' });

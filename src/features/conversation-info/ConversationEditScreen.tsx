@@ -35,7 +35,8 @@ function Form({ conversation, own }: { conversation: ChatConversation; own: Chat
 
   const save = () => {
     // What others have changed meanwhile stays.
-    const changed = Object.entries(values).filter(([name, value]) => value !== first[name as keyof Values]);
+    const given = { ...values, name: values.name.trim() };
+    const changed = Object.entries(given).filter(([name, value]) => value !== first[name as keyof Values]);
     if (changed.length) change(Object.fromEntries(changed), goBack);
     else goBack();
   };

@@ -5,7 +5,6 @@ import type { ChatConversation } from '@/chat/chat-message';
 import { hasAdminRole } from '@/chat/roles';
 import type { Conversation } from '@/data/schema/conversations';
 import { Touchable } from '@/platform/screen/touchable';
-import { autoDeleteOptions } from '@/ui/components/rows/AutoDeleteModal';
 import { AutoDeleteSetting, TimerDisc } from '@/ui/components/rows/AutoDeleteSetting';
 import { CircleCheckbox } from '@/ui/components/rows/CircleCheckbox';
 import { RowEnd, SettingsCard, SettingsRow, SwitchRow } from '@/ui/components/rows/SettingsCard';
@@ -43,7 +42,6 @@ const MEDIA: MediaItem[] = [
 
 /** The server counts in seconds. */
 const SECONDS: Record<string, number> = { '5m': 300, '1m': 60, '30s': 30, '10s': 10, '5s': 5 };
-const TIMES = autoDeleteOptions.filter(({ value }) => value === 'off' || value in SECONDS);
 
 function Permissions({ conversation, isAdmin }: { conversation: ChatConversation; isAdmin: boolean }) {
   const { colors } = useTheme();
@@ -97,7 +95,7 @@ function Permissions({ conversation, isAdmin }: { conversation: ChatConversation
           </SettingsCard>
         )}
         <SettingsCard>
-          <AutoDeleteSetting value={time} options={TIMES} onChange={(code) => change({ autoDeleteMessages: SECONDS[code] ?? null })}>
+          <AutoDeleteSetting value={time} onChange={(code) => change({ autoDeleteMessages: SECONDS[code] ?? null })}>
             {(label, choose) => (
               <SettingsRow label="Auto Delete Messages" start={<TimerDisc />} end={<RowEnd value={label} />} onPress={choose} />
             )}

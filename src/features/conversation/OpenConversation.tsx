@@ -9,6 +9,7 @@ import { useLiftedMessage } from '@/features/message/box/lifted-message';
 import { MessagePortalRenderer } from '@/features/message/lifted/MessagePortal';
 import { useFeedKeys } from '@/platform/screen/feed-keys';
 import { fetchNotices } from '@/realtime/conversations/inbox';
+import { useSocket } from '@/realtime/line/socket-provider';
 import { useConversationChannel } from '@/realtime/use-conversation-channel';
 import { useTheme } from '@/ui/design';
 import { Arrivals } from './Arrivals';
@@ -32,6 +33,7 @@ import { useMessageSequenceFlags } from './timeline/use-message-sequence-flags';
 import { useScrollManagement } from './timeline/use-scroll-management';
 import { type TimelineRow, useTimelineRows } from './timeline/use-timeline-rows';
 import { useConversationVisit } from './use-conversation-visit';
+import { useHasLeft } from './use-has-left';
 import { useShownConversation } from './use-shown-conversation';
 
 type Props = { conversation: ChatConversation; messageId?: string; source?: string };
@@ -85,9 +87,12 @@ function Conversation({ conversation, messageId, source, search }: Props & { sea
     if (messageId) setScrollToMessage(messageId);
   }, [messageId, setScrollToMessage]);
 
+  // Whoever is out joins no more, and reads why.
+  const { isConnected } = useSocket();
+  const readsNotices = useHasLeft(id) ? isConnected : channel.isConnected;
   useEffect(() => {
-    if (channel.isConnected) void fetchNotices(id);
-  }, [channel.isConnected, id]);
+    if (readsNotices) void fetchNotices(id);
+  }, [readsNotices, id]);
 
   const shown = useShownConversation(conversation);
   const renderRow = useCallback(

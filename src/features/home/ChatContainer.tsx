@@ -3,9 +3,8 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useMemo, useState } from 'react';
 import { FlatList, StyleSheet, View } from 'react-native';
 import { conversationKeys } from '@/api/queries/conversation-queries';
-import { isListed, useConversationsWithNotifications } from '@/api/queries/conversations-with-notifications';
+import { useConversationsWithNotifications } from '@/api/queries/conversations-with-notifications';
 import { useSetConversations, useUser } from '@/chat/store/chat-store';
-import { useMuteEnds } from '@/features/mute/use-conversation-mute';
 import { ROUTES } from '@/navigation/routes';
 import { events } from '@/platform/basics/events';
 import { SearchBox } from '@/ui/components/fields/SearchBox';
@@ -13,7 +12,7 @@ import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 import { ArchivedConversationsButton } from './ArchivedConversationsButton';
 import { HomeEntry } from './HomeEntry';
 import { FirstStep, NoHits } from './home-blanks';
-import { conversationEntries, firstMuteEnd, type HomeListEntry, ownParticipant, sortHomeList } from './home-list';
+import { conversationEntries, type HomeListEntry, isInArchive, sortHomeList } from './home-list';
 import { type HomeSnapshot, keepHomeSnapshot } from './home-snapshot';
 import { useHomeSearch } from './use-home-search';
 import { useMuteSheet } from './use-mute-sheet';
@@ -34,22 +33,22 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
   const { colors } = useTheme();
   const userId = useUser()?.id;
   const { conversations, conversationsWithNotifications, rawNotificationsData, isLoading, error, refetch } =
-    useConversationsWithNotifications({ filterType: 'all' });
+    useConversationsWithNotifications({ filterType: 'with-archive' });
   const cache = useQueryClient();
   const navigation = useNavigation();
 
   const isWaiting = isLoading && snapshot !== null;
-  const items = useMemo(
-    () => (isWaiting ? snapshot.items : conversationsWithNotifications.filter((item) => !ownParticipant(item, userId)?.isArchived)),
-    [isWaiting, snapshot, conversationsWithNotifications, userId],
+  const all = isWaiting ? snapshot.items : conversationsWithNotifications;
+  const byId = useMemo(() => new Map(all.map((item) => [item.id, item])), [all]);
+  const archived = useMemo(() => all.filter((item) => isInArchive(item, userId)), [all, userId]);
+  const sorted = useMemo(
+    () =>
+      sortHomeList(
+        all.filter((item) => !isInArchive(item, userId)),
+        userId,
+      ),
+    [all, userId],
   );
-  const archived = useMemo(
-    () => conversationsWithNotifications.filter((item) => ownParticipant(item, userId)?.isArchived),
-    [conversationsWithNotifications, userId],
-  );
-  const hasArchive = archived.length > 0 || conversations.some((conversation) => userId && isListed(conversation, userId, 'archived'));
-  const byId = useMemo(() => new Map(items.map((item) => [item.id, item])), [items]);
-  const sorted = useMemo(() => sortHomeList(items, userId), [items, userId]);
   const [toEntries] = useState(conversationEntries);
   const homeList = useMemo(() => toEntries(sorted), [toEntries, sorted]);
 
@@ -63,11 +62,21 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
     [cache],
   );
 
-  const search = useHomeSearch({ items, byId, userId });
+  const search = useHomeSearch({ items: all, byId, userId });
   const { counts, setRead } = useUnreadCounts(userId, rawNotificationsData, snapshot?.unread);
   const { chooseMute, muteSheet } = useMuteSheet(byId);
-  const actions = useRowActions({ byId, startSelection: () => setIsSelection(true), chooseMute, setRead });
-  useMuteEnds(useMemo(() => firstMuteEnd(conversations, userId), [conversations, userId]));
+  const [marked, setMarked] = useState<string[]>([]);
+  const startSelection = (id: string) => {
+    setMarked([id]);
+    setIsSelection(true);
+  };
+  const mark = (id: string) => {
+    const others = marked.filter((one) => one !== id);
+    const next = others.length < marked.length ? others : [...marked, id];
+    setMarked(next);
+    setIsSelection(next.length > 0);
+  };
+  const actions = useRowActions({ byId, startSelection, mark, chooseMute, setRead });
 
   useEffect(() => {
     if (isLoading || !userId) return;
@@ -94,14 +103,14 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
       <FlatList<HomeListEntry>
         data={search.hits ?? homeList}
         keyExtractor={({ id }) => id}
-        renderItem={({ item, index }) => (
+        renderItem={({ item }) => (
           <HomeEntry
             entry={item}
             userId={userId ?? ''}
             unreadCount={item.type === 'conversation' ? (counts.get(item.conversation.id) ?? 0) : 0}
             isSearchResult={isSearch}
             isSelection={!isSearch && isSelection}
-            selected={!isSearch && isSelection && index === 0}
+            selected={!isSearch && isSelection && marked.includes(item.id)}
             actions={actions}
           />
         )}
@@ -115,14 +124,14 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
         showsVerticalScrollIndicator={false}
         contentContainerStyle={styles.content}
         ListHeaderComponent={
-          !isSearch && hasArchive ? (
+          !isSearch && archived.length > 0 ? (
             <ArchivedConversationsButton
               unreadCount={archived.reduce((sum, { id }) => sum + (counts.get(id) ?? 0), 0)}
               onPress={() => navigation.navigate(ROUTES.ARCHIVED_CONVERSATIONS_SCREEN as never)}
             />
           ) : null
         }
-        ListEmptyComponent={isSearch ? <NoHits query={search.query} /> : isLoading || hasArchive ? null : <FirstStep />}
+        ListEmptyComponent={isSearch ? <NoHits query={search.query} /> : isLoading || archived.length > 0 ? null : <FirstStep />}
       />
       {muteSheet}
     </View>

@@ -1,13 +1,15 @@
 import { memo } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { useMuteEnd } from '@/features/mute/use-conversation-mute';
 import { MessageStatusIcon } from '@/ui/components/icons/MessageStatusIcon';
 import { RTEParser } from '@/ui/components/texts/RTEParser';
-import { GLYPHS, type GlyphName, IconComponent, icons, QueltText, SwipeableListItem, useTheme } from '@/ui/design';
+import { GLYPHS, type GlyphName, QueltText, SwipeableListItem, useTheme } from '@/ui/design';
 import { deriveRow, type RowContent, rowSignature } from './derive-row';
-import { RowFrame, rowPadding } from './RowFrame';
+import { isInArchive } from './home-list';
+import { ArchiveMark, RowFrame, rowPadding } from './RowFrame';
 import type { ConversationRowActions } from './use-row-actions';
 
-type Props = RowContent & { actions: ConversationRowActions };
+type Props = RowContent & { marksArchive?: boolean; actions: ConversationRowActions };
 
 export const ConversationRow = memo(
   function ConversationRow({
@@ -19,10 +21,12 @@ export const ConversationRow = memo(
     isSelection,
     selected,
     isOpen,
+    marksArchive,
     actions,
   }: Props) {
     const { colors } = useTheme();
     const row = deriveRow(item, localLatestMessage, userId);
+    useMuteEnd(row.mutedUntil);
     const archive = (
       <SwipeableListItem.SwipeRightAction
         backgroundColor={colors.colors_orange}
@@ -44,7 +48,8 @@ export const ConversationRow = memo(
         selected={selected}
         onPress={() => actions.open(item.id)}
         onPressIn={() => actions.pressIn(item.id)}
-        onLongPress={isSearchResult ? undefined : () => actions.longPress()}
+        onLongPress={isSearchResult ? undefined : () => actions.longPress(item.id)}
+        onSelectChange={() => actions.mark(item.id)}
       >
         <SwipeableListItem.SwipeLeftActions>
           <SwipeableListItem.SwipeLeftAction backgroundColor={colors.blue} onPress={() => actions.markAsRead(item.id)}>
@@ -67,16 +72,13 @@ export const ConversationRow = memo(
           </SwipeableListItem.SwipeRightActions>
         )}
 
-        {isSelection && (
-          <View style={styles.selection}>
-            <IconComponent name={selected ? icons.selected : icons.unselected} size={22} color={colors.red} />
-          </View>
-        )}
+        <SwipeableListItem.Selection />
         <RowFrame
           conversation={item}
           at={row.previewTimestamp}
           marks={
             <>
+              {marksArchive && isInArchive(item, userId) && <ArchiveMark />}
               {row.isMuted && (
                 <QueltText Caption1Emphasized role="img" aria-label="Muted" color={colors.figure_secondary}>
                   {GLYPHS['bell-slash-fill'].char}
@@ -136,7 +138,6 @@ function ActionFace({ glyph, label }: { glyph: GlyphName; label: string }) {
 
 const styles = StyleSheet.create({
   action: { alignItems: 'center', gap: 4 },
-  selection: { height: 56, justifyContent: 'center', marginRight: 12 },
   preview: { flexDirection: 'row', alignItems: 'center', gap: 4 },
   text: { flexShrink: 1 },
   badge: { height: 18, minWidth: 18, borderRadius: 10, paddingHorizontal: 6, alignItems: 'center', justifyContent: 'center' },

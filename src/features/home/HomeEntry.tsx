@@ -31,8 +31,9 @@ export const HomeEntry = memo(function HomeEntry(props: Props) {
 
 function Entry({ entry, ...props }: Props) {
   const { colors } = useTheme();
-  if (entry.type === 'conversation') return <LiveConversationRow item={entry.conversation} {...props} />;
-  if (entry.type === 'message') return <MessageHitRow {...entry} actions={props.actions} />;
+  if (entry.type === 'conversation')
+    return <LiveConversationRow item={entry.conversation} marksArchive={props.isSearchResult} {...props} />;
+  if (entry.type === 'message') return <MessageHitRow {...entry} userId={props.userId} actions={props.actions} />;
   return (
     <QueltText FootnoteEmphasized role="heading" color={colors.figure_secondary} style={styles.heading}>
       {entry.title}
@@ -40,7 +41,7 @@ function Entry({ entry, ...props }: Props) {
   );
 }
 
-type RowProps = Omit<Props, 'entry'> & { item: Extract<HomeListEntry, { type: 'conversation' }>['conversation'] };
+type RowProps = Omit<Props, 'entry'> & { marksArchive: boolean; item: Extract<HomeListEntry, { type: 'conversation' }>['conversation'] };
 
 function LiveConversationRow(props: RowProps) {
   const localLatestMessage = useStoreWhenSeen(useChatStoreApi(), (state) => state.messages[props.item.id]?.[0] ?? null);

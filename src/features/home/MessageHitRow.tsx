@@ -5,13 +5,14 @@ import { timeOf } from '@/chat/message-order';
 import { getMessagePreviewText } from '@/ui/components/texts/message-preview';
 import { RTEParser } from '@/ui/components/texts/RTEParser';
 import { QueltText, SwipeableListItem, useTheme } from '@/ui/design';
-import { RowFrame, rowPadding } from './RowFrame';
+import { isInArchive } from './home-list';
+import { ArchiveMark, RowFrame, rowPadding } from './RowFrame';
 import type { ConversationRowActions } from './use-row-actions';
 
-type Props = { message: ChatMessage; conversation: ConversationWithNotifications; actions: ConversationRowActions };
+type Props = { message: ChatMessage; conversation: ConversationWithNotifications; userId: string; actions: ConversationRowActions };
 
 /** A message that the home search has found. It opens its conversation at the message. */
-export function MessageHitRow({ message, conversation, actions }: Props) {
+export function MessageHitRow({ message, conversation, userId, actions }: Props) {
   const { colors } = useTheme();
   return (
     <SwipeableListItem
@@ -22,7 +23,7 @@ export function MessageHitRow({ message, conversation, actions }: Props) {
       onPressIn={() => actions.pressIn(conversation.id)}
       onPress={() => actions.openMessage(message)}
     >
-      <RowFrame conversation={conversation} at={timeOf(message.createdAt)}>
+      <RowFrame conversation={conversation} at={timeOf(message.createdAt)} marks={isInArchive(conversation, userId) && <ArchiveMark />}>
         <View style={styles.text}>
           <QueltText FootnoteRegular color={colors.labels_secondary} style={styles.label}>
             Message

@@ -3,7 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import type { ConversationWithNotifications } from '@/api/queries/conversations-with-notifications';
 import { formatTimeOfDay } from '@/chat/formats';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
-import { SPACING_12, SPACING_16, SwipeableListItem } from '@/ui/design';
+import { GLYPHS, QueltText, SPACING_12, SPACING_16, SwipeableListItem, useTheme } from '@/ui/design';
 
 type Props = {
   conversation: ConversationWithNotifications;
@@ -32,6 +32,16 @@ export const RowFrame = ({ conversation: { name, avatar }, at, marks, children }
     </View>
   </>
 );
+
+/** Says of a hit of the search why it isn't in the list. */
+export function ArchiveMark() {
+  const { colors } = useTheme();
+  return (
+    <QueltText Caption1Emphasized role="img" aria-label="Archived" color={colors.figure_secondary}>
+      {GLYPHS['archive-fill'].char}
+    </QueltText>
+  );
+}
 
 const AVATAR = 56;
 

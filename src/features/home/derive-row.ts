@@ -45,6 +45,7 @@ export function deriveRow(conversation: ConversationWithNotifications, localLate
     previewTimestamp: times.length ? Math.max(...times) : null,
     isPinned: own?.isPinned,
     isMuted: own && isMutedNow(own),
+    mutedUntil: own?.mutedUntil,
     isArchived: own?.isArchived,
     hasLeft: own?.status === 'left',
   };
@@ -63,6 +64,7 @@ export function rowSignature({ item, localLatestMessage, userId, ...marks }: Row
     row.previewTimestamp,
     row.isPinned,
     row.isMuted,
+    row.mutedUntil,
     row.isArchived,
     row.hasLeft,
     marks.unreadCount,

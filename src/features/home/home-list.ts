@@ -1,4 +1,4 @@
-import type { ConversationWithNotifications } from '@/api/queries/conversations-with-notifications';
+import { type ConversationWithNotifications, isListed } from '@/api/queries/conversations-with-notifications';
 import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import { timeOf } from '@/chat/message-order';
 import type { useUnifiedHomeSearch } from '@/data/home-search';
@@ -9,14 +9,8 @@ type Item = ConversationWithNotifications;
 export const ownParticipant = (item: ChatConversation, userId: string | undefined) =>
   item.participants?.find((participant) => participant.userId === userId);
 
-/** When the first of the person's mutes runs out. */
-export const firstMuteEnd = (conversations: ChatConversation[], userId: string | undefined): string | null =>
-  conversations
-    .flatMap((conversation) => {
-      const own = ownParticipant(conversation, userId);
-      return own?.isMuted && own.mutedUntil ? own.mutedUntil : [];
-    })
-    .sort()[0] ?? null;
+/** What the person has put away, or has left. */
+export const isInArchive = (item: ChatConversation, userId: string | undefined) => isListed(item, userId ?? '', 'archived');
 
 const lastMessageAt = ({ lastMessage }: Item) => timeOf(lastMessage?.createdAt);
 

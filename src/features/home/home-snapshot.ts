@@ -31,6 +31,7 @@ function shorten({ id, name, type, avatar, participants = [], lastMessage, lates
           status: person.status,
           isPinned: person.isPinned,
           isMuted: person.isMuted,
+          mutedUntil: person.mutedUntil,
           isArchived: person.isArchived,
         }) as (typeof people)[number],
     ),

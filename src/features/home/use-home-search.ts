@@ -2,14 +2,25 @@ import { useDeferredValue, useEffect, useMemo, useState } from 'react';
 import type { ConversationWithNotifications } from '@/api/queries/conversations-with-notifications';
 import { useUnifiedHomeSearch } from '@/data/home-search';
 import { useDatabase } from '@/data/use-database';
+import { onClearPersonalData } from '@/platform/basics/personal-data';
 import { buildSearchList } from './home-list';
+
+/** When the window becomes wide or narrow, the list begins anew in another place. */
+let lastText = '';
+onClearPersonalData('home search', () => {
+  lastText = '';
+});
 
 type Listed = { items: ConversationWithNotifications[]; byId: Map<string, ConversationWithNotifications>; userId: string | undefined };
 
 /** The search field over the listed conversations and their messages. `hits` is null while nothing is searched. */
 export function useHomeSearch({ items, byId, userId }: Listed) {
   const { conversationsRepo, messagesRepo } = useDatabase();
-  const [text, setText] = useState('');
+  const [text, show] = useState(lastText);
+  const setText = (next: string) => {
+    lastText = next;
+    show(next);
+  };
   const deferredText = useDeferredValue(text);
   const search = useUnifiedHomeSearch({
     conversationsRepo,

@@ -17,7 +17,9 @@ export type ConversationRowActions = {
   open(conversationId: string): void;
   openMessage(message: ChatMessage): void;
   pressIn(conversationId: string): void;
-  longPress(): void;
+  longPress(conversationId: string): void;
+  /** marks a row while rows are being selected, or takes its mark back */
+  mark(conversationId: string): void;
   markAsRead(conversationId: string): void;
   togglePin(conversationId: string): void;
   toggleMute(conversationId: string): void;
@@ -26,12 +28,13 @@ export type ConversationRowActions = {
 
 type List = {
   byId: Map<string, ConversationWithNotifications>;
-  startSelection?: () => void;
+  startSelection?: (conversationId: string) => void;
+  mark?: (conversationId: string) => void;
   chooseMute: (conversation: ConversationWithNotifications) => void;
   setRead: (conversationId: string) => void;
 };
 
-export function useRowActions({ byId, startSelection, chooseMute, setRead }: List): ConversationRowActions {
+export function useRowActions({ byId, startSelection, mark, chooseMute, setRead }: List): ConversationRowActions {
   const navigation = useNavigation<NavigationProp<RouteParams>>();
   const cache = useQueryClient();
   const userId = useUser()?.id;
@@ -58,7 +61,8 @@ export function useRowActions({ byId, startSelection, chooseMute, setRead }: Lis
       prefetchConversation(conversationId);
       void prefetchMessages(conversationId);
     },
-    longPress: () => startSelection?.(),
+    longPress: (conversationId) => startSelection?.(conversationId),
+    mark: (conversationId) => mark?.(conversationId),
     markAsRead(conversationId) {
       void markNotificationsAsRead(conversationId);
       setRead(conversationId);

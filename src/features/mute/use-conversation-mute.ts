@@ -1,6 +1,6 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { eq } from 'drizzle-orm';
-import { useEffect } from 'react';
+import { useEffect, useReducer } from 'react';
 import { conversationKeys } from '@/api/queries/conversation-queries';
 import { getCurrentMuteOption, type MuteDuration, muteEnd } from '@/chat/mute';
 import { conversationParticipants } from '@/data/schema/conversations';
@@ -44,14 +44,17 @@ export function useConversationMute() {
 /** Browsers take no longer timer. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
-/** Ends mutes when their time has come. `next` is the end that comes first. */
-export function useMuteEnds(next: string | null) {
-  const { conversationsRepo } = useDatabase();
+/**
+ * Draws its caller anew when a mute runs out. Nothing is written then: this device's clock may be wrong, and the person's others would
+ * ring too.
+ */
+export function useMuteEnd(end: string | null | undefined) {
+  const [draws, draw] = useReducer((count: number) => count + 1, 0);
+  // An end that is further away than timers reach is waited for again.
   useEffect(() => {
-    if (!next) return;
-    // The repository has logged what went wrong; a mute that has run out counts for nothing in any case.
-    const end = () => void conversationsRepo.clearExpiredMutes().catch(() => {});
-    const timer = setTimeout(end, Math.min(Math.max(0, Date.parse(next) - clock.now()) + 1, LONGEST_TIMER_MS));
+    const left = Date.parse(end ?? '') - clock.now();
+    if (!(left > 0)) return;
+    const timer = setTimeout(draw, Math.min(left + 1, LONGEST_TIMER_MS));
     return () => clearTimeout(timer);
-  }, [next, conversationsRepo]);
+  }, [end, draws]);
 }

@@ -2,7 +2,6 @@ import { ScrollView, StyleSheet } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { NewConversationSettings } from '@/chat/store/chat-state';
 import { AutoDeleteSetting, TimerDisc } from '@/ui/components/rows/AutoDeleteSetting';
-import { CircleCheckbox } from '@/ui/components/rows/CircleCheckbox';
 import { RowEnd, SettingsCard, SettingsRow, SwitchRow } from '@/ui/components/rows/SettingsCard';
 import { type GlyphName, SPACING_16, SPACING_24 } from '@/ui/design';
 import { PickerHeader } from './PickerHeader';
@@ -18,16 +17,6 @@ export function GroupPermissionsScreen() {
   const { bottom } = useSafeAreaInsets();
   const { settings, change } = useNewConversationSettings();
 
-  const choice = (isPrivate: boolean, label: string, text: string) => (
-    <SettingsRow
-      role="radio"
-      label={label}
-      text={text}
-      isOn={settings.isPrivate === isPrivate}
-      onPress={() => change({ isPrivate })}
-      end={<CircleCheckbox selected={settings.isPrivate === isPrivate} />}
-    />
-  );
   const permission = (name: Permission, glyph: GlyphName, label: string, text?: string) => (
     <SwitchRow glyph={glyph} label={label} text={text} isOn={settings[name]} onChange={(isOn) => change({ [name]: isOn })} />
   );
@@ -36,10 +25,6 @@ export function GroupPermissionsScreen() {
     <PickerScreen>
       <PickerHeader title="Group Permissions" />
       <ScrollView contentContainerStyle={[styles.page, { paddingBottom: bottom + SPACING_24 }]}>
-        <SettingsCard title="Group Type">
-          {choice(false, 'Public', 'Anyone can find and join')}
-          {choice(true, 'Private', 'Only invited members can join')}
-        </SettingsCard>
         <SettingsCard title="Members">
           {permission(
             'canEditGroupSettings',

@@ -7,6 +7,7 @@ import { log } from '@/platform/basics/log';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { Blank } from '@/ui/components/waiting/Blank';
 import { QueltText, SPACING_12, useTheme } from '@/ui/design';
+import { ContactsList } from './ContactsList';
 import { invitableContacts, nameOf } from './invitable-contacts';
 import { PeopleLetter, PeopleLine } from './people-list';
 import { useAddConversationContext } from './picker-context';
@@ -28,7 +29,7 @@ function useDeviceContacts(enabled: boolean) {
   });
 }
 
-/** The people of the phone's address book who aren't on Mivra yet. */
+/** The people of the phone's address book who aren't on Mivra yet. When the search finds none of them it goes on to those who are. */
 export function InviteesList() {
   const { colors } = useTheme();
   const { showInvitees, currentUser, searchQuery } = useAddConversationContext();
@@ -36,6 +37,7 @@ export function InviteesList() {
   const { data: device } = useDeviceContacts(showInvitees);
   const sections = useMemo(() => invitableContacts(device ?? [], own ?? [], searchQuery), [device, own, searchQuery]);
   if (!showInvitees || !device) return null;
+  if (!sections.length && searchQuery.trim()) return <ContactsList />;
   if (!sections.length)
     return <Blank glyph="contact" title="Let friends find you" text={`Tell them your username. It is @${currentUser?.alias}.`} />;
   return (

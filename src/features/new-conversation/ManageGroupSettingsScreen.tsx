@@ -1,6 +1,11 @@
+import { useNavigation } from '@react-navigation/native';
+import type { NativeStackNavigationProp } from '@react-navigation/native-stack';
+import { useCallback, useEffect } from 'react';
 import { useCreateConversation } from '@/api/queries/conversation-queries';
-import { useChatStore } from '@/chat/store/chat-store';
+import { useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
+import type { RouteParams } from '@/navigation/navigation-ref';
 import { openConversation } from '@/navigation/open-conversation';
+import { ROUTES } from '@/navigation/routes';
 import { alerts } from '@/platform/system/alerts';
 import { NewGroupCreationSettings } from './NewGroupCreationSettings';
 import { HeaderButton, NewGroupHeader } from './PickerHeader';
@@ -10,9 +15,10 @@ import { useSelection } from './use-selection';
 /** The last step to a new group: its name, its settings, its people. */
 export function ManageGroupSettingsScreen() {
   const { selected, clear } = useSelection();
+  const choosePeople = useWayToChoice();
   const { name, ...settings } = useChatStore((state) => state.newConversationSettings);
   const resetSettings = useChatStore((state) => state.setNewConversationSettings);
-  const { mutate: create, isPending } = useCreateConversation({
+  const { mutate, isPending } = useCreateConversation({
     retry: false,
     onSuccess({ id }) {
       openConversation(id);
@@ -21,6 +27,7 @@ export function ManageGroupSettingsScreen() {
     },
     onError: () => alerts.show("Couldn't create the group", 'Check your connection and try again.'),
   });
+  const create = () => mutate({ type: 'group', name: name?.trim() || undefined, participants: selected.map(({ id }) => id), settings });
   return (
     <PickerScreen>
       <NewGroupHeader
@@ -29,11 +36,25 @@ export function ManageGroupSettingsScreen() {
           <HeaderButton
             label={isPending ? 'Creating...' : 'Create'}
             disabled={isPending}
-            onPress={() => create({ type: 'group', name, participants: selected.map(({ id }) => id), settings })}
+            onPress={selected.length ? create : choosePeople}
           />
         }
       />
       <NewGroupCreationSettings />
     </PickerScreen>
   );
+}
+
+/** Back to where people are chosen. Whoever comes here without anybody, as after loading the page anew, is led there at once. */
+function useWayToChoice() {
+  const navigation = useNavigation<NativeStackNavigationProp<RouteParams>>();
+  const store = useChatStoreApi();
+  const choosePeople = useCallback(() => navigation.popTo(ROUTES.ADD_GROUP_MEMBERS_SCREEN), [navigation]);
+  useEffect(() => {
+    if (store.getState().participants.length) return;
+    // When the app starts here, the navigators write their own first state after this.
+    const timer = setTimeout(choosePeople);
+    return () => clearTimeout(timer);
+  }, [store, choosePeople]);
+  return choosePeople;
 }

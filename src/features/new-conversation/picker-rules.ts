@@ -14,9 +14,9 @@ export function toggleParticipant(store: ChatStoreApi, user: SelectableUser | un
   else if (selected.length < MOST_MEMBERS) setParticipants([...selected, user]);
 }
 
-/** With whom the person has a direct conversation. One that they have left counts for nothing: it can be opened again. */
+/** With whom the person has a direct conversation in their list. One that is out of sight, archived or left, opens again from here. */
 export function directPartners(conversations: ChatConversation[], userId: string): Set<string> {
-  const direct = conversations.filter((conversation) => conversation.type === 'direct' && isListed(conversation, userId, 'all'));
+  const direct = conversations.filter((conversation) => conversation.type === 'direct' && isListed(conversation, userId, 'active'));
   const partners = direct.flatMap(({ participants = [] }) => participants.map((participant) => participant.userId));
   return new Set(partners.filter((id) => id !== userId));
 }

@@ -42,7 +42,7 @@ it('people found twice are listed once, with the contact’s names, under the le
   ]);
 });
 
-it('whoever has a chat with the person isn’t offered for a new one, unless it was left; members who left can be added', () => {
+it('whoever has a chat with the person isn’t offered for a new one, unless it is out of sight; members who left can be added', () => {
   const chat = (id: string, type: string, ...people: [userId: string, status: string][]) =>
     ({ id, type, participants: people.map(([userId, status]) => ({ userId, status })) }) as ChatConversation;
   const chats = [
@@ -50,6 +50,10 @@ it('whoever has a chat with the person isn’t offered for a new one, unless it 
     chat('2', 'direct', ['me', 'deleted'], ['ada', 'active']),
     chat('3', 'group', ['me', 'active'], ['eve', 'active'], ['ian', 'left']),
     chat('4', 'direct', ['me', 'active']),
+    {
+      ...chat('5', 'direct', ['cy', 'active']),
+      participants: [{ userId: 'me', status: 'active', isArchived: true }, { userId: 'cy' }],
+    } as ChatConversation,
   ];
   expect([...directPartners(chats, 'me')]).toEqual(['bo']);
   expect([...membersOf(chats, '3')]).toEqual(['me', 'eve']);

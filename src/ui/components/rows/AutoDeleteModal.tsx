@@ -6,7 +6,6 @@ const option = (value: string, label: string): AutoDeleteOption => ({ id: value,
 
 /** After how long messages delete themselves. The values are codes that the server reads. */
 export const autoDeleteOptions = [
-  option('custom', 'Set Custom Time'),
   option('5m', '5 Minutes'),
   option('1m', '1 Minute'),
   option('30s', '30 Seconds'),
@@ -17,12 +16,12 @@ export const autoDeleteOptions = [
 
 export const autoDeleteLabel = (value: string | undefined) => autoDeleteOptions.find((entry) => entry.value === value)?.label ?? 'Off';
 
-type Props = { onSelectOption: (option: AutoDeleteOption) => void; selectedAutoDeleteOption?: string; options?: AutoDeleteOption[] };
+type Props = { onSelectOption: (option: AutoDeleteOption) => void; selectedAutoDeleteOption?: string };
 
 /** What the auto-delete sheet holds. Whoever shows the sheet closes it. */
-export const AutoDeleteModal = ({ onSelectOption, selectedAutoDeleteOption = 'off', options = autoDeleteOptions }: Props) => (
+export const AutoDeleteModal = ({ onSelectOption, selectedAutoDeleteOption = 'off' }: Props) => (
   <SheetChoices
-    options={options}
+    options={autoDeleteOptions}
     selected={selectedAutoDeleteOption}
     onSelect={onSelectOption}
     text="All new messages in this chat will automatically delete messages in the group for everyone after selected duration"

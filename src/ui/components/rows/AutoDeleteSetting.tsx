@@ -2,25 +2,22 @@ import { type ReactNode, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
 import { OptionSheet } from '../sheets/OptionSheet';
-import { AutoDeleteModal, type AutoDeleteOption, autoDeleteLabel } from './AutoDeleteModal';
+import { AutoDeleteModal, autoDeleteLabel } from './AutoDeleteModal';
 
 type Props = {
   value: string | undefined;
   onChange: (value: string) => void;
-  /** all, if not given */
-  options?: AutoDeleteOption[];
   children: (label: string, choose: () => void) => ReactNode;
 };
 
 /** A group's auto-delete time: `children` draws the row that shows it and opens the choice. */
-export function AutoDeleteSetting({ value, onChange, options, children }: Props) {
+export function AutoDeleteSetting({ value, onChange, children }: Props) {
   const [isOpen, setOpen] = useState(false);
   return (
     <>
       {children(autoDeleteLabel(value), () => setOpen(true))}
       <OptionSheet title="Auto Delete Messages" visible={isOpen} onClose={() => setOpen(false)}>
         <AutoDeleteModal
-          options={options}
           selectedAutoDeleteOption={value}
           onSelectOption={(option) => {
             onChange(option.value);

@@ -53,8 +53,6 @@ function Row({
   const { content, config, left, right } = useMemo(() => readDeclarations(children), [children]);
   const leftActions = useMemo(() => (left.length > 0 ? left : buildLeftSwipeActions(config, colors)), [left, config, colors]);
   const rightActions = useMemo(() => (right.length > 0 ? right : buildRightSwipeActions(config, colors)), [right, config, colors]);
-  const canSwipeLeft = !isSelection && leftActions.length > 0;
-  const canSwipeRight = !isSelection && rightActions.length > 0;
 
   const row = (
     <Touchable
@@ -95,11 +93,12 @@ function Row({
 
   return (
     <SwipeableListItemContext value={{ backgroundColor, onPress, onLongPress, selected, onSelectChange, isSelection, swipeConfig: config }}>
-      {canSwipeLeft || canSwipeRight ? (
+      {/* It stays while rows are being selected: let go after the long press that began it, a finger would press whatever took its place. */}
+      {leftActions.length || rightActions.length ? (
         <SwipeableComponent
           rowId={rowId}
-          leftSwipeEnabled={canSwipeLeft}
-          rightSwipeEnabled={canSwipeRight}
+          leftSwipeEnabled={!isSelection && leftActions.length > 0}
+          rightSwipeEnabled={!isSelection && rightActions.length > 0}
           leftActions={leftActions}
           rightActions={rightActions}
         >

@@ -1,0 +1,32 @@
+import type { Row, Store } from '../store/store';
+import { placeSeenBy } from './place';
+
+const IN_CONVERSATION = 'conversation_id = ?1';
+/** What is kept of each table. Who has read a message matters to its sender alone. */
+const KEPT = {
+  conversations: 'id = ?1',
+  conversation_participants: IN_CONVERSATION,
+  message_reactions: IN_CONVERSATION,
+  message_read_receipts: `${IN_CONVERSATION} AND message_id IN (SELECT message_id FROM conversation_log WHERE ${IN_CONVERSATION} AND sender_id = ?2)`,
+};
+
+/** Whoever leaves a conversation can go on reading what they have. It stays for them as it was, and they see nothing newer of it. */
+export function keepConversation(store: Store, conversationId: string, userId: string) {
+  for (const [table, which] of Object.entries(KEPT)) {
+    const values = which.includes('?2') ? [conversationId, userId] : [conversationId];
+    for (const row of store.all<Row & { id: string }>(`SELECT * FROM ${table} WHERE ${which}`, ...values)) {
+      const seen = table === 'conversation_participants' ? placeSeenBy(userId, row) : row;
+      store.insert('kept_rows', {
+        user_id: userId,
+        table_name: table,
+        row_id: row.id,
+        conversation_id: conversationId,
+        data: JSON.stringify(seen),
+      });
+    }
+  }
+}
+
+/** They are back, or want to see it no longer. */
+export const dropConversation = (store: Store, conversationId: string, userId: string) =>
+  store.run('DELETE FROM kept_rows WHERE user_id = ? AND conversation_id = ?', userId, conversationId);
