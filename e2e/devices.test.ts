@@ -6,7 +6,7 @@ import { expect, test, vi } from 'vitest';
 import { type Batches, inDatabase } from '../bench/inside-page';
 import { befriend, fill } from '../bench/old-friends';
 import { open, write } from './talk';
-import { openWorld } from './world';
+import { openWorld, type Person } from './world';
 
 const MESSAGES = 5000;
 const PHOTOS = 500;
@@ -46,10 +46,14 @@ test('years with photos move to a new device, also over a broken connection, and
     await inDatabase(phone.page, befriend, { me, last: `m${String(MESSAGES - 1).padStart(6, '0')}` });
     await inDatabase(phone.page, addPhotos, PHOTOS);
 
+    const letRowsThrough = world.server.controls.holdSyncStreams();
     const { page, problems } = await world.enter('Mara');
     await page.getByRole('tab', { name: 'You' }).click();
     await page.getByRole('button', { name: 'Settings' }).click();
     await page.getByRole('button', { name: 'Devices' }).click();
+    // Somebody looks for their history before the device knows of any other.
+    await page.getByText('Loading devices...').waitFor();
+    letRowsThrough();
     await page.getByRole('button', { name: /Online/ }).click();
     await page.getByRole('button', { name: 'Start Sync' }).click();
     await phone.page.getByRole('button', { name: 'Send', exact: true }).click();
@@ -107,6 +111,27 @@ test('what is corrected, deleted, pinned and read on one device is so on the oth
     await expect.poll(() => phone.page.getByRole('article', { name: /Forget this/ }).count()).toBe(0);
     await message(phone.page, /leaves at seven/).click({ button: 'right' });
     await phone.page.getByRole('menuitem', { name: 'Unpin' }).waitFor();
+
+    // By the laptop's clock "For 1 Hour" is over at once. It ends nothing on the phone.
+    await phone.page.keyboard.press('Escape');
+    for (const { page } of [laptop, phone]) await page.getByRole('button', { name: 'Back' }).last().click();
+    await laptop.page.evaluate(() => {
+      const { now } = Date;
+      Date.now = () => now() + 3_700_000;
+    });
+    const row = ({ page }: Person) => page.getByRole('button', { name: /Jonas/ });
+    const uncover = async (person: Person, key: string, action: string) => {
+      await row(person).press(key);
+      await person.page.getByRole('button', { name: action, exact: true }).click();
+    };
+    await uncover(phone, 'ArrowLeft', 'Mute');
+    await phone.page.getByRole('radio', { name: 'For 1 Hour' }).click();
+    await row(phone).getByLabel('Muted').waitFor();
+    await uncover(phone, 'ArrowRight', 'Pin');
+    await row(laptop).getByLabel('Pinned').waitFor();
+    await uncover(laptop, 'ArrowRight', 'Unpin');
+    await row(phone).getByLabel('Pinned').waitFor({ state: 'detached' });
+    expect([await row(laptop).getByLabel('Muted').count(), await row(phone).getByLabel('Muted').count()]).toEqual([0, 1]);
     expect([...laptop.problems, ...phone.problems]).toEqual([]);
   } finally {
     await world.close();

@@ -49,6 +49,11 @@ export class Controls {
     this.runtime.calls.ringOut();
   }
 
+  /** The next clients wait for their rows until the returned function is called. */
+  holdSyncStreams() {
+    return this.runtime.sync.hold();
+  }
+
   dropSyncStreams() {
     this.runtime.sync.dropAll();
   }

@@ -98,6 +98,7 @@ export class SyncStreams {
   private readonly feed: string;
   private seen: number;
   private waking?: NodeJS.Immediate;
+  private held?: Promise<void>;
 
   constructor(
     private readonly store: Store,
@@ -127,8 +128,11 @@ export class SyncStreams {
     const token = (request.headers.authorization ?? '').replace(/^(Token|Bearer) /, '');
     const caller = this.sessions.find('sync', token);
     if (typeof caller === 'string') answerJson(response, 401, caller === 'expired' ? EXPIRED : INVALID);
-    else if (path === '/sync/stream') this.open(caller.userId, token, await readBody(request), response);
-    else {
+    else if (path === '/sync/stream') {
+      const body = await readBody(request);
+      await this.held;
+      this.open(caller.userId, token, body, response);
+    } else {
       // The client applies nothing until a checkpoint with this number, or a later one, has come.
       answerJson(response, 200, { data: { write_checkpoint: String(reserveChange(this.store)) } });
       this.awaiting.add(caller.userId);
@@ -149,6 +153,15 @@ export class SyncStreams {
       clearInterval(timer);
       this.streams.delete(stream);
     });
+  }
+
+  /** Whoever connects gets nothing until the returned function is called. */
+  hold() {
+    let release = () => {};
+    this.held = new Promise((done) => {
+      release = done;
+    });
+    return release;
   }
 
   /** Clients connect again by themselves. */

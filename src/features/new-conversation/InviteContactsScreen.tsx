@@ -1,12 +1,14 @@
 import { useUser } from '@/chat/store/chat-store';
 import { AddConversation } from './AddConversation';
+import { useDeviceContacts } from './InviteesList';
 import { PickerHeader } from './PickerHeader';
 import { PickerScreen } from './PickerScreen';
 
 export function InviteContactsScreen() {
+  const { data: contacts } = useDeviceContacts();
   return (
     <PickerScreen>
-      <PickerHeader title="Invite Contacts" subtitle="These contacts are not on Mivra yet" />
+      <PickerHeader title="Invite Contacts" subtitle={contacts?.length ? 'These contacts are not on Mivra yet' : undefined} />
       <AddConversation.Provider conversationType="direct" currentUser={useUser()} showInvitees>
         <AddConversation.Container>
           <AddConversation.SearchBar />

@@ -12,7 +12,7 @@ import { invitableContacts, nameOf } from './invitable-contacts';
 import { PeopleLetter, PeopleLine } from './people-list';
 import { useAddConversationContext } from './picker-context';
 
-function useDeviceContacts(enabled: boolean) {
+export function useDeviceContacts(enabled = true) {
   const { deviceReader } = useContactConfig();
   return useQuery({
     queryKey: contactKeys.device,
