@@ -22,7 +22,7 @@ async function writeBytes(path: string, bytes: Bytes) {
   await file.close();
 }
 
-const filesIn = (folder: 'documents' | 'temporary'): Files => {
+const filesIn = (folder: 'library' | 'temporary'): Files => {
   const at = (path: string) => `${fileSystem.folders[folder]}/${path}`;
   return {
     exists: async (path) => (await fileSystem.sizeOf(at(path))) !== undefined,
@@ -34,7 +34,7 @@ const filesIn = (folder: 'documents' | 'temporary'): Files => {
   };
 };
 
-/** the documents folder, which lasts */
-export const files = filesIn('documents');
+/** the app's own folder, which lasts, and in which nobody tidies up */
+export const files = filesIn('library');
 /** working files */
 export const temporaryFiles = filesIn('temporary');

@@ -1,0 +1,57 @@
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import type { Phone } from './phone';
+import { openPhones, systems, write } from './phones';
+
+describe.each(systems)('the app on %s', (os) => {
+  let phones: Awaited<ReturnType<typeof openPhones>>;
+  let mara: Phone;
+  let jonas: Phone;
+  beforeAll(async () => {
+    phones = await openPhones(os);
+    [mara, jonas] = await Promise.all([phones.enter('Mara', { hasPushes: true }), phones.enter('Jonas')]);
+    await jonas.press('Mara');
+  });
+  afterAll(() => phones.close());
+
+  it('shows what came while nobody looked, and a pressed notification leads there', async () => {
+    mara.show('background');
+    await write(jonas, 'While you were away');
+    mara.show('active');
+    await mara.find('While you were away');
+
+    const url = `mivra://conversations/${jonas.openConversation()}`;
+    mara.pressNotification({ url });
+    await mara.find('Message Jonas');
+    mara = await phones.start({ storage: mara.end(), hasPushes: true, pressed: { url } });
+    await mara.find('Message Jonas');
+  });
+
+  it('opens although calls fail, and waits for a phone that is still locked', async () => {
+    let isLocked = true;
+    const broken = os === 'ios' ? 'RNVoipPushNotificationManager' : 'CallForegroundService';
+    mara = await phones.start({ storage: mara.end(), broken, isLocked: () => isLocked });
+    await expect.poll(() => mara.problems.join()).toContain('The encrypted store failed');
+    expect(mara.texts()).not.toContain('Sign in');
+    isLocked = false;
+    mara.show('active');
+    await mara.press('Jonas');
+    await mara.find('While you were away');
+  });
+
+  it('gives the history back after signing out and in, from the file that it was saved to', async () => {
+    const pressAll = async (...names: string[]) => {
+      for (const name of names) await mara.press(name);
+    };
+    await pressAll('Back', 'You', 'Settings', 'Data and storage', 'Cloud Backup & Storage', 'Export backup');
+    await mara.answer('Export Backup', 'Export');
+    await expect.poll(() => mara.saved()).toEqual(['db-export.zip']);
+    await pressAll('Back', 'Back', 'Logout');
+    await mara.answer('Confirm Logout', 'Logout');
+    await phones.signIn(mara, 'Mara');
+    await pressAll('You', 'Settings', 'Data and storage', 'Cloud Backup & Storage', 'Import backup');
+    await mara.answer('Import Backup', 'Import');
+    await mara.answer('Restore Complete', 'OK');
+    await pressAll('Back', 'Back', 'Back', 'Chats', 'Jonas');
+    await mara.find('While you were away');
+  });
+});
