@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import type { Phone } from './phone';
-import { openPhones, systems, write } from './phones';
+import { openPhones, pushOf, systems, write } from './phones';
 
 describe.each(systems)('the app on %s', (os) => {
   let phones: Awaited<ReturnType<typeof openPhones>>;
@@ -24,6 +24,21 @@ describe.each(systems)('the app on %s', (os) => {
     await mara.find('Message Jonas');
     mara = await phones.start({ storage: mara.end(), hasPushes: true, pressed: { url } });
     await mara.find('Message Jonas');
+  });
+
+  it('takes in a message that a push brings, without a screen or a line', async () => {
+    const storage = mara.end();
+    await write(jonas, 'Only the push knows');
+    await jonas.find(/^You: Only the push knows, .*, sent$/);
+    await phones.server.controls.stop();
+    const woken = await phones.start({ storage, hasPushes: true, isWoken: true });
+    await woken.push(pushOf(jonas));
+    if (os === 'ios') expect(woken.notifications()).toEqual([expect.objectContaining({ title: 'Jonas', body: 'Only the push knows' })]);
+
+    mara = await phones.start({ storage: woken.end() });
+    await mara.press('Jonas');
+    await mara.find('Only the push knows');
+    await phones.server.controls.start();
   });
 
   it('opens although calls fail, and waits for a phone that is still locked', async () => {

@@ -22,6 +22,6 @@ export const firebaseModules = (host: Host) => ({
     hasPermission: async () => 1,
     requestPermission: async () => 1,
     signalBackgroundMessageHandlerSet() {},
-    completeNotificationProcessing() {},
+    completeNotificationProcessing: () => host.note('push taken'),
   },
 });
