@@ -112,11 +112,20 @@ async function startApp(signedIn: SignedInDevice) {
     goOffline: () => on(() => connection.setInputs({ token: '', userId, isSyncing: false, powerSync })),
     /** Opens the conversation's screen, at the newest message unless the view says otherwise. */
     openConversation(id: string, view = atNewest) {
-      const close = listener.conversations.open(id, view);
+      const ends = [listener.conversations.open(id, view), listener.conversations.lookAt(id)];
+      // Its list would say so.
+      const look = async () => {
+        if (view.scrollOffset() > 0) return;
+        const newest = await device.messages.getMessagesByConversation(id, 20);
+        const last = newest.find(({ senderId }) => senderId !== userId);
+        if (last && open.get(id) === view) listener.conversations.saw(id, last);
+      };
+      ends.push(store.subscribe(({ messages }, before) => void (messages[id] !== before.messages[id] && on(look))));
       open.set(id, view);
+      void on(look);
       on(() => openTopic(id));
       return () => {
-        close();
+        for (const end of ends) end();
         open.delete(id);
         held.get(id)?.giveBack();
         held.delete(id);

@@ -1,5 +1,7 @@
+import { useFocusEffect } from '@react-navigation/native';
 import type { Channel } from 'phoenix';
 import { type RefObject, useCallback, useEffect, useState, useTransition } from 'react';
+import type { ChatMessage } from '@/chat/chat-message';
 import { useChatStoreApi, useUser } from '@/chat/store/chat-store';
 import { log } from '@/platform/basics/log';
 import { useDeviceListener } from './channels-provider';
@@ -15,6 +17,8 @@ export type ConversationChannelState = {
   /** the first message of somebody else that the reader hasn't seen */
   firstUnreadId: string | null;
   clearFirstUnreadId(): void;
+  /** To be told of the newest message of somebody else that can be seen. It counts as read while no other screen covers this one. */
+  saw(message: ChatMessage): void;
   /** A change of the window that may wait is still to come. */
   isPending: boolean;
 };
@@ -35,6 +39,10 @@ export function useConversationChannel(conversationId: string, scrollOffsetRef: 
       defer: (change) => startTransition(change),
     });
   }, [listener, conversationId, scrollOffsetRef]);
+  useFocusEffect(
+    useCallback(() => (conversationId ? listener?.conversations.lookAt(conversationId) : undefined), [listener, conversationId]),
+  );
+  const saw = useCallback((message: ChatMessage) => listener?.conversations.saw(conversationId, message), [listener, conversationId]);
 
   const install = useCallback(
     (topic: Topic) => {
@@ -65,6 +73,7 @@ export function useConversationChannel(conversationId: string, scrollOffsetRef: 
     channel: topic?.channel ?? null,
     firstUnreadId: firstUnread?.conversationId === conversationId ? firstUnread.id : null,
     clearFirstUnreadId,
+    saw,
     isPending,
   };
 }

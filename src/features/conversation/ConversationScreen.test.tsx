@@ -106,7 +106,8 @@ beforeEach(() => queryClient.clear());
 const feed = () => page.getByRole('feed').element();
 const frame = () => new Promise(requestAnimationFrame);
 const fromNewest = () => feed().scrollHeight - feed().clientHeight - feed().scrollTop;
-const numberOf = (article: Element) => Number(/Message (\d+)/.exec(article.getAttribute('aria-label') ?? '')?.[1]);
+const numberIn = (text?: string | null) => Number(/Message (\d+)/.exec(text ?? '')?.[1]);
+const numberOf = (article: Element) => numberIn(article.getAttribute('aria-label'));
 const places = () => new Map([...feed().querySelectorAll('[role=article]')].map((one) => [numberOf(one), one.getBoundingClientRect().top]));
 const visible = () => {
   const { top, bottom } = feed().getBoundingClientRect();
@@ -214,6 +215,44 @@ it('leads to a message of long ago and back, and shows at once what its reader w
     messages: { jumps: [] },
     windowEnds: { jumps: null },
   });
+});
+
+it('what is read stays where it is while 100 messages come above and below it, and grow like pictures that are still to come', async () => {
+  await conversation('storm', 200);
+  const screen = await open('storm');
+  await expect.element(screen.getByText('Message 199')).toBeInViewport();
+  store.getState().setScrollToMessage(message('storm', 150).id);
+  await expect.poll(visible).toContain(150);
+  await expect.poll(() => store.getState().scrollToMessage).toBe('');
+  await wait(500);
+  const read = visible();
+  const before = places();
+  const moved = () => read.map((n) => Math.round((places().get(n) ?? Number.NaN) - (before.get(n) ?? 0)));
+  const grow = (n: number) =>
+    store
+      .getState()
+      .setMessages('storm', (all) =>
+        all.map((one) => (numberIn(one.content) === n ? { ...one, content: `Message ${n}${'\nPicture'.repeat(8)}` } : one)),
+      );
+  for (let n = 0; n < 50; n++) {
+    store.getState().addMessage('storm', message('storm', 200 + n, 'mara') as ChatMessage);
+    // Where a device catches up, some come in between.
+    const late = { ...message('storm', 100 + (n % 40), 'mara'), id: `late-${n}`, content: `Message ${1000 + n}` };
+    store.getState().addMessage('storm', late as ChatMessage);
+    if (n % 3 === 0) grow(200 + n);
+    if (n % 5 === 0) grow(1000 + n);
+    if (n % 10 === 0) await frame();
+    if (n % 10 === 5) expect(moved(), `step ${n}`).toSatisfy(isHeld);
+  }
+  await wait(500);
+  expect(moved()).toSatisfy(isHeld);
+
+  // Rows tell their size a moment after they have gone.
+  for (let n = 0; n < 20; n++) {
+    store.getState().setMessages('storm', (all) => all.slice(0, n % 2 ? 40 : 4));
+    store.getState().addMessage('storm', message('storm', 300 + n, 'mara') as ChatMessage);
+    await frame();
+  }
 });
 
 it('a screen reader says the first message of all, but none that came before the visit', async () => {

@@ -24,7 +24,7 @@ import { useMessageSearch } from './search/use-message-search';
 import { TypingIndicator } from './TypingIndicator';
 import { FirstWords } from './timeline/FirstWords';
 import { JumpToNewest } from './timeline/JumpToNewest';
-import { MessageList, type MessageListHandle } from './timeline/MessageList';
+import { MessageList } from './timeline/MessageList';
 import { TimelineRowView } from './timeline/TimelineRowView';
 import { useConversationTimeline } from './timeline/use-conversation-timeline';
 import { useConversationWindowController } from './timeline/use-conversation-window-controller';
@@ -59,7 +59,6 @@ export function OpenConversation(props: Props) {
 
 function Conversation({ conversation, messageId, source, search }: Props & { search: ReturnType<typeof useMessageSearch> }) {
   const { id } = conversation;
-  const listRef = useRef<MessageListHandle>(null);
   const composerRef = useRef<MessageInputHandle>(null);
   const scrollOffsetRef = useRef(0);
   const frame = useRef<View>(null);
@@ -71,11 +70,10 @@ function Conversation({ conversation, messageId, source, search }: Props & { sea
   const timeline = useConversationTimeline(id, channel.firstUnreadId, history.fetchNextPage);
   const rows = useTimelineRows(timeline, useMessageSequenceFlags(id, timeline));
   const { onNearTop, onNearBottom, ...window } = useConversationWindowController(id, history);
-  const { isAway, onMove, scrollToEnd } = useScrollManagement({
+  const { place, isAway, onMove, scrollToEnd } = useScrollManagement({
     conversationId: id,
-    timeline,
-    listRef,
     scrollOffsetRef,
+    saw: channel.saw,
     source,
     ...window,
   });
@@ -111,7 +109,7 @@ function Conversation({ conversation, messageId, source, search }: Props & { sea
           }
         >
           <MessageList
-            ref={listRef}
+            place={place}
             rows={rows}
             renderRow={renderRow}
             reachesNewest={reachesNewest}

@@ -4,15 +4,15 @@ import type { TouchableProps } from './touchable';
 
 const leaveFocus = { onMouseDown: (event: MouseEvent) => event.preventDefault() };
 
-/** The browser's React Native lets the space bar press buttons only. */
-const SPACE_PRESSES = ['switch', 'radio', 'checkbox'];
-const pressBySpace = {
+/** The browser's React Native lets the space bar press buttons only, and leaves links to the browser, which knows none without an address. */
+const PRESSED_BY: Record<string, string> = { switch: ' ', radio: ' ', checkbox: ' ', link: 'Enter' };
+const pressBy = (key: string) => ({
   onKeyDownCapture(event: KeyboardEvent<HTMLElement>) {
-    if (event.key !== ' ' || event.target !== event.currentTarget) return;
+    if (event.key !== key || event.target !== event.currentTarget) return;
     event.preventDefault();
     if (!event.repeat) event.currentTarget.click();
   },
-};
+});
 
 /** The browser knows no touch area beyond an element's bounds, so an invisible child reaches out. */
 export function Touchable({ hitSlop, keepsFocus, children, ...props }: TouchableProps) {
@@ -21,14 +21,10 @@ export function Touchable({ hitSlop, keepsFocus, children, ...props }: Touchable
     : typeof hitSlop === 'number'
       ? { top: hitSlop, right: hitSlop, bottom: hitSlop, left: hitSlop }
       : hitSlop;
+  const key = PRESSED_BY[props.role ?? ''];
   const { top = 0, right = 0, bottom = 0, left = 0 } = reach ?? {};
   return (
-    <TouchableOpacity
-      role="button"
-      {...props}
-      {...(keepsFocus && leaveFocus)}
-      {...(SPACE_PRESSES.includes(props.role ?? '') && pressBySpace)}
-    >
+    <TouchableOpacity role="button" {...props} {...(keepsFocus && leaveFocus)} {...(key && pressBy(key))}>
       {reach && <View style={{ position: 'absolute', top: -top, right: -right, bottom: -bottom, left: -left }} />}
       {children}
     </TouchableOpacity>

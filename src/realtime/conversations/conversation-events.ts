@@ -82,17 +82,22 @@ export class ConversationEvents {
   /** The conversation is on the screen until the returned function is called. */
   open(conversationId: string, view: ConversationView): () => void {
     this.views.set(conversationId, view);
-    const ends = [
-      this.reactions.follow(conversationId),
-      followReceiptRows(this.device, conversationId),
-      this.reading.open(conversationId, view.onFirstUnread),
-    ];
+    const ends = [this.reactions.follow(conversationId), followReceiptRows(this.device, conversationId)];
     void this.tellMissing(conversationId);
     return () => {
       for (const end of ends) end();
-      if (this.views.get(conversationId) === view) this.views.delete(conversationId);
+      if (this.views.get(conversationId) !== view) return;
+      this.views.delete(conversationId);
+      this.reading.forget(conversationId);
     };
   }
+
+  /** No other screen covers the conversation until the returned function is called. */
+  lookAt = (conversationId: string) =>
+    this.reading.open(conversationId, (messageId) => this.views.get(conversationId)?.onFirstUnread(messageId));
+
+  /** The message, the newest one of somebody else, stands where it can be seen. */
+  saw = (conversationId: string, message: Pick<ChatMessage, 'id' | 'createdAt'>) => this.reading.saw(conversationId, message);
 
   /** Says in place of messages that can't be read here that they are missing. */
   private tellMissing = async (conversationId: string) => {
@@ -112,7 +117,6 @@ export class ConversationEvents {
       });
       const last = messages.at(-1);
       if (!last) return log.warn('[Messages] No unread messages processed successfully');
-      this.reading.seen(conversationId, last.id);
       if (payload.isFirstBatch === true) await this.reading.look(conversationId);
     });
     topic.on('message:update', (payload) => this.incoming.update(payload, conversationId));
@@ -167,8 +171,11 @@ export class ConversationEvents {
     if (!conversationId) return;
     const { store, userId } = this.device;
     const view = this.views.get(conversationId);
-    const [seen] = arrivals.filter(({ senderId }) => senderId !== userId).sort(newestFirst);
-    if (seen) this.reading.seen(conversationId, seen.id);
+    const oldest = arrivals
+      .filter(({ senderId }) => senderId !== userId)
+      .sort(newestFirst)
+      .at(-1);
+    if (oldest) this.reading.cameLate(conversationId, oldest);
     const show = () => this.show(conversationId, arrivals);
     const news = this.newsAmong(arrivals, conversationId);
     if (!view || !news.length) return show();

@@ -1,10 +1,14 @@
 import type { Socket } from 'phoenix';
+import type { ChatMessage } from '@/chat/chat-message';
+import { newestFirst } from '@/chat/message-order';
 import { findUnread, setReadUntil } from '@/data/conversations/unread';
 import { appState } from '@/platform/app/app-state';
 import { log } from '@/platform/basics/log';
 import type { MissingMessages } from '../incoming/missing-messages';
 import { conversationTopic, type Topic, withTopic } from '../line/topic-registry';
 import type { OwnDevice } from '../own-device';
+
+type Seen = Pick<ChatMessage, 'id' | 'createdAt'>;
 
 /**
  * Keeps track of what the person has in front of them. It is stored, for the badges and the marker, and told to the server, which hands
@@ -14,8 +18,14 @@ export class Reading {
   /** the conversations on the screen, each with the one who wants to know of the first unread message */
   private readonly shown = new Map<string, (firstUnreadId: string) => void>();
   private readonly topics = new Map<string, Topic>();
+  /** the newest message that stands where it can be seen in each conversation, once the person looks at it */
+  private readonly inView = new Map<string, Seen>();
   /** the last message that was seen in each conversation */
-  private readonly last = new Map<string, string>();
+  private readonly last = new Map<string, Seen>();
+  /** where the first unread message is still to be found: soon after they are read nobody could tell any more */
+  private readonly sought = new Set<string>();
+  /** where the badge counts messages */
+  private readonly counted = new Set<string>();
   /** where the marker stands above the first message of the person's absence: the rest of them may still be coming in */
   private readonly marked = new Set<string>();
   /** where the server hasn't confirmed that it knows of it: people read in tunnels too */
@@ -35,6 +45,7 @@ export class Reading {
       for (const conversationId of this.shown.keys()) {
         if (!this.isSeen(conversationId)) this.keep(conversationId);
         this.tellViewing(conversationId);
+        this.read(conversationId);
       }
     });
     return () => {
@@ -45,10 +56,11 @@ export class Reading {
     };
   }
 
-  /** The conversation is on the screen until the returned function is called. */
+  /** The conversation is before the person until the returned function is called. Others may cover it and leave it again. */
   open(conversationId: string, onFirstUnread: (messageId: string) => void): () => void {
     this.shown.set(conversationId, onFirstUnread);
     this.marked.delete(conversationId);
+    this.sought.add(conversationId);
     this.tellViewing(conversationId);
     void this.look(conversationId);
     return () => {
@@ -69,38 +81,66 @@ export class Reading {
     if (topic?.isJoined()) void topic.push('viewing', { viewing: this.isSeen(conversationId) });
   }
 
-  /** Messages that came while the person was away are stored now: the first of them is marked, and all are read from here on. */
+  /** Messages that came while the person was away are stored now: the first of them is marked. */
   async look(conversationId: string) {
     const { instance, userId } = this.device;
     try {
       const unread = await findUnread(instance.powerSync, userId, conversationId);
-      if (!unread || !this.isSeen(conversationId)) return;
-      if (!this.marked.has(conversationId)) this.shown.get(conversationId)?.(unread.firstId);
-      this.marked.add(conversationId);
-      this.seen(conversationId, unread.last.id);
-      await setReadUntil(instance.powerSync, userId, conversationId, unread.last.createdAt);
+      if (unread && this.isSeen(conversationId)) {
+        if (!this.marked.has(conversationId)) this.shown.get(conversationId)?.(unread.firstId);
+        this.marked.add(conversationId);
+        this.counted.add(conversationId);
+      }
     } catch (failure) {
       log.warn('[Messages] The first unread message is unknown:', failure);
     }
+    this.sought.delete(conversationId);
+    this.read(conversationId);
   }
 
-  /** The message, and all before it, are on the screen if their conversation is. */
-  seen(conversationId: string, messageId: string) {
-    if (!this.isSeen(conversationId) || this.last.get(conversationId) === messageId) return;
-    this.last.set(conversationId, messageId);
+  /** The message, and all before it, stand where they are seen as soon as the person looks at their conversation. */
+  saw(conversationId: string, message: Seen) {
+    this.inView.set(conversationId, message);
+    this.read(conversationId);
+  }
+
+  /** The conversation has left the screen for good. */
+  forget(conversationId: string) {
+    this.inView.delete(conversationId);
+  }
+
+  /** One that could only be opened now has come in among those that were read. */
+  cameLate(conversationId: string, message: Seen) {
+    const last = this.last.get(conversationId);
+    if (last && this.isSeen(conversationId) && newestFirst(message, last) > 0) this.tellLast(conversationId);
+  }
+
+  private read(conversationId: string) {
+    const message = this.inView.get(conversationId);
+    if (!message || this.sought.has(conversationId) || !this.isSeen(conversationId)) return;
+    const last = this.last.get(conversationId);
+    // Whoever scrolls back has still read what came after.
+    if (!last || newestFirst(message, last) < 0) {
+      this.last.set(conversationId, message);
+      this.tellLast(conversationId);
+    }
+    if (this.counted.delete(conversationId)) this.keep(conversationId);
+  }
+
+  private tellLast(conversationId: string) {
     this.untold.add(conversationId);
     const socket = this.device.socket();
     if (socket) void this.tell(socket, conversationId);
   }
 
   private async tell(socket: Socket, conversationId: string) {
-    const messageId = this.last.get(conversationId);
+    const last = this.last.get(conversationId);
     try {
       const except = (await this.missing.of(conversationId)).map(({ id }) => id);
       const { status } = await withTopic(socket, conversationTopic(conversationId), (topic) =>
-        topic.push('read', { message_id: messageId, ...(except.length && { except }) }),
+        topic.push('read', { message_id: last?.id, ...(except.length && { except }) }),
       );
-      if (status !== 'timeout' && this.last.get(conversationId) === messageId) this.untold.delete(conversationId);
+      if (status !== 'timeout' && this.last.get(conversationId) === last) this.untold.delete(conversationId);
     } catch (failure) {
       log.warn('[Messages] The server could not be told what was read:', failure);
     }
@@ -108,10 +148,9 @@ export class Reading {
 
   /** Stores how far the person has read, now that they look away. */
   private keep(conversationId: string) {
-    const { instance, userId, store } = this.device;
-    const last = store.getState().messages[conversationId]?.find(({ senderId }) => senderId !== userId);
+    const { instance, userId } = this.device;
+    const last = this.inView.has(conversationId) && this.last.get(conversationId);
     if (!last) return;
-    this.seen(conversationId, last.id);
     setReadUntil(instance.powerSync, userId, conversationId, last.createdAt).catch((failure) =>
       log.warn('[Messages] What was read could not be stored:', failure),
     );

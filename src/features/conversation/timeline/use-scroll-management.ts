@@ -1,17 +1,16 @@
 import { type RefObject, useCallback, useEffect, useRef, useState } from 'react';
+import type { ChatMessage } from '@/chat/chat-message';
 import { useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
-import type { MessageListHandle } from './MessageList';
-import type { TimelineEntry } from './timeline';
-import type { ListPosition } from './use-list-place';
+import { ListPlace, type ListPosition } from './list-place';
 
 type Input = {
   conversationId: string;
-  timeline: TimelineEntry[];
-  listRef: RefObject<MessageListHandle | null>;
   /** receives how far the reader is from the newest message, in points */
   scrollOffsetRef: RefObject<number>;
+  /** told of the newest message of somebody else that can be seen */
+  saw: (message: ChatMessage) => void;
   /** where the reader comes from */
   source?: string;
   bringIntoWindow: (messageId: string) => Promise<boolean>;
@@ -26,32 +25,39 @@ const MARKED_MS = 500;
 const PATIENCE_MS = 7200;
 const LINK = 'deeplink_message_';
 
-/** Knows where the reader is, and brings them to a message or back to the newest one. */
+/** Brings the reader to a message that somebody asks for, and back to the newest one. */
 export function useScrollManagement(input: Input) {
-  const { conversationId, timeline, listRef, scrollOffsetRef, source = '', bringIntoWindow, restoreLatestWindow } = input;
+  const { conversationId, scrollOffsetRef, saw, source = '', bringIntoWindow, restoreLatestWindow } = input;
   const store = useChatStoreApi();
   const target = useChatStore((state) => state.scrollToMessage);
+  const [place] = useState(() => new ListPlace());
   const [isAway, setIsAway] = useState(false);
-  const attempt = useRef<string>(undefined);
 
+  const lastSeen = useRef<string>(undefined);
   const onMove = useCallback(
-    ({ fromNewest }: ListPosition) => {
-      const { windowEnds, unreadCountWhileScrolledUp, resetUnreadWhileScrolledUp } = store.getState();
+    ({ fromNewest, seen }: ListPosition) => {
+      const { user, messages, windowEnds, unreadCountWhileScrolledUp, resetUnreadWhileScrolledUp } = store.getState();
       // The end of what is held isn't always the end of the conversation.
       const offset = windowEnds[conversationId] ? Number.POSITIVE_INFINITY : fromNewest;
       scrollOffsetRef.current = offset;
       setIsAway(offset > NEAR);
+      const rows = new Set(seen());
+      const held = messages[conversationId] ?? [];
+      const from = held.findIndex(({ id }) => rows.has(id));
+      const last = from < 0 ? undefined : held.find(({ senderId }, at) => at >= from && senderId !== user?.id);
+      if (last && last.id !== lastSeen.current) saw(last);
+      lastSeen.current = last?.id;
       if (offset <= NEAR && unreadCountWhileScrolledUp[conversationId]) resetUnreadWhileScrolledUp(conversationId);
     },
-    [store, conversationId, scrollOffsetRef],
+    [store, conversationId, scrollOffsetRef, saw],
   );
 
   const scrollToEnd = useCallback(
     async (isAnimated = true) => {
       await restoreLatestWindow();
-      listRef.current?.scrollToNewest(isAnimated);
+      place.toNewest(isAnimated);
     },
-    [restoreLatestWindow, listRef],
+    [restoreLatestWindow, place],
   );
 
   // Whoever writes wants to see it at once, wherever they were reading.
@@ -80,34 +86,27 @@ export function useScrollManagement(input: Input) {
     return () => clearTimeout(timer);
   }, [store, source]);
 
-  const forget = useCallback(
-    (messageId: string) => {
-      const { scrollToMessage, setScrollToMessage } = store.getState();
-      if (scrollToMessage === messageId) setScrollToMessage('');
-    },
-    [store],
-  );
-
   useEffect(() => {
     if (!target) return;
-    void bringIntoWindow(target);
-    const timer = setTimeout(() => {
+    const forget = () => {
+      const { scrollToMessage, setScrollToMessage } = store.getState();
+      if (scrollToMessage === target) setScrollToMessage('');
+    };
+    const patience = setTimeout(() => {
       log.warn(`[useScrollManagement] Message ${target} not found in timeline after retries`);
-      forget(target);
+      forget();
     }, PATIENCE_MS);
-    return () => clearTimeout(timer);
-  }, [target, bringIntoWindow, forget]);
+    void bringIntoWindow(target);
+    // Nobody who comes from the home screen has seen anything that they would be led away from.
+    place.toRow(target, source !== 'home_search_message', () => {
+      clearTimeout(patience);
+      setTimeout(forget, MARKED_MS);
+    });
+    return () => {
+      clearTimeout(patience);
+      place.stay(target);
+    };
+  }, [target, source, place, store, bringIntoWindow]);
 
-  // Tried again with every change of the timeline, until the message is in it. Then there is no way between to be shown.
-  useEffect(() => {
-    if (!target) attempt.current = undefined;
-    if (!target || attempt.current === `${target} reached`) return;
-    const isNear = attempt.current === undefined && source !== 'home_search_message';
-    attempt.current = target;
-    if (!listRef.current?.scrollToRow(target, isNear)) return;
-    attempt.current = `${target} reached`;
-    setTimeout(() => forget(target), MARKED_MS);
-  }, [target, timeline, source, listRef, forget]);
-
-  return { isAway, onMove, scrollToEnd };
+  return { place, isAway, onMove, scrollToEnd };
 }
