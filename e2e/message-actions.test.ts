@@ -55,6 +55,13 @@ test('two people answer, react, correct, pin and take back, by finger, mouse and
   });
   await message(mara.page, /The first of many/).waitFor();
   await mara.page.waitForTimeout(500);
+  // The finger that opens the menu chooses nothing there, wherever it is lifted.
+  for (const words of [/The first of many/, /Thought 2,/, /Thought 4/, /Thought 6/, /Thought 8/]) {
+    await touch(mara.page, message(mara.page, words), { holdMs: 500 });
+    await mara.page.waitForTimeout(300);
+    await mara.page.getByRole('menuitem', { name: 'Forward' }).waitFor();
+    await mara.page.keyboard.press('Escape');
+  }
   await touch(mara.page, message(mara.page, /The first of many/), { holdMs: 500 });
   await choose(mara.page, 'Reply');
   await write(mara.page, 'That was long ago');
@@ -115,6 +122,11 @@ test('two people answer, react, correct, pin and take back, by finger, mouse and
   await message(jonas.page, /The first of many/).click({ button: 'right' });
   await choose(jonas.page, 'Delete');
   await jonas.page.getByRole('button', { name: 'Delete for everyone' }).click();
+  // Whoever writes on at once loses no letter to the question that closes.
+  await jonas.page.getByPlaceholder('Message Mara').click();
+  await jonas.page.keyboard.type('Never mind', { delay: 30 });
+  expect(await jonas.page.getByPlaceholder('Message Mara').inputValue()).toBe('Never mind');
+  await jonas.page.getByPlaceholder('Message Mara').fill('');
   await mara.page.getByRole('button', { name: 'Answers Jonas' }).getByText('Message deleted').waitFor();
 
   // In a tunnel she corrects and deletes, and closes the app before it ends.

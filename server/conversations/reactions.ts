@@ -1,6 +1,7 @@
 import { now } from '../accounts/sessions';
 import { type Channel, Refused } from '../realtime/channel';
 import { type Input, isEmoji, isId, isRecord } from '../rest/input';
+import { isRequest } from './reading';
 import type { ConversationServices } from './topic';
 
 /** Reactions reach those who have the conversation open at once, and everybody over the sync stream. */
@@ -8,6 +9,8 @@ export function reactions({ store, log, membership, connections }: ConversationS
   const { userId } = channel.caller;
 
   function read(payload: Input) {
+    // It would tell a stranger that they were seen.
+    if (isRequest(store, channel.id, userId)) throw new Refused('FORBIDDEN', 'A request is answered first.');
     const reaction = isRecord(payload.reaction) ? payload.reaction : {};
     const { id, messageId, emoji, createdAt } = reaction;
     if (!isId(id) || !isId(messageId) || !isEmoji(emoji)) throw new Refused('INVALID_PAYLOAD', 'The reaction is incomplete.');

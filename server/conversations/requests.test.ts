@@ -45,6 +45,11 @@ it('tells a stranger nothing of the person until they accept', async () => {
     await asked.ask('POST', '/api/message-read-receipts', receipt);
   };
   await look();
+  const refused = { code: 'FORBIDDEN' };
+  const reaction = { id: 'r', message_id: 'hello', user_id: asked.id, conversation_id: chat, emoji: '👍' };
+  expect((await asked.ask('POST', '/api/message-reactions', reaction)).status).toBe(403);
+  await expect(opposite.push('reaction:add', { reaction: { id: 'r', messageId: 'hello', emoji: '👍' } })).rejects.toMatchObject(refused);
+  await expect(opposite.push('message:update', { action: 'pin', message_id: 'hello' })).rejects.toMatchObject(refused);
   // The stranger's own message comes back once everything before it has been told.
   await open.push('new:local_message', message('hello-again'));
   const heard = () => [...new Set([...one.presence.received, ...open.received, ...thread.received].map(({ event }) => event))].sort();

@@ -5,6 +5,7 @@ import { entryOf, type Input, isId, textList } from '../rest/input';
 import type { Entry } from './log';
 import { isEncrypted } from './messages';
 import { announcePin } from './notices';
+import { isRequest } from './reading';
 import type { ConversationServices } from './topic';
 
 /** 15 minutes, and a little for the way */
@@ -92,7 +93,9 @@ function find({ log }: ConversationServices, channel: Channel, id: unknown): Ent
 }
 
 function findToPin(services: ConversationServices, channel: Channel, id: unknown): Entry {
-  const { membership } = services;
+  const { membership, store } = services;
+  // It would tell a stranger that they were seen.
+  if (isRequest(store, channel.id, channel.caller.userId)) throw new Refused('FORBIDDEN', 'A request is answered first.');
   const { type, can_pin_messages } = membership.conversation(channel.id);
   const mayPin = type === 'direct' || can_pin_messages === 1;
   if (!mayPin && !membership.isAdmin(channel.id, channel.caller.userId))

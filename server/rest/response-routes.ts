@@ -49,6 +49,8 @@ export function responseRoutes(store: Store, membership: Membership, log: Conver
       const reaction = { ...own(body, caller.userId), emoji };
       if (membership.isBlocked(membership.conversation(reaction.conversation_id), caller.userId))
         throw forbidden('This person takes no reactions from you.');
+      // It would tell a stranger that they were seen.
+      if (isRequest(store, reaction.conversation_id, caller.userId)) throw forbidden('A request is answered first.');
       store.insert('message_reactions', { ...reaction, created_at: now() });
       return reaction;
     }),

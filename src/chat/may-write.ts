@@ -6,6 +6,12 @@ type Own = ChatParticipant | null | undefined;
 /** Somebody wrote to the person who isn't among their contacts, and they haven't answered yet. */
 export const isRequest = ({ type }: ChatConversation, own: Own) => type === 'direct' && own?.status === 'pending';
 
+const ownPlace = ({ participants }: ChatConversation, userId: string | undefined) =>
+  participants?.find((participant) => participant.userId === userId);
+
+export const isRequestTo = (conversation: ChatConversation, userId: string | undefined) =>
+  isRequest(conversation, ownPlace(conversation, userId));
+
 /** Whether the person has blocked the other one of a direct conversation. */
 export const isBlocked = ({ type, participants }: ChatConversation) =>
   type === 'direct' && Boolean(participants?.some(({ contact }) => contact?.isBlocked));
@@ -21,7 +27,7 @@ export const mayWrite = (conversation: ChatConversation, own: Own) =>
 
 /** Whether somebody reads in a conversation without being allowed to write there. */
 export function onlyReads(conversation: ChatConversation, userId: string | undefined): boolean {
-  const own = conversation.participants?.find((participant) => participant.userId === userId);
+  const own = ownPlace(conversation, userId);
   // In a group that was just made the maker's own role comes a moment later.
   const isKnown = own && (!own.roleId || own.conversationRole);
   return Boolean(isKnown) && !mayWrite(conversation, own);

@@ -69,17 +69,15 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
   const userId = useUser()?.id;
   const name = getConversationName(conversation, userId);
   const { sources, mayRecord, mayGif } = useMemo(() => allowedMedia(conversation, userId), [conversation, userId]);
-  const { canSend, editContext, handleEditMessage, sendMessage, retryMessage, retryPendingMessages } = composer;
+  const { canSend, editContext, handleEditMessage, sendMessage } = composer;
 
   useImperativeHandle(
     ref,
     () => ({
       keyboardOpen: () => textInputRef.current?.keyboardOpen(),
       closeEmojiPicker: () => setShowsPanel(false),
-      retrySendMessage: retryMessage,
-      retryPendingMessages,
     }),
-    [retryMessage, retryPendingMessages],
+    [],
   );
 
   /** Whoever types a whole name means somebody, also without a look at the list. */

@@ -60,7 +60,10 @@ export function useFocusScope(ref: RefObject<View | null>, isOpen: boolean, keys
     return () => {
       document.removeEventListener('keydown', move, true);
       open.splice(open.indexOf(box), 1);
-      if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
+      // Whoever has gone elsewhere meanwhile, and writes there, stays.
+      const { activeElement: now } = document;
+      const isMoved = now && now !== document.body && !box.contains(now);
+      if (!isMoved && before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
     };
   }, [ref, isOpen, keys]);
 }

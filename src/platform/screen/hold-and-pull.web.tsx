@@ -21,19 +21,12 @@ const boxOf = (element: Element): Box => {
   return { x, y, width, height };
 };
 
-/** The finger that has opened something is still down: where it is lifted, the browser clicks what lies there by now. */
-function ignoreRelease() {
-  const release = (end: TouchEvent) => {
-    const { clientX, clientY } = end.changedTouches[0] ?? { clientX: Number.NaN, clientY: Number.NaN };
-    const swallow = (event: MouseEvent) => {
-      if (!(Math.hypot(event.clientX - clientX, event.clientY - clientY) < 2)) return;
-      event.preventDefault();
-      event.stopPropagation();
-    };
-    window.addEventListener('click', swallow, true);
-    setTimeout(() => window.removeEventListener('click', swallow, true), 100);
-  };
-  window.addEventListener('touchend', release, { once: true, capture: true });
+/**
+ * The finger that has opened something is still down. Where it is lifted, the browser would click what lies there by now, or the control
+ * next to it.
+ */
+function ignoreRelease(touched: EventTarget) {
+  touched.addEventListener('touchend', (event) => event.preventDefault(), { once: true, passive: false });
 }
 
 const isMenuKey = ({ key, shiftKey }: KeyboardEvent) => key === 'ContextMenu' || (key === 'F10' && shiftKey);
@@ -70,7 +63,7 @@ export function HoldAndPull({ onOpen, onPull, mark, style, children }: HoldAndPu
           setTimeout(() => {
             end();
             place('', '');
-            ignoreRelease();
+            ignoreRelease(down.target);
             impactLight();
             open(element);
           }, HOLD_MS),

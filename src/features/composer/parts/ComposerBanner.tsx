@@ -54,11 +54,12 @@ function Answer({ replyContext }: { replyContext: ComposerReplyContext }) {
 
 export function MessageComposerEditPreview() {
   const { composer } = useMessageComposerContext();
-  const { editContext, cancelEdit } = composer;
+  const { composerKey, editContext, cancelEdit } = composer;
+  const media = useChatStore((state) => state.messages[composerKey]?.find(({ id }) => id === editContext?.messageId)?.media);
   if (!editContext) return null;
   return (
     <Banner label="Editing message" onClose={cancelEdit}>
-      <MessageQuote quote={{ replySenderName: 'Editing message', replyPreview: editContext.originalContent }} />
+      <MessageQuote quote={{ replySenderName: 'Editing message', replyPreview: editContext.originalContent, replyMedia: media }} />
     </Banner>
   );
 }

@@ -43,18 +43,19 @@ export function SearchHeader({ handleSearch, closeSearch, nextSearchResult }: Se
 export function SearchBar({ messageSearchResults, messageSearchIndex, hasNoHits, ...search }: Search) {
   const { colors } = useTheme();
   const { bottom } = useSafeAreaInsets();
-  const step = (label: string, onPress: () => void, turn?: { transform: 'rotate(180deg)' }) => (
-    <Touchable aria-label={label} disabled={!messageSearchResults} keepsFocus hitSlop={10} onPress={onPress} style={turn}>
+  const step = (label: string, glyph: 'chevron-left-strong' | 'chevron-right-strong', onPress: () => void) => (
+    <Touchable aria-label={label} disabled={!messageSearchResults} keepsFocus hitSlop={10} onPress={onPress}>
       <QueltText Title3_Regular color={messageSearchResults ? colors.primary_accent_blue : colors.labels_tertiary}>
-        {GLYPHS['chevron-down-strong'].char}
+        {GLYPHS[glyph].char}
       </QueltText>
     </Touchable>
   );
   const place = messageSearchResults ? `${messageSearchIndex + 1} of ${messageSearchResults.length}` : '';
   return (
     <View style={[styles.bar, { paddingBottom: bottom + SPACING_12, borderTopColor: colors.border_secondary }]}>
-      {step('Previous result', search.previousSearchResult, { transform: 'rotate(180deg)' })}
-      {step('Next result', search.nextSearchResult)}
+      {/* The best hit comes first: the next one may stand above or below. */}
+      {step('Previous result', 'chevron-left-strong', search.previousSearchResult)}
+      {step('Next result', 'chevron-right-strong', search.nextSearchResult)}
       <QueltText SubheadRegular role="status" color={colors.figure_secondary} style={styles.place}>
         {hasNoHits ? 'No messages found' : place}
       </QueltText>

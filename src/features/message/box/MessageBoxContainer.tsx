@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { Dimensions, StyleSheet, View } from 'react-native';
+import { onlyReads } from '@/chat/may-write';
 import { startReply } from '@/chat/reply-context';
 import { useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
 import { HoldAndPull, type Opening } from '@/platform/screen/hold-and-pull';
@@ -17,7 +18,7 @@ const WIDE = 700;
 
 /** Lays a message out on its side and keeps the runs of one sender together. It can be held, and pulled aside to answer it or to open its thread. */
 export function MessageBoxContainer({ children }: { children: ReactNode }) {
-  const { message, activeDM, isCurrentUserMessage, isInPortal, isStill, isDeleted, composerRef } = useMessageBoxContext();
+  const { message, activeDM, isCurrentUserMessage, isInPortal, isStill, isDeleted, composerRef, currentUserId } = useMessageBoxContext();
   const sequence = useSequence();
   const store = useChatStoreApi();
   const isTarget = useChatStore((state) => !isInPortal && state.scrollToMessage === message.id);
@@ -41,13 +42,14 @@ export function MessageBoxContainer({ children }: { children: ReactNode }) {
     liftMessage({ ...sequence, message, conversation: activeDM, composerRef, box, pointer: isWide ? pointer : undefined });
   };
   const threadId = threadOf(message);
+  const mayAnswer = threadId || !onlyReads(activeDM, currentUserId);
   const answer = () => {
     if (threadId) return openThread(activeDM.id, threadId);
     startReply(store, message, activeDM);
     composerRef?.current?.keyboardOpen();
   };
   return (
-    <HoldAndPull onOpen={isDeleted ? undefined : open} onPull={answer} mark={<MessageBoxReplyIcon />} style={style}>
+    <HoldAndPull onOpen={isDeleted ? undefined : open} onPull={mayAnswer ? answer : undefined} mark={<MessageBoxReplyIcon />} style={style}>
       {children}
     </HoldAndPull>
   );

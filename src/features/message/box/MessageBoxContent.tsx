@@ -1,27 +1,35 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { widthInWindow } from '@/features/media/media-layout';
+import { MessageMarkdown } from '@/ui/components/texts/MessageMarkdown';
 import { getMessagePreviewText } from '@/ui/components/texts/message-preview';
 import { RTEParser } from '@/ui/components/texts/RTEParser';
 import { QueltText, useTheme } from '@/ui/design';
 import { useMessageBoxContext } from './message-box-context';
 import { roomForFoot } from './message-foot';
 import { deletionNotice } from './message-sentence';
+import { useMentionColor } from './use-mention-color';
 import { useQuietColor } from './use-quiet-color';
 
 /** The message's words, or what is said in place of a deleted message. The children stand above them. */
 export function MessageBoxContent({ children }: { children?: ReactNode }) {
   const box = useMessageBoxContext();
-  const { message, isCurrentUserMessage, hasMedia, emojiCount } = box;
-  const { colors, colorScheme } = useTheme();
-  // Own bubbles are as blue as mentions elsewhere.
-  const mentionColor = isCurrentUserMessage && colorScheme === 'dark' ? colors.blue_50 : undefined;
+  const { message, isCurrentUserMessage, isStill, hasMedia, emojiCount } = box;
+  const { colors } = useTheme();
+  const mentionColor = useMentionColor();
   const quiet = useQuietColor();
   const notice = deletionNotice(message, isCurrentUserMessage);
   // What has no part of its own yet is named, as in the list of conversations.
   const words = message.content || (hasMedia || message.type === 'location' ? '' : getMessagePreviewText(message));
   if (!notice && !words) return children;
   const Frame = hasMedia ? UnderMedia : Alone;
+  if (isStill && !notice && !emojiCount)
+    return (
+      <Frame>
+        {children}
+        <MessageMarkdown content={words} mentionColor={mentionColor} />
+      </Frame>
+    );
   return (
     <Frame>
       {children}

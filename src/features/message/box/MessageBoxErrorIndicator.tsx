@@ -1,5 +1,6 @@
 import { useSetMessages } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
+import { useMessageService } from '@/messaging/use-message-service';
 import { log } from '@/platform/basics/log';
 import { IconButton } from '@/ui/components/icons/IconButton';
 import { useOverlay } from '@/ui/components/overlay/overlay';
@@ -10,14 +11,14 @@ type Props = { onRetry?: () => void; onDelete?: () => void };
 
 /** Stands beside a message that couldn't be sent, and offers what can be done about it. */
 export function MessageBoxErrorIndicator({ onRetry, onDelete }: Props) {
-  const { message, composerRef, isDeleted } = useMessageBoxContext();
+  const { message, isDeleted } = useMessageBoxContext();
   const { messagesRepo } = useDatabase();
+  const { retryMessage } = useMessageService(message.conversationId);
   const setMessages = useSetMessages();
   const { showOverlay, hideAll } = useOverlay();
   const { colors } = useTheme();
   if (message.status !== 'failed' || isDeleted) return null;
 
-  const retry = () => composerRef?.current?.retrySendMessage(message);
   const remove = async () => {
     setMessages(message.conversationId, (window) => window.filter(({ id }) => id !== message.id));
     try {
@@ -34,7 +35,7 @@ export function MessageBoxErrorIndicator({ onRetry, onDelete }: Props) {
       id: message.id,
       title: 'Message failed to send',
       actions: [
-        { label: 'Retry', onPress: onRetry ?? retry },
+        { label: 'Retry', onPress: onRetry ?? (() => retryMessage(message)) },
         { label: 'Delete Message', style: 'destructive', onPress: onDelete ?? remove },
       ],
     });

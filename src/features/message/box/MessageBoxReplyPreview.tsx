@@ -5,11 +5,13 @@ import { Touchable } from '@/platform/screen/touchable';
 import { MessageQuote } from '@/ui/components/texts/MessageQuote';
 import { useTheme } from '@/ui/design';
 import { useMessageBoxContext } from './message-box-context';
+import { useMentionColor } from './use-mention-color';
 
 /** What the message answers. A press leads there. */
 export function MessageBoxReplyPreview() {
   const { message, isCurrentUserMessage } = useMessageBoxContext();
   const { colors } = useTheme();
+  const mentionColor = useMentionColor();
   const ownName = useUser()?.alias;
   const setScrollToMessage = useChatStore((state) => state.setScrollToMessage);
   const picture = useQuotedPicture(message.conversationId, message);
@@ -22,7 +24,7 @@ export function MessageBoxReplyPreview() {
       onPress={() => setScrollToMessage(replyToMessageId)}
       style={[styles.frame, { backgroundColor: isCurrentUserMessage ? colors.overlay_attachment : colors.fill_quaternary_alt }]}
     >
-      <MessageQuote quote={message} picture={picture} ownName={ownName} />
+      <MessageQuote quote={message} picture={picture} ownName={ownName} mentionColor={mentionColor} />
     </Touchable>
   );
 }

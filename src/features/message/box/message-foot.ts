@@ -15,7 +15,8 @@ const FAILED = 38;
  * foot would be.
  */
 export function roomForFoot({ message, isDeleted, isStill, status, emojiCount }: MessageBoxContextValue): number {
-  if (emojiCount || (threadOf(message) && !isStill) || (!isDeleted && (!message.content || RTL.test(message.content)))) return 0;
+  const isBelow = isStill ? !isDeleted : threadOf(message);
+  if (emojiCount || isBelow || (!isDeleted && (!message.content || RTL.test(message.content)))) return 0;
   const letters = formatMessageTime(message.createdAt).length + (message.isEdited ? 'Edited'.length : 0);
   const mark = status && (status === 'failed' ? FAILED : MARK) + GAP;
   return letters * LETTER + (message.isEdited ? GAP : 0) + (mark ?? 0) + 2 * GAP;

@@ -1,6 +1,6 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import type { DeliveryStatus } from '@/chat/message-status';
-import { parseText } from '@/ui/components/texts/mentions';
+import { withoutMarkup } from '@/ui/components/texts/mentions';
 import { getMessagePreviewText } from '@/ui/components/texts/message-preview';
 import { formatMessageTime } from './message-time';
 
@@ -12,14 +12,9 @@ export function deletionNotice({ deletedAt, isDeletedForAll }: ChatMessage, isOw
 
 type Spoken = { message: ChatMessage; isOwn: boolean; senderName: string; status: DeliveryStatus | null };
 
-const plainText = (text: string) =>
-  parseText(text)
-    .map((segment) => (segment.type === 'mention' ? `@${segment.name}` : segment.content))
-    .join('');
-
 /** A message as a screen reader says it: who, what, when and how far it has come. */
 export function messageSentence({ message, isOwn, senderName, status }: Spoken): string {
-  const what = deletionNotice(message, isOwn) ?? plainText(getMessagePreviewText(message));
+  const what = deletionNotice(message, isOwn) ?? withoutMarkup(getMessagePreviewText(message));
   const more = [formatMessageTime(message.createdAt), message.isEdited ? 'edited' : '', status].filter(Boolean).join(', ');
   return `${isOwn ? 'You' : senderName}: ${what}, ${more}`;
 }

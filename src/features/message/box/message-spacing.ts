@@ -3,8 +3,8 @@ import type { SequenceContextValue } from './message-box-context';
 
 const APART = 12;
 const TOGETHER = 2;
-/** the chips that hang below a bubble */
-const REACTIONS = 18;
+/** The chips that hang below a bubble, and a little more. */
+const REACTIONS = 18 + 4;
 
 /** The room between a message and its neighbours. Runs of one sender stand close together. */
 export const spaceAbove = ({ isFirstInSequence }: SequenceContextValue) => (isFirstInSequence ? APART : TOGETHER);

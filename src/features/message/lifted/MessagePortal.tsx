@@ -3,6 +3,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import Animated, { useAnimatedStyle, useSharedValue, withSpring } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatMessage } from '@/chat/chat-message';
+import { isRequestTo } from '@/chat/may-write';
 import { useChatStore, useChatStoreApi, useUser } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
 import { useMessageService } from '@/messaging/use-message-service';
@@ -64,7 +65,7 @@ function MessagePortal({ lifted, message }: { lifted: Lifted; message: ChatMessa
 
   const context = { message, conversation, userId, store, service, messagesRepo, composer: composerRef };
   const isOwn = message.senderId === userId;
-  const bar = message.deletedAt ? 0 : PICKER_HEIGHT;
+  const bar = message.deletedAt || isRequestTo(conversation, userId) ? 0 : PICKER_HEIGHT;
   const options = optionsHeight(context);
   const room = { top: top + EDGE, bottom: height - bottom - 32 };
   const above = spaceAbove(lifted);

@@ -1,6 +1,7 @@
 import type { RefObject } from 'react';
 import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import { isEditable, startEdit } from '@/chat/editing';
+import { isRequestTo, onlyReads } from '@/chat/may-write';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { startReply } from '@/chat/reply-context';
 import type { ChatStoreApi } from '@/chat/store/chat-store';
@@ -12,6 +13,7 @@ import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
 import { copyText } from '@/platform/system/clipboard';
 import { iconPaths, marks } from '@/ui/components/icons/drawings';
+import { withoutMarkup } from '@/ui/components/texts/mentions';
 import { GLYPHS } from '@/ui/design';
 
 /** All that an action may need. */
@@ -39,22 +41,29 @@ export type MessageOption = {
 const AFTER_MENU_MS = 250;
 const openKeyboard = ({ composer }: MessageActionContext) => setTimeout(() => composer?.current?.keyboardOpen(), AFTER_MENU_MS);
 
+/** Whoever asks learns nothing until they have an answer. */
+const isUnanswered = ({ conversation, userId }: MessageActionContext) => isRequestTo(conversation, userId);
 const isPinned = ({ message }: MessageActionContext) => Boolean(message.isPinned);
 
 /** What can be done with a message, for finger, mouse and keyboard alike. */
 const OPTIONS: MessageOption[] = [
-  { text: 'Copy', icon: { path: marks.copy }, action: ({ message }) => copyText(message.content ?? '') },
-  { text: 'Reply', icon: { path: marks.reply }, action: reply },
+  { text: 'Copy', icon: { path: marks.copy }, action: ({ message }) => copyText(withoutMarkup(message.content ?? '')) },
+  {
+    text: 'Reply',
+    icon: { path: marks.reply },
+    isOffered: ({ conversation, userId }) => !onlyReads(conversation, userId),
+    action: reply,
+  },
   {
     text: 'Unpin',
     icon: { glyph: GLYPHS.unpin.char },
-    isOffered: isPinned,
+    isOffered: (context) => isPinned(context) && !isUnanswered(context),
     action: ({ service, message }) => service.unpinMessage(message.id),
   },
   {
     text: 'Pin',
     icon: { glyph: GLYPHS.pin.char },
-    isOffered: (context) => !isPinned(context),
+    isOffered: (context) => !isPinned(context) && !isUnanswered(context),
     action: ({ service, message }) => service.pinMessage(message.id),
   },
   { text: 'Edit', icon: { path: iconPaths.editModal }, isOffered: ({ message, userId }) => isEditable(message, userId), action: edit },

@@ -1,4 +1,4 @@
-import { StyleSheet, View, type ViewProps } from 'react-native';
+import { type ColorValue, StyleSheet, View, type ViewProps } from 'react-native';
 import { useTheme } from '@/ui/design';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { ProgressiveImage } from '../pictures/ProgressiveImage';
@@ -30,10 +30,11 @@ type Props = Pick<ViewProps, 'style'> & {
   picture?: string;
   /** the person's own name: their words are "You" to them */
   ownName?: string | null;
+  mentionColor?: ColorValue;
 };
 
 /** What an answer shows of the message that it answers. */
-export function MessageQuote({ quote, picture: known, ownName, style }: Props) {
+export function MessageQuote({ quote, picture: known, ownName, mentionColor, style }: Props) {
   const { colors } = useTheme();
   const { replySenderName, replyPreview, replyMedia } = quote;
   const picture = known ?? pictureOf(quote);
@@ -46,7 +47,7 @@ export function MessageQuote({ quote, picture: known, ownName, style }: Props) {
           {replySenderName && replySenderName === ownName ? 'You' : replySenderName}
         </MivraText>
         {replyPreview ? (
-          <MessageMarkdown content={replyPreview} mentionColor={colors.primary_blue} maxCharacterCount={LONGEST} readMore={false} />
+          <MessageMarkdown content={replyPreview} mentionColor={mentionColor} maxCharacterCount={LONGEST} readMore={false} />
         ) : (
           <MivraText Subhead_strong color={colors.labels_secondary}>
             {label}

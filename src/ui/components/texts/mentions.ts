@@ -38,3 +38,9 @@ export function parseText(text: string): (TextSegment | MentionSegment)[] {
   if (written < text.length) segments.push({ type: 'text', content: text.slice(written) });
   return segments;
 }
+
+/** As people read it. */
+export const withoutMarkup = (text: string) =>
+  parseText(text)
+    .map((segment) => (segment.type === 'mention' ? `@${segment.name}` : segment.content))
+    .join('');
