@@ -1,3 +1,4 @@
+import { PortalHost, PortalProvider } from '@gorhom/portal';
 import type { ReactNode } from 'react';
 import { GestureHandlerRootView } from 'react-native-gesture-handler';
 import { FontProvider, ThemeContext } from '@/ui/design';
@@ -10,7 +11,12 @@ export const Kit = ({ children }: { children?: ReactNode }) => (
   <GestureHandlerRootView style={{ flex: 1 }}>
     <ThemeContext>
       <AppThemeContext>
-        <FontProvider fonts={FONTS}>{children}</FontProvider>
+        <FontProvider fonts={FONTS}>
+          <PortalProvider>
+            {children}
+            <PortalHost name="message-portal" />
+          </PortalProvider>
+        </FontProvider>
       </AppThemeContext>
     </ThemeContext>
   </GestureHandlerRootView>

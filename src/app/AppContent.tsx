@@ -1,4 +1,3 @@
-import { BottomSheetModalProvider } from '@gorhom/bottom-sheet';
 import { PortalHost, PortalProvider } from '@gorhom/portal';
 import { PowerSyncContext } from '@powersync/react';
 import { DefaultTheme, NavigationContainer } from '@react-navigation/native';
@@ -114,31 +113,29 @@ export function AppContent({ powerSyncInstance }: { powerSyncInstance: PowerSync
       <OverlayProvider>
         <PortalProvider>
           <Navigation>
-            <BottomSheetModalProvider>
-              <PowerSyncContext value={powerSyncInstance.powerSync as never}>
-                <QueryClientProvider client={queryClient}>
-                  <ContactProvider>
-                    <GlobalStateProvider store={chatStore}>
-                      <AppStateProvider>
-                        <ChatStoreProvider store={chatStore}>
-                          <PowerSyncProvider>
-                            <SocketProvider>
-                              <ChannelsProvider useCallChannel={useCallChannel}>
-                                <ThreadProvider>
-                                  <AppNavigator onAuthInitialized={hideLaunchScreen} />
-                                </ThreadProvider>
-                                <Outgoing />
-                                <PortalHost name="message-portal" />
-                              </ChannelsProvider>
-                            </SocketProvider>
-                          </PowerSyncProvider>
-                        </ChatStoreProvider>
-                      </AppStateProvider>
-                    </GlobalStateProvider>
-                  </ContactProvider>
-                </QueryClientProvider>
-              </PowerSyncContext>
-            </BottomSheetModalProvider>
+            <PowerSyncContext value={powerSyncInstance.powerSync as never}>
+              <QueryClientProvider client={queryClient}>
+                <ContactProvider>
+                  <GlobalStateProvider store={chatStore}>
+                    <AppStateProvider>
+                      <ChatStoreProvider store={chatStore}>
+                        <PowerSyncProvider>
+                          <SocketProvider>
+                            <ChannelsProvider useCallChannel={useCallChannel}>
+                              <ThreadProvider>
+                                <AppNavigator onAuthInitialized={hideLaunchScreen} />
+                              </ThreadProvider>
+                              <Outgoing />
+                              <PortalHost name="message-portal" />
+                            </ChannelsProvider>
+                          </SocketProvider>
+                        </PowerSyncProvider>
+                      </ChatStoreProvider>
+                    </AppStateProvider>
+                  </GlobalStateProvider>
+                </ContactProvider>
+              </QueryClientProvider>
+            </PowerSyncContext>
           </Navigation>
         </PortalProvider>
         <CallHost />

@@ -1,4 +1,3 @@
-import { BottomSheetModalProvider } from '@gorhom/bottom-sheet';
 import { PortalHost, PortalProvider } from '@gorhom/portal';
 import { useFonts } from 'expo-font';
 import { useState } from 'react';
@@ -70,10 +69,8 @@ export function Gallery() {
             <FontProvider fonts={FONTS}>
               <OverlayProvider>
                 <PortalProvider>
-                  <BottomSheetModalProvider>
-                    {hasFonts && <Pages />}
-                    <PortalHost name="message-portal" />
-                  </BottomSheetModalProvider>
+                  {hasFonts && <Pages />}
+                  <PortalHost name="message-portal" />
                 </PortalProvider>
               </OverlayProvider>
             </FontProvider>

@@ -1,5 +1,4 @@
-import { BottomSheetScrollView } from '@gorhom/bottom-sheet';
-import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, ScrollView, StyleSheet, View } from 'react-native';
 import type { BackupListEntry } from '@/backup/history/backup-progress';
 import { Touchable } from '@/platform/screen/touchable';
 import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
@@ -29,12 +28,12 @@ export function BackupSelectionModal({ visible, onCancel, ...list }: Props) {
       enableContentPanningGesture={false}
       isRenderBackdrop
     >
-      <BottomSheetScrollView contentContainerStyle={styles.content}>
+      <ScrollView contentContainerStyle={styles.content}>
         <QueltText SubheadRegular color={colors.text_secondary} style={styles.centred}>
           Choose a backup to restore. Your current data will be replaced.
         </QueltText>
         <Backups {...list} />
-      </BottomSheetScrollView>
+      </ScrollView>
     </BottomSheetModal>
   );
 }

@@ -1,33 +1,23 @@
-import { BottomSheetModalProvider } from '@gorhom/bottom-sheet';
-import { GestureHandlerRootView } from 'react-native-gesture-handler';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { FontProvider, ThemeContext } from '@/ui/design';
+import { Kit } from '../../../test/kit';
 import { E2EKeyRecoveryModal } from './E2EKeyRecoveryModal';
-
-const FONTS = { regular: 'sans-serif', medium: 'sans-serif', bold: 'sans-serif', regularItalic: 'sans-serif' };
 
 type Props = Parameters<typeof E2EKeyRecoveryModal>[0];
 
 const sheet = (props: Partial<Props>) => (
   <SafeAreaProvider>
-    <GestureHandlerRootView style={{ flex: 1 }}>
-      <ThemeContext>
-        <FontProvider fonts={FONTS}>
-          <BottomSheetModalProvider>
-            <E2EKeyRecoveryModal
-              visible
-              hasCloudBackup
-              onRecoverWithPassphrase={async () => true}
-              onSkipAndRegenerate={async () => {}}
-              {...props}
-            />
-          </BottomSheetModalProvider>
-        </FontProvider>
-      </ThemeContext>
-    </GestureHandlerRootView>
+    <Kit>
+      <E2EKeyRecoveryModal
+        visible
+        hasCloudBackup
+        onRecoverWithPassphrase={async () => true}
+        onSkipAndRegenerate={async () => {}}
+        {...props}
+      />
+    </Kit>
   </SafeAreaProvider>
 );
 const button = (name: string) => page.getByRole('button', { name, exact: true });

@@ -1,7 +1,5 @@
-import { BottomSheetScrollView } from '@gorhom/bottom-sheet';
 import type { ReactNode } from 'react';
-import { type ColorValue, Pressable, StyleSheet, View } from 'react-native';
-import { SheetTextInput } from '@/platform/screen/sheet-text-input';
+import { type ColorValue, Pressable, ScrollView, StyleSheet, TextInput, View } from 'react-native';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { QueltText, SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
@@ -32,9 +30,9 @@ export function KeySheet({ visible, height, onClose, children }: SheetProps) {
       isRenderBackdrop
       backgroundStyle={{ backgroundColor: colors.fill_primary }}
     >
-      <BottomSheetScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.content}>
+      <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.content}>
         {children}
-      </BottomSheetScrollView>
+      </ScrollView>
     </BottomSheetModal>
   );
 }
@@ -87,7 +85,7 @@ export function PassphraseField({ label, isWrong, ...field }: FieldProps) {
       <QueltText SubheadRegular color={colors.text_secondary}>
         {label}
       </QueltText>
-      <SheetTextInput
+      <TextInput
         {...field}
         aria-label={label}
         secureTextEntry

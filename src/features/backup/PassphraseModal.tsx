@@ -1,6 +1,5 @@
-import { BottomSheetScrollView } from '@gorhom/bottom-sheet';
 import { useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { ScrollView, StyleSheet, View } from 'react-native';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { QueltText, SPACING_8, SPACING_12, SPACING_24, useTheme } from '@/ui/design';
 import { KeySheetButton, KeySheetError, PassphraseField, passphraseError } from './KeySheet';
@@ -48,7 +47,7 @@ function PassphraseForm({ mode, note, onSubmit, onCancel }: Omit<Props, 'visible
 
   const field = { editable: true, isWrong: error !== '', onSubmitEditing: submit };
   return (
-    <BottomSheetScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.content}>
+    <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.content}>
       <QueltText SubheadRegular color={colors.text_secondary} style={styles.centred}>
         {mode === 'set'
           ? "All backups are encrypted for security. Create a passphrase to protect your data. You'll need this passphrase to restore on any device.\n\n⚠️ Store this securely - it cannot be recovered if lost."
@@ -78,7 +77,7 @@ function PassphraseForm({ mode, note, onSubmit, onCancel }: Omit<Props, 'visible
           <KeySheetButton title={mode === 'set' ? 'Save' : 'Submit'} onPress={submit} />
         </View>
       </View>
-    </BottomSheetScrollView>
+    </ScrollView>
   );
 }
 

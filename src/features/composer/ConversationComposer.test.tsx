@@ -1,4 +1,3 @@
-import { BottomSheetModalProvider } from '@gorhom/bottom-sheet';
 import { useState } from 'react';
 import { KeyboardProvider } from 'react-native-keyboard-controller';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
@@ -66,9 +65,7 @@ beforeEach(async () => {
     <SafeAreaProvider>
       <KeyboardProvider>
         <ChatStoreProvider>
-          <BottomSheetModalProvider>
-            <Screen />
-          </BottomSheetModalProvider>
+          <Screen />
         </ChatStoreProvider>
       </KeyboardProvider>
     </SafeAreaProvider>,

@@ -1,5 +1,4 @@
-import { BottomSheetFlatList } from '@gorhom/bottom-sheet';
-import { StyleSheet } from 'react-native';
+import { FlatList, StyleSheet } from 'react-native';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { ActionRow } from '@/ui/components/rows/ActionRow';
 import { SPACING_16, SPACING_24 } from '@/ui/design';
@@ -22,10 +21,10 @@ type Props = { sharedGroups: SharedGroupEntry[]; onPress: (groupId: string) => v
 
 /** What the sheet of all shared groups holds. */
 export const SharedGroupsModal = ({ sharedGroups, onPress }: Props) => (
-  <BottomSheetFlatList<SharedGroupEntry>
+  <FlatList
     data={sharedGroups}
-    keyExtractor={({ id }: SharedGroupEntry) => id}
-    renderItem={({ item, index }: { item: SharedGroupEntry; index: number }) => (
+    keyExtractor={({ id }) => id}
+    renderItem={({ item, index }) => (
       <SharedGroupRow group={item} index={index === sharedGroups.length - 1 ? -1 : index} isInSheet onPress={onPress} />
     )}
     contentContainerStyle={styles.list}

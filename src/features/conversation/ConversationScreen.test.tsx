@@ -1,4 +1,3 @@
-import { BottomSheetModalProvider } from '@gorhom/bottom-sheet';
 import { NavigationContainer } from '@react-navigation/native';
 import { createNativeStackNavigator } from '@react-navigation/native-stack';
 import { QueryClientProvider } from '@tanstack/react-query';
@@ -53,21 +52,19 @@ function Screens({ conversationId }: { conversationId: string }) {
 const open = (conversationId: string) =>
   render(
     <SafeAreaProvider>
-      <BottomSheetModalProvider>
-        <KeyboardProvider>
-          <OverlayProvider>
-            <QueryClientProvider client={queryClient}>
-              <ChatStoreProvider>
-                <PowerSyncProvider>
-                  <Signed>
-                    <Screens conversationId={conversationId} />
-                  </Signed>
-                </PowerSyncProvider>
-              </ChatStoreProvider>
-            </QueryClientProvider>
-          </OverlayProvider>
-        </KeyboardProvider>
-      </BottomSheetModalProvider>
+      <KeyboardProvider>
+        <OverlayProvider>
+          <QueryClientProvider client={queryClient}>
+            <ChatStoreProvider>
+              <PowerSyncProvider>
+                <Signed>
+                  <Screens conversationId={conversationId} />
+                </Signed>
+              </PowerSyncProvider>
+            </ChatStoreProvider>
+          </QueryClientProvider>
+        </OverlayProvider>
+      </KeyboardProvider>
     </SafeAreaProvider>,
     { wrapper: Kit },
   );

@@ -1,10 +1,10 @@
-import { BottomSheetScrollView } from '@gorhom/bottom-sheet';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import type { ChatConversation } from '@/chat/chat-message';
 import { getParticipantDisplayName } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
 import { Touchable } from '@/platform/screen/touchable';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
+import { SheetScrollView } from '@/ui/components/sheets/SheetScrollView';
 import { QueltText, SPACING_4, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { useSafetyNumber } from './use-safety-number';
 
@@ -27,7 +27,7 @@ export function SafetyNumberBottomSheet({ visible, onClose, conversation }: Prop
       initialHeight={420}
       backgroundStyle={{ backgroundColor: colors.fill_primary }}
     >
-      <BottomSheetScrollView contentContainerStyle={styles.content}>
+      <SheetScrollView contentContainerStyle={styles.content}>
         {isDirect ? (
           <Comparison name={contact ? getParticipantDisplayName(contact) : 'Contact'} {...safety} />
         ) : (
@@ -35,7 +35,7 @@ export function SafetyNumberBottomSheet({ visible, onClose, conversation }: Prop
             Safety numbers are available for direct conversations only.
           </QueltText>
         )}
-      </BottomSheetScrollView>
+      </SheetScrollView>
     </BottomSheetModal>
   );
 }

@@ -1,4 +1,3 @@
-import { PortalHost, PortalProvider } from '@gorhom/portal';
 import { Text, View } from 'react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { expect, test, vi } from 'vitest';
@@ -18,18 +17,15 @@ test('a menu is used by keyboard and by pointer', async () => {
   await render(
     <SafeAreaProvider>
       <Kit>
-        <PortalProvider>
-          <View style={{ alignItems: 'flex-end', padding: 16 }}>
-            <DropdownTrigger items={items} placement="bottom-right">
-              {({ ref, onPress }) => (
-                <Touchable ref={ref} onPress={onPress}>
-                  <Text>Options</Text>
-                </Touchable>
-              )}
-            </DropdownTrigger>
-          </View>
-          <PortalHost name="message-portal" />
-        </PortalProvider>
+        <View style={{ alignItems: 'flex-end', padding: 16 }}>
+          <DropdownTrigger items={items} placement="bottom-right">
+            {({ ref, onPress }) => (
+              <Touchable ref={ref} onPress={onPress}>
+                <Text>Options</Text>
+              </Touchable>
+            )}
+          </DropdownTrigger>
+        </View>
       </Kit>
     </SafeAreaProvider>,
   );

@@ -1,20 +1,19 @@
 import { View } from 'react-native';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
 import { MivraText } from '@/ui/design/typography/MivraText';
-import { type SlideUpProps, SlideUpSheet } from './SlideUpSheet';
+import { SlideUpModal, type SlideUpProps } from './SlideUpModal';
 
 /** The slide-up sheet of the profile and status screens. */
 export function BottomModal(props: SlideUpProps) {
   const { colors } = useAppTheme();
   const { headerTitle, subtitle, isSwipeable } = props;
   return (
-    <SlideUpSheet
+    <SlideUpModal
       {...props}
       look={{
         fadeIn: 1800,
-        fallBack: 400,
         vanishes: false,
-        head: {
+        sheet: {
           borderTopLeftRadius: 24,
           borderTopRightRadius: 24,
           borderWidth: 1,
@@ -22,8 +21,7 @@ export function BottomModal(props: SlideUpProps) {
           borderColor: colors.border_primary,
           backgroundColor: colors.fill_primary,
         },
-        row: { borderBottomWidth: 1, borderColor: colors.border_secondary, backgroundColor: colors.fill_primary },
-        body: { backgroundColor: colors.fill_primary },
+        row: { borderBottomWidth: 1, borderColor: colors.border_secondary },
         title: isSwipeable ? (
           <View style={{ alignItems: 'center' }}>{subtitle ? <MivraText Subhead>{subtitle}</MivraText> : null}</View>
         ) : (

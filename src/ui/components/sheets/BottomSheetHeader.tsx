@@ -1,8 +1,6 @@
 import { StyleSheet, View } from 'react-native';
-import { iconPaths, marks } from '@/ui/components/icons/drawings';
-import { IconButton } from '@/ui/components/icons/IconButton';
 import { QueltText, SPACING_18, useTheme } from '@/ui/design';
-import { Drawing } from '@/ui/design/icons/Drawing';
+import { SheetButtons } from './SheetButtons';
 
 type Props = {
   title?: string;
@@ -26,16 +24,7 @@ export function BottomSheetHeader({ title, subtitle, showBackButton = false, onB
           </QueltText>
         ) : null}
       </View>
-      {showBackButton && onBackPress && (
-        <IconButton aria-label="Back" hitSlop={10} onPress={onBackPress} style={[styles.button, { left: SPACING_18 }]}>
-          <Drawing path={iconPaths.backArrow} width={24} height={24} color={colors.figure_gray} />
-        </IconButton>
-      )}
-      {onClosePress && (
-        <IconButton aria-label="Close" hitSlop={10} onPress={onClosePress} style={[styles.button, { right: SPACING_18 }]}>
-          <Drawing path={marks.close} width={24} height={24} color={colors.figure_gray} />
-        </IconButton>
-      )}
+      <SheetButtons onBack={showBackButton ? onBackPress : undefined} onClose={onClosePress} />
     </View>
   );
 }
@@ -45,5 +34,4 @@ const styles = StyleSheet.create({
   // Long titles end before the buttons that lie over the row's ends.
   texts: { flex: 1, alignItems: 'center', paddingHorizontal: 36 },
   subtitle: { marginTop: 4, textAlign: 'center' },
-  button: { position: 'absolute' },
 });

@@ -1,5 +1,4 @@
-import { BottomSheetFlatList } from '@gorhom/bottom-sheet';
-import { StyleSheet } from 'react-native';
+import { FlatList, StyleSheet } from 'react-native';
 import { QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { AppIconComponent } from '../icons/AppIconComponent';
 import { icons } from '../icons/icons';
@@ -18,9 +17,9 @@ type Props<Option> = {
 export function SheetChoices<Option extends Choice<string | null>>({ options, selected, onSelect, text }: Props<Option>) {
   const { colors } = useTheme();
   return (
-    <BottomSheetFlatList<Option>
+    <FlatList
       data={options}
-      keyExtractor={({ id }: Option) => id}
+      keyExtractor={({ id }) => id}
       ListHeaderComponent={
         text ? (
           <QueltText FootnoteRegular color={colors.figure_secondary} style={styles.text}>
@@ -28,7 +27,7 @@ export function SheetChoices<Option extends Choice<string | null>>({ options, se
           </QueltText>
         ) : null
       }
-      renderItem={({ item, index }: { item: Option; index: number }) => (
+      renderItem={({ item, index }) => (
         <ConversationBaseButton
           role="radio"
           aria-checked={item.value === selected}

@@ -1,7 +1,7 @@
-import { type ReactNode, useEffect } from 'react';
+import { Portal } from '@gorhom/portal';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import {
   KeyboardAvoidingView,
-  Modal,
   Platform,
   Pressable,
   type StyleProp,
@@ -10,173 +10,193 @@ import {
   View,
   type ViewStyle,
 } from 'react-native';
-import { Gesture, GestureDetector, GestureHandlerRootView } from 'react-native-gesture-handler';
+import { Gesture, GestureDetector, PointerType } from 'react-native-gesture-handler';
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { scheduleOnRN } from 'react-native-worklets';
-import { useGlobalState } from '@/api/session/global-state';
-import { SPACING_4, SPACING_12, SPACING_18 } from '@/ui/design';
-import { Drawing } from '@/ui/design/icons/Drawing';
-import { useAppTheme } from '@/ui/design/theme/app-theme';
-import { iconPaths, marks } from '../icons/drawings';
-import { IconButton } from '../icons/IconButton';
+import { useTheme } from '@/ui/design';
+import { useKeyboardStatus } from '../fields/keyboard-height';
 import { releaseSpeed } from '../overlay/release-speed';
+import { SHEET_WIDTH, useSheetPlace } from '../overlay/sheet-place';
 import { useDialog } from '../overlay/use-dialog';
 import { useDragGuard } from '../overlay/use-drag-guard';
-import { CLOSED_HEIGHT, settle } from './sheet-drag';
+import { SheetScrollContext, useSheetScroll } from './SheetScrollView';
+import { CLOSED_HEIGHT, settle, settleNear } from './sheet-drag';
 
-export type SlideUpProps = {
-  visible: boolean;
-  /** The sheet never hides itself: it asks. */
-  onRequestClose: () => void;
-  headerTitle?: string;
-  subtitle?: string;
-  showbackIcon?: boolean;
-  handleback?: () => void;
-  /** The sheet's height follows the drag of its header. */
-  isSwipeable?: boolean;
-  initialHeight?: number;
-  centeredStyle?: StyleProp<ViewStyle>;
-  modalViewStyle?: StyleProp<ViewStyle>;
+type Props = {
+  isOpen: boolean;
+  /** The person wants it closed: a press beside it, Escape, the back button, a flick. The sheet never closes itself. */
+  onDismiss: () => void;
+  /** It has slid out. */
+  onGone?: () => void;
+  label?: string;
+  /** What it can be dragged by. */
+  head: ReactNode;
   children?: ReactNode;
+  /** From the one at which it opens to the highest. */
+  heights: [number, number];
+  /** Its content makes its height; a drag only closes it. */
+  isNatural?: boolean;
+  /** The height of its content is one more at which it rests. */
+  isFitted?: boolean;
+  /** It rests at the height nearest to where it is left, not always at the first. */
+  staysNear?: boolean;
+  /** told where it rests, by its place among the heights; -1 when it closes */
+  onRest?: (index: number) => void;
+  isPulledByContent?: boolean;
+  /** how long it takes to come and to go */
+  duration?: number;
+  /** how long the screen behind it takes to get dark; missing: it doesn't */
+  dims?: number;
+  columnStyle?: StyleProp<ViewStyle>;
+  style?: StyleProp<ViewStyle>;
 };
 
-/** In what the two kinds of sheet differ. */
-export type SlideUpLook = {
-  fadeIn: number;
-  fallBack: number;
-  /** Nothing is seen while the hidden sheet slides out. */
-  vanishes: boolean;
-  sheet?: ViewStyle;
-  head: ViewStyle;
-  row: ViewStyle;
-  body?: ViewStyle;
-  title: ReactNode;
-};
+const SETTLING = { duration: 200, easing: Easing.bezier(0.25, 0.1, 0.25, 1) };
 
-const CURVE = { duration: 200, easing: Easing.bezier(0.25, 0.1, 0.25, 1) };
-
-/** A sheet in the system's own modal, with a header that can be dragged and flicked shut. */
-export function SlideUpSheet({ look, ...props }: SlideUpProps & { look: SlideUpLook }) {
-  const { visible, onRequestClose, isSwipeable = false, children } = props;
-  const { colors } = useAppTheme();
-  const { height: screen, width } = useWindowDimensions();
-  const { statusBarvalue } = useGlobalState();
-  const { bottom } = useSafeAreaInsets();
-  const initial = props.initialHeight ?? screen / 1.28;
-  const highest = screen - statusBarvalue;
-
-  const height = useSharedValue(initial);
-  const start = useSharedValue(0);
-  const movedAt = useSharedValue(0);
-  const backdrop = useSharedValue(0);
-
-  useEffect(() => {
-    if (visible) backdrop.set(withTiming(1, { duration: look.fadeIn }));
-    else backdrop.set(0);
-    height.set(withTiming(initial, { duration: look.fallBack }));
-  }, [visible, initial, look.fadeIn, look.fallBack, backdrop, height]);
-
-  const close = () => {
-    backdrop.set(0);
-    onRequestClose();
+/** Every sheet that comes up from the bottom of the window. */
+export function SlideUpSheet({ onGone, ...props }: Props) {
+  const [isDrawn, setDrawn] = useState(props.isOpen);
+  if (props.isOpen && !isDrawn) setDrawn(true);
+  const gone = () => {
+    setDrawn(false);
+    onGone?.();
   };
-  const { box, began, ended } = useDragGuard();
-  const drag = Gesture.Pan()
-    .onStart(() => {
-      start.set(height.get());
-      scheduleOnRN(began);
-    })
-    .onUpdate(({ translationY }) => {
-      movedAt.set(Date.now());
-      height.set(Math.min(highest, Math.max(CLOSED_HEIGHT, start.get() - translationY)));
-    })
-    .onEnd(({ velocityY }) => {
-      const next = settle({ velocity: releaseSpeed(velocityY, movedAt.get()), height: height.get(), initial, highest });
-      height.set(withTiming(next ?? 0, CURVE));
-      if (next === null) scheduleOnRN(close);
-    })
-    .onFinalize(() => scheduleOnRN(ended));
-
-  const dim = useAnimatedStyle(() => ({ opacity: backdrop.get() }), [backdrop]);
-  const stretch = useAnimatedStyle(() => (isSwipeable ? { height: height.get() } : {}), [height, isSwipeable]);
-
-  return (
-    <Modal transparent statusBarTranslucent navigationBarTranslucent visible={visible} animationType="slide" onRequestClose={close}>
-      <Dialog isOpen={visible} dismiss={close} label={props.headerTitle}>
-        <KeyboardAvoidingView behavior={Platform.OS === 'ios' ? 'padding' : 'height'} style={styles.fill}>
-          <View style={[styles.column, props.centeredStyle, look.vanishes && !visible && { opacity: 0 }]}>
-            {visible && (
-              <Animated.View style={[StyleSheet.absoluteFill, dim]}>
-                <Pressable
-                  accessible={false}
-                  tabIndex={-1}
-                  onPress={close}
-                  style={[styles.fill, { backgroundColor: colors.overlay_modal }]}
-                />
-              </Animated.View>
-            )}
-            <Animated.View style={[styles.wide, width > 640 && styles.narrow, look.sheet, props.modalViewStyle, stretch]}>
-              <GestureHandlerRootView style={isSwipeable ? styles.fill : styles.natural}>
-                <GestureDetector gesture={drag}>
-                  <View ref={box} style={[styles.head, look.head]}>
-                    <View style={[styles.handle, { backgroundColor: colors.figure_tertiary }]} />
-                    <View style={[styles.row, look.row]}>
-                      {look.title}
-                      {props.showbackIcon && (
-                        <IconButton
-                          aria-label="Back"
-                          hitSlop={10}
-                          onPress={() => props.handleback?.()}
-                          style={[styles.button, { left: SPACING_18 }]}
-                        >
-                          <Drawing path={iconPaths.backArrow} width={24} height={24} color={colors.figure_gray} />
-                        </IconButton>
-                      )}
-                      <IconButton aria-label="Close" hitSlop={10} onPress={close} style={[styles.button, { right: SPACING_18 }]}>
-                        <Drawing path={marks.close} width={24} height={24} color={colors.figure_gray} />
-                      </IconButton>
-                    </View>
-                  </View>
-                </GestureDetector>
-                <View style={[{ paddingBottom: bottom }, isSwipeable && styles.fill, look.body]}>{children}</View>
-              </GestureHandlerRootView>
-            </Animated.View>
-          </View>
-        </KeyboardAvoidingView>
-      </Dialog>
-    </Modal>
-  );
+  return isDrawn ? (
+    <Portal hostName="message-portal">
+      <Sheet {...props} onGone={gone} />
+    </Portal>
+  ) : null;
 }
 
-type DialogProps = { isOpen: boolean; dismiss: () => void; label?: string; children: ReactNode };
+function Sheet(props: Props) {
+  const { isOpen, isNatural = false, isFitted = false, staysNear = false, duration = 300, dims } = props;
+  const latest = useRef(props);
+  latest.current = props;
+  const close = () => latest.current.onDismiss();
+  const { colors, colorScheme } = useTheme();
+  const { height: screen } = useWindowDimensions();
+  const { top, bottom } = useSafeAreaInsets();
+  const place = useSheetPlace();
+  const dialog = useDialog(isOpen, close);
 
-/** Lies inside the modal, whose content exists only while it is shown. */
-function Dialog({ isOpen, dismiss, label, children }: DialogProps) {
-  // The browser's modal takes the keyboard back for as long as it is there.
-  const box = useDialog(isOpen, dismiss, undefined, true);
+  const risen = useSharedValue(0);
+  const drawnHeight = useSharedValue(screen);
+  const backdrop = useSharedValue(0);
+  useEffect(() => {
+    const way = { duration, easing: Easing.out(Easing.cubic) };
+    // Told to come back on its way out, it hasn't gone.
+    const gone = () => latest.current.isOpen || latest.current.onGone?.();
+    backdrop.set(isOpen ? withTiming(1, { duration: dims }) : withTiming(0, way));
+    risen.set(withTiming(isOpen ? 1 : 0, way, (isFinished) => void (isFinished && !isOpen && scheduleOnRN(gone))));
+  }, [isOpen, duration, dims, risen, backdrop]);
+
+  const [head, setHead] = useState(0);
+  const [content, setContent] = useState(0);
+  const highest = props.heights[1];
+  const heights =
+    isFitted && content ? [...props.heights, Math.min(highest, head + content + bottom)].sort((a, b) => a - b) : props.heights;
+  const [chosen, setChosen] = useState(0);
+  // Who writes sees as much of the sheet as there is room for.
+  const isWriting = useKeyboardStatus();
+  const at = isWriting && staysNear ? heights.length - 1 : chosen;
+  const target = heights[at] ?? highest;
+  const height = useSharedValue(target);
+  const settling = staysNear ? { ...SETTLING, duration } : SETTLING;
+  const settlingTime = settling.duration;
+  useEffect(() => {
+    // What is measured on the way up only tells how far that is.
+    if (isOpen) height.set(risen.get() < 1 ? target : withTiming(target, { ...SETTLING, duration: settlingTime }));
+  }, [isOpen, target, settlingTime, height, risen]);
+  useEffect(() => latest.current.onRest?.(isOpen ? at : -1), [isOpen, at]);
+
+  const { box, began, ended } = useDragGuard();
+  const scroll = useSheetScroll();
+  const start = useSharedValue(0);
+  const movedAt = useSharedValue(0);
+  const isHeld = useSharedValue(false);
+  const drag = (isByHead: boolean) =>
+    Gesture.Pan()
+      .onStart(({ pointerType }) => {
+        // A mouse marks text there, and what is scrolled down scrolls up first.
+        isHeld.set(isByHead || (pointerType !== PointerType.MOUSE && scroll.offset.get() <= 0));
+        start.set(height.get());
+        if (isByHead) scheduleOnRN(began);
+      })
+      .onUpdate(({ translationY }) => {
+        if (!isHeld.get()) return;
+        movedAt.set(Date.now());
+        height.set(Math.min(highest, Math.max(CLOSED_HEIGHT, start.get() - translationY)));
+      })
+      .onEnd(({ velocityY }) => {
+        if (!isHeld.get()) return;
+        const release = { velocity: releaseSpeed(velocityY, movedAt.get()), height: height.get(), heights };
+        const next = staysNear ? settleNear(release) : settle(release);
+        if (next === null) scheduleOnRN(close);
+        else {
+          height.set(withTiming(next, settling));
+          scheduleOnRN(setChosen, heights.indexOf(next));
+        }
+      })
+      .onFinalize(() => {
+        if (isByHead) scheduleOnRN(ended);
+      });
+
+  const dim = useAnimatedStyle(() => ({ opacity: backdrop.get() }), [backdrop]);
+  const rise = useAnimatedStyle(
+    () => ({ transform: [{ translateY: (1 - risen.get()) * drawnHeight.get() }], ...(isNatural ? {} : { height: height.get() }) }),
+    [risen, drawnHeight, height, isNatural],
+  );
+  const body = (
+    <View style={[!isNatural && styles.fill, { paddingBottom: bottom }]}>
+      {isFitted ? <View onLayout={({ nativeEvent }) => setContent(nativeEvent.layout.height)}>{props.children}</View> : props.children}
+    </View>
+  );
+
   return (
-    <View ref={box} aria-label={label} style={styles.fill}>
-      {children}
+    <View ref={dialog} role="dialog" aria-modal aria-label={props.label || undefined} style={styles.layer}>
+      {dims !== undefined && (
+        <Animated.View style={[StyleSheet.absoluteFill, dim]}>
+          <Pressable accessible={false} tabIndex={-1} onPress={close} style={[styles.fill, { backgroundColor: colors.overlay_modal }]} />
+        </Animated.View>
+      )}
+      <KeyboardAvoidingView behavior={Platform.OS === 'ios' ? 'padding' : 'height'} style={styles.room}>
+        <View style={[styles.column, place, { paddingTop: top }, props.columnStyle]}>
+          <Animated.View
+            onLayout={({ nativeEvent }) => drawnHeight.set(nativeEvent.layout.height)}
+            style={[styles.sheet, props.style, colorScheme === 'dark' && [styles.edge, { borderColor: colors.separator_opaque }], rise]}
+          >
+            <GestureDetector gesture={drag(true)}>
+              <View ref={box} onLayout={({ nativeEvent }) => setHead(nativeEvent.layout.height)}>
+                {props.head}
+              </View>
+            </GestureDetector>
+            {props.isPulledByContent ? (
+              <SheetScrollContext value={scroll}>
+                <GestureDetector
+                  gesture={drag(false).activeOffsetY(10).failOffsetY(-10).simultaneousWithExternalGesture(scroll.gesture)}
+                  touchAction="pan-y"
+                  userSelect="auto"
+                >
+                  {body}
+                </GestureDetector>
+              </SheetScrollContext>
+            ) : (
+              body
+            )}
+          </Animated.View>
+        </View>
+      </KeyboardAvoidingView>
     </View>
   );
 }
 
 const styles = StyleSheet.create({
+  layer: { position: 'absolute', inset: 0, zIndex: 10000 },
   fill: { flex: 1 },
-  wide: { width: '100%' },
-  narrow: { maxWidth: 640 },
-  natural: { flex: 0 },
-  column: { flex: 1, alignItems: 'center', justifyContent: 'flex-end' },
-  head: { paddingTop: SPACING_4, overflow: 'hidden' },
-  handle: { alignSelf: 'center', width: 64, height: 5, borderRadius: 4 },
-  row: {
-    flexDirection: 'row',
-    alignItems: 'center',
-    justifyContent: 'center',
-    minHeight: 52,
-    paddingHorizontal: SPACING_18,
-    paddingVertical: SPACING_12,
-  },
-  button: { position: 'absolute' },
+  room: { flex: 1, pointerEvents: 'box-none' },
+  column: { flex: 1, alignItems: 'center', justifyContent: 'flex-end', pointerEvents: 'box-none' },
+  sheet: { width: '100%', maxWidth: SHEET_WIDTH, maxHeight: '100%', overflow: 'hidden' },
+  // Nothing else sets a dark sheet off against a dark screen.
+  edge: { borderWidth: 1, borderBottomWidth: 0 },
 });

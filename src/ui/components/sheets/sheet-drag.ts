@@ -1,15 +1,22 @@
 /** The lowest height to which a sheet can be dragged. */
 export const CLOSED_HEIGHT = 56;
 
-type Release = { velocity: number; height: number; initial: number; highest: number };
+/** `velocity` is in points a second, positive downwards. `heights` begin where the sheet opened and end with the highest. */
+type Release = { velocity: number; height: number; heights: number[] };
 
-/**
- * Where a released sheet goes: the height it moves to, or null when the flick closes it. `velocity` is in points a second, positive
- * downwards.
- */
-export function settle({ velocity, height, initial, highest }: Release): number | null {
+/** Where a released sheet goes: the height it moves to, or null when the flick closes it. */
+export function settle({ velocity, height, heights }: Release): number | null {
   'worklet';
-  if (velocity < -600) return highest;
+  const [initial = 0] = heights;
+  if (velocity < -600) return heights.at(-1) ?? initial;
   if (velocity >= 600 || (velocity > 400 && height < initial)) return null;
   return initial;
+}
+
+/** The same for a sheet that stays near where it is left. */
+export function settleNear({ velocity, height, heights }: Release): number | null {
+  'worklet';
+  const aim = height - velocity / 5;
+  const nearest = heights.reduce((best, one) => (Math.abs(one - aim) < Math.abs(best - aim) ? one : best), 0);
+  return nearest || null;
 }

@@ -1,4 +1,3 @@
-import { BottomSheetModalProvider } from '@gorhom/bottom-sheet';
 import { useState } from 'react';
 import { Text, View } from 'react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
@@ -43,9 +42,7 @@ const show = (kind: Parameters<typeof Screen>[0]['kind']) =>
   render(
     <SafeAreaProvider>
       <Kit>
-        <BottomSheetModalProvider>
-          <Screen kind={kind} />
-        </BottomSheetModalProvider>
+        <Screen kind={kind} />
       </Kit>
     </SafeAreaProvider>,
   );

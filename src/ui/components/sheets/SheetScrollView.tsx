@@ -1,0 +1,27 @@
+import { createContext, use, useMemo } from 'react';
+import { ScrollView, type ScrollViewProps } from 'react-native';
+import { Gesture, GestureDetector, type NativeGesture } from 'react-native-gesture-handler';
+import { type SharedValue, useSharedValue } from 'react-native-reanimated';
+
+type SheetScroll = { gesture: NativeGesture; offset: SharedValue<number> };
+
+export const SheetScrollContext = createContext<SheetScroll | null>(null);
+
+export function useSheetScroll(): SheetScroll {
+  const offset = useSharedValue(0);
+  return useMemo(() => ({ gesture: Gesture.Native(), offset }), [offset]);
+}
+
+/** Scrolls in a sheet that is dragged by its content: down from its top it takes the sheet along. */
+export function SheetScrollView(props: ScrollViewProps) {
+  const sheet = use(SheetScrollContext);
+  const view = (
+    <ScrollView
+      bounces={false}
+      scrollEventThrottle={16}
+      onScroll={(event) => sheet?.offset.set(event.nativeEvent.contentOffset.y)}
+      {...props}
+    />
+  );
+  return sheet ? <GestureDetector gesture={sheet.gesture}>{view}</GestureDetector> : view;
+}
