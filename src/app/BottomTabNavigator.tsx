@@ -1,11 +1,13 @@
 import { createBottomTabNavigator } from '@react-navigation/bottom-tabs';
 import { type NavigationState, useRoute } from '@react-navigation/native';
-import { memo, useState } from 'react';
-import { Platform, StyleSheet, type ViewStyle } from 'react-native';
+import { memo, type ReactNode, useEffect, useState } from 'react';
+import { Platform, type ViewStyle } from 'react-native';
+import { create } from 'zustand';
 import { HomeScreen } from '@/features/home/HomeScreen';
 import { ProfileScreen } from '@/features/settings/ProfileScreen';
 import { tabsName } from '@/navigation/tabs-name';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
+import { useSeparator } from '@/ui/design/theme/separator';
 
 const Tab = createBottomTabNavigator();
 
@@ -18,33 +20,44 @@ const TABS = [
 const UNSEEN = { visibility: 'hidden' } as ViewStyle;
 const isChosen = ({ key }: { key: string }, { routes, index }: NavigationState) => routes[index]?.key === key;
 
-/** Which tab was chosen last. When the window becomes wide or narrow, the tabs begin anew in another place. */
-let last: { home: string; tab: string | undefined } | undefined;
+/** Which tab is chosen. When the window becomes wide or narrow, the tabs begin anew in another place. */
+export const useChosenTab = create<{ home?: string; tab?: string }>(() => ({}));
+
+type LayoutProps = { home: string; tab: string | undefined; children: ReactNode };
+
+function Noted({ home, tab, children }: LayoutProps) {
+  useEffect(() => useChosenTab.setState({ home, tab }), [home, tab]);
+  return children;
+}
 
 export const BottomTabNavigator = memo(function BottomTabNavigator() {
   const { colors } = useTheme();
+  const line = useSeparator();
   const { key: home } = useRoute();
-  const [initialTab] = useState(() => (last?.home === home ? last.tab : undefined));
+  const [initialTab] = useState(() => {
+    const last = useChosenTab.getState();
+    return last.home === home ? last.tab : undefined;
+  });
   const tint = (focused: boolean) => (focused ? colors.blue : colors.tab_unselected);
   return (
     <Tab.Navigator
       initialRouteName={initialTab}
-      screenListeners={{
-        state: ({ data: { state } }) => {
-          last = { home, tab: state.routes[state.index]?.name };
-        },
-      }}
+      layout={({ state, children }) => (
+        <Noted home={home} tab={state.routes[state.index]?.name}>
+          {children}
+        </Noted>
+      )}
       screenOptions={({ route, navigation }) => ({
         headerShown: false,
         sceneStyle: isChosen(route, navigation.getState()) ? undefined : UNSEEN,
         tabBarHideOnKeyboard: true,
         tabBarLabelPosition: 'below-icon',
-        tabBarItemStyle: { paddingTop: Platform.OS === 'ios' ? 4 : 8 },
+        tabBarItemStyle: { paddingTop: Platform.OS === 'ios' ? 4 : 8, borderRadius: 12 },
         tabBarStyle: {
           height: Platform.OS === 'ios' ? 93 : 70,
           backgroundColor: colors.surface_elevated,
-          borderTopColor: colors.separator_opaque,
-          borderTopWidth: StyleSheet.hairlineWidth,
+          borderTopColor: line.color,
+          borderTopWidth: line.width,
         },
       })}
     >

@@ -1,13 +1,15 @@
-import { type ParamListBase, type StackNavigationState, useNavigationState } from '@react-navigation/native';
+import type { ParamListBase, StackNavigationState } from '@react-navigation/native';
 import type { ReactElement, ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useChatStore } from '@/chat/store/chat-store';
 import { ROUTES } from '@/navigation/routes';
+import { tabsName } from '@/navigation/tabs-name';
 import { useFocusReturn } from '@/platform/screen/focus-return';
 import { LIST_WIDTH, PlaceContext, useIsSideBySide, usePlace } from '@/platform/screen/screen-size';
 import { Blank } from '@/ui/components/waiting/Blank';
 import { useTheme } from '@/ui/design';
-import { BottomTabNavigator } from './BottomTabNavigator';
+import { useSeparator } from '@/ui/design/theme/separator';
+import { BottomTabNavigator, useChosenTab } from './BottomTabNavigator';
 
 type Props = {
   state: StackNavigationState<ParamListBase>;
@@ -17,7 +19,7 @@ type Props = {
 
 /** A wide window keeps the home screen at the left of whatever is opened. Only pictures and videos cover it. */
 export function SideBySide({ state, descriptors, children }: Props) {
-  const { colors } = useTheme();
+  const line = useSeparator();
   const isWide = useIsSideBySide();
   const [home] = state.routes;
   useFocusReturn(state.routes[state.index]?.key);
@@ -25,7 +27,7 @@ export function SideBySide({ state, descriptors, children }: Props) {
   return (
     <View style={styles.window}>
       {isWide && home?.name === ROUTES.HOME && (
-        <View style={[styles.list, { borderRightColor: colors.separator_opaque }, isCovered && styles.covered]}>
+        <View style={[styles.list, { borderRightColor: line.color, borderRightWidth: line.width }, isCovered && styles.covered]}>
           <PlaceContext value="list">{descriptors[home.key]?.render()}</PlaceContext>
         </View>
       )}
@@ -42,19 +44,22 @@ export const Home = () => (usePlace() === 'beside' ? <FreePlace /> : <BottomTabN
 function FreePlace() {
   const { colors } = useTheme();
   const hasChoice = useChatStore(({ conversations }) => conversations.length > 0);
-  const isChats = useNavigationState(({ routes }) => !routes[0]?.state?.index);
+  const isProfile = useChosenTab(({ tab }) => tab === tabsName.profile);
+  const [title, text] = isProfile
+    ? ['Your profile and settings', 'What you choose there opens here.']
+    : hasChoice
+      ? ['Choose a conversation', 'It opens here, beside your list.']
+      : ['Your messages', 'What you write and read appears here.'];
   return (
     <View style={[styles.free, { backgroundColor: colors.fill_primary }]}>
-      {hasChoice && isChats && (
-        <Blank glyph="bubble-left-and-bubble-right" title="Choose a conversation" text="It opens here, beside your list." />
-      )}
+      <Blank key={title} glyph={isProfile ? 'person-circle' : 'bubble-left-and-bubble-right'} title={title} text={text} />
     </View>
   );
 }
 
 const styles = StyleSheet.create({
   window: { flex: 1, flexDirection: 'row' },
-  list: { width: LIST_WIDTH, borderRightWidth: StyleSheet.hairlineWidth },
+  list: { width: LIST_WIDTH },
   covered: { display: 'none' },
   rest: { flex: 1 },
   free: { flex: 1 },

@@ -1,7 +1,8 @@
 import { StyleSheet, View } from 'react-native';
 import type { BackupProgress } from '@/backup/history/backup-progress';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
-import { QueltText, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
+import { SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { KeySheetButton } from './KeySheet';
 
 export type BackupMode = 'backup' | 'restore';
@@ -45,18 +46,18 @@ export function BackupProgressModal({ visible, progress, mode, onCancel }: Props
               style={[styles.bar, { width: `${progress.progress}%`, backgroundColor: isFailed ? colors.soft_red : colors.primary_blue }]}
             />
           </View>
-          <QueltText SubheadEmphasized color={colors.labels_primary} style={styles.percent}>
+          <QueltResponsiveText Callout_strong color={colors.labels_primary} style={styles.percent}>
             {percent}%
-          </QueltText>
+          </QueltResponsiveText>
         </View>
-        <QueltText
+        <QueltResponsiveText
           role={isFailed ? 'alert' : 'status'}
-          SubheadRegular
+          Subhead
           color={isFailed ? colors.soft_red : colors.text_secondary}
           style={styles.step}
         >
           {progress.error ?? progress.currentStep}
-        </QueltText>
+        </QueltResponsiveText>
         <KeySheetButton
           title={hasEnded ? 'Close' : 'Cancel'}
           color={hasEnded ? colors.primary_blue : colors.soft_red}

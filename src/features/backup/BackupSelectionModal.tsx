@@ -3,7 +3,8 @@ import type { BackupListEntry } from '@/backup/history/backup-progress';
 import { Touchable } from '@/platform/screen/touchable';
 import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
-import { QueltText, SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, SwipeableComponent, useTheme } from '@/ui/design';
+import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
+import { SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, SwipeableComponent, useTheme } from '@/ui/design';
 import { dateText, sizeText, timeText } from './backup-texts';
 
 type Props = {
@@ -29,9 +30,9 @@ export function BackupSelectionModal({ visible, onCancel, ...list }: Props) {
       isRenderBackdrop
     >
       <ScrollView contentContainerStyle={styles.content}>
-        <QueltText SubheadRegular color={colors.text_secondary} style={styles.centred}>
+        <QueltResponsiveText Subhead color={colors.text_secondary} style={styles.centred}>
           Choose a backup to restore. Your current data will be replaced.
-        </QueltText>
+        </QueltResponsiveText>
         <Backups {...list} />
       </ScrollView>
     </BottomSheetModal>
@@ -48,9 +49,9 @@ function Backups({ backups, isLoading = false, onSelect, onDelete }: Omit<Props,
         ) : (
           <AppIconComponent name="storage" size={48} color={colors.labels_tertiary} />
         )}
-        <QueltText BodyRegular color={colors.text_secondary}>
+        <QueltResponsiveText Body color={colors.text_secondary}>
           {isLoading ? 'Loading backups...' : 'No backups found'}
-        </QueltText>
+        </QueltResponsiveText>
       </View>
     );
   return backups.map((backup, at) => (
@@ -68,12 +69,12 @@ function BackupRow({ backup, isLatest, onSelect, onDelete }: RowProps) {
     onPress: () => onDelete(backup),
     comp: (
       <View style={styles.delete}>
-        <QueltText BodyRegular aria-hidden>
+        <QueltResponsiveText Body aria-hidden>
           🗑️
-        </QueltText>
-        <QueltText FootnoteRegular color={colors.white}>
+        </QueltResponsiveText>
+        <QueltResponsiveText Footnote color={colors.white}>
           Delete
-        </QueltText>
+        </QueltResponsiveText>
       </View>
     ),
   };
@@ -91,23 +92,23 @@ function BackupRow({ backup, isLatest, onSelect, onDelete }: RowProps) {
           </View>
           <View style={styles.texts}>
             <View style={styles.title}>
-              <QueltText BodyEmphasized color={colors.labels_primary}>
+              <QueltResponsiveText Body_strong color={colors.labels_primary}>
                 {dateText(backup.createdAt)}
-              </QueltText>
+              </QueltResponsiveText>
               {isLatest && (
                 <View style={[styles.badge, { backgroundColor: colors.primary_blue }]}>
-                  <QueltText Caption1Emphasized color={colors.white}>
+                  <QueltResponsiveText Caption1 color={colors.white}>
                     Latest
-                  </QueltText>
+                  </QueltResponsiveText>
                 </View>
               )}
             </View>
-            <QueltText SubheadRegular color={colors.text_secondary}>
+            <QueltResponsiveText Subhead color={colors.text_secondary}>
               {timeText(backup.createdAt)}
-            </QueltText>
-            <QueltText FootnoteRegular color={colors.text_secondary}>
+            </QueltResponsiveText>
+            <QueltResponsiveText Footnote color={colors.text_secondary}>
               {sizeText(backup.size)}
-            </QueltText>
+            </QueltResponsiveText>
           </View>
           <AppIconComponent name="rightArrow" size={20} color={colors.labels_tertiary} />
         </Touchable>

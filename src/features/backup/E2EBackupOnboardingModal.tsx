@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { QueltText, SPACING_8, useTheme } from '@/ui/design';
+import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
+import { SPACING_8, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
 import {
   KeySheet,
@@ -45,9 +46,9 @@ export function E2EBackupOnboardingModal({ visible, onComplete, onSkip, isLoadin
       {PROMISES.map((promise) => (
         <View key={promise} style={styles.promise}>
           <Drawing path={CHECK} width={20} height={20} color={colors.colors_green} />
-          <QueltText BodyRegular color={colors.labels_primary}>
+          <QueltResponsiveText Body color={colors.labels_primary}>
             {promise}
-          </QueltText>
+          </QueltResponsiveText>
         </View>
       ))}
       <KeySheetButton title="Set Up Backup" onPress={() => setStep('passphrase')} />

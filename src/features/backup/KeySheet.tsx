@@ -1,7 +1,8 @@
 import type { ReactNode } from 'react';
 import { type ColorValue, Pressable, ScrollView, StyleSheet, TextInput, View } from 'react-native';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
-import { QueltText, SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
+import { SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
 
 /** Counted as the text field counts: no other rule, nothing trimmed. */
@@ -46,12 +47,12 @@ export function KeySheetHead({ icon, badge, title, description }: HeadProps) {
       <View style={[styles.badge, { backgroundColor: badge }]}>
         <Drawing path={icon} width={48} height={48} color={colors.white} />
       </View>
-      <QueltText role="heading" Title2_Emphasized color={colors.labels_primary} style={styles.centred}>
+      <QueltResponsiveText role="heading" Title2_strong color={colors.labels_primary} style={styles.centred}>
         {title}
-      </QueltText>
-      <QueltText BodyRegular color={colors.text_secondary} style={styles.centred}>
+      </QueltResponsiveText>
+      <QueltResponsiveText Body color={colors.text_secondary} style={styles.centred}>
         {description}
-      </QueltText>
+      </QueltResponsiveText>
     </View>
   );
 }
@@ -61,9 +62,9 @@ export function KeySheetWarning({ children }: { children: string }) {
   return (
     <View style={styles.warning}>
       <Drawing path={WARNING_SIGN} width={20} height={20} color={colors.soft_red} />
-      <QueltText SubheadRegular color={colors.labels_primary} style={styles.warningText}>
+      <QueltResponsiveText Subhead color={colors.labels_primary} style={styles.warningText}>
         {children}
-      </QueltText>
+      </QueltResponsiveText>
     </View>
   );
 }
@@ -82,9 +83,9 @@ export function PassphraseField({ label, isWrong, ...field }: FieldProps) {
   const { colors } = useTheme();
   return (
     <View style={styles.field}>
-      <QueltText SubheadRegular color={colors.text_secondary}>
+      <QueltResponsiveText Subhead color={colors.text_secondary}>
         {label}
-      </QueltText>
+      </QueltResponsiveText>
       <TextInput
         {...field}
         aria-label={label}
@@ -102,9 +103,9 @@ export function KeySheetError({ children }: { children: string }) {
   const { colors } = useTheme();
   if (!children) return null;
   return (
-    <QueltText role="alert" SubheadRegular color={colors.soft_red} style={styles.centred}>
+    <QueltResponsiveText role="alert" Subhead color={colors.soft_red} style={styles.centred}>
       {children}
-    </QueltText>
+    </QueltResponsiveText>
   );
 }
 
@@ -126,9 +127,9 @@ export function KeySheetButton({ title, onPress, disabled = false, secondary = f
       onPress={onPress}
       style={[styles.button, !secondary && { backgroundColor: color ?? colors.primary_blue, opacity: disabled ? 0.6 : 1 }]}
     >
-      <QueltText BodyEmphasized color={textColor ?? (secondary ? colors.text_secondary : colors.white)}>
+      <QueltResponsiveText Body_strong color={textColor ?? (secondary ? colors.text_secondary : colors.white)}>
         {title}
-      </QueltText>
+      </QueltResponsiveText>
     </Pressable>
   );
 }

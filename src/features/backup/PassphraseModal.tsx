@@ -1,7 +1,8 @@
 import { useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
-import { QueltText, SPACING_8, SPACING_12, SPACING_24, useTheme } from '@/ui/design';
+import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
+import { SPACING_8, SPACING_12, SPACING_24, useTheme } from '@/ui/design';
 import { KeySheetButton, KeySheetError, PassphraseField, passphraseError } from './KeySheet';
 
 export type PassphraseMode = 'set' | 'enter';
@@ -48,15 +49,15 @@ function PassphraseForm({ mode, note, onSubmit, onCancel }: Omit<Props, 'visible
   const field = { editable: true, isWrong: error !== '', onSubmitEditing: submit };
   return (
     <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.content}>
-      <QueltText SubheadRegular color={colors.text_secondary} style={styles.centred}>
+      <QueltResponsiveText Subhead color={colors.text_secondary} style={styles.centred}>
         {mode === 'set'
           ? "All backups are encrypted for security. Create a passphrase to protect your data. You'll need this passphrase to restore on any device.\n\n⚠️ Store this securely - it cannot be recovered if lost."
           : 'Enter your passphrase to decrypt and restore your backup.'}
-      </QueltText>
+      </QueltResponsiveText>
       {note && (
-        <QueltText SubheadRegular color={colors.text_secondary} style={styles.centred}>
+        <QueltResponsiveText Subhead color={colors.text_secondary} style={styles.centred}>
           {note}
-        </QueltText>
+        </QueltResponsiveText>
       )}
       <PassphraseField {...field} label="Passphrase" placeholder="Enter passphrase" value={passphrase} onChangeText={setPassphrase} />
       {mode === 'set' && (

@@ -8,8 +8,8 @@ import { ProfileCard, ProfilePageFrame } from '@/ui/components/headers/ProfilePa
 import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
 import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
 import { Toggle } from '@/ui/components/rows/Toggle';
+import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
-import { MivraText } from '@/ui/design/typography/MivraText';
 import { BackupProgressModal } from './BackupProgressModal';
 import { BackupSelectionModal } from './BackupSelectionModal';
 import { momentText, sizeText } from './backup-texts';
@@ -20,10 +20,11 @@ import { useStorageData } from './use-storage-data';
 const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
 function chooseFrequency() {
-  const { setFrequency } = useBackupSettingsStore.getState();
+  const { frequency: chosen, setFrequency } = useBackupSettingsStore.getState();
   alerts.show('Backup Frequency', 'Select how often you want to automatically back up your data to the cloud.', [
     ...(Object.keys(BACKUP_PERIOD_MS) as BackupFrequency[]).map((frequency) => ({
       text: capitalised(frequency),
+      isChosen: frequency === chosen,
       onPress: () => setFrequency(frequency),
     })),
     { text: 'Cancel', style: 'cancel' as const },
@@ -77,9 +78,9 @@ export function StorageDataScreen() {
               </ConversationBaseButton>
             )}
             {passphraseConfigured && (
-              <MivraText Callout color={colors.figure_secondary} style={styles.line}>
+              <QueltResponsiveText Callout color={colors.figure_secondary} style={styles.line}>
                 🔒 All backups are encrypted and can be restored on any device
-              </MivraText>
+              </QueltResponsiveText>
             )}
             {lastBackupAt !== null && (
               <View style={styles.line}>
@@ -112,12 +113,12 @@ function Named({ name, note }: { name: string; note: string }) {
   const { colors } = useAppTheme();
   return (
     <>
-      <MivraText Headline color={colors.figure_gray}>
+      <QueltResponsiveText Headline color={colors.figure_gray}>
         {name}
-      </MivraText>
-      <MivraText Callout color={colors.figure_secondary}>
+      </QueltResponsiveText>
+      <QueltResponsiveText Callout color={colors.figure_secondary}>
         {note}
-      </MivraText>
+      </QueltResponsiveText>
     </>
   );
 }
@@ -126,12 +127,12 @@ function Pair({ name, value }: { name: string; value: string }) {
   const { colors } = useAppTheme();
   return (
     <View style={styles.pair}>
-      <MivraText Callout color={colors.figure_secondary}>
+      <QueltResponsiveText Callout color={colors.figure_secondary}>
         {name}
-      </MivraText>
-      <MivraText Callout color={colors.figure_gray}>
+      </QueltResponsiveText>
+      <QueltResponsiveText Callout color={colors.figure_gray}>
         {value}
-      </MivraText>
+      </QueltResponsiveText>
     </View>
   );
 }
@@ -145,9 +146,9 @@ function FileRow({ name, onPress }: { name: string; onPress: () => void }) {
       leftContent={<AppIconComponent name="storage" size={24} />}
       rightContent={<AppIconComponent name="rightArrow" size={20} />}
     >
-      <MivraText Headline color={colors.figure_gray}>
+      <QueltResponsiveText Headline color={colors.figure_gray}>
         {name}
-      </MivraText>
+      </QueltResponsiveText>
     </ConversationBaseButton>
   );
 }
@@ -157,9 +158,9 @@ function CardButton({ title, onPress, isFilled = false }: { title: string; onPre
   const fill = isFilled ? colors.figure_gray : undefined;
   return (
     <Pressable role="button" onPress={onPress} style={[styles.button, { borderColor: colors.figure_gray, backgroundColor: fill }]}>
-      <MivraText Headline color={isFilled ? colors.fill_primary : colors.figure_gray} style={styles.centred}>
+      <QueltResponsiveText Headline color={isFilled ? colors.fill_primary : colors.figure_gray} style={styles.centred}>
         {title}
-      </MivraText>
+      </QueltResponsiveText>
     </Pressable>
   );
 }

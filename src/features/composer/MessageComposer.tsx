@@ -1,6 +1,7 @@
 import { type ReactNode, type RefObject, useMemo } from 'react';
 import { type LayoutChangeEvent, StyleSheet } from 'react-native';
 import { KeepsFocus } from '@/platform/screen/keeps-focus';
+import { COLUMN } from '@/platform/screen/screen-size';
 import { SPACING_8, useTheme } from '@/ui/design';
 import { MessageComposerContext } from './message-composer-context';
 import { MessageComposerEditPreview, MessageComposerReplyPreview } from './parts/ComposerBanner';
@@ -62,5 +63,5 @@ export default Object.assign(MessageComposer, {
 
 const styles = StyleSheet.create({
   // As wide as the messages above it.
-  frame: { width: '100%', maxWidth: 760, alignSelf: 'center', borderTopLeftRadius: 16, borderTopRightRadius: 16, gap: SPACING_8 },
+  frame: { ...COLUMN, borderTopLeftRadius: 16, borderTopRightRadius: 16, gap: SPACING_8 },
 });

@@ -3,6 +3,7 @@ import { ScrollView, StyleSheet, TextInput, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation, ChatParticipant } from '@/chat/chat-message';
 import { hasAdminRole } from '@/chat/roles';
+import { COLUMN } from '@/platform/screen/screen-size';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { SettingsCard, SwitchRow } from '@/ui/components/rows/SettingsCard';
 import { GLYPHS, QueltText, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
@@ -101,7 +102,7 @@ function Form({ conversation, own }: { conversation: ChatConversation; own: Chat
 }
 
 const styles = StyleSheet.create({
-  page: { width: '100%', maxWidth: 720, alignSelf: 'center', gap: SPACING_24, padding: SPACING_16 },
+  page: { ...COLUMN, gap: SPACING_24, padding: SPACING_16 },
   row: { flexDirection: 'row', alignItems: 'center', gap: SPACING_12, paddingHorizontal: SPACING_16, paddingVertical: SPACING_12 },
   disc: { width: 40, height: 40, borderRadius: 20, alignItems: 'center', justifyContent: 'center' },
   field: { flex: 1, minWidth: 0, minHeight: 40, fontFamily: 'Quelt-Regular', fontSize: 17, outlineStyle: 'solid', outlineWidth: 0 },

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { FlatList, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { COLUMN } from '@/platform/screen/screen-size';
 import { SPACING_16, SPACING_24 } from '@/ui/design';
 import { ActionButtons } from './ActionButtons';
 import { ConversationInfoProvider } from './conversation-info-context';
@@ -44,9 +45,7 @@ export const ConversationInfo = Object.assign(({ children }: { children: ReactNo
 
 const styles = StyleSheet.create({
   container: {
-    width: '100%',
-    maxWidth: 720,
-    alignSelf: 'center',
+    ...COLUMN,
     gap: SPACING_24,
     paddingHorizontal: SPACING_16,
     paddingBottom: SPACING_24,

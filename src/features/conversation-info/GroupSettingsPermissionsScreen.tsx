@@ -4,6 +4,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation } from '@/chat/chat-message';
 import { hasAdminRole } from '@/chat/roles';
 import type { Conversation } from '@/data/schema/conversations';
+import { COLUMN } from '@/platform/screen/screen-size';
 import { Touchable } from '@/platform/screen/touchable';
 import { AutoDeleteSetting, TimerDisc } from '@/ui/components/rows/AutoDeleteSetting';
 import { CircleCheckbox } from '@/ui/components/rows/CircleCheckbox';
@@ -107,7 +108,7 @@ function Permissions({ conversation, isAdmin }: { conversation: ChatConversation
 }
 
 const styles = StyleSheet.create({
-  page: { width: '100%', maxWidth: 720, alignSelf: 'center', gap: SPACING_24, padding: SPACING_16 },
+  page: { ...COLUMN, gap: SPACING_24, padding: SPACING_16 },
   media: { flexDirection: 'row', alignItems: 'center', paddingRight: SPACING_16 },
   // Reaches from edge to edge of the row, but for the switch.
   kinds: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: SPACING_8, minHeight: 56, paddingLeft: SPACING_16 },

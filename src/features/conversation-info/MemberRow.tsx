@@ -3,6 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
 import { GLYPHS, QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
+import { Separator } from '@/ui/design/components/Separator';
 
 type Props = {
   id: string;
@@ -80,7 +81,7 @@ export const MemberRow = memo(function MemberRow({
           </QueltText>
         )}
       </ConversationBaseButton>
-      {index !== undefined && index !== -1 && <View style={[styles.line, { backgroundColor: colors.separator_non_opaque }]} />}
+      {index !== undefined && index !== -1 && <Separator style={styles.line} />}
     </View>
   );
 });
@@ -90,7 +91,7 @@ const styles = StyleSheet.create({
   still: { cursor: 'auto' },
   dot: { position: 'absolute', right: -2, bottom: -2, width: 14, height: 14, borderRadius: 7, borderWidth: 2, zIndex: 20 },
   // from the names on
-  line: { position: 'absolute', left: SPACING_16 + 40 + SPACING_12, right: 0, bottom: 0, height: StyleSheet.hairlineWidth },
+  line: { position: 'absolute', left: SPACING_16 + 40 + SPACING_12, right: 0, bottom: 0 },
   end: { flexDirection: 'row', alignItems: 'center', gap: SPACING_8 },
   disc: { width: 24, height: 24, borderRadius: 12, alignItems: 'center', justifyContent: 'center' },
 });

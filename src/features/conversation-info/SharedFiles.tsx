@@ -8,6 +8,7 @@ import type { MessageMedia } from '@/data/schema/messages';
 import { FileIcon } from '@/features/media/FileIcon';
 import { MediaTile } from '@/features/media/MediaTile';
 import { openFile } from '@/features/media/open-file';
+import { useMediaName } from '@/features/media/use-media-name';
 import { useAttachments } from '@/messaging/media/use-attachments';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
@@ -33,6 +34,7 @@ export function SharedMedia() {
   const { shared, isPending, more } = useShared(PICTURES);
   const attachments = useAttachments();
   const navigation = useNavigation<NavigationProp<RouteParams>>();
+  const nameOf = useMediaName();
   if (!attachments || isPending || !shared.length) return <TabNote text="No media yet" isLoading={isPending} />;
   const width = shared.length > 2 ? '32%' : '49%';
   return (
@@ -40,7 +42,7 @@ export function SharedMedia() {
       {shared.map(({ message, item }) => {
         const open = () => navigation.navigate(ROUTES.MEDIA_PREVIEW_SCREEN, { conversationId: message.conversationId, mediaId: item.id });
         return (
-          <Touchable key={item.id} aria-label={item.name} activeOpacity={0.8} onPress={open} style={[styles.tile, { width }]}>
+          <Touchable key={item.id} aria-label={nameOf(message, item)} activeOpacity={0.8} onPress={open} style={[styles.tile, { width }]}>
             <MediaTile attachments={attachments} message={message} item={item} onOpen={open} isSmall />
           </Touchable>
         );

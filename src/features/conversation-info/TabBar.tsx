@@ -1,5 +1,6 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { tabStop, useGroupKeys } from '@/platform/screen/group-keys';
 import { Touchable } from '@/platform/screen/touchable';
 import { QueltText, SPACING_16, useTheme } from '@/ui/design';
 
@@ -14,9 +15,16 @@ export function TabBar<Label extends string>({ tabs, onTabChange, children }: Pr
   const { colors } = useTheme();
   const [chosen, setChosen] = useState(tabs[0] as Label);
   const at = tabs.indexOf(chosen);
+  const bar = useRef<View>(null);
+  useGroupKeys(bar);
+  const choose = (label: Label) => {
+    if (label === chosen) return;
+    setChosen(label);
+    onTabChange?.(label);
+  };
   return (
     <View style={styles.whole}>
-      <View role="tablist" style={[styles.bar, { backgroundColor: colors.fills_primary }]}>
+      <View ref={bar} role="tablist" style={[styles.bar, { backgroundColor: colors.fills_primary }]}>
         {tabs.map((label, index) => {
           const isChosen = index === at;
           const isApart = index !== tabs.length - 1 && !isChosen && index + 1 !== at;
@@ -26,10 +34,9 @@ export function TabBar<Label extends string>({ tabs, onTabChange, children }: Pr
               role="tab"
               aria-selected={isChosen}
               activeOpacity={0.7}
-              onPress={() => {
-                setChosen(label);
-                onTabChange?.(label);
-              }}
+              tabIndex={tabStop(isChosen)}
+              onFocus={() => choose(label)}
+              onPress={() => choose(label)}
               style={[styles.tab, isChosen && { backgroundColor: colors.background_tertiary, boxShadow: '0 1px 4px rgba(0, 0, 0, 0.12)' }]}
             >
               <QueltText FootnoteEmphasized={isChosen} FootnoteRegular={!isChosen} numberOfLines={1}>

@@ -1,5 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { getConversationAvatar, getConversationName, getParticipantDisplayName } from '@/chat/people-names';
+import { COLUMN } from '@/platform/screen/screen-size';
 import { Touchable } from '@/platform/screen/touchable';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { GLYPHS, QueltText, SPACING_8, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
@@ -56,7 +57,7 @@ const styles = StyleSheet.create({
   card: { alignItems: 'center', gap: 4, paddingTop: 48, paddingBottom: SPACING_24 },
   cover: { position: 'absolute', top: 0, left: 0, right: 0, height: 104 },
   ring: { borderWidth: 4, borderRadius: 52, marginBottom: SPACING_8 },
-  text: { textAlign: 'center', maxWidth: 640, paddingHorizontal: SPACING_24 },
+  text: { ...COLUMN, textAlign: 'center', paddingHorizontal: SPACING_24 },
   pill: { marginTop: SPACING_8, minHeight: 32, borderRadius: 16, paddingHorizontal: SPACING_16, justifyContent: 'center' },
   description: { paddingTop: SPACING_16 },
 });

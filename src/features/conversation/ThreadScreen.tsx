@@ -12,6 +12,7 @@ import { useDatabase } from '@/data/use-database';
 import { useThrottledWatchedQuery } from '@/data/watched-query';
 import MessageBox from '@/features/message/box/MessageBox';
 import { log } from '@/platform/basics/log';
+import { COLUMN } from '@/platform/screen/screen-size';
 import { useLiveThread, useThread } from '@/realtime/thread-provider';
 import { MivraHeader } from '@/ui/components/headers/MivraHeader';
 import { RowGuard } from '@/ui/components/rows/RowGuard';
@@ -128,9 +129,7 @@ const styles = StyleSheet.create({
     flexDirection: 'column-reverse',
     paddingHorizontal: 16,
     paddingTop: 8,
-    width: '100%',
-    maxWidth: 760,
-    alignSelf: 'center',
+    ...COLUMN,
   },
   parent: { paddingVertical: 16, marginTop: 16, borderTopWidth: 1 },
   note: { marginTop: 16, textAlign: 'center', alignSelf: 'center' },

@@ -1,6 +1,7 @@
 import { StyleSheet, View } from 'react-native';
 import Animated from 'react-native-reanimated';
 import type { ChatConversation } from '@/chat/chat-message';
+import { COLUMN } from '@/platform/screen/screen-size';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { QueltText, SPACING_12, useTheme } from '@/ui/design';
 
@@ -80,7 +81,7 @@ function TypingDots() {
 
 const styles = StyleSheet.create({
   // As wide as the messages above.
-  people: { width: '100%', maxWidth: 760, alignSelf: 'center', paddingHorizontal: SPACING_12 },
+  people: { ...COLUMN, paddingHorizontal: SPACING_12 },
   item: { flexDirection: 'row', alignItems: 'flex-end', gap: 4, marginVertical: SPACING_12 },
   bubble: { maxWidth: '75%', borderRadius: 16, borderBottomLeftRadius: 0 },
   name: { fontWeight: '600', fontSize: 14, paddingHorizontal: 12, paddingTop: 8 },

@@ -4,6 +4,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { type ConversationWithNotifications, useConversationsWithNotifications } from '@/api/queries/conversations-with-notifications';
 import { useUser } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
+import { COLUMN } from '@/platform/screen/screen-size';
 import { SearchBox } from '@/ui/components/fields/SearchBox';
 import { HeaderComponent as Header } from '@/ui/components/headers/HeaderComponent';
 import { RowGuard } from '@/ui/components/rows/RowGuard';
@@ -114,7 +115,7 @@ export function ArchivedConversationsScreen() {
 
 const styles = StyleSheet.create({
   screen: { flex: 1 },
-  column: { flex: 1, width: '100%', maxWidth: 720, alignSelf: 'center' },
+  column: { flex: 1, ...COLUMN },
   search: { minHeight: 42, height: 42, borderRadius: 36, marginHorizontal: SPACING_16, marginBottom: SPACING_8 },
   content: { flexGrow: 1, paddingTop: SPACING_8 },
   middle: { flex: 1, alignItems: 'center', justifyContent: 'center' },

@@ -7,6 +7,7 @@ import { useConversationsWithNotifications } from '@/api/queries/conversations-w
 import { useSetConversations, useUser } from '@/chat/store/chat-store';
 import { ROUTES } from '@/navigation/routes';
 import { events } from '@/platform/basics/events';
+import { COLUMN } from '@/platform/screen/screen-size';
 import { SearchBox } from '@/ui/components/fields/SearchBox';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 import { ArchivedConversationsButton } from './ArchivedConversationsButton';
@@ -139,7 +140,7 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
 }
 
 const styles = StyleSheet.create({
-  column: { flex: 1, width: '100%', maxWidth: 720, alignSelf: 'center' },
+  column: { flex: 1, ...COLUMN },
   search: { minHeight: 42, height: 42, borderRadius: 36, marginHorizontal: SPACING_16, marginBottom: SPACING_8 },
   content: { flexGrow: 1 },
   error: { flex: 1, textAlign: 'center', padding: SPACING_16 },

@@ -18,6 +18,7 @@ import { prepareMediaPreview } from './later-preview';
 import { MediaTile } from './MediaTile';
 import { CURVE, GAP, gridRatio, MOST_CELLS, placeCells, widthInWindow } from './media-layout';
 import { openFile } from './open-file';
+import { useMediaName } from './use-media-name';
 
 type Props = { message: ChatMessage; media: MessageMedia[] };
 
@@ -37,6 +38,7 @@ function Grid({ attachments, message, media }: Props & { attachments: Attachment
   const isList = !media.some(isViewed);
   const places = placeCells(media.length, width, height);
   const isOwn = attachments.isOwn(message);
+  const nameOf = useMediaName();
   useEffect(prepareMediaPreview, []);
 
   const open = (item: MessageMedia) => {
@@ -51,7 +53,7 @@ function Grid({ attachments, message, media }: Props & { attachments: Attachment
       {(isList ? media : media.slice(0, MOST_CELLS)).map((item, at) => (
         <Touchable
           key={item.id}
-          aria-label={item.name}
+          aria-label={nameOf(message, item)}
           activeOpacity={0.8}
           onPress={() => open(item)}
           style={isList ? styles.document : [styles.cell, places[at]]}

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { COLUMN } from '@/platform/screen/screen-size';
 import { SearchBox } from '@/ui/components/fields/SearchBox';
 import { ActionRow } from '@/ui/components/rows/ActionRow';
 import { SPACING_12, SPACING_16, useTheme } from '@/ui/design';
@@ -45,7 +46,7 @@ export const AddConversation = Object.assign(({ children }: { children: ReactNod
 });
 
 const styles = StyleSheet.create({
-  container: { flex: 1, width: '100%', maxWidth: 720, alignSelf: 'center', gap: SPACING_12, paddingHorizontal: SPACING_16 },
+  container: { flex: 1, ...COLUMN, gap: SPACING_12, paddingHorizontal: SPACING_16 },
   search: { minHeight: 44, borderRadius: 22 },
   buttons: { gap: SPACING_16 },
 });

@@ -1,6 +1,7 @@
 import { ScrollView, StyleSheet } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { NewConversationSettings } from '@/chat/store/chat-state';
+import { COLUMN } from '@/platform/screen/screen-size';
 import { AutoDeleteSetting, TimerDisc } from '@/ui/components/rows/AutoDeleteSetting';
 import { RowEnd, SettingsCard, SettingsRow, SwitchRow } from '@/ui/components/rows/SettingsCard';
 import { type GlyphName, SPACING_16, SPACING_24 } from '@/ui/design';
@@ -51,5 +52,5 @@ export function GroupPermissionsScreen() {
 }
 
 const styles = StyleSheet.create({
-  page: { width: '100%', maxWidth: 720, alignSelf: 'center', gap: SPACING_24, padding: SPACING_16 },
+  page: { ...COLUMN, gap: SPACING_24, padding: SPACING_16 },
 });

@@ -3,6 +3,7 @@ import { ScrollView, StyleSheet, TextInput, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
+import { COLUMN } from '@/platform/screen/screen-size';
 import { AutoDeleteSetting } from '@/ui/components/rows/AutoDeleteSetting';
 import { RowEnd, SettingsCard, SettingsRow } from '@/ui/components/rows/SettingsCard';
 import { GLYPHS, QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
@@ -54,7 +55,7 @@ export function NewGroupCreationSettings() {
 }
 
 const styles = StyleSheet.create({
-  panel: { width: '100%', maxWidth: 720, alignSelf: 'center', gap: SPACING_16, padding: SPACING_16 },
+  panel: { ...COLUMN, gap: SPACING_16, padding: SPACING_16 },
   name: { flexDirection: 'row', alignItems: 'center', gap: SPACING_12, borderRadius: 16, padding: SPACING_12 },
   picture: { width: 48, height: 48, borderRadius: 24, alignItems: 'center', justifyContent: 'center' },
   field: { flex: 1, minWidth: 0, minHeight: 44, fontFamily: 'Quelt-Regular', fontSize: 16, outlineStyle: 'solid', outlineWidth: 0 },

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { StyleSheet } from 'react-native';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
+import { Separator } from '@/ui/design/components/Separator';
 
 /** The letter over a section of people. It stays in sight while they scroll beneath it. */
 export function PeopleLetter({ children }: { children: ReactNode }) {
@@ -18,12 +19,9 @@ export function PeopleLetter({ children }: { children: ReactNode }) {
   );
 }
 
-export function PeopleLine() {
-  const { colors } = useTheme();
-  return <View style={[styles.line, { backgroundColor: colors.separator_non_opaque }]} />;
-}
+export const PeopleLine = () => <Separator style={styles.line} />;
 
 const styles = StyleSheet.create({
   letter: { paddingHorizontal: SPACING_16, paddingTop: SPACING_16, paddingBottom: SPACING_8 },
-  line: { height: 1, marginLeft: 80 },
+  line: { marginLeft: 80 },
 });

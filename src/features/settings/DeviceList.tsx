@@ -91,7 +91,7 @@ function DeviceRow({ device, isSelected, isLast, onPress }: RowProps) {
       rightIconName={GLYPHS['checkmark-circle-fill'].char}
       righticonColor={colors.colors_green}
       handlePressListCard={onPress}
-      wrapperStyle={{ borderBottomWidth: isLast ? 0 : 0.5, opacity: device.isCurrentDevice ? 0.5 : 1 }}
+      wrapperStyle={{ ...(isLast && { borderBottomWidth: 0 }), opacity: device.isCurrentDevice ? 0.5 : 1 }}
     />
   );
 }

@@ -18,7 +18,11 @@ export function SettingScreen() {
     alerts.show(
       'Appearance',
       undefined,
-      (Object.keys(THEME_LABELS) as ThemeChoice[]).map((next) => ({ text: THEME_LABELS[next], onPress: () => chooseTheme(next) })),
+      (Object.keys(THEME_LABELS) as ThemeChoice[]).map((next) => ({
+        text: THEME_LABELS[next],
+        isChosen: next === choice,
+        onPress: () => chooseTheme(next),
+      })),
       { isOptional: true },
     );
 

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { useGlobalState } from '@/api/session/global-state';
+import { COLUMN } from '@/platform/screen/screen-size';
 import { HeaderCenterTitle } from '@/ui/components/headers/HeaderCenterTitle';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { CircleCard } from '@/ui/components/rows/CircleCard';
@@ -72,7 +73,7 @@ export function NotKeptNote() {
 
 const styles = StyleSheet.create({
   screen: { flex: 1 },
-  sections: { flexGrow: 1, width: '100%', maxWidth: 640, alignSelf: 'center', padding: SPACING_16, gap: SPACING_32 },
+  sections: { flexGrow: 1, ...COLUMN, padding: SPACING_16, gap: SPACING_32 },
   section: { gap: SPACING_8 },
   inset: { paddingHorizontal: SPACING_16 },
 });

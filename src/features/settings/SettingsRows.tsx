@@ -1,5 +1,6 @@
 import type { ColorValue } from 'react-native';
 import { GLYPHS, type GlyphName, ListCard, useTheme } from '@/ui/design';
+import { useSeparator } from '@/ui/design/theme/separator';
 
 export type SettingsRow = {
   title: string;
@@ -18,6 +19,7 @@ export type SettingsRow = {
 /** The rows of one card, with a line between them. */
 export function SettingsRows({ rows }: { rows: SettingsRow[] }) {
   const { colors } = useTheme();
+  const line = useSeparator();
   return rows.map(({ title, titleColor, subtitle, glyph, glyphColor, onPress, isChosen, isOn, onToggle }, at) => (
     <ListCard
       key={title}
@@ -38,7 +40,7 @@ export function SettingsRows({ rows }: { rows: SettingsRow[] }) {
       switchSize="small"
       trackColorTrue={colors.colors_green}
       handlePressListCard={onPress}
-      wrapperStyle={{ borderBottomWidth: at < rows.length - 1 ? 0.5 : 0, borderBottomColor: colors.separator_non_opaque }}
+      wrapperStyle={{ borderBottomWidth: at < rows.length - 1 ? line.width : 0 }}
     />
   ));
 }

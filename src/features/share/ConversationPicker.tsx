@@ -4,6 +4,7 @@ import { useAllConversationsQuery } from '@/api/queries/conversation-queries';
 import type { ChatConversation } from '@/chat/chat-message';
 import { getConversationName } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
+import { COLUMN } from '@/platform/screen/screen-size';
 import { SearchBox } from '@/ui/components/fields/SearchBox';
 import { marks } from '@/ui/components/icons/drawings';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
@@ -113,7 +114,7 @@ function CheckBox({ isChecked }: { isChecked: boolean }) {
 
 const styles = StyleSheet.create({
   middle: { flex: 1, alignItems: 'center', justifyContent: 'center' },
-  column: { flex: 1, width: '100%', maxWidth: 720, alignSelf: 'center' },
+  column: { flex: 1, ...COLUMN },
   search: { minHeight: 42, height: 42, borderRadius: 36, marginHorizontal: SPACING_16, marginBottom: SPACING_8 },
   content: { flexGrow: 1, paddingHorizontal: SPACING_16, paddingBottom: SPACING_16 },
   heading: { paddingHorizontal: SPACING_12, paddingVertical: SPACING_8 },

@@ -8,6 +8,7 @@ import type { SendProgress } from '@/features/composer/send-to-each';
 import type { MessageComposerApi } from '@/features/composer/use-message-composer';
 import { openConversation } from '@/navigation/open-conversation';
 import { log } from '@/platform/basics/log';
+import { COLUMN } from '@/platform/screen/screen-size';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { useOverlay } from '@/ui/components/overlay/overlay';
 import { QueltText, SPACING_4, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
@@ -117,7 +118,7 @@ const styles = StyleSheet.create({
   row: { flexDirection: 'row', alignItems: 'flex-end', gap: SPACING_12, paddingTop: SPACING_4, paddingHorizontal: SPACING_16 },
   field: { flex: 1, minWidth: 0 },
   button: { marginVertical: 7 },
-  progress: { width: '100%', maxWidth: 720, alignSelf: 'center', padding: SPACING_16, gap: SPACING_8 },
+  progress: { ...COLUMN, padding: SPACING_16, gap: SPACING_8 },
   track: { height: 6, borderRadius: 3, overflow: 'hidden' },
   bar: { height: 6, borderRadius: 3 },
 });

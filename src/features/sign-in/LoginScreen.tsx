@@ -124,7 +124,7 @@ export function LoginScreen() {
 
 const styles = StyleSheet.create({
   screen: { flex: 1, alignItems: 'center' },
-  fields: { flexGrow: 1, gap: SPACING_16, paddingTop: SPACING_16 },
+  fields: { flexGrow: 1, gap: SPACING_16, paddingVertical: SPACING_16 },
   actions: { gap: SPACING_16, marginBottom: SPACING_16 },
   faded: { opacity: 0.6 },
   link: { minHeight: 44, alignItems: 'center', justifyContent: 'center' },

@@ -12,6 +12,9 @@ export function useScreenSize() {
 const SIDE_BY_SIDE = { width: 960, height: 500 };
 export const LIST_WIDTH = 360;
 
+/** What a screen holds stands in a column, which is no wider than can be read well. */
+export const COLUMN = { width: '100%', maxWidth: 720, alignSelf: 'center' } as const;
+
 export function useIsSideBySide() {
   const { width, height } = useWindowDimensions();
   return width >= SIDE_BY_SIDE.width && height >= SIDE_BY_SIDE.height;

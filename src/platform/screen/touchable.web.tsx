@@ -2,6 +2,17 @@ import type { KeyboardEvent, MouseEvent } from 'react';
 import { TouchableOpacity, View } from 'react-native';
 import type { TouchableProps } from './touchable';
 
+// Whatever can be pressed shows that it knows of the mouse, by a veil between its ground and what it holds. A bare sign or word, which
+// is known by its wide touch area, gets some room around it.
+const PRESSED = ':is(button, [role=button], [role=tab], [role=menuitem], [role=option], [role=radio], [role=checkbox])';
+const style = document.createElement('style');
+style.textContent = `@media (hover: hover) {
+  ${PRESSED}::before { content: ''; position: absolute; inset: 0; z-index: -1; border-radius: inherit; transition: background 0.12s; }
+  ${PRESSED}:has(> [data-bare])::before { inset: -8px; border-radius: 99px; }
+  ${PRESSED}:hover:not([aria-disabled=true], :disabled)::before { background: rgba(120, 120, 128, 0.12); }
+}`;
+document.head.append(style);
+
 const leaveFocus = { onMouseDown: (event: MouseEvent) => event.preventDefault() };
 
 /** The browser's React Native lets the space bar press buttons only, and leaves links to the browser, which knows none without an address. */
@@ -25,7 +36,12 @@ export function Touchable({ hitSlop, keepsFocus, children, ...props }: Touchable
   const { top = 0, right = 0, bottom = 0, left = 0 } = reach ?? {};
   return (
     <TouchableOpacity role="button" {...props} {...(keepsFocus && leaveFocus)} {...(key && pressBy(key))}>
-      {reach && <View style={{ position: 'absolute', top: -top, right: -right, bottom: -bottom, left: -left }} />}
+      {reach && (
+        <View
+          {...(Math.max(top, right, bottom, left) >= 10 && { dataSet: { bare: '' } })}
+          style={{ position: 'absolute', top: -top, right: -right, bottom: -bottom, left: -left }}
+        />
+      )}
       {children}
     </TouchableOpacity>
   );

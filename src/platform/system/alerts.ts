@@ -6,7 +6,8 @@ export const alerts: Alerts = {
     // On Android a tap beside the dialog and the back button answer it too, as they do in browsers.
     const wayOut = buttons?.length === 1 ? buttons[0] : buttons?.find(({ style }) => style === 'cancel');
     const cancelable = Boolean(options?.isOptional || wayOut || !buttons?.length);
-    Alert.alert(title, message, buttons, { cancelable, onDismiss: () => wayOut?.onPress?.() });
+    const marked = buttons?.map(({ isChosen, ...button }) => (isChosen ? { ...button, text: `${button.text} ✓` } : button));
+    Alert.alert(title, message, marked, { cancelable, onDismiss: () => wayOut?.onPress?.() });
   },
   setPresenter: () => () => {},
 };

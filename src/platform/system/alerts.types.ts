@@ -1,4 +1,10 @@
-export type AlertButton = { text: string; style?: 'default' | 'cancel' | 'destructive'; onPress?: () => void };
+export type AlertButton = {
+  text: string;
+  style?: 'default' | 'cancel' | 'destructive';
+  /** It is how things are now. */
+  isChosen?: boolean;
+  onPress?: () => void;
+};
 export type AlertRequest = { title: string; message?: string; buttons: AlertButton[]; isOptional?: boolean };
 
 export type Alerts = {

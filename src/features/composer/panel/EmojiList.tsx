@@ -1,7 +1,7 @@
 import { memo, useMemo, useRef, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, Text, View, type ViewStyle } from 'react-native';
 import { tabStop, useGroupKeys } from '@/platform/screen/group-keys';
-import { useScreenFrame } from '@/platform/screen/screen-size';
+import { COLUMN, useScreenFrame } from '@/platform/screen/screen-size';
 import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
 import { IconButton } from '@/ui/components/icons/IconButton';
 import { icons } from '@/ui/components/icons/icons';
@@ -60,7 +60,7 @@ type Props = { recent: string[]; onSelectEmoji: (emoji: string) => void; onDelet
 /** All emojis by category, with those that were sent last in front. */
 export function EmojiList({ recent, onSelectEmoji, onDeleteCharacter }: Props) {
   const { colors } = useTheme();
-  const width = (Math.min(useScreenFrame().width, 760) - SPACING_16) / PER_ROW;
+  const width = (Math.min(useScreenFrame().width, COLUMN.maxWidth) - SPACING_16) / PER_ROW;
   const { rows, height } = useMemo(() => place(recent.length ? [...rowsOf('recent', recent), ...catalogue] : catalogue), [recent]);
   const sections = recent.length ? ['recent', ...categories] : categories;
   const [selected, setSelected] = useState(sections[0]);

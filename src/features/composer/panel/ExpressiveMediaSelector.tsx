@@ -8,6 +8,7 @@ import { features } from '@/platform/basics/features';
 import { settings } from '@/platform/basics/settings';
 import { tabStop, useGroupKeys } from '@/platform/screen/group-keys';
 import { KeepsFocus } from '@/platform/screen/keeps-focus';
+import { COLUMN } from '@/platform/screen/screen-size';
 import { Touchable } from '@/platform/screen/touchable';
 import { getDefaultKeyboardHeight, useKeyboardHeight } from '@/ui/components/fields/keyboard-height';
 import { releaseSpeed } from '@/ui/components/overlay/release-speed';
@@ -129,7 +130,7 @@ export function ExpressiveMediaSelector({ onSelectEmoji, onSelectGif, onDeleteCh
 }
 
 const styles = StyleSheet.create({
-  panel: { width: '100%', maxWidth: 760, alignSelf: 'center', overflow: 'hidden' },
+  panel: { ...COLUMN, overflow: 'hidden' },
   head: { alignItems: 'center', paddingVertical: SPACING_8 },
   handle: { width: 36, height: 5, borderRadius: 3 },
   tabs: { flexDirection: 'row', marginHorizontal: SPACING_12, marginBottom: SPACING_8, padding: 2, borderRadius: 9 },

@@ -71,5 +71,5 @@ const styles = StyleSheet.create({
     paddingBottom: 8,
     borderBottomWidth: StyleSheet.hairlineWidth,
   },
-  names: { flex: 1, minWidth: 0 },
+  names: { flex: 1, minWidth: 0, borderRadius: 8 },
 });

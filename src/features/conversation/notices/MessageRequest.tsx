@@ -4,6 +4,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation } from '@/chat/chat-message';
 import { getConversationName } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
+import { COLUMN } from '@/platform/screen/screen-size';
 import { Touchable } from '@/platform/screen/touchable';
 import { QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { useMessageRequest } from './use-message-request';
@@ -44,9 +45,7 @@ export function MessageRequest({ conversation, children }: { conversation: ChatC
 
 const styles = StyleSheet.create({
   banner: {
-    width: '100%',
-    maxWidth: 760,
-    alignSelf: 'center',
+    ...COLUMN,
     gap: SPACING_8,
     paddingTop: SPACING_16,
     paddingHorizontal: SPACING_16,

@@ -4,6 +4,7 @@ import Animated from 'react-native-reanimated';
 import type { ChatConversation } from '@/chat/chat-message';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import MessageBox from '@/features/message/box/MessageBox';
+import { COLUMN } from '@/platform/screen/screen-size';
 import { RowGuard } from '@/ui/components/rows/RowGuard';
 import { DateSeparator } from './DateSeparator';
 import { SystemNotice } from './SystemNotice';
@@ -43,5 +44,5 @@ function Content({ row: { entry, isFirst, isLast }, conversation, composerRef }:
 }
 
 const styles = StyleSheet.create({
-  row: { width: '100%', maxWidth: 760, alignSelf: 'center', paddingHorizontal: 12 },
+  row: { ...COLUMN, paddingHorizontal: 12 },
 });

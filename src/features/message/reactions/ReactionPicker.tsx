@@ -3,6 +3,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Touchable } from '@/platform/screen/touchable';
 import { marks } from '@/ui/components/icons/drawings';
 import { IconButton } from '@/ui/components/icons/IconButton';
+import { SHEET_WIDTH, useSheetPlace } from '@/ui/components/overlay/sheet-place';
 import { useDialog } from '@/ui/components/overlay/use-dialog';
 import { useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
@@ -24,7 +25,7 @@ function Sheet({ onClose, onSelectEmoji, quickReactions = QUICK_EMOJIS.slice(0, 
   const { bottom } = useSafeAreaInsets();
   const box = useDialog(true, onClose);
   return (
-    <View ref={box} aria-label="Add Reaction" style={styles.layer}>
+    <View ref={box} aria-label="Add Reaction" style={[styles.layer, useSheetPlace()]}>
       <Pressable accessible={false} tabIndex={-1} onPress={onClose} style={[StyleSheet.absoluteFill, styles.backdrop]} />
       <View
         style={[
@@ -66,7 +67,7 @@ function Sheet({ onClose, onSelectEmoji, quickReactions = QUICK_EMOJIS.slice(0, 
 const styles = StyleSheet.create({
   layer: { flex: 1, justifyContent: 'flex-end', alignItems: 'center' },
   backdrop: { backgroundColor: 'rgba(0, 0, 0, 0.5)' },
-  sheet: { width: '100%', maxWidth: 640, borderTopLeftRadius: 20, borderTopRightRadius: 20 },
+  sheet: { width: '100%', maxWidth: SHEET_WIDTH, borderTopLeftRadius: 20, borderTopRightRadius: 20 },
   head: { flexDirection: 'row', alignItems: 'center', padding: 16, borderBottomWidth: 1 },
   title: { flex: 1, fontSize: 18, lineHeight: 24, fontFamily: 'Quelt-Medium' },
   heading: { paddingHorizontal: 16, paddingTop: 16, paddingBottom: 12 },

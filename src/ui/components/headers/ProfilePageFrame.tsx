@@ -1,6 +1,7 @@
 import { Children, type ReactNode } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { COLUMN } from '@/platform/screen/screen-size';
 import { MivraTitleRow } from '@/ui/components/headers/MivraTitle';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
@@ -61,5 +62,5 @@ const styles = StyleSheet.create({
   header: { paddingHorizontal: 6 },
   inset: { paddingHorizontal: 16 },
   end: { width: 44, height: 44 },
-  body: { width: '100%', maxWidth: 640, alignSelf: 'center', padding: 16, gap: 32 },
+  body: { ...COLUMN, padding: 16, gap: 32 },
 });

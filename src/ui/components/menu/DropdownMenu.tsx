@@ -5,6 +5,7 @@ import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTim
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Touchable } from '@/platform/screen/touchable';
 import { useFontConfig, useTheme } from '@/ui/design';
+import { Separator } from '@/ui/design/components/Separator';
 import { runAction } from '../overlay/run-action';
 import { useDialog } from '../overlay/use-dialog';
 import { type Placement, placeMenu, type Rect } from './menu-place';
@@ -73,7 +74,7 @@ function OpenMenu({ onDismiss, items, triggerPosition, minWidth = 150, maxWidth 
           <Pressable accessible={false} tabIndex={-1} onPress={onDismiss}>
             {items.map((item, index) => (
               <Fragment key={item.id ?? index}>
-                {index > 0 && <View style={{ height: index % 2 === 1 ? 1 : 2, backgroundColor: colors.separator_non_opaque }} />}
+                {index > 0 && <Separator width={index % 2 === 1 ? 1 : 2} />}
                 <Touchable
                   role="menuitem"
                   activeOpacity={0.7}

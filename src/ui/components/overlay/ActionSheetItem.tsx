@@ -4,7 +4,9 @@ import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTim
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Touchable } from '@/platform/screen/touchable';
 import { QueltText, useTheme } from '@/ui/design';
+import { Separator } from '@/ui/design/components/Separator';
 import type { OverlayAction, OverlayRecord } from './overlay-options';
+import { SHEET_WIDTH, useSheetPlace } from './sheet-place';
 import { useDialog } from './use-dialog';
 import { useExit } from './use-exit';
 
@@ -18,6 +20,7 @@ export function ActionSheetItem({ actionSheet, isTopmost, onHide }: Props) {
   const opacity = useSharedValue(0);
   const offset = useSharedValue(height);
   const exit = useExit(onHide);
+  const place = useSheetPlace();
 
   useEffect(() => {
     opacity.set(withTiming(1, { duration: 300, easing: Easing.out(Easing.cubic) }));
@@ -34,10 +37,9 @@ export function ActionSheetItem({ actionSheet, isTopmost, onHide }: Props) {
   const fade = useAnimatedStyle(() => ({ opacity: opacity.get() }), [opacity]);
   const rise = useAnimatedStyle(() => ({ transform: [{ translateY: offset.get() }] }), [offset]);
   const card = [styles.card, { backgroundColor: colors.background_grouped_secondary }];
-  const divider = <View style={[styles.divider, { backgroundColor: colors.separator_non_opaque }]} />;
 
   return (
-    <View ref={box} role="dialog" aria-modal aria-label={title || message} style={styles.layer}>
+    <View ref={box} role="dialog" aria-modal aria-label={title || message} style={[styles.layer, place]}>
       <Animated.View style={[StyleSheet.absoluteFill, fade]}>
         <Pressable
           accessible={false}
@@ -61,11 +63,11 @@ export function ActionSheetItem({ actionSheet, isTopmost, onHide }: Props) {
               </QueltText>
             ) : null}
           </View>
-          {divider}
+          <Separator />
           <ScrollView style={styles.rows} bounces={false}>
             {actions.map((action, index) => (
               <Fragment key={action.label}>
-                {index > 0 && divider}
+                {index > 0 && <Separator />}
                 <Touchable activeOpacity={0.6} onPress={() => leave(action)} style={styles.row}>
                   <QueltText
                     BodyRegular
@@ -92,13 +94,12 @@ export function ActionSheetItem({ actionSheet, isTopmost, onHide }: Props) {
 
 const styles = StyleSheet.create({
   layer: { position: 'absolute', inset: 0, zIndex: 10001, alignItems: 'center', justifyContent: 'flex-end', paddingHorizontal: 8 },
-  sheet: { width: '100%', maxWidth: 480 },
+  sheet: { width: '100%', maxWidth: SHEET_WIDTH },
   card: { borderRadius: 16, overflow: 'hidden' },
   main: { flexShrink: 1 },
   handle: { alignSelf: 'center', width: 36, height: 5, borderRadius: 2.5, marginTop: 8, marginBottom: 4 },
   header: { alignItems: 'center', paddingHorizontal: 16, paddingVertical: 12 },
   text: { textAlign: 'center' },
-  divider: { height: StyleSheet.hairlineWidth },
   rows: { flexGrow: 0, flexShrink: 1 },
   row: { height: 50, alignItems: 'center', justifyContent: 'center', paddingHorizontal: 16 },
   cancel: { marginTop: 8 },

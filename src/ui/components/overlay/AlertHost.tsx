@@ -8,11 +8,16 @@ import type { OverlayAction } from './overlay-options';
 
 type Alert = { id: string; title: string; message?: string; actions: OverlayAction[]; wayOut?: OverlayAction | null };
 
-/** Where several buttons are worth the same, none of them stands out. */
+/** Where several buttons are worth the same, none of them stands out but the one that is chosen already. */
 const toActions = (buttons: AlertButton[]): OverlayAction[] => {
   const isChoice = buttons.filter(({ style = 'default' }) => style === 'default').length > 1;
   const look = { default: isChoice ? 'default' : 'primary', cancel: 'default', destructive: 'destructive' } as const;
-  return buttons.map(({ text, style = 'default', onPress }) => ({ label: text, style: look[style], onPress: () => onPress?.() }));
+  return buttons.map(({ text, style = 'default', isChosen, onPress }) => ({
+    label: text,
+    style: isChosen ? 'primary' : look[style],
+    isChosen,
+    onPress: () => onPress?.(),
+  }));
 };
 
 /**

@@ -91,6 +91,7 @@ export function ModalItem({ modal, isTopmost, onHide, wayOut }: Props) {
             return (
               <Touchable
                 key={action.label}
+                aria-pressed={action.isChosen}
                 activeOpacity={0.6}
                 onPress={() => leave(action)}
                 style={[styles.button, { backgroundColor: fill, borderColor: border }]}

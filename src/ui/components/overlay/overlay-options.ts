@@ -3,6 +3,8 @@ export type OverlayAction = {
   /** Started before the overlay leaves, and not waited for. */
   onPress: () => unknown;
   style?: 'default' | 'primary' | 'destructive';
+  /** It is how things are now. */
+  isChosen?: boolean;
 };
 
 export type OverlayOptions = {

@@ -4,4 +4,4 @@ import { LIST_WIDTH, useIsSideBySide } from '@/platform/screen/screen-size';
 export const SHEET_WIDTH = 480;
 
 /** Sheets stand over what is open, not across the border to the list beside it. */
-export const useSheetPlace = () => ({ paddingLeft: useIsSideBySide() ? LIST_WIDTH : 0 });
+export const useSheetPlace = () => useIsSideBySide() && { paddingLeft: LIST_WIDTH };

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { Touchable, type TouchableProps } from '@/platform/screen/touchable';
-import { useTheme } from '@/ui/design';
+import { Separator } from '@/ui/design/components/Separator';
 
 type Props = TouchableProps & {
   leftContent?: ReactNode;
@@ -25,7 +25,6 @@ export function ConversationBaseButton({
   style,
   ...others
 }: Props) {
-  const { colors } = useTheme();
   const top = index == null || index === 0 ? CURVE : 0;
   const bottom = index == null || index === -1 ? CURVE : 0;
   return (
@@ -46,7 +45,7 @@ export function ConversationBaseButton({
           {rightContent && <View style={styles.middle}>{rightContent}</View>}
         </View>
       )}
-      {showSeparator && index !== -1 && <View style={[styles.separator, { backgroundColor: colors.separator_non_opaque }]} />}
+      {showSeparator && index !== -1 && <Separator width={1} style={styles.separator} />}
     </Touchable>
   );
 }
@@ -56,5 +55,5 @@ const styles = StyleSheet.create({
   middle: { justifyContent: 'center' },
   main: { flex: 1, justifyContent: 'center' },
   end: { flexDirection: 'row', alignItems: 'center', alignSelf: 'stretch', gap: 8 },
-  separator: { position: 'absolute', right: 0, bottom: 0, width: '85%', height: 1 },
+  separator: { position: 'absolute', right: 0, bottom: 0, width: '85%' },
 });

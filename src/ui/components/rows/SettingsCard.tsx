@@ -2,6 +2,7 @@ import { Children, type ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
 import { GLYPHS, type GlyphName, QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
+import { Separator } from '@/ui/design/components/Separator';
 import { Toggle } from './Toggle';
 
 /** A group of rows under a title in capitals. */
@@ -18,7 +19,7 @@ export function SettingsCard({ title, note, children }: { title?: string; note?:
       <View style={[styles.card, { backgroundColor: colors.background_grouped_secondary }]}>
         {rows.map((row, at) => (
           <View key={at}>
-            {at > 0 && <View style={[styles.line, { backgroundColor: colors.separator_non_opaque }]} />}
+            {at > 0 && <Separator style={styles.line} />}
             {row}
           </View>
         ))}
@@ -105,7 +106,7 @@ const styles = StyleSheet.create({
   beside: { paddingHorizontal: SPACING_16 },
   capitals: { textTransform: 'uppercase' },
   card: { borderRadius: 16, overflow: 'hidden' },
-  line: { height: StyleSheet.hairlineWidth, marginLeft: SPACING_16 },
+  line: { marginLeft: SPACING_16 },
   row: { paddingHorizontal: SPACING_16, paddingVertical: SPACING_12, minHeight: 56, gap: SPACING_12 },
   disc: { width: 32, height: 32, borderRadius: 16, alignItems: 'center', justifyContent: 'center' },
   end: { flexDirection: 'row', alignItems: 'center', gap: SPACING_8 },

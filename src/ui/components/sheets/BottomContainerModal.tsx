@@ -8,7 +8,7 @@ export function BottomContainerModal(props: SlideUpProps) {
   const { colors } = useAppTheme();
   const { headerTitle, subtitle, isSwipeable } = props;
   const title = (
-    <MivraText role="heading" Title3>
+    <MivraText role="heading" Title3 color={colors.figure_gray}>
       {headerTitle}
     </MivraText>
   );

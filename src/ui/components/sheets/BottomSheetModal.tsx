@@ -1,4 +1,4 @@
-import { type ComponentType, type ReactNode, type Ref, useEffect, useImperativeHandle, useState } from 'react';
+import { type ComponentType, type ReactNode, type Ref, useImperativeHandle, useState } from 'react';
 import { type StyleProp, StyleSheet, useWindowDimensions, View, type ViewStyle } from 'react-native';
 import { useTheme } from '@/ui/design';
 import { BottomSheetHeader } from './BottomSheetHeader';
@@ -58,9 +58,11 @@ export function BottomSheetModal({
   const lowest = Math.min(highest, initialHeight * Math.max(1, fontScale));
 
   const [isOpen, setOpen] = useState(visible);
-  useEffect(() => {
+  const [told, setTold] = useState({ visible, keepMounted });
+  if (told.visible !== visible || told.keepMounted !== keepMounted) {
+    setTold({ visible, keepMounted });
     if (visible || !keepMounted) setOpen(visible);
-  }, [visible, keepMounted]);
+  }
   const dismiss = () => setOpen(false);
   useImperativeHandle(ref, () => ({ present: () => setOpen(true), dismiss: () => setOpen(false) }), []);
 

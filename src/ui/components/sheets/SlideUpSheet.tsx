@@ -1,5 +1,5 @@
 import { Portal } from '@gorhom/portal';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useCallback, useEffect, useId, useRef, useState } from 'react';
 import {
   KeyboardAvoidingView,
   Platform,
@@ -58,19 +58,26 @@ const SETTLING = { duration: 200, easing: Easing.bezier(0.25, 0.1, 0.25, 1) };
 export function SlideUpSheet({ onGone, ...props }: Props) {
   const [isDrawn, setDrawn] = useState(props.isOpen);
   if (props.isOpen && !isDrawn) setDrawn(true);
-  const gone = () => {
+  // The host has all sheets side by side. One that goes must not take what is written in another along.
+  const id = useId();
+  // What is drawn lags behind: a sheet that is opened again in its last moment hasn't gone, but comes up anew.
+  const [round, setRound] = useState(0);
+  const latest = useRef({ isOpen: props.isOpen, onGone });
+  latest.current = { isOpen: props.isOpen, onGone };
+  const gone = useCallback(() => {
+    if (latest.current.isOpen) return setRound((last) => last + 1);
     setDrawn(false);
-    onGone?.();
-  };
+    latest.current.onGone?.();
+  }, []);
   return isDrawn ? (
     <Portal hostName="message-portal">
-      <Sheet {...props} onGone={gone} />
+      <Sheet key={`${id}${round}`} {...props} onGone={gone} />
     </Portal>
   ) : null;
 }
 
-function Sheet(props: Props) {
-  const { isOpen, isNatural = false, isFitted = false, staysNear = false, duration = 300, dims } = props;
+function Sheet(props: Props & { onGone: () => void }) {
+  const { isOpen, onGone, isNatural = false, isFitted = false, staysNear = false, duration = 300, dims } = props;
   const latest = useRef(props);
   latest.current = props;
   const close = () => latest.current.onDismiss();
@@ -85,11 +92,9 @@ function Sheet(props: Props) {
   const backdrop = useSharedValue(0);
   useEffect(() => {
     const way = { duration, easing: Easing.out(Easing.cubic) };
-    // Told to come back on its way out, it hasn't gone.
-    const gone = () => latest.current.isOpen || latest.current.onGone?.();
     backdrop.set(isOpen ? withTiming(1, { duration: dims }) : withTiming(0, way));
-    risen.set(withTiming(isOpen ? 1 : 0, way, (isFinished) => void (isFinished && !isOpen && scheduleOnRN(gone))));
-  }, [isOpen, duration, dims, risen, backdrop]);
+    risen.set(withTiming(isOpen ? 1 : 0, way, (isFinished) => void (isFinished && !isOpen && scheduleOnRN(onGone))));
+  }, [isOpen, onGone, duration, dims, risen, backdrop]);
 
   const [head, setHead] = useState(0);
   const [content, setContent] = useState(0);
@@ -154,7 +159,7 @@ function Sheet(props: Props) {
   );
 
   return (
-    <View ref={dialog} role="dialog" aria-modal aria-label={props.label || undefined} style={styles.layer}>
+    <View ref={dialog} role="dialog" aria-modal aria-label={props.label || undefined} style={[styles.layer, !isOpen && styles.leaving]}>
       {dims !== undefined && (
         <Animated.View style={[StyleSheet.absoluteFill, dim]}>
           <Pressable accessible={false} tabIndex={-1} onPress={close} style={[styles.fill, { backgroundColor: colors.overlay_modal }]} />
@@ -193,6 +198,8 @@ function Sheet(props: Props) {
 
 const styles = StyleSheet.create({
   layer: { position: 'absolute', inset: 0, zIndex: 10000 },
+  // Whoever is quick presses what lies behind it already.
+  leaving: { pointerEvents: 'none' },
   fill: { flex: 1 },
   room: { flex: 1, pointerEvents: 'box-none' },
   column: { flex: 1, alignItems: 'center', justifyContent: 'flex-end', pointerEvents: 'box-none' },

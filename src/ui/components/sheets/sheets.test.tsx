@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Text, View } from 'react-native';
+import { Text, TextInput, View } from 'react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
@@ -81,8 +81,61 @@ test('a bottom sheet whose caller changes its mind ends where the caller wants i
   setVisible(true);
   await new Promise((go) => setTimeout(go, 600));
   await expect.element(heading).toBeVisible();
+  // Also about the moment in which it has gone.
+  for (let ms = 40; ms < 100; ms += 6) {
+    setVisible(false);
+    await new Promise((go) => setTimeout(go, ms));
+    setVisible(true);
+    await new Promise((go) => setTimeout(go, 150));
+    await expect.element(heading, { message: `opened again after ${ms} ms` }).toBeVisible();
+  }
   await button('Close').click();
   await expect.element(heading).not.toBeInTheDocument();
+});
+
+function Two() {
+  const [isFirst, setFirst] = useState(true);
+  const [text, setText] = useState('');
+  return (
+    <>
+      <BottomSheetModal visible={isFirst} animationDuration={300} headerTitle="First">
+        <Touchable onPress={() => setFirst(false)}>
+          <Text>Next</Text>
+        </Touchable>
+      </BottomSheetModal>
+      <BottomSheetModal visible={!isFirst} animationDuration={60} headerTitle="Second">
+        <Form onText={setText} />
+      </BottomSheetModal>
+      <Text>{`written: ${text}`}</Text>
+    </>
+  );
+}
+
+function Form({ onText }: { onText: (text: string) => void }) {
+  const [text, setText] = useState('');
+  return (
+    <>
+      <TextInput aria-label="Passphrase" value={text} onChangeText={setText} />
+      <Touchable onPress={() => onText(text)}>
+        <Text>Submit</Text>
+      </Touchable>
+    </>
+  );
+}
+
+test('what is written in a sheet stays while the one before it leaves', async () => {
+  await render(
+    <SafeAreaProvider>
+      <Kit>
+        <Two />
+      </Kit>
+    </SafeAreaProvider>,
+  );
+  await button('Next').click();
+  await page.getByLabelText('Passphrase').fill('plum jam');
+  await expect.element(page.getByRole('heading', { name: 'First' })).not.toBeInTheDocument();
+  await button('Submit').click();
+  await expect.element(page.getByText('written: plum jam')).toBeInTheDocument();
 });
 
 test('a slide-up sheet asks to be closed by its button, Escape, a tap above it and a flick of its header', async () => {

@@ -1,5 +1,6 @@
 import { type ColorValue, Image, type ImageSourcePropType, type StyleProp, View, type ViewStyle } from 'react-native';
 import { Touchable } from '@/platform/screen/touchable';
+import { useSeparator } from '../theme/separator';
 import { useTheme } from '../theme/theme-context';
 import { QueltText } from '../typography/QueltText';
 import { SPACING_12, SPACING_16 } from '../typography/spacing';
@@ -46,6 +47,7 @@ export default function ListCard(props: Props) {
   const { colors } = useTheme();
   const { title, subtitle, isLeftIcon, showImage, showToggle, handlePressListCard } = props;
   const minHeight = props.tallList ? 60 : 52;
+  const line = useSeparator();
   return (
     <Touchable
       activeOpacity={0.7}
@@ -73,8 +75,8 @@ export default function ListCard(props: Props) {
             alignItems: 'center',
             justifyContent: 'space-between',
             minHeight,
-            borderBottomWidth: isLeftIcon || showImage ? 0.5 : 0,
-            borderBottomColor: colors.separator_non_opaque,
+            borderBottomWidth: isLeftIcon || showImage ? line.width : 0,
+            borderBottomColor: line.color,
           },
           props.wrapperStyle,
         ]}

@@ -1,7 +1,8 @@
 import { type ReactNode, useMemo } from 'react';
-import { type ColorValue, type StyleProp, View, type ViewStyle } from 'react-native';
+import type { ColorValue, StyleProp, ViewStyle } from 'react-native';
 import { Touchable, type TouchableProps } from '@/platform/screen/touchable';
 import { useTheme } from '../../theme/theme-context';
+import { Separator } from '../Separator';
 import SwipeableComponent from '../SwipeableComponent';
 import { SwipeableListItemContext } from './row-context';
 import {
@@ -77,17 +78,8 @@ function Row({
       {...others}
     >
       {content}
-      <View
-        style={{
-          position: 'absolute',
-          // begins under the texts
-          left: 84,
-          right: 0,
-          bottom: 0.1,
-          borderBottomWidth: 0.3,
-          borderBottomColor: colors.separator_non_opaque,
-        }}
-      />
+      {/* begins under the texts */}
+      <Separator width={0.3} style={{ position: 'absolute', left: 84, right: 0, bottom: 0.1 }} />
     </Touchable>
   );
 
