@@ -26,12 +26,12 @@ function reusingEncoder() {
 }
 
 const cipher = fileCipherOver(webStreams, threadFileSystem);
-const means = { files: threadFileSystem, encode: reusingEncoder() };
 
 function carryOut({ name, given }: FileOrder, onProgress: OnShare): Promise<unknown> {
   if (name === 'seal') return cipher.seal(...given, onProgress);
   if (name === 'open') return cipher.open(...given, onProgress);
-  return writeUploadFile(...given, onProgress, means);
+  // Orders take turns: a memory that they shared would hold another one's text by the time it is written.
+  return writeUploadFile(...given, onProgress, { files: threadFileSystem, encode: reusingEncoder() });
 }
 
 self.onmessage = ({ data }: MessageEvent<FileOrder & { id: number }>) => {
