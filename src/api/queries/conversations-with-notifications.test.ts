@@ -1,32 +1,13 @@
 import { beforeEach, expect, it } from 'vitest';
 import type { ChatConversation } from '@/chat/chat-message';
 import { type InAppNotification, useNotificationsStore } from '../notifications/notifications-store';
-import { createItems, isListed } from './conversations-with-notifications';
+import { createItems } from './conversations-with-notifications';
 
-const conversation = (type: string, status: string, isArchived?: boolean) =>
-  ({
-    id: 'c',
-    type,
-    participants: [
-      { userId: 'me', status, isArchived },
-      { userId: 'bo', userAlias: 'Bo' },
-    ],
-  }) as unknown as ChatConversation;
-
-it.each([
-  ['group', 'active', undefined, 'active all with-archive'],
-  ['group', 'active', true, 'archived all with-archive'],
-  ['direct', 'pending', undefined, 'active pending all with-archive'],
-  ['group', 'pending', undefined, ''],
-  ['group', 'left', undefined, 'archived with-archive'],
-  ['direct', 'left', undefined, 'archived with-archive'],
-])('a %s whose member is %s (archived: %s) is listed under "%s"', (type, status, isArchived, filters) => {
-  const found = ['active', 'archived', 'pending', 'all', 'with-archive'].filter((filter) =>
-    isListed(conversation(type, status, isArchived), 'me', filter),
-  );
-  expect(found.join(' ')).toBe(filters);
-  expect(isListed(conversation(type, status, isArchived), 'stranger', 'all')).toBe(false);
-});
+const conversation = {
+  id: 'c',
+  type: 'direct',
+  participants: [{ userId: 'me' }, { userId: 'bo', userAlias: 'Bo' }],
+} as ChatConversation;
 
 const notice = (_id: string, fields: Partial<InAppNotification> = {}): InAppNotification => ({
   _id,
@@ -47,7 +28,7 @@ it('an item counts what is new from others, names the newest notice, and stays t
     notice('read', { isRead: true }),
     notice('b', { notificationLevel: 'SILENT' }),
   ];
-  const parts = { conversation: conversation('direct', 'active'), userId: 'me', typing: { me: 'Me', bo: 'Bo' }, notices };
+  const parts = { conversation, userId: 'me', typing: { me: 'Me', bo: 'Bo' }, notices };
   const [item] = items([parts]);
   expect(item).toMatchObject({ name: 'Bo', unreadCount: 1, hasNewMessages: true, typingUsers: [{ userId: 'bo', userName: 'Bo' }] });
   expect(item?.latestNotification?._id).toBe('a');

@@ -1,6 +1,7 @@
 import { keepPreviousData } from '@tanstack/react-query';
 import { useCallback, useMemo, useState } from 'react';
 import type { ChatConversation } from '@/chat/chat-message';
+import { type ConversationFilter, isListed } from '@/chat/is-listed';
 import { getConversationName } from '@/chat/people-names';
 import { EMPTY_ARRAY } from '@/chat/store/chat-state';
 import { useChatStoreApi, useUser } from '@/chat/store/chat-store';
@@ -26,20 +27,6 @@ export type ConversationWithNotifications = ChatConversation & {
   latestNotification?: InAppNotification;
   typingUsers: { userId: string; userName: string }[];
 };
-
-/** Any other text filters nothing beyond membership. */
-export type ConversationFilter = 'active' | 'archived' | 'pending' | 'with-archive' | (string & {});
-
-/** A group that somebody hasn't joined yet isn't shown to them; a direct conversation is, as a request. What they left stays in the archive. */
-export function isListed({ type, participants }: ChatConversation, userId: string, filter: ConversationFilter): boolean {
-  const own = participants?.find((participant) => participant.userId === userId);
-  if (own?.status === 'left') return filter === 'archived' || filter === 'with-archive';
-  if (own?.status !== 'active' && !(own?.status === 'pending' && type === 'direct')) return false;
-  if (filter === 'active') return !own.isArchived;
-  if (filter === 'archived') return own.isArchived === true;
-  if (filter === 'pending') return own.status === 'pending';
-  return true;
-}
 
 type Parts = {
   conversation: ChatConversation;

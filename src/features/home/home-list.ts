@@ -1,5 +1,6 @@
-import { type ConversationWithNotifications, isListed } from '@/api/queries/conversations-with-notifications';
+import type { ConversationWithNotifications } from '@/api/queries/conversations-with-notifications';
 import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
+import { isListed } from '@/chat/is-listed';
 import { timeOf } from '@/chat/message-order';
 import type { useUnifiedHomeSearch } from '@/data/home-search';
 import { stableList } from '@/platform/basics/stable-list';

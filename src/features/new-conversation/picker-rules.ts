@@ -1,5 +1,5 @@
-import { isListed } from '@/api/queries/conversations-with-notifications';
 import type { ChatConversation } from '@/chat/chat-message';
+import { isListed } from '@/chat/is-listed';
 import type { ChatStoreApi } from '@/chat/store/chat-store';
 import type { SelectableUser } from './selectable-user';
 

@@ -1,5 +1,5 @@
-import { isListed } from '@/api/queries/conversations-with-notifications';
 import type { ChatConversation } from '@/chat/chat-message';
+import { isListed } from '@/chat/is-listed';
 import { onlyReads } from '@/chat/may-write';
 import { firstSign, getConversationName } from '@/chat/people-names';
 
