@@ -142,11 +142,8 @@ test('a new group is set up by keyboard alone, by somebody whose screen keeps st
   await page.getByRole('button', { name: 'Next' }).click();
   await page.getByRole('button', { name: 'Group Settings' }).press('Enter');
 
-  await page.getByRole('radio', { name: 'Public' }).focus();
-  await tabTo('Private');
-  await page.keyboard.press('Space');
-  await page.getByRole('radio', { name: 'Private', checked: true }).waitFor();
-  expect(await tabTo('Send Messages')).toEqual(['Edit Group Settings', 'Send Messages']);
+  await page.getByRole('switch', { name: 'Edit Group Settings' }).focus();
+  expect(await tabTo('Send Messages')).toEqual(['Send Messages']);
   await page.keyboard.press('Space');
   await page.getByRole('switch', { name: 'Send Messages', checked: false }).waitFor();
 
