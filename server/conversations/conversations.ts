@@ -31,7 +31,8 @@ export function openDirect(store: Store, membership: Membership, ownId: string, 
         updated_at: now(),
       });
     const conversation = membership.conversation(id);
-    membership.accept(conversation, ownId);
+    // What is a request to them stays one: a link may have led them here.
+    membership.add(conversation, ownId);
     if (!known) membership.invite(conversation, otherId, ownId);
     return id;
   });

@@ -120,7 +120,7 @@ export class Membership {
     return true;
   }
 
-  /** Somebody writes, or opens the conversation themselves: then it is no request to them any more. */
+  /** Somebody writes: then it is no request to them any more. */
   accept(conversation: Conversation, userId: string) {
     if (this.add(conversation, userId)) return;
     const place = this.participant(conversation.id, userId);

@@ -64,6 +64,11 @@ it('tells a stranger nothing of the person until they accept', async () => {
   expect((await place(asked, stranger)).last_read_at).not.toBeNull();
 });
 
+it('lets nobody in because a link has led the person to them', async () => {
+  const opened = await asked.ask('POST', '/api/conversations', { type: 'direct', participants: [stranger.id] });
+  expect([opened.body.id, (await place(asked)).status]).toEqual([chat, 'pending']);
+});
+
 it('lets nobody pass for somebody else by the name or the picture of a conversation for two', async () => {
   const changed = await stranger.ask('PUT', `/api/conversations/${chat}/powersync`, { name: 'Mara', avatar: 'mara.jpg' });
   expect([changed.status, changed.body.name, changed.body.avatar]).toEqual([200, null, null]);

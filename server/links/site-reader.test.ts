@@ -11,6 +11,7 @@ beforeAll(async () => {
   site = createServer((request, response) => {
     asked.push(`${request.headers.host}${request.url} ${request.headers['user-agent']}`);
     const [, kind = '', rest = ''] = /^\/(\w*)\??(.*)$/.exec(request.url ?? '') ?? [];
+    if (kind === 'switch') return response.socket?.write('HTTP/1.1 101 Switching Protocols\r\nConnection: upgrade\r\nUpgrade: x\r\n\r\n');
     if (kind === 'to') return response.writeHead(302, { location: decodeURIComponent(rest) }).end();
     if (kind !== 'endless') return response.writeHead(200, { 'content-type': 'text/html' }).end('<title>Garden</title>');
     const fill = () => {
@@ -67,4 +68,10 @@ test('no address leads into the network that the server is in, not even after a 
   }
   await expect(read(`http://garden.example${'/to?'.repeat(7)}`), 'on and on').rejects.toMatchObject({ status: 403 });
   expect(asked.slice(count).filter((line) => !line.includes('/to?'))).toEqual([]);
+});
+
+test('sites that change the protocol use up nobody’s turns', async () => {
+  const all = Array.from({ length: 16 }, () => read('http://garden.example/switch').catch(({ status }) => status));
+  expect(new Set(await Promise.all(all))).toEqual(new Set([502, 429]));
+  await expect(read('http://garden.example/beans')).resolves.toMatchObject({ status: 200 });
 });

@@ -111,6 +111,11 @@ export class SiteReader {
         signal,
       })
         .on('response', done)
+        // A site may answer by changing to another protocol. Nobody ends that connection but us.
+        .on('upgrade', (_, connection) => {
+          connection.destroy();
+          failed(new Error('This site speaks something else.'));
+        })
         .on('error', failed)
         .end(),
     );

@@ -15,6 +15,9 @@ export type ChatParticipant = ConversationParticipant & { contact?: Contact | nu
 /** A conversation with its people and its newest message. */
 export type ChatConversation = Conversation & { participants?: ChatParticipant[]; lastMessage?: ChatMessage | null };
 
+/** Nobody who writes one can attach more, and of what comes no more is taken in. */
+export const MOST_ATTACHMENTS = 100;
+
 /** One attachment, as composers and payloads carry it; its stored form is the `MessageMedia` row. */
 export type ChatMedia = Pick<MessageMedia, 'id' | 'name' | 'type' | 'size'> & {
   url?: string | null;

@@ -197,13 +197,16 @@ const trimmed = (id: unknown) => String(id ?? '').trim();
 const reason = (failure: unknown) => (failure instanceof Error ? failure.message : 'Decryption failed');
 const devicesOf = (recipients: ReceivedEntry[]) => recipients.map(({ deviceId }) => deviceId).join(',');
 
+/** Nobody has more devices; trying a thousand entries would hold the page up for seconds. */
+const MOST_TRIED = 30;
+
 /** This device's entry; without one those for the user, or else all: the sender may not know this device by its present id. */
 function candidates(recipients: ReceivedEntry[], ourDeviceId: string, ourUserId: string) {
   const own = recipients.find(({ deviceId }) => trimmed(deviceId) === ourDeviceId);
   if (own) return { entries: [own], recover: true };
   const ours = ourUserId ? recipients.filter(({ userId }) => trimmed(userId) === ourUserId) : [];
   // That another device's entry doesn't open here is no sign of a broken session.
-  return { entries: ours.length > 0 ? ours : recipients, recover: false };
+  return { entries: (ours.length > 0 ? ours : recipients).slice(0, MOST_TRIED), recover: false };
 }
 
 /** Never fails: what can't be read is an answer too. */

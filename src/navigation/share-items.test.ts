@@ -26,7 +26,14 @@ test.each<[string, string, object[]]>([
     JSON.stringify(
       ['/cache/shares/../databases/mivra.db', '/data/mivra.db', '/cache/shares-not/1', '/cache/shares/%2e%2e/x']
         .map((tempPath): object => file({ tempPath }))
-        .concat(['content://app.mivra.files/keys', 'content://0@app.mivra/keys'].map((contentUri) => file({ contentUri }))),
+        .concat(
+          [
+            'content://app.mivra.files/keys',
+            'content://0@app.mivra/keys',
+            'content://app%2Emivra.files/keys',
+            'content://%61pp.mivra/keys',
+          ].map((contentUri) => file({ contentUri })),
+        ),
     ),
     [],
   ],

@@ -16,7 +16,8 @@ function sourceIn(folder: string, file: Record<string, unknown>): { address: str
     const path = pathOfFile(named);
     if (folder && path.startsWith(`${folder}/`) && !/(^|\/)\.\.?(\/|$)|%|\0/.test(path)) return { address: path, isTemporary: true };
   }
-  const [, authority] = (isText(file.contentUri) && /^content:\/\/([^/?#]+)\//i.exec(file.contentUri)) || [];
+  // Android decodes the name of the app that is asked; no app writes its own in another way.
+  const [, authority] = (isText(file.contentUri) && /^content:\/\/([^/?#%\\]+)\//i.exec(file.contentUri)) || [];
   const isOurs = authority?.toLowerCase().split('@').at(-1)?.startsWith(settings.applicationId);
   return authority && !isOurs ? { address: file.contentUri as string, isTemporary: false } : undefined;
 }

@@ -1,6 +1,6 @@
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
-import type { ChatMedia } from '../chat-message';
+import { type ChatMedia, MOST_ATTACHMENTS } from '../chat-message';
 import {
   type Change,
   type ChatState,
@@ -37,7 +37,7 @@ export function composerActions(set: Change<ChatState>, get: () => ChatState) {
 
     setComposerMedia: (key: string, media: ChatMedia[]) => change(key, (s) => ({ composerMedia: put(s.composerMedia, key, media) })),
     addComposerMedia: (key: string, media: ChatMedia[]) =>
-      change(key, (s) => ({ composerMedia: put(s.composerMedia, key, [...mediaOf(s, key), ...media]) })),
+      change(key, (s) => ({ composerMedia: put(s.composerMedia, key, [...mediaOf(s, key), ...media].slice(0, MOST_ATTACHMENTS)) })),
     removeComposerMediaItem: (key: string, mediaId: string) =>
       change(key, (s) => ({
         composerMedia: put(

@@ -4,6 +4,7 @@ import { useConversationMediaQuery } from '@/api/queries/conversation-queries';
 import type { ChatMessage } from '@/chat/chat-message';
 import { fileTypeOf } from '@/chat/file-types';
 import { formatFileSize } from '@/chat/formats';
+import { isRequest } from '@/chat/may-write';
 import type { MessageMedia } from '@/data/schema/messages';
 import { FileIcon } from '@/features/media/FileIcon';
 import { MediaTile } from '@/features/media/MediaTile';
@@ -23,9 +24,13 @@ const PICTURES = ['image', 'video'];
 const DOCUMENTS = ['text', 'file', 'application'];
 
 function useShared(mediaTypes: string[]): { shared: Shared[]; isPending: boolean; more?: () => void } {
-  const { id: conversationId } = useConversationInfoContext().conversation;
+  const { conversation, currentUserId } = useConversationInfoContext();
+  const conversationId = conversation.id;
+  const own = conversation.participants?.find(({ userId }) => userId === currentUserId);
   const { data, isPending, hasNextPage, fetchNextPage } = useConversationMediaQuery({ conversationId, mediaTypes });
-  const shared = (data?.pages.flat() ?? []).flatMap(({ message, ...item }) => (message && !message.deletedAt ? { message, item } : []));
+  // Nothing that a stranger sent is loaded before the person lets them write.
+  const pages = isRequest(conversation, own) ? [] : (data?.pages ?? []);
+  const shared = pages.flat().flatMap(({ message, ...item }) => (message && !message.deletedAt ? { message, item } : []));
   return { shared, isPending, more: hasNextPage ? () => void fetchNextPage() : undefined };
 }
 

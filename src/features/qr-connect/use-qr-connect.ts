@@ -1,7 +1,9 @@
 import { useEffect } from 'react';
 import { findUserByAlias, isSameAlias } from '@/api/requests/user-search';
+import { isRequest } from '@/chat/may-write';
 import { useUser } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
+import { openConversation } from '@/navigation/open-conversation';
 import { useQrConnectStore } from '@/navigation/qr-connect-store';
 import { useCreateDirect } from '@/navigation/use-create-direct';
 import { log } from '@/platform/basics/log';
@@ -13,7 +15,7 @@ export function useQrConnect() {
   const pendingAlias = useQrConnectStore((state) => state.pendingAlias);
   const takePendingAlias = useQrConnectStore((state) => state.takePendingAlias);
   const user = useUser();
-  const { contactsRepo } = useDatabase();
+  const { contactsRepo, conversationsRepo } = useDatabase();
   const { showOverlay } = useOverlay();
   const { mutateAsync: createDirect } = useCreateDirect({ source: 'qr' });
 
@@ -27,6 +29,15 @@ export function useQrConnect() {
       if (!person) return alerts.show('No one found', `There's no Mivra account called @${alias}.`);
       if ((await contactsRepo.getContactByUserId(own.id, person._id))?.isBlocked)
         return alerts.show(`You have blocked @${alias}`, 'Unblock them first if you want to chat with them.');
+      // Any page can lead here: it lets nobody in who waits for an answer.
+      const known = await conversationsRepo.getConversationsForUser(person._id);
+      const request = known.find((chat) =>
+        isRequest(
+          chat,
+          chat.participants.find(({ userId }) => userId === own.id),
+        ),
+      );
+      if (request) return openConversation(request.id, 'qr');
       await createDirect({ type: 'direct', participants: [person._id] });
     } catch (failure) {
       log.error('[useQrConnect] Could not open chat for scanned code:', failure);

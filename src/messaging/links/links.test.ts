@@ -1,6 +1,7 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { leadsOutside } from '@/platform/basics/outside-address';
 import { settings } from '@/platform/basics/settings';
 import { type RunningServer, startServer } from '../../../server/start';
 import { request, soon } from '../../../server/test-person';
@@ -9,7 +10,6 @@ import { extractLinksFromText, generateLinkId } from './find-links';
 import { followMessageLinks } from './follow-message-links';
 import { extractCoordsFromMapsUrl, findAddressInMapsPage, findCoordsInMapsPage, isShortMapsUrl } from './maps-links';
 import { fetchOpenGraphData } from './open-graph';
-import { leadsOutside } from './outside-address';
 import { readPageHead } from './page-head';
 
 let site: Server;

@@ -1,8 +1,8 @@
 import axios from 'axios';
 import { apiClient } from '@/api/requests/api-client';
+import { leadsOutside } from '@/platform/basics/outside-address';
 import { settings } from '@/platform/basics/settings';
 import { fromBase64 } from '@/platform/crypto/base64';
-import { leadsOutside } from './outside-address';
 import type { ReadSite } from './read-site.types';
 import { SiteRefused } from './site-refused';
 

@@ -1,6 +1,7 @@
 import { workerOrders } from '../app/worker-orders.web';
 import { workQueue } from '../basics/work-queue';
 import { fileAt, writeBlob } from '../files/file-system.web';
+import { withLoadedPicture } from './loaded-picture.web';
 import type { PictureOrder, ShrunkPicture } from './picture-worker.web';
 import type { PictureSize, Pictures } from './pictures.types';
 
@@ -20,17 +21,6 @@ export const pictures: Pictures = {
   },
   async sizeOf(path): Promise<PictureSize> {
     // The element reads only as much of the file as it takes to know this.
-    const address = URL.createObjectURL(await fileAt(path));
-    const picture = new Image();
-    try {
-      await new Promise((done, failed) => {
-        picture.onload = done;
-        picture.onerror = () => failed(new Error('This file is no picture.'));
-        picture.src = address;
-      });
-      return { width: picture.naturalWidth, height: picture.naturalHeight };
-    } finally {
-      URL.revokeObjectURL(address);
-    }
+    return withLoadedPicture(await fileAt(path), ({ naturalWidth, naturalHeight }) => ({ width: naturalWidth, height: naturalHeight }));
   },
 };

@@ -1,5 +1,7 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { fileAt } from '../files/file-system.web';
+import { pickedFile } from '../files/picked-files.web';
+import { harmlessFile } from './harmless-file.web';
 import type { UseShownAddress } from './shown-address.types';
 
 type Lent = { url: string; users: number };
@@ -20,17 +22,20 @@ function borrow(address: string) {
   lent.delete(address);
   lent.set(address, entry);
   if (entry.url || entry.users > 1) return;
-  fileAt(decodeURI(address.slice('file://'.length))).then(
-    (file) => {
-      entry.url = URL.createObjectURL(file);
-      for (const listener of listeners) listener();
-    },
-    // The view that shows it says what is missing.
-    () => {
-      entry.url = address;
-      for (const listener of listeners) listener();
-    },
-  );
+  const path = isPicked(address) ? address : decodeURI(address.slice('file://'.length));
+  fileAt(path)
+    .then(harmlessFile)
+    .then(
+      (file) => {
+        entry.url = URL.createObjectURL(file);
+        for (const listener of listeners) listener();
+      },
+      // The view that shows it says what is missing.
+      () => {
+        entry.url = 'data:,';
+        for (const listener of listeners) listener();
+      },
+    );
 }
 
 function giveBack(address: string) {
@@ -44,8 +49,10 @@ function giveBack(address: string) {
   }
 }
 
+const isPicked = (address: string) => pickedFile(address) !== undefined;
+
 export const useShownAddress: UseShownAddress = (address) => {
-  const isFile = address.startsWith('file://');
+  const isFile = address.startsWith('file://') || isPicked(address);
   useEffect(() => {
     if (!isFile) return;
     borrow(address);

@@ -1,7 +1,11 @@
+import { MOST_ATTACHMENTS } from '@/chat/chat-message';
 import type { Message, MessageLink, MessageMedia } from '@/data/schema/messages';
 import { clock } from '@/platform/basics/clock';
 import { isId } from '@/platform/basics/ids';
 import { isRecord } from '@/platform/basics/is-record';
+import { leadsOutside } from '@/platform/basics/outside-address';
+import { parseUrl } from '@/platform/basics/parse-url';
+import { settings } from '@/platform/basics/settings';
 import { fileNameOf } from '@/platform/files/file-name';
 
 type Fields = Record<string, unknown>;
@@ -30,6 +34,16 @@ const DEVICE_ONLY = new Set([
 
 const isWebAddress = (value: unknown) => typeof value === 'string' && /^https?:\/\//i.test(value);
 
+/** More of them freeze the screen that shows them. */
+const MOST_RECORDS = 1000;
+
+/** Pictures are fetched as soon as they are seen. None may reach into the network that their reader is in, but where the app's own are. */
+const mayBeFetched = (value: unknown): value is string => {
+  if (typeof value !== 'string') return false;
+  const own = [settings.gifUrl, settings.mediaUrl].flatMap((address) => parseUrl(address)?.origin ?? []);
+  return leadsOutside(value) || own.includes(parseUrl(value)?.origin ?? '');
+};
+
 /** Free-form data, at every depth. */
 function cleanData(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(cleanData);
@@ -45,7 +59,8 @@ const text: Reader<string> = (value) => (typeof value === 'string' ? value : und
 const count: Reader<number> = (value) => (Number.isSafeInteger(value) ? (value as number) : undefined);
 const flag: Reader<boolean> = (value) => (value === true || value === 1 ? true : value === false || value === 0 ? false : undefined);
 const data: Reader<Fields> = (value) => (isRecord(value) ? (cleanData(value) as Fields) : undefined);
-const records: Reader<Fields[]> = (value) => (Array.isArray(value) ? (value.filter(isRecord).map(cleanData) as Fields[]) : undefined);
+const records: Reader<Fields[]> = (value) =>
+  Array.isArray(value) ? (value.slice(-MOST_RECORDS).filter(isRecord).map(cleanData) as Fields[]) : undefined;
 const oneOf =
   <Value extends string>(...values: Value[]): Reader<Value> =>
   (value) =>
@@ -77,21 +92,25 @@ const edits: Reader<Message['editHistory'] & object> = (value) =>
 
 const attachments: Reader<IncomingMedia[]> = (value) => {
   if (!Array.isArray(value)) return undefined;
-  return value.filter(isRecord).flatMap((item) => {
-    const type = text(item.type);
-    if (!isId(item.id) || !type) return [];
-    const createdAt = moment(item.createdAt);
-    return {
-      id: item.id,
-      type,
-      name: fileNameOf(text(item.name) ?? ''),
-      url: isWebAddress(item.url) ? (item.url as string) : '',
-      size: count(item.size) ?? 0,
-      status: oneOf('pending', 'uploading', 'uploaded')(item.status) ?? 'uploaded',
-      metadata: data(item.metadata) ?? {},
-      ...(createdAt && { createdAt }),
-    };
-  });
+  return value
+    .slice(0, MOST_ATTACHMENTS)
+    .filter(isRecord)
+    .flatMap((item) => {
+      const type = text(item.type);
+      if (!isId(item.id) || !type) return [];
+      const createdAt = moment(item.createdAt);
+      const { previewUrl, ...metadata } = data(item.metadata) ?? {};
+      return {
+        id: item.id,
+        type,
+        name: fileNameOf(text(item.name) ?? ''),
+        url: mayBeFetched(item.url) ? item.url : '',
+        size: count(item.size) ?? 0,
+        status: oneOf('pending', 'uploading', 'uploaded')(item.status) ?? 'uploaded',
+        metadata: mayBeFetched(previewUrl) ? { ...metadata, previewUrl } : metadata,
+        ...(createdAt && { createdAt }),
+      };
+    });
 };
 
 export type IncomingLink = Pick<MessageLink, 'id' | 'url' | 'status' | 'createdAt'> & Partial<MessageLink>;

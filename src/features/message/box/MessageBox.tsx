@@ -1,9 +1,11 @@
 import { memo, type ReactNode, type RefObject, useMemo } from 'react';
 import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
+import { isRequest } from '@/chat/may-write';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { useMessageStatus } from '@/chat/message-status';
 import { getParticipantName } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
+import { getMessagePreviewText } from '@/ui/components/texts/message-preview';
 import { countBigEmojis } from './emoji-text';
 import { MessageBoxBubble } from './MessageBoxBubble';
 import { MessageBoxContainer } from './MessageBoxContainer';
@@ -33,7 +35,7 @@ type Props = {
 };
 
 function MessageBoxProvider({
-  message,
+  message: written,
   activeDM,
   isFirstInSequence = false,
   isLastInSequence = true,
@@ -43,6 +45,9 @@ function MessageBoxProvider({
   children,
 }: Props & { children: ReactNode }) {
   const currentUserId = useUser()?.id ?? '';
+  const own = activeDM?.participants?.find(({ userId }) => userId === currentUserId);
+  const isUnasked = Boolean(activeDM && isRequest(activeDM, own)) && written.senderId !== currentUserId;
+  const message = useMemo(() => (isUnasked ? inWords(written) : written), [isUnasked, written]);
   const delivery = useMessageStatus({ message, conversation: activeDM });
   const value = useMemo(() => {
     const isCurrentUserMessage = message.senderId === currentUserId;
@@ -74,6 +79,12 @@ function MessageBoxProvider({
       <SequenceContext value={sequence}>{children}</SequenceContext>
     </MessageBoxContext>
   );
+}
+
+/** Nothing is loaded for a stranger: it would tell them who reads, where and when. */
+function inWords(message: ChatMessage): ChatMessage {
+  const content = [getMessagePreviewText({ ...message, content: '' }), message.content].filter(Boolean).join('\n');
+  return { ...message, type: 'text', content, media: [], links: [], replyToMessageId: null };
 }
 
 /** Which parts a message has, and in what order. */

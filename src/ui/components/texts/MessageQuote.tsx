@@ -16,12 +16,12 @@ export type Quote = {
 const ACCENT = '#E57A09';
 const LONGEST = 144;
 
-/** An address that everybody can reach; other pictures lie on the devices that have them. */
+/** Only of a GIF; other pictures lie on the devices that have them. */
 function pictureOf({ replyMedia, replyMediaIndex }: Quote): string | undefined {
   const item = replyMedia?.[Math.max(0, replyMediaIndex ?? 0)];
   if (!item?.type?.startsWith('image')) return undefined;
   const { isGif, previewUrl } = (item.metadata ?? {}) as { isGif?: boolean; previewUrl?: string };
-  return (isGif && previewUrl) || item.url || undefined;
+  return (isGif && (previewUrl || item.url)) || undefined;
 }
 
 type Props = Pick<ViewProps, 'style'> & {

@@ -1,4 +1,4 @@
-import { parseUrl } from '@/platform/basics/parse-url';
+import { parseUrl } from './parse-url';
 
 const INNER_NAMES = /(?:^|\.)(?:localhost|local|localdomain|internal|intranet|lan|home|corp|arpa)$/;
 

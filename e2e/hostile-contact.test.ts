@@ -1,0 +1,122 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { createEncryptedPayload } from '@/crypto/payload-codec';
+import { clock } from '@/platform/basics/clock';
+import { newId } from '@/platform/basics/ids';
+import { settings } from '@/platform/basics/settings';
+import { gifFile } from '../server/stand-ins/gif-file';
+import { request } from '../server/test-person';
+import { type ChattingDevice, chattingDevice } from '../test/chatting-device';
+import { attach } from './attach';
+import { open, write } from './talk';
+import { openWorld, type Person } from './world';
+
+const SCRIPT = '<script>document.documentElement.setAttribute("data-stolen", localStorage.length)</script>';
+const CARD = `<svg xmlns="http://www.w3.org/2000/svg" width="400" height="300"><rect width="400" height="300" fill="teal"/>${SCRIPT}</svg>`;
+const GIF = gifFile({ width: 8, height: 8, frames: 2, delay: 9, colors: ['#f00', '#0f0'], draw: (x, _, frame) => (x + frame) % 2 });
+
+let world: Awaited<ReturnType<typeof openWorld>>;
+let jonas: Person;
+const devices: ChattingDevice[] = [];
+/** a printer in the reader's network, so to speak */
+const asked: string[] = [];
+const printer = createServer((query, answer) => {
+  asked.push(query.url ?? '');
+  answer.end();
+});
+
+beforeAll(async () => {
+  world = await openWorld();
+  settings.serverUrl = world.server.url;
+  await new Promise<void>((done) => printer.listen(0, '127.0.0.1', done));
+  jonas = await world.enter('Jonas', { viewport: { width: 1100, height: 780 } });
+}, 120_000);
+afterAll(async () => {
+  for (const device of devices) await device.close();
+  await world?.close();
+  printer.close();
+});
+
+/** Somebody whose client sends what it likes. Gives the way to Jonas. */
+async function hostile(email?: string) {
+  const device = await chattingDevice(world.server, email, newId());
+  devices.push(device);
+  device.goOnline();
+  await expect.poll(() => device.connection.getState().isConnected).toBe(true);
+  const reader = world.server.people.find(({ alias }) => alias === 'Jonas')?.id ?? '';
+  const { userToken } = device.store.getState();
+  const { body } = await request(world.server, 'POST', '/api/conversations', { type: 'direct', participants: [reader] }, userToken);
+  device.openConversation(body.id);
+  return async (content: string, more: object, change = (payload: object) => payload) => {
+    const row = { id: newId(), conversationId: body.id, senderId: device.userId, createdAt: clock.iso(), type: 'media', content, ...more };
+    const payload = await device.on(() => createEncryptedPayload(device.device.encryption, row as never, reader));
+    const reply = await device.on(() => device.topic(body.id)?.push('new:local_message', change(payload)));
+    expect(reply?.status).toBe('ok');
+  };
+}
+const message = (text: string) => jonas.page.getByRole('article', { name: new RegExp(text) }).filter({ visible: true });
+const gif = (url: string, more = {}) => ({
+  id: newId(),
+  type: 'image/gif',
+  name: 'cat.gif',
+  size: 1,
+  url,
+  metadata: { isGif: true, ...more },
+});
+
+test('a drawing with a script in it is shown, and runs nothing in a tab of its own', async () => {
+  const mara = await world.enter('Mara');
+  await open(mara.page, 'Jonas');
+  await attach(mara.page, 'Select Files', [{ name: 'card.svg', buffer: Buffer.from(CARD) }]);
+  await write(mara.page, 'a card for you');
+  await open(jonas.page, 'Mara');
+  await message('a card for you').getByRole('button', { name: 'Download' }).click();
+  const picture = message('a card for you').locator('img');
+  await expect.poll(() => picture.evaluate((image) => (image as HTMLImageElement).naturalWidth)).toBeGreaterThan(0);
+  const tab = await jonas.context.newPage();
+  await tab.goto((await picture.getAttribute('src')) ?? '');
+  expect(await tab.evaluate(() => [document.contentType, document.documentElement.dataset.stolen])).toEqual(['image/png', undefined]);
+}, 120_000);
+
+test('what a contact sends fetches nothing inside the network, and can’t hold up the page', async () => {
+  const send = await hostile('mara@mivra.example');
+  const inside = (name: string) => `http://127.0.0.1:${(printer.address() as AddressInfo).port}/${name}`;
+  await open(jonas.page, 'Mara');
+  const files: string[] = [];
+  jonas.page.on('request', (one) => one.url().includes('/media/') && files.push(one.url()));
+
+  await send('a cat', { media: [gif(inside('gif'), { previewUrl: inside('preview') })] });
+  const quote = { replyToMessageId: newId(), replySenderName: 'Mara', replyPreview: 'look' };
+  await send('an answer', { ...quote, type: 'text', replyMedia: [{ ...gif(inside('quote')), type: 'image/png', metadata: {} }] });
+  await send('another', { ...quote, type: 'text', replyMedia: [gif(inside('quoted-gif'))] });
+  const photos = Array.from({ length: 3000 }, (_, at) => ({ id: newId(), type: 'image/png', name: `${at}.png`, size: 1, metadata: {} }));
+  await send('my holidays', { media: photos });
+  await send('and a real cat', { media: [gif(`${world.server.url}/gifs/cat.gif`)] });
+  await message('and a real cat').locator('img').waitFor();
+  await expect
+    .poll(() =>
+      message('and a real cat')
+        .locator('img')
+        .evaluate((image) => (image as HTMLImageElement).naturalWidth),
+    )
+    .toBeGreaterThan(0);
+  expect(asked).toEqual([]);
+  expect(files.length).toBeLessThan(300);
+}, 120_000);
+
+test('nothing that a stranger sends is loaded before they are let in', async () => {
+  const loaded: string[] = [];
+  await jonas.context.route('https://gifs.example/**', (route) => {
+    loaded.push(route.request().url());
+    return route.fulfill({ contentType: 'image/gif', body: GIF });
+  });
+  const send = await hostile();
+  await send('guess who', { media: [gif('https://gifs.example/1.gif')] });
+  await jonas.page.getByRole('button', { name: /guess who/ }).click();
+  await message('guess who').getByText('Photo').waitFor();
+  expect(loaded).toEqual([]);
+  await jonas.page.getByRole('button', { name: 'Accept' }).click();
+  await message('guess who').locator('img').waitFor();
+  await expect.poll(() => loaded).toEqual(['https://gifs.example/1.gif']);
+}, 120_000);
