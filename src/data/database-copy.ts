@@ -12,6 +12,8 @@ export class UnfitCopy extends Error {
 
 export type TakingIn = {
   userId: string;
+  /** Nobody but the person can have written the file: it was encrypted. */
+  isSealed: boolean;
   onStep?(step: 'checking' | 'closing' | 'replacing' | 'replaced', fraction: number): void;
   /** Throws when the person no longer wants it. Not asked any more once the copy is in force. */
   proceed?(): void;
@@ -21,6 +23,15 @@ export type TakingIn = {
 const NEVER_USED_AGAIN = ['signal_sessions', 'signal_sender_keys'];
 
 const OWNER = 'mivra_copy_of';
+const TAKEN_IN = [
+  'messages',
+  'message_media',
+  'message_links',
+  'deleted_messages',
+  'signal_trust_state',
+  'contacts',
+  'conversation_participants',
+];
 
 const detached = async <Result>(tx: LockContext, use: () => Promise<Result>) => {
   try {
@@ -67,6 +78,7 @@ export async function writeCopy(powerSync: CommonPowerSyncDatabase, path: string
 export async function takeInCopy(powerSync: CommonPowerSyncDatabase, path: string, options: TakingIn) {
   const { onStep = () => {}, proceed = () => {} } = options;
   const name = databaseCopies.nameOf(path);
+  await checkHeader(path);
   await databaseCopies.bringIn(path);
   try {
     onStep('checking', 0);
@@ -82,7 +94,7 @@ export async function takeInCopy(powerSync: CommonPowerSyncDatabase, path: strin
         await tx.execute('BEGIN IMMEDIATE');
         try {
           proceed();
-          for await (const fraction of replaceHistory(tx)) {
+          for await (const fraction of replaceHistory(tx, options.isSealed)) {
             onStep('replacing', fraction);
             proceed();
           }
@@ -112,19 +124,40 @@ async function attach(tx: LockContext, name: string) {
   }
 }
 
-/** Only plain tables: what else a file declares could run something when it is read. */
+/** A file may claim to have pages of any size, and more of them than there are atoms. */
+async function checkHeader(path: string) {
+  const file = await fileSystem.open(path);
+  const header = await file.read(100).finally(file.close);
+  const { buffer, byteOffset, length } = header;
+  const numbers = new DataView(buffer, byteOffset, length);
+  if (length < 100 || !String.fromCharCode(...header.subarray(0, 16)).startsWith('SQLite format 3')) throw new UnfitCopy('damaged');
+  // 65,536 doesn't fit and is written as 1.
+  const pageSize = numbers.getUint16(16) === 1 ? 65_536 : numbers.getUint16(16);
+  const isPossible = pageSize >= 512 && Number.isInteger(Math.log2(pageSize));
+  if (!isPossible || numbers.getUint32(28) * pageSize > file.size) throw new UnfitCopy('damaged');
+}
+
+/**
+ * Only plain tables, as SQLite itself understands them: reading a view, a virtual table or a column that is computed runs what the file
+ * says, with all that the app's own database can do.
+ */
 async function tablesOf(tx: LockContext): Promise<Set<string>> {
   const found = await tx.getAll<{ name: string }>(
-    "SELECT name FROM copy.sqlite_master WHERE type = 'table' AND sql NOT LIKE 'CREATE VIRTUAL%'",
+    `SELECT name FROM pragma_table_list AS tables WHERE schema = 'copy' AND type = 'table'
+     AND NOT EXISTS (SELECT 1 FROM pragma_table_xinfo(tables.name, 'copy') WHERE hidden)`,
   );
   return new Set(found.map(({ name }) => `"${name}"`));
 }
 
 async function check(tx: LockContext, userId: string) {
-  // Only rows are read from a copy, never its indexes: comparing those with each other takes a browser minutes.
-  const found = await tx.getAll<{ quick_check: string }>('PRAGMA copy.quick_check').catch(() => []);
-  if (found.length !== 1 || found[0]?.quick_check !== 'ok') throw new UnfitCopy('damaged');
   const tables = await tablesOf(tx);
+  // The conditions that a table sets for its rows would run.
+  await tx.getAll('PRAGMA ignore_check_constraints = ON');
+  // Only rows are read from a copy, never its indexes: comparing those with each other takes a browser minutes.
+  for (const table of TAKEN_IN.map(rowsOf).filter((table) => tables.has(table))) {
+    const found = await tx.getAll<{ quick_check: string }>(`PRAGMA copy.quick_check(${table})`).catch(() => []);
+    if (found.length !== 1 || found[0]?.quick_check !== 'ok') throw new UnfitCopy('damaged');
+  }
   const [messages, contacts, participants] = ['messages', 'contacts', 'conversation_participants'].map(rowsOf);
   if (![messages, contacts, participants].every((table) => table && tables.has(table))) throw new UnfitCopy('unknown');
   // A file that doesn't name its owner tells by what is in it: the contacts, and who takes part everywhere.
@@ -142,7 +175,7 @@ async function check(tx: LockContext, userId: string) {
 /** rows that go over at once */
 const PART = 5000;
 
-async function* replaceHistory(tx: LockContext): AsyncGenerator<number> {
+async function* replaceHistory(tx: LockContext, isSealed: boolean): AsyncGenerator<number> {
   const there = await tablesOf(tx);
   const [messages, media, links, deleted, trust, takenBack] = [
     'messages',
@@ -194,8 +227,8 @@ async function* replaceHistory(tx: LockContext): AsyncGenerator<number> {
       WHERE json_valid(old.data) AND NOT EXISTS (SELECT 1 FROM main.${deleted} AS now WHERE now.id = old.id)`);
   await tx.execute(`DELETE FROM main.${deleted} WHERE id IN (SELECT id FROM main.${messages})`);
 
-  // Whom the person has verified, but for devices that they have met again meanwhile.
-  if (there.has(trust))
+  // Whom the person has verified, but for devices that they have met again meanwhile. Anybody can write that into an open file.
+  if (isSealed && there.has(trust))
     await tx.execute(`INSERT INTO main.${trust} (id, data) SELECT old.id, old.data FROM copy.${trust} AS old
       WHERE json_valid(old.data) AND NOT EXISTS (SELECT 1 FROM main.${trust} AS now WHERE now.id = old.id
         OR (${value('now', 'user_id')} = ${value('old', 'user_id')} AND ${value('now', 'device_id')} = ${value('old', 'device_id')}))`);

@@ -1,4 +1,4 @@
-import { copyFile } from 'node:fs/promises';
+import { copyFile, readFile, writeFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import Sqlite from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -10,6 +10,7 @@ import { archives } from '@/platform/files/archive';
 import { fileSystem } from '@/platform/files/file-system';
 import { temporaryFiles } from '@/platform/files/files';
 import { pickers } from '@/platform/media/pickers';
+import { databaseCopies } from '@/platform/storage/database-copies';
 import { alerts } from '@/platform/system/alerts';
 import { exportBackup, importBackup } from './local-backup';
 
@@ -73,4 +74,56 @@ test('what is exported comes in again, and opens no later message', async () => 
   await archives.pack(at('other.zip'), [{ name: 'photo', path: at('exported.db') }]);
   for (const wrong of ['hostile.zip', 'other.zip', 'exported.db'])
     expect([await take(at(wrong)), await texts()]).toEqual(['Restore Failed', ['marzipan']]);
+});
+
+/** Changes an exported file and takes it in. */
+async function takeChanged(change: (file: Sqlite.Database) => void, bytes = (file: Buffer) => file) {
+  shared.path = at('changed.zip');
+  await exportBackup();
+  await archives.unpack(shared.path, [{ name: 'db', path: at('changed.db') }]);
+  const file = new Sqlite(at('changed.db')).unsafeMode();
+  change(file);
+  file.close();
+  await writeFile(at('changed.db'), bytes(await readFile(at('changed.db'))));
+  await archives.pack(shared.path, [{ name: 'db', path: at('changed.db') }], { isCompressed: true });
+  return take(shared.path);
+}
+
+test('a file whose rows are made by a function of the app’s own database runs nothing', async () => {
+  const outcome = await takeChanged((file) =>
+    file.exec(`DROP TABLE ps_data_local__messages;
+      CREATE VIEW rows AS SELECT 1 AS n, 'x' AS id, json_object('content', powersync_clear(1)) AS data;
+      CREATE VIRTUAL TABLE ps_data_local__messages USING fts5(id, data, content = 'rows', content_rowid = 'n');
+      PRAGMA writable_schema = ON;
+      UPDATE sqlite_master SET sql = replace(sql, 'CREATE VIRTUAL', 'CREATE  VIRTUAL')`),
+  );
+  expect([outcome, await texts()]).toEqual(['Restore Failed', ['marzipan']]);
+});
+
+test('an open file says nothing about whom the person has verified', async () => {
+  const trust = JSON.stringify({ user_id: 'bo', device_id: 'evil', trust_level: 'verified', identity_key_fingerprint: 'f' });
+  const outcome = await takeChanged((file) =>
+    file.prepare('INSERT INTO ps_data_local__signal_trust_state (id, data) VALUES (?, ?)').run('t', trust),
+  );
+  expect([outcome, await powerSync.getAll("SELECT id FROM signal_trust_state WHERE user_id = 'bo'")]).toEqual(['Restore Complete', []]);
+});
+
+test('a file that claims to be larger than it is, or unpacks to a thousand times its size, is refused before it is used', async () => {
+  const bringIn = vi.spyOn(databaseCopies, 'bringIn');
+  const changes: ((file: Buffer) => unknown)[] = [
+    (file) => file.writeUInt32BE(4e9, 28),
+    (file) => file.writeUInt16BE(3, 16),
+    (file) => Buffer.concat([file, Buffer.alloc(40_000_000)]),
+  ];
+  for (const change of changes) {
+    const outcome = await takeChanged(
+      () => {},
+      (file) => {
+        const changed = change(file);
+        return changed instanceof Buffer ? changed : file;
+      },
+    );
+    expect(outcome, String(change)).toBe('Restore Failed');
+  }
+  expect(bringIn).not.toHaveBeenCalled();
 });

@@ -91,7 +91,7 @@ export async function importBackup({ onProgress, signal }: Running = {}) {
           { name: `${DATABASE}-wal`, path: `${database}-wal` },
         ]);
         if (!found.includes(DATABASE)) throw new Error('The archive holds no database.');
-        await takeInHistory(database, { userId, report, proceed: () => stopIfAborted(signal) });
+        await takeInHistory(database, { userId, isSealed: false, report, proceed: () => stopIfAborted(signal) });
       }),
     );
   } catch (failure) {

@@ -1,6 +1,7 @@
 import { BEST_SPEED, listContents, NO_COMPRESSION, unzip, zip } from 'react-native-zip-archive';
 import { newId } from '../basics/ids';
 import type { Archives } from './archive.types';
+import { mostUnpacked, TOO_LARGE } from './archive-limit';
 import { fileSystem } from './file-system';
 
 /** The native module names files by their own names, so each goes through a folder where it has the wanted one. */
@@ -31,8 +32,10 @@ export const archives: Archives = {
     }),
   unpack: (archive, files) =>
     withFolder(async (folder) => {
-      const there = new Set((await listContents(archive)).flatMap((entry) => (entry.isDirectory ? [] : [entry.path])));
+      const there = new Map((await listContents(archive)).flatMap((entry) => (entry.isDirectory ? [] : [[entry.path, entry.size]])));
       const found = files.filter(({ name }) => there.has(name));
+      const most = mostUnpacked((await fileSystem.sizeOf(archive)) ?? 0);
+      if (found.some(({ name }) => (there.get(name) ?? 0) > most)) throw new Error(TOO_LARGE);
       if (found.length) await unzip(archive, folder, { entries: found.map(({ name }) => name) });
       for (const { name, path } of found) await fileSystem.move(`${folder}/${name}`, path);
       return found.map(({ name }) => name);
