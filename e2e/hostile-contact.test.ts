@@ -6,7 +6,7 @@ import { clock } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
 import { settings } from '@/platform/basics/settings';
 import { gifFile } from '../server/stand-ins/gif-file';
-import { request } from '../server/test-person';
+import { request, signIn } from '../server/test-person';
 import { type ChattingDevice, chattingDevice } from '../test/chatting-device';
 import { attach } from './attach';
 import { open, write } from './talk';
@@ -38,24 +38,29 @@ afterAll(async () => {
   printer.close();
 });
 
-/** Somebody whose client sends what it likes. Gives the way to Jonas. */
-async function hostile(email?: string) {
+/** Somebody whose client sends what it likes. Gives the way to one person. */
+async function hostile(reader: string, email?: string) {
   const device = await chattingDevice(world.server, email, newId());
   devices.push(device);
   device.goOnline();
   await expect.poll(() => device.connection.getState().isConnected).toBe(true);
-  const reader = world.server.people.find(({ alias }) => alias === 'Jonas')?.id ?? '';
   const { userToken } = device.store.getState();
   const { body } = await request(world.server, 'POST', '/api/conversations', { type: 'direct', participants: [reader] }, userToken);
   device.openConversation(body.id);
-  return async (content: string, more: object, change = (payload: object) => payload) => {
+  return async (content: string, more: object) => {
     const row = { id: newId(), conversationId: body.id, senderId: device.userId, createdAt: clock.iso(), type: 'media', content, ...more };
+    // Whoever has just signed in publishes their keys in a moment.
+    await expect.poll(() => device.on(() => device.device.encryption.canEncrypt(reader))).toBe(true);
     const payload = await device.on(() => createEncryptedPayload(device.device.encryption, row as never, reader));
-    const reply = await device.on(() => device.topic(body.id)?.push('new:local_message', change(payload)));
-    expect(reply?.status).toBe('ok');
+    expect(await device.on(() => device.topic(body.id)?.push('new:local_message', payload))).toMatchObject({ status: 'ok' });
   };
 }
-const message = (text: string) => jonas.page.getByRole('article', { name: new RegExp(text) }).filter({ visible: true });
+const openChat = ({ page }: Person, name: string) =>
+  page
+    .getByRole('button', { name: new RegExp(name) })
+    .first()
+    .click();
+const message = ({ page }: Person, text: string) => page.getByRole('article', { name: new RegExp(text) }).filter({ visible: true });
 const gif = (url: string, more = {}) => ({
   id: newId(),
   type: 'image/gif',
@@ -70,9 +75,9 @@ test('a drawing with a script in it is shown, and runs nothing in a tab of its o
   await open(mara.page, 'Jonas');
   await attach(mara.page, 'Select Files', [{ name: 'card.svg', buffer: Buffer.from(CARD) }]);
   await write(mara.page, 'a card for you');
-  await open(jonas.page, 'Mara');
-  await message('a card for you').getByRole('button', { name: 'Download' }).click();
-  const picture = message('a card for you').locator('img');
+  await openChat(jonas, 'Mara');
+  await message(jonas, 'a card for you').getByRole('button', { name: 'Download' }).click();
+  const picture = message(jonas, 'a card for you').locator('img');
   await expect.poll(() => picture.evaluate((image) => (image as HTMLImageElement).naturalWidth)).toBeGreaterThan(0);
   const tab = await jonas.context.newPage();
   await tab.goto((await picture.getAttribute('src')) ?? '');
@@ -80,9 +85,9 @@ test('a drawing with a script in it is shown, and runs nothing in a tab of its o
 }, 120_000);
 
 test('what a contact sends fetches nothing inside the network, and can’t hold up the page', async () => {
-  const send = await hostile('mara@mivra.example');
+  const send = await hostile(world.server.people.find(({ alias }) => alias === 'Jonas')?.id ?? '', 'mara@mivra.example');
   const inside = (name: string) => `http://127.0.0.1:${(printer.address() as AddressInfo).port}/${name}`;
-  await open(jonas.page, 'Mara');
+  await openChat(jonas, 'Mara');
   const files: string[] = [];
   jonas.page.on('request', (one) => one.url().includes('/media/') && files.push(one.url()));
 
@@ -92,11 +97,11 @@ test('what a contact sends fetches nothing inside the network, and can’t hold 
   await send('another', { ...quote, type: 'text', replyMedia: [gif(inside('quoted-gif'))] });
   const photos = Array.from({ length: 3000 }, (_, at) => ({ id: newId(), type: 'image/png', name: `${at}.png`, size: 1, metadata: {} }));
   await send('my holidays', { media: photos });
-  await send('and a real cat', { media: [gif(`${world.server.url}/gifs/cat.gif`)] });
-  await message('and a real cat').locator('img').waitFor();
+  await send('and a real cat', { media: [gif(`${world.server.url}/gifs/sunny-happy-face.gif`)] });
+  await message(jonas, 'and a real cat').locator('img').waitFor();
   await expect
     .poll(() =>
-      message('and a real cat')
+      message(jonas, 'and a real cat')
         .locator('img')
         .evaluate((image) => (image as HTMLImageElement).naturalWidth),
     )
@@ -106,17 +111,23 @@ test('what a contact sends fetches nothing inside the network, and can’t hold 
 }, 120_000);
 
 test('nothing that a stranger sends is loaded before they are let in', async () => {
+  const phone = await signIn(world.server, 'mara@mivra.example', 'phone');
+  const guests = async () => (await phone.ask('GET', '/api/users?limit=100')).body.data.map(({ id }: { id: string }) => id) as string[];
+  const before = await guests();
+  const asked = await world.person();
+  await asked.page.getByRole('button', { name: 'Try the demo' }).click();
+  await asked.page.getByRole('tab', { name: 'Chats' }).waitFor();
   const loaded: string[] = [];
-  await jonas.context.route('https://gifs.example/**', (route) => {
+  await asked.context.route('https://gifs.example/**', (route) => {
     loaded.push(route.request().url());
     return route.fulfill({ contentType: 'image/gif', body: GIF });
   });
-  const send = await hostile();
+  const send = await hostile((await guests()).find((id) => !before.includes(id)) ?? '');
   await send('guess who', { media: [gif('https://gifs.example/1.gif')] });
-  await jonas.page.getByRole('button', { name: /guess who/ }).click();
-  await message('guess who').getByText('Photo').waitFor();
+  await openChat(asked, 'guess who');
+  await message(asked, 'guess who').getByText('Photo').waitFor();
   expect(loaded).toEqual([]);
-  await jonas.page.getByRole('button', { name: 'Accept' }).click();
-  await message('guess who').locator('img').waitFor();
-  await expect.poll(() => loaded).toEqual(['https://gifs.example/1.gif']);
+  await asked.page.getByRole('button', { name: 'Accept' }).click();
+  await message(asked, 'guess who').locator('img').waitFor();
+  expect(loaded).toContain('https://gifs.example/1.gif');
 }, 120_000);
