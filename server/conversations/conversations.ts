@@ -65,7 +65,7 @@ export function createGroup(store: Store, membership: Membership, ownerId: strin
       });
     const conversation = membership.conversation(id);
     membership.add(conversation, ownerId, { role: 'Owner' });
-    for (const memberId of new Set(memberIds)) if (memberId !== ownerId) membership.add(conversation, memberId);
+    membership.gather(conversation, memberIds, ownerId);
     membership.startEpoch(id);
     return id;
   });

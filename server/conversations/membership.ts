@@ -120,6 +120,15 @@ export class Membership {
     return true;
   }
 
+  /** The first members of a group. */
+  gather(conversation: Conversation, userIds: string[], byId: string) {
+    for (const userId of new Set(userIds)) {
+      if (userId === byId) continue;
+      if (this.hasBlocked(userId, byId)) this.writePlace(conversation, userId, 'pending');
+      else this.add(conversation, userId);
+    }
+  }
+
   /** Somebody writes: then it is no request to them any more. */
   accept(conversation: Conversation, userId: string) {
     if (this.add(conversation, userId)) return;
@@ -168,12 +177,12 @@ export class Membership {
 
   /**
    * Adds to a standing group: its epoch moves, and everybody hears of it. Where admins approve new members, those whom others add
-   * wait until an admin adds them too.
+   * wait until an admin adds them too. Whoever has blocked the one who adds them waits for somebody else, and hears nothing of it.
    */
   join(conversation: Conversation, userIds: string[], byId: string) {
     const isProposal = conversation.require_admin_approval === 1 && !this.isAdmin(conversation.id, byId);
     for (const userId of new Set(userIds)) {
-      if (isProposal) {
+      if (isProposal || this.hasBlocked(userId, byId)) {
         if (!this.isIn(conversation.id, userId)) this.writePlace(conversation, userId, 'pending');
         continue;
       }

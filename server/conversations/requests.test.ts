@@ -90,7 +90,8 @@ it('brings nothing more from whom somebody has turned down, until they write the
 });
 
 it('keeps away whoever somebody has blocked, until they no longer do', async () => {
-  const [mara, jonas] = [await signIn(server, 'mara@mivra.example', 'phone'), await signIn(server, 'jonas@mivra.example', 'phone')];
+  const enter = (name: string) => signIn(server, `${name}@mivra.example`, 'phone');
+  const [mara, jonas, amina] = [await enter('mara'), await enter('jonas'), await enter('amina')];
   chat = (await mara.ask('POST', '/api/conversations', { type: 'direct', participants: [jonas.id] })).body.id;
   const [one, two] = [await goOnline(server, mara), await goOnline(server, jonas)];
   const open = two.open(chat);
@@ -109,6 +110,14 @@ it('keeps away whoever somebody has blocked, until they no longer do', async () 
   expect((await jonas.ask('POST', '/api/message-reactions', reaction)).status).toBe(403);
   await open.push('typing', { typing: true });
   expect((await jonas.ask('POST', '/api/calls/initiate', { conversation_id: chat, call_type: 'voice' })).status).toBe(409);
+
+  // Nor does a group lead around it.
+  const participants = [mara.id, amina.id];
+  const group = (await jonas.ask('POST', '/api/conversations', { type: 'group', name: 'Read this', participants })).body.id;
+  const again = { conversation_id: group, user_id: mara.id };
+  expect((await jonas.ask('POST', '/api/participants', again)).status).toBe(200);
+  expect((await mara.ask('GET', `/api/conversations/${group}`)).status).toBe(404);
+  expect((await amina.ask('GET', `/api/conversations/${group}`)).status).toBe(200);
 
   await mara.ask('PUT', `/api/contacts/${id}`, { is_blocked: false });
   await soon(() => expect(two.presence.got('presence_state').at(-1)).toHaveProperty(mara.id));
