@@ -112,8 +112,10 @@ test('what a contact sends fetches nothing inside the network, and can’t hold 
 
 test('nothing that a stranger sends is loaded before they are let in', async () => {
   const phone = await signIn(world.server, 'mara@mivra.example', 'phone');
-  const guests = async () => (await phone.ask('GET', '/api/users?limit=100')).body.data.map(({ id }: { id: string }) => id) as string[];
-  const before = await guests();
+  const people = async () => (await phone.ask('GET', '/api/users?limit=100')).body.data as { id: string; alias: string }[];
+  /** Who has come since. */
+  const newest = async (before: { id: string }[]) => (await people()).find(({ id }) => !before.some((one) => one.id === id));
+  let before = await people();
   const asked = await world.person();
   await asked.page.getByRole('button', { name: 'Try the demo' }).click();
   await asked.page.getByRole('tab', { name: 'Chats' }).waitFor();
@@ -122,9 +124,14 @@ test('nothing that a stranger sends is loaded before they are let in', async () 
     loaded.push(route.request().url());
     return route.fulfill({ contentType: 'image/gif', body: GIF });
   });
-  const send = await hostile((await guests()).find((id) => !before.includes(id)) ?? '');
+  const reader = (await newest(before))?.id ?? '';
+  before = await people();
+  const send = await hostile(reader);
   await send('guess who', { media: [gif('https://gifs.example/1.gif')] });
   await openChat(asked, 'guess who');
+  await message(asked, 'guess who').getByText('Photo').waitFor();
+  // A page somewhere in the web leads to the stranger, which lets nobody in.
+  await asked.page.goto(`${world.address}/add/${(await newest(before))?.alias}`);
   await message(asked, 'guess who').getByText('Photo').waitFor();
   expect(loaded).toEqual([]);
   await asked.page.getByRole('button', { name: 'Accept' }).click();
