@@ -42,14 +42,16 @@ export class Progress {
 
   private async place(conversationId: string, dates: Map<string, string>) {
     const { store, messages } = this.device;
-    const { end, messages: held } = readWindow(store, conversationId);
-    if (!held.length) return;
-    const inPlace = (message: ChatMessage) => ({ ...message, createdAt: dates.get(message.id) as string });
-    const placed = held.map((message) => (dates.has(message.id) ? inPlace(message) : message)).sort(newestFirst);
-    const ids = new Set(held.map(({ id }) => id));
-    const isWhole = end || [...dates.keys()].every((id) => ids.has(id));
+    const before = readWindow(store, conversationId);
+    if (!before.messages.length) return;
+    const ids = new Set(before.messages.map(({ id }) => id));
+    const isWhole = before.end || [...dates.keys()].every((id) => ids.has(id));
     // Some have moved in among the newest ones that the window didn't hold.
     const newest = isWhole ? [] : await messages.getMessagesByConversation(conversationId, WINDOW);
-    writeWindow(store, conversationId, addNewest({ messages: placed, end }, newest));
+    // Meanwhile its reader may have been taken to a message of long ago.
+    const { end, messages: held } = readWindow(store, conversationId);
+    const inPlace = (message: ChatMessage) => ({ ...message, createdAt: dates.get(message.id) as string });
+    const placed = held.map((message) => (dates.has(message.id) ? inPlace(message) : message)).sort(newestFirst);
+    writeWindow(store, conversationId, addNewest({ messages: placed, end }, end ? [] : newest));
   }
 }
