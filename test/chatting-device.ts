@@ -5,6 +5,7 @@ import { createChatStore } from '@/chat/store/chat-store';
 import { createEncryptedPayload } from '@/crypto/payload-codec';
 import type { Message } from '@/data/schema/messages';
 import { MessageService } from '@/messaging/outgoing/message-service';
+import { thisDevice } from '@/platform/app/on-device.node';
 import { clock } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
 import type { ConversationView } from '@/realtime/conversations/conversation-events';
@@ -50,7 +51,10 @@ async function startApp(signedIn: SignedInDevice) {
   const token = (await on(readSession))?.token ?? '';
   store.setState({ userToken: token, user: { _id: userId, id: userId } as never });
 
-  const connection = new SocketConnection((token) => on(() => connection.setInputs({ token, userId, isSyncing: true, powerSync })));
+  const connection = new SocketConnection((token) => {
+    // All devices of a test hear of a new token, but it is for one of them.
+    if (thisDevice() === deviceId) on(() => connection.setInputs({ token, userId, isSyncing: true, powerSync }));
+  });
   const connected = () => (connection.getState().isConnected ? connection.getState().socket : null);
   const device = new OwnDevice({ db, powerSync }, userId, deviceId, store, connected);
   const listener = new DeviceListener(device);

@@ -2,7 +2,7 @@ import type { Message, MessageMedia, MessageType } from '@/data/schema/messages'
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { E2EError, type E2EErrorCode, getE2EErrorCode } from './e2e-error';
-import type { EncryptionService, RecipientCiphertext } from './sessions/encryption-service';
+import type { EncryptedMessage, EncryptionService, RecipientCiphertext } from './sessions/encryption-service';
 import type { Keep } from './sessions/open-together';
 
 type Attachment = Pick<MessageMedia, 'id' | 'name' | 'type' | 'size' | 'metadata'> & { url: string };
@@ -164,8 +164,26 @@ export async function createEncryptedPayload(
   message: Outgoing,
   recipientUserId: string,
 ): Promise<DirectEnvelope> {
-  const { id, conversationId, replyToMessageId, forwardCount } = message;
-  const encrypted = await service.encryptMessage(messageToPlaintext(message), recipientUserId, conversationId, id);
+  const { id, conversationId } = message;
+  return directEnvelope(message, await service.encryptMessage(messageToPlaintext(message), recipientUserId, conversationId, id));
+}
+
+/** Several messages of one conversation, in the order in which they will leave. */
+export async function createEncryptedPayloads(
+  service: Pick<EncryptionService, 'encryptMessages'>,
+  messages: Outgoing[],
+  conversationId: string,
+  recipientUserId: string,
+): Promise<DirectEnvelope[]> {
+  const written = messages.map((message) => ({ payload: messageToPlaintext(message), messageId: message.id }));
+  const encrypted = await service.encryptMessages(written, recipientUserId, conversationId);
+  return messages.map((message, at) => directEnvelope(message, encrypted[at] as EncryptedMessage));
+}
+
+function directEnvelope(
+  { id, conversationId, replyToMessageId, forwardCount, ...message }: Outgoing,
+  encrypted: EncryptedMessage,
+): DirectEnvelope {
   return {
     message: {
       id,

@@ -22,6 +22,7 @@ import {
   encryptIfAllKnown,
   encryptOnNewSession,
   isProtocolFailure,
+  type Text,
 } from './session-changes';
 import { Withheld } from './withheld';
 
@@ -30,6 +31,8 @@ export type PairwiseMessageType = 'whisper' | 'prekey';
 export type RecipientCiphertext = Device & { ciphertext: string; messageType: PairwiseMessageType };
 /** What is encrypted: a JSON object that names its type and holds its text. */
 export type Payload = { type: string; content?: unknown };
+
+type Written = { payload: Payload; messageId: string };
 
 export type EncryptedMessage = {
   messageId: string;
@@ -68,10 +71,28 @@ export class EncryptionService {
   }
 
   async encryptMessage(payload: Payload, recipientUserId: string, conversationId: string, messageId: string): Promise<EncryptedMessage> {
-    const plaintext = this.serializePlaintext(payload);
+    const [message] = await this.encryptMessages([{ payload, messageId }], recipientUserId, conversationId);
+    return message as EncryptedMessage;
+  }
+
+  /** Several messages in the order in which they will leave. Together they take one transaction, which costs more than the encryption. */
+  async encryptMessages(written: Written[], recipientUserId: string, conversationId: string): Promise<EncryptedMessage[]> {
+    const texts = written.map(({ payload, messageId }) => {
+      const options = { clearPendingPreKey: true, messageId, writerId: this.currentUserId };
+      return { plaintext: this.serializePlaintext(payload), options };
+    });
     const { devices, results } =
-      (await this.encryptOnKnownSessions(plaintext, recipientUserId, messageId)) ??
-      (await this.encryptOnEnsuredSessions(plaintext, recipientUserId, messageId));
+      (await this.encryptOnKnownSessions(texts, recipientUserId)) ?? (await this.encryptOnEnsuredSessions(texts, recipientUserId));
+    return written.map((message, at) => this.sealed(message, devices, results[at] as (Message | Error)[], recipientUserId, conversationId));
+  }
+
+  private sealed(
+    { payload, messageId }: Written,
+    devices: Device[],
+    results: (Message | Error)[],
+    recipientUserId: string,
+    conversationId: string,
+  ): EncryptedMessage {
     const recipients = devices.map((device, at) => entryOrFailure(device, results[at] as Message | Error));
     // A message that only the sender's own devices could read has not been sent.
     if (!recipients.some((entry) => entry?.userId === recipientUserId)) {
@@ -84,7 +105,7 @@ export class EncryptionService {
   }
 
   /** The short way of nearly all messages. Nothing when somebody has a device without a session. */
-  private async encryptOnKnownSessions(plaintext: Uint8Array, recipientUserId: string, messageId: string) {
+  private async encryptOnKnownSessions(texts: Text[], recipientUserId: string) {
     const [theirs, own] = await Promise.all([
       this.sessions.getCachedDevices(recipientUserId),
       this.sessions.getCachedDevices(this.currentUserId).catch(() => []),
@@ -93,20 +114,20 @@ export class EncryptionService {
       ...theirs.map(({ deviceId }) => ({ userId: recipientUserId, deviceId })),
       ...own.filter(({ deviceId }) => deviceId !== this.currentDeviceId).map(({ deviceId }) => ({ userId: this.currentUserId, deviceId })),
     ];
-    const results = theirs.length > 0 ? await encryptIfAllKnown(this.db, devices, plaintext, this.firstTime(messageId)) : undefined;
+    const results = theirs.length > 0 ? await encryptIfAllKnown(this.db, devices, texts) : undefined;
     return results && { devices, results };
   }
 
-  private async encryptOnEnsuredSessions(plaintext: Uint8Array, recipientUserId: string, messageId: string) {
+  private async encryptOnEnsuredSessions(texts: Text[], recipientUserId: string) {
     const [theirs, own] = await Promise.all([
       this.sessions.ensureSessionsWithUser(recipientUserId),
       this.sessions.getOwnOtherDeviceSessions(this.currentDeviceId, this.currentUserId).catch(() => []),
     ]);
     const devices = [...theirs, ...own];
-    return { devices, results: await encryptForDevices(this.db, devices, plaintext, this.firstTime(messageId)) };
+    const results: (Message | Error)[][] = [];
+    for (const { plaintext, options } of texts) results.push(await encryptForDevices(this.db, devices, plaintext, options));
+    return { devices, results };
   }
-
-  private firstTime = (messageId: string) => ({ clearPendingPreKey: true, messageId, writerId: this.currentUserId });
 
   /** Answers nothing when it fails, unless the failure is to be passed on. */
   async encryptForSession(plaintext: Uint8Array, userId: string, deviceId: string, rethrow = false) {

@@ -190,13 +190,24 @@ export async function encryptForDevices(db: Database, devices: Device[], plainte
   return tryOnNewSessions(db, devices, results, plaintext, options);
 }
 
-/** The same in one transaction with the look whether there is a session with each of them. Nothing is encrypted if there isn't. */
-export async function encryptIfAllKnown(db: Database, devices: Device[], plaintext: Uint8Array, options = ONCE) {
+export type Text = { plaintext: Uint8Array; options: SendOptions };
+
+/**
+ * The same for several texts, in their order, in one transaction with the look whether there is a session with each device. Nothing is
+ * encrypted if there isn't.
+ */
+export async function encryptIfAllKnown(db: Database, devices: Device[], texts: Text[]) {
   const results = await changeSessions(db, devices, async (pairwise) => {
     for (const { store, address } of devices.map(pairwise)) if (!(await store.loadSession(address.toString()))) return undefined;
-    return encryptForEach(pairwise, devices, plaintext, options);
+    const encrypted: (Message | Error)[][] = [];
+    for (const { plaintext, options } of texts) encrypted.push(await encryptForEach(pairwise, devices, plaintext, options));
+    return encrypted;
   });
-  return results && tryOnNewSessions(db, devices, results, plaintext, options);
+  if (!results) return undefined;
+  const messages: (Message | Error)[][] = [];
+  for (const [at, { plaintext, options }] of texts.entries())
+    messages.push(await tryOnNewSessions(db, devices, results[at] as (Message | Error)[], plaintext, options));
+  return messages;
 }
 
 async function tryOnNewSessions(

@@ -131,6 +131,7 @@ export class Outbox {
     const leaving: Message[] = [];
     try {
       const replies = await this.post.exchange(conversationId, 'new:local_message', async (channel) => {
+        await this.payloads.prepare(messages, conversation);
         const payloads: object[] = [];
         for (const message of messages) {
           // What can't leave as it is has its own turn, once those before it have left.

@@ -4,10 +4,11 @@ import { attachmentKeys, withoutAttachmentKeys } from '@/chat/encrypted-attachme
 import { isGroupConversation } from '@/chat/group-conversation';
 import type { PushChannel } from '@/crypto/groups/key-distribution';
 import { fetchUserDevices } from '@/crypto/keys/key-server';
-import { createEncryptedEditPayload, createEncryptedPayload } from '@/crypto/payload-codec';
+import { createEncryptedEditPayload, createEncryptedPayload, createEncryptedPayloads } from '@/crypto/payload-codec';
 import { awaitsAgreement } from '@/crypto/sessions/withheld';
 import { findFriend, rememberedFriend, rememberFriend } from '@/data/conversations/friend';
 import type { Addressees } from '@/data/messages/unsent-messages';
+import type { Message } from '@/data/schema/messages';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { withoutLocalFiles } from '@/realtime/incoming/clean-incoming';
@@ -53,6 +54,21 @@ export class Payloads {
     const payload = await this.direct(outgoingCopy(message), conversation);
     this.prepared.set(message.id, { updatedAt: message.updatedAt, payload });
     return payload;
+  }
+
+  /** Gets several messages ready that will leave together, as far as they have no attachments and nobody has asked for them before. */
+  async prepare(messages: Message[], conversation: Addressees) {
+    if (await this.isGroup(conversation)) return;
+    const first = messages.findIndex(({ type, id }) => type === 'media' || this.prepared.has(id));
+    const texts = first < 0 ? messages : messages.slice(0, first);
+    const recipientId = texts.length > 1 && (await this.friendIn(conversation.id));
+    // Whom this device hasn't written to yet gets the first one alone.
+    if (!recipientId || !conversation.participants.some(({ userId }) => userId === recipientId)) return;
+    const copies = texts.map((message) => outgoingCopy(message as ChatMessage) as never);
+    const payloads = await this.sealed('Failed to send message', () =>
+      createEncryptedPayloads(this.device.encryption, copies, conversation.id, recipientId),
+    );
+    for (const [at, { id, updatedAt }] of texts.entries()) this.prepared.set(id, { updatedAt, payload: payloads[at] as object });
   }
 
   /** Whether what is written to them is encrypted. Their attachments leave before their message does. */

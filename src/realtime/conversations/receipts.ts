@@ -1,5 +1,7 @@
+import type { ChatMessage } from '@/chat/chat-message';
 import type { ChatStoreApi } from '@/chat/store/chat-store';
 import type { MessageReadReceipt } from '@/data/schema/messages';
+import { groupBy } from '@/platform/basics/group-by';
 import { newId } from '@/platform/basics/ids';
 import { isRecord } from '@/platform/basics/is-record';
 import { singleFlight } from '@/platform/basics/single-flight';
@@ -30,7 +32,29 @@ export function showTyping(store: ChatStoreApi, conversationId: string, userId: 
   timers.set(key, setTimeout(stop, LONGEST_MS));
 }
 
-type Delivered = Record<'conversationId' | 'messageId' | 'deliveredAt', string>;
+type Place = Record<'conversationId' | 'messageId', string>;
+type Change = (message: ChatMessage) => ChatMessage;
+const TOGETHER_MS = 30;
+
+/** At the end of a tunnel hundreds of receipts come at once. They are shown together, since each change of a window draws it anew. */
+function changesTogether(store: ChatStoreApi) {
+  const waiting: (Place & { change: Change })[] = [];
+  const show = () => {
+    const changes = groupBy(waiting.splice(0), ({ conversationId, messageId }) => `${conversationId} ${messageId}`);
+    const { messages } = store.getState();
+    for (const [conversationId, held] of Object.entries(messages)) {
+      const changed = held?.map((message) =>
+        changes(`${conversationId} ${message.id}`).reduce((current, { change }) => change(current), message),
+      );
+      if (changed?.some((message, at) => message !== held?.[at])) store.getState().setMessages(conversationId, changed);
+    }
+  };
+  return ({ conversationId, messageId }: Place, change: Change) => {
+    if (waiting.push({ conversationId, messageId, change }) === 1) setTimeout(show, TOGETHER_MS);
+  };
+}
+
+type Delivered = Place & { deliveredAt: string };
 
 /** Those that come while others are being written down are written together. */
 function deliveryLog({ instance }: OwnDevice) {
@@ -52,29 +76,26 @@ function deliveryLog({ instance }: OwnDevice) {
 export function followReceipts(topic: Topic, device: OwnDevice): () => void {
   const { store } = device;
   const noteDelivered = deliveryLog(device);
-  const find = (conversationId: string, messageId: string) =>
-    store.getState().messages[conversationId]?.find((message) => message.id === messageId);
+  const change = changesTogether(store);
 
   // Only this event says so, and it comes once.
-  topic.on('delivery_receipt', async (payload) => {
+  topic.on('delivery_receipt', (payload) => {
     const receipt = textsOf(payload, 'conversationId', 'messageId', 'deliveredAt');
     if (!receipt) return;
-    const { conversationId, messageId, deliveredAt } = receipt;
-    const shown = find(conversationId, messageId);
-    if (shown && !shown.deliveredAt) store.getState().setMessage(conversationId, messageId, { deliveredAt });
-    await noteDelivered(receipt);
+    const { deliveredAt } = receipt;
+    change(receipt, (message) => (message.deliveredAt ? message : { ...message, deliveredAt }));
+    return noteDelivered(receipt);
   });
 
   // The row comes over the sync stream; here it is only shown earlier.
   topic.on('read_receipt', (payload) => {
     const receipt = textsOf(payload, 'conversationId', 'messageId', 'userId', 'readAt');
-    const message = receipt && find(receipt.conversationId, receipt.messageId);
-    if (!message || message.readReceipts?.some(({ userId }) => userId === receipt.userId)) return;
+    if (!receipt) return;
     const shown: MessageReadReceipt = { id: newId(), userName: nameIn(payload) ?? null, ...receipt };
-    store.getState().setMessage(receipt.conversationId, receipt.messageId, (current) => ({
-      ...current,
-      readReceipts: [...(current.readReceipts ?? []), shown],
-    }));
+    change(receipt, (message) => {
+      const receipts = message.readReceipts ?? [];
+      return receipts.some(({ userId }) => userId === receipt.userId) ? message : { ...message, readReceipts: [...receipts, shown] };
+    });
   });
 
   topic.on('typing_indicator', (payload) => {

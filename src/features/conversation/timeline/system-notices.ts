@@ -12,8 +12,8 @@ const deeds: Record<string, string> = { USER_JOINED: 'added', USER_LEFT: 'remove
 
 /** What stands in a message's place while it can't be read here. */
 const missing: Record<string, (from: string) => string> = {
-  MESSAGE_AWAITED: (from) => `A message ${from} is still on its way to this device`,
-  MESSAGE_LOST: (from) => `A message ${from} can’t be opened on this device`,
+  MESSAGE_AWAITED: (from) => `A message ${from} is still on its way here`,
+  MESSAGE_LOST: (from) => `A message ${from} can’t be opened here`,
 };
 
 const shown = new Set([...Object.keys(verbs), ...Object.keys(missing), 'NEW_CONVERSATION']);
