@@ -16,7 +16,7 @@ const marked = (page: Page) => page.locator('[aria-current=page]').filter({ visi
 
 test('a wide window shows the list beside what is open, and a narrow one goes on where the wide one was', async () => {
   const { page, problems } = await world.enter('Mara', { viewport: { width: 1100, height: 780 } });
-  await page.getByText('Choose a conversation').waitFor();
+  await page.getByText('Choose one or begin a new one').waitFor();
   await press(page, /Jonas/);
   await marked(page).getByText('Jonas').waitFor();
   await page.getByPlaceholder('Message Jonas').fill('half a thought');
@@ -66,7 +66,7 @@ test('a wide window shows the list beside what is open, and a narrow one goes on
   await marked(page).getByText('Jonas').waitFor();
   await message.waitFor();
   await press(page, 'Back');
-  await page.getByText('Choose a conversation').waitFor();
+  await page.getByText('Choose one or begin a new one').waitFor();
 
   await page.getByRole('tab', { name: 'You' }).click();
   await press(page, 'Settings');

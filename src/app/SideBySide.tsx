@@ -1,7 +1,6 @@
 import type { ParamListBase, StackNavigationState } from '@react-navigation/native';
 import type { ReactElement, ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { useChatStore } from '@/chat/store/chat-store';
 import { ROUTES } from '@/navigation/routes';
 import { tabsName } from '@/navigation/tabs-name';
 import { useFocusReturn } from '@/platform/screen/focus-return';
@@ -43,16 +42,14 @@ export const Home = () => (usePlace() === 'beside' ? <FreePlace /> : <BottomTabN
 
 function FreePlace() {
   const { colors } = useTheme();
-  const hasChoice = useChatStore(({ conversations }) => conversations.length > 0);
   const isProfile = useChosenTab(({ tab }) => tab === tabsName.profile);
-  const [title, text] = isProfile
-    ? ['Your profile and settings', 'What you choose there opens here.']
-    : hasChoice
-      ? ['Choose a conversation', 'It opens here, beside your list.']
-      : ['Your messages', 'What you write and read appears here.'];
   return (
     <View style={[styles.free, { backgroundColor: colors.fill_primary }]}>
-      <Blank key={title} glyph={isProfile ? 'person-circle' : 'bubble-left-and-bubble-right'} title={title} text={text} />
+      {isProfile ? (
+        <Blank glyph="person-circle" title="Your profile and settings" text="What you choose there opens here." />
+      ) : (
+        <Blank glyph="bubble-left-and-bubble-right" title="Your conversations" text="Choose one or begin a new one. It opens here." />
+      )}
     </View>
   );
 }

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { type ColorValue, Pressable, ScrollView, StyleSheet, TextInput, View } from 'react-native';
+import { useScreenSize } from '@/platform/screen/screen-size';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
 import { SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
@@ -21,11 +22,12 @@ type SheetProps = { visible: boolean; height: number; onClose?: () => void; chil
 /** The sheets in which the app talks about a person's encryption keys. What they hold is there only while they are up. */
 export function KeySheet({ visible, height, onClose, children }: SheetProps) {
   const { colors } = useTheme();
+  const { scaled } = useScreenSize();
   return (
     <BottomSheetModal
       visible={visible}
       onClose={onClose}
-      initialHeight={height}
+      initialHeight={scaled(height)}
       enableDynamicSizing={false}
       enableContentPanningGesture={false}
       isRenderBackdrop

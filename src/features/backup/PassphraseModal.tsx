@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
+import { useScreenSize } from '@/platform/screen/screen-size';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
 import { SPACING_8, SPACING_12, SPACING_24, useTheme } from '@/ui/design';
@@ -17,12 +18,13 @@ type Props = {
 
 /** Takes a new backup passphrase, typed twice, or the one of a backup. */
 export function PassphraseModal({ visible, mode, ...form }: Props) {
+  const { scaled } = useScreenSize();
   return (
     <BottomSheetModal
       visible={visible}
       onClose={form.onCancel}
       headerTitle={mode === 'set' ? 'Create Backup Passphrase' : 'Enter Passphrase'}
-      initialHeight={mode === 'set' ? 450 : 400}
+      initialHeight={scaled(mode === 'set' ? 450 : 400)}
       enableDynamicSizing={false}
       enableContentPanningGesture={false}
       isRenderBackdrop
