@@ -20,9 +20,9 @@ const [ME, PHONE] = ['me', 'phone'];
 /** What the server would answer about a group of so many other devices. */
 function answerFor(devices: { userId: string; deviceId: string }[]) {
   const participants = devices.map(({ userId, deviceId }) => ({ user_id: userId, devices: [{ device_id: deviceId }] }));
-  apiClient.defaults.adapter = async (config) => {
-    const data = JSON.stringify(config.url?.endsWith('/group-epoch') ? { group_epoch: 1 } : { participants });
-    return { data, status: 200, statusText: 'OK', headers: {}, config };
+  apiClient.send = async ({ url }) => {
+    const text = JSON.stringify(url.endsWith('/group-epoch') ? { group_epoch: 1 } : { participants });
+    return { text, status: 200, statusText: 'OK', headers: {} };
   };
 }
 

@@ -1,4 +1,4 @@
-import { createStackNavigator } from '@react-navigation/stack';
+import { createNativeStackNavigator } from '@react-navigation/native-stack';
 import { useEffect } from 'react';
 import { LoginRouter } from '@/features/sign-in/LoginRouter';
 import { ROUTES } from '@/navigation/routes';
@@ -7,7 +7,7 @@ import { AppRouter } from './AppRouter';
 import { SplashScreen } from './SplashScreen';
 import { useAuthState } from './use-auth-state';
 
-const Stack = createStackNavigator();
+const Stack = createNativeStackNavigator();
 const ThreadScreen = later(() => import('@/features/conversation/ThreadScreen').then((loaded) => loaded.ThreadScreen));
 
 /** Shows the splash until the session is known, then the signed-in screens or the sign-in ones. */

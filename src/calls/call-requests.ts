@@ -1,5 +1,4 @@
-import type { AxiosError } from 'axios';
-import { apiClient } from '@/api/requests/api-client';
+import { apiClient, type RequestError } from '@/api/requests/api-client';
 import { log } from '@/platform/basics/log';
 import { apiUrl } from '@/platform/basics/settings';
 import type { CallCredentials, CallType } from './call-records';
@@ -13,7 +12,7 @@ async function told<Body>(request: Promise<{ data: Body }>, texts: Record<number
   try {
     return (await request).data;
   } catch (failure) {
-    const status = (failure as AxiosError).response?.status ?? 0;
+    const status = (failure as RequestError).response?.status ?? 0;
     throw texts[status] ? failed(texts[status], status) : Object.assign(failure as Error, { status });
   }
 }

@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
-import { apiClient } from '@/api/requests/api-client';
 import { signInWithPassword } from '@/api/session/auth-requests';
 import { storeUserSession } from '@/api/session/session';
 import { ConversationRepository } from '@/data/conversations/conversation-repository';
@@ -14,6 +13,7 @@ import { events } from '@/platform/basics/events';
 import { settings } from '@/platform/basics/settings';
 import { type RunningServer, startServer } from '../../server/start';
 import { openSynced, signIn, type TestPerson } from '../../server/test-person';
+import { onRequest } from '../../test/on-request';
 import { LocalPowerSyncConnector } from './sync-connector';
 
 const file = join(tmpdir(), `mivra-sync-${process.pid}.db`);
@@ -28,9 +28,8 @@ let conversationId: string;
 
 /** the changes that this device sent */
 const sent: string[] = [];
-const noteChanges = apiClient.interceptors.request.use((request) => {
-  if (request.method !== 'get') sent.push(`${request.method} ${request.url?.split('/api/')[1]?.replace(/[0-9a-f-]{36}/g, 'ID')}`);
-  return request;
+const stopNoting = onRequest(({ method, url }) => {
+  if (method !== 'GET') sent.push(`${method} ${url.split('/api/')[1]?.replace(/[0-9a-f-]{36}/g, 'ID')}`);
 });
 
 const device = () => {
@@ -97,7 +96,7 @@ beforeEach(() => {
   sent.length = 0;
 });
 afterAll(async () => {
-  apiClient.interceptors.request.eject(noteChanges);
+  stopNoting();
   await device().powerSync.close();
   await otherDevice.close();
   await server.close();
@@ -134,19 +133,19 @@ it.each<{ name: string; fault: () => unknown; change: () => Promise<unknown>; re
       await pin(true);
       await react('👍');
     },
-    requests: ['put participants/ID', 'post message-reactions', 'post message-reactions', 'post message-reactions'],
+    requests: ['PUT participants/ID', 'POST message-reactions', 'POST message-reactions', 'POST message-reactions'],
   },
   {
     name: 'a lost answer to a new row: the 409 that follows is no failure',
     fault: () => server.controls.loseAnswers(),
     change: () => react('🎉'),
-    requests: ['post message-reactions', 'post message-reactions'],
+    requests: ['POST message-reactions', 'POST message-reactions'],
   },
   {
     name: 'a lost answer to a removal: the 404 that follows is no failure',
     fault: () => server.controls.loseAnswers(),
     change: () => react('🎉'),
-    requests: ['delete message-reactions/ID', 'delete message-reactions/ID'],
+    requests: ['DELETE message-reactions/ID', 'DELETE message-reactions/ID'],
   },
   {
     name: "changes that are refused for good: the server's rows come back, and the person is told",
@@ -155,7 +154,7 @@ it.each<{ name: string; fault: () => unknown; change: () => Promise<unknown>; re
       await device().conversations.updateConversation(conversationId, { name: 'Refused' });
       await pin(false);
     },
-    requests: ['put conversations/ID/powersync', 'put participants/ID'],
+    requests: ['PUT conversations/ID/powersync', 'PUT participants/ID'],
     notices: ['Your change was undone: only admins can change this group.', 'The chat couldn’t be unpinned. Please try again.'],
   },
   {
@@ -194,9 +193,9 @@ it('finishes once what a killed client had begun', async () => {
   server.controls.loseAnswers();
   await device().contacts.updateContact(id, { isFavorite: true });
   await react('🎈');
-  await vi.waitFor(() => expect(sent).toContain('put contacts/ID'), { interval: 1 });
+  await vi.waitFor(() => expect(sent).toContain('PUT contacts/ID'), { interval: 1 });
   await killed.disconnect();
-  expect(new Set(sent)).toEqual(new Set(['put contacts/ID']));
+  expect(new Set(sent)).toEqual(new Set(['PUT contacts/ID']));
   await pin(false);
   manager.reset();
   expect(device().powerSync).not.toBe(killed);

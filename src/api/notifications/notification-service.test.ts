@@ -131,7 +131,7 @@ it.each([
   async (_, status, codes, texts, stays) => {
     const show = vi.spyOn(alerts, 'show').mockImplementation(() => {});
     const errors = codes.map((code) => ({ message: 'no', extensions: { code } }));
-    const post = vi.spyOn(apiClient, 'post').mockResolvedValue({ status, data: { errors }, config: { headers: {} } });
+    const post = vi.spyOn(apiClient, 'post').mockResolvedValue({ status, data: { errors }, request: { headers: {} } } as never);
     await expect(mara.on(() => graphqlNotificationClient.request('{ health }'))).rejects.toThrow();
     expect(show.mock.calls.map(([, message]) => message).join(', ')).toBe(texts);
     if (stays) expect(await mara.on(readSession)).toBeTruthy();

@@ -42,7 +42,9 @@ beforeEach(() => queryClient.clear());
 afterEach(() => vi.restoreAllMocks());
 
 it('shows the server’s copy of a conversation until the device has its own, whatever becomes of the request', async () => {
-  const get = vi.spyOn(apiClient, 'get').mockResolvedValue({ data: { id: 'c', type: 'group', name: 'From the server', participants: [] } });
+  const get = vi
+    .spyOn(apiClient, 'get')
+    .mockResolvedValue({ data: { id: 'c', type: 'group', name: 'From the server', participants: [] } } as never);
   function Screen({ id }: { id: string }) {
     const { data, isPending } = useConversationQuery(id);
     const [participant] = data?.participants ?? [];

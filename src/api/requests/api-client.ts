@@ -1,5 +1,6 @@
-import axios, { AxiosError, type InternalAxiosRequestConfig } from 'axios';
-import { log } from '@/platform/basics/log';
+import { sendRequest } from '@/platform/app/send-request';
+import type { Answer, Request } from '@/platform/app/send-request.types';
+import { log, reasonOf } from '@/platform/basics/log';
 import { UNREACHABLE } from '../session/auth-requests';
 import { endSession } from '../session/end-session';
 import { useErrorDialog } from '../session/error-dialog';
@@ -12,49 +13,111 @@ const HEADERS = {
   'Cache-Control': 'no-cache, no-store, must-revalidate',
   Pragma: 'no-cache',
 };
-const SESSION_OVER = 'ERR_SESSION_OVER';
+const TIMEOUT_MS = 5000;
+const SESSION_OVER = 'Authentication failed. Please log in again.';
 
 const { showErrorDialog } = useErrorDialog();
 
-/**
- * The one authenticated REST client, and the one place where requests get their token: an expired one is renewed before they leave, and
- * one that the server refuses once after. Callers pass absolute addresses. Nothing else is tried again.
- */
-export const apiClient = axios.create();
+type Settings = Partial<Pick<Request, 'headers' | 'timeout' | 'signal' | 'onSent'>> & {
+  /** what stands behind the address's question mark */
+  params?: Record<string, string | number | undefined>;
+  /** Which statuses are an answer and no failure. */
+  validateStatus?: (status: number) => boolean;
+  /** The body goes out as it is. */
+  isReady?: boolean;
+};
+type Call = Settings & { method: string; url: string; data?: unknown };
+// biome-ignore lint/suspicious/noExplicitAny: what an answer holds is for its reader to check
+export type Response<Data = any> = Omit<Answer, 'text'> & { data: Data; request: Request };
 
-apiClient.interceptors.request.use(async (request) => {
+/** A request that failed. There is no `response` when the server didn't answer. */
+export class RequestError extends Error {
+  readonly name = 'RequestError';
+  constructor(
+    message: string,
+    readonly response?: Pick<Response, 'status' | 'data'>,
+  ) {
+    super(message);
+  }
+}
+
+function addressOf({ url, params = {} }: Call) {
+  const query = new URLSearchParams(Object.entries(params).flatMap(([name, value]) => (value === undefined ? [] : [[name, `${value}`]])));
+  return query.size ? `${url}?${query}` : url;
+}
+
+function read(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
+
+async function send(call: Call): Promise<Response> {
+  const { method, data, isReady, headers, timeout = TIMEOUT_MS, signal, onSent } = call;
   if (await readSession()) {
     const state = await ensureToken();
-    if (state === 'refused') throw new AxiosError('Authentication failed. Please log in again.', SESSION_OVER, request);
-    if (state === 'unreachable') throw new AxiosError(UNREACHABLE, AxiosError.ERR_NETWORK, request);
+    if (state === 'refused') await tellEnd(call);
+    if (state !== 'valid') throw new RequestError(state === 'refused' ? SESSION_OVER : UNREACHABLE);
   }
   // Read anew each time, so that the request after a refresh carries the new token.
-  const session = await readSession();
-  if (session?.token) request.headers.set('Authorization', `Bearer ${session.token}`);
-  else log.warn('A request goes out without a session.');
-  request.headers.set(HEADERS);
-  request.timeout ||= 5000;
-  return request;
-});
+  const token = (await readSession())?.token;
+  if (!token) log.warn('A request goes out without a session.');
+  const authorization = token && { Authorization: `Bearer ${token}` };
+  const body = isReady || data === undefined ? data : JSON.stringify(data);
+  const request = { method, url: addressOf(call), headers: { ...headers, ...HEADERS, ...authorization }, body, timeout, signal, onSent };
+  const { text, ...answer } = await apiClient.send(request).catch((failure) => {
+    throw new RequestError(reasonOf(failure));
+  });
+  const response = { ...answer, data: read(text), request };
+  const { validateStatus = (status) => status >= 200 && status < 300 } = call;
+  if (!validateStatus(response.status)) throw new RequestError(`Request failed with status code ${response.status}`, response);
+  return response;
+}
 
-apiClient.interceptors.response.use(undefined, async (failure: AxiosError) => {
-  const { code, config, response } = failure;
-  if (code === SESSION_OVER) await tellEnd(config);
-  if (response?.status !== 401 || !config) throw failure;
-  const sent = String(config.headers.get('Authorization')).replace('Bearer ', '');
-  const state = await renewRefusedToken(sent);
-  const current = (await readSession())?.token;
-  if (state === 'valid' && current && current !== sent) return apiClient.request(config);
-  if (state === 'refused' || (state === 'valid' && response.data === 'Invalid token')) await tellEnd(config);
-  throw failure;
-});
+const sentToken = ({ request }: Response) => String(request.headers.Authorization).replace('Bearer ', '');
 
-async function tellEnd(config: InternalAxiosRequestConfig | undefined) {
+/** One that is refused for its token goes out once more under a new one. Nothing else is tried again. */
+async function request(call: Call): Promise<Response> {
+  try {
+    return await send(call);
+  } catch (failure) {
+    const response = (failure as RequestError).response as Response | undefined;
+    if (response?.status !== 401) throw failure;
+    const sent = sentToken(response);
+    const state = await renewRefusedToken(sent);
+    const current = (await readSession())?.token;
+    if (state === 'valid' && current && current !== sent) return request(call);
+    if (state === 'refused' || (state === 'valid' && response.data === 'Invalid token')) await tellEnd(call);
+    throw failure;
+  }
+}
+
+async function tellEnd({ validateStatus }: Call) {
   // Who takes a refusal for an answer, or has signed out meanwhile, needn't hear of it.
-  if (config?.validateStatus?.(401) || !(await readSession())) return;
+  if (validateStatus?.(401) || !(await readSession())) return;
   showErrorDialog({
     message: 'Your session has ended. Please log back in to continue.',
     buttonText: 'Login',
     onButtonPress: () => void endSession('data'),
   });
 }
+
+// biome-ignore-start lint/suspicious/noExplicitAny: as above
+type Without = <Data = any>(url: string, settings?: Settings) => Promise<Response<Data>>;
+type With = <Data = any>(url: string, data?: unknown, settings?: Settings) => Promise<Response<Data>>;
+// biome-ignore-end lint/suspicious/noExplicitAny: as above
+
+/**
+ * The one authenticated REST client, and the one place where requests get their token: an expired one is renewed before they leave, and
+ * one that the server refuses once after. Callers pass absolute addresses.
+ */
+export const apiClient = {
+  /** the line itself */
+  send: sendRequest,
+  get: ((url, settings) => request({ ...settings, method: 'GET', url })) as Without,
+  delete: ((url, settings) => request({ ...settings, method: 'DELETE', url })) as Without,
+  post: ((url, data, settings) => request({ ...settings, method: 'POST', url, data })) as With,
+  put: ((url, data, settings) => request({ ...settings, method: 'PUT', url, data })) as With,
+};

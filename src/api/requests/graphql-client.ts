@@ -55,16 +55,16 @@ export type GraphQLClient = {
 
 const createGraphQLClient = (): GraphQLClient => ({
   async request<Data>(document: string, variables: object = {}, headers?: Record<string, string>) {
-    const { status, statusText, data, config } = await apiClient.post<Answer | string>(
+    const { status, statusText, data, request } = await apiClient.post<Answer | string>(
       settings.graphqlUrl,
       { query: document, variables },
-      { headers, validateStatus: () => true, maxRedirects: 0 },
+      { headers, validateStatus: () => true },
     );
     const answer = typeof data === 'object' && data ? data : {};
     const errors = Array.isArray(answer.errors) && answer.errors.length ? (answer.errors as GraphQLFault[]) : undefined;
     if (status < 300 && !errors && answer.data) return answer.data as Data;
     const refusal = { status, statusText, errors };
-    await handleRefusal(refusal, String(config.headers.Authorization).replace('Bearer ', ''));
+    await handleRefusal(refusal, String(request.headers.Authorization).replace('Bearer ', ''));
     throw new GraphQLFailure(refusal);
   },
 });

@@ -36,14 +36,12 @@ export async function uploadMedia({ media, type, onPrepare, onProgress }: MediaU
   hear();
   try {
     const { data } = await apiClient.post<Answer>(settings.graphqlUrl, body.data, {
-      transformRequest: (content) => content,
-      maxBodyLength: Number.POSITIVE_INFINITY,
-      maxRedirects: 0,
+      isReady: true,
       timeout: LONGEST_MS,
       signal: silence.signal,
-      onUploadProgress({ loaded }) {
+      onSent(bytes) {
         hear();
-        onProgress?.(Math.min(1, loaded / body.size));
+        onProgress?.(Math.min(1, bytes / body.size));
       },
     });
     const stored = data.data?.createChatMediaApp;

@@ -85,15 +85,13 @@ it('a group whose answer was lost is the same one when it is asked for again', a
 it('nothing goes out under a token that can’t be renewed, and the reason is told', async () => {
   await apiClient.post(`${apiUrl()}/auth/logout`, {});
   const now = vi.spyOn(clock, 'now').mockReturnValue(Date.now() + 3_600_000);
-  const { adapter } = apiClient.defaults;
-  const send = vi.fn();
-  apiClient.defaults.adapter = send;
+  const send = vi.spyOn(apiClient, 'send');
   const create = () => conversations.createConversation({ type: 'direct', participants: [jonasId] });
   await expect(create()).rejects.toThrow('Authentication failed. Please log in again.');
   settings.serverUrl = 'http://127.0.0.1:1';
   await expect(create()).rejects.toThrow("Couldn't reach the server.");
   settings.serverUrl = server.url;
   expect(send).not.toHaveBeenCalled();
-  apiClient.defaults.adapter = adapter;
+  send.mockRestore();
   now.mockRestore();
 });

@@ -1,6 +1,5 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { AxiosError, type InternalAxiosRequestConfig } from 'axios';
 import { eq } from 'drizzle-orm';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ChatConversation } from '@/chat/chat-message';
@@ -137,14 +136,10 @@ describe('refreshing the token', () => {
     expect((await Promise.all([ask(), ask(), ask()])).map(({ status }) => status)).toEqual([200, 200, 200]);
     expect(refreshed).toHaveLength(1);
     // Where no token is taken, new ones don't help.
-    const { adapter } = apiClient.defaults;
-    const refuse = vi.fn(async (config: InternalAxiosRequestConfig) => {
-      const response = { status: 401, data: {}, config, headers: {}, statusText: '' };
-      throw new AxiosError('refused', AxiosError.ERR_BAD_REQUEST, config, undefined, response);
-    });
-    apiClient.defaults.adapter = refuse;
-    for (let i = 0; i < 5; i++) await expect(ask()).rejects.toThrow('refused');
-    apiClient.defaults.adapter = adapter;
+    const refusal = { status: 401, statusText: '', headers: {}, text: '{}' };
+    const send = vi.spyOn(apiClient, 'send').mockResolvedValue(refusal);
+    for (let i = 0; i < 5; i++) await expect(ask()).rejects.toThrow('401');
+    send.mockRestore();
     expect(refreshed.length).toBeLessThanOrEqual(2);
   });
 

@@ -14,6 +14,7 @@ import { features } from '@/platform/basics/features';
 import { settings } from '@/platform/basics/settings';
 import { secrets } from '@/platform/storage/secrets';
 import { type RunningServer, startServer } from '../../../server/start';
+import { onRequest } from '../../../test/on-request';
 import { openDatabase } from '../../../test/open-database';
 import { type SignedInDevice, signedInDevice } from '../../../test/signed-in-device';
 import { cloudStorage, resetCloudAuth } from '../cloud-storage';
@@ -29,10 +30,7 @@ const stops: (() => unknown)[] = [];
 
 beforeAll(async () => {
   server = await startServer();
-  apiClient.interceptors.request.use((request) => {
-    asked.push(`${request.method} ${request.url?.split('/api')[1]}`);
-    return request;
-  });
+  onRequest(({ method, url }) => asked.push(`${method} ${url.split(/\/api|\?/)[1]}`));
 });
 afterAll(() => server.close());
 
@@ -69,13 +67,13 @@ test('the first sign-in makes and publishes the keys; the next start finds them 
   asked = [];
   const { getState } = await start();
   expect(getState()).toMatchObject({ isInitialized: true, error: null, sessionsReset: false, showBackupOnboarding: false });
-  expect(asked).toEqual(['post /keys/register']);
+  expect(asked).toEqual(['POST /keys/register']);
   expect(await bundle()).toMatchObject({ identityKey: await identityKey(), signedPrekey: { id: 1 }, oneTimePrekey: { id: 1 } });
   expect(await device.on(() => fetchUserDevices(device.userId))).toContainEqual({ deviceId: device.deviceId });
 
   asked = [];
   await start();
-  expect(asked).toEqual(['get /keys/status']);
+  expect(asked).toEqual(['GET /keys/status']);
 });
 
 test('used prekeys are refilled, old signed ones replaced', async () => {
@@ -86,7 +84,7 @@ test('used prekeys are refilled, old signed ones replaced', async () => {
   });
   asked = [];
   await start();
-  expect(asked).toEqual(['get /keys/status', 'post /keys/prekeys/replenish']);
+  expect(asked).toEqual(['GET /keys/status', 'POST /keys/prekeys/replenish']);
   expect(await preKeys.getAvailableCount()).toBe(112);
   expect(await preKeys.getPublishedAt()).toBeDefined();
 
@@ -94,7 +92,7 @@ test('used prekeys are refilled, old signed ones replaced', async () => {
   vi.spyOn(clock, 'now').mockImplementation(() => now + 8 * DAY);
   asked = [];
   await start();
-  expect(asked).toEqual(['get /keys/status', 'post /keys/signed-prekey']);
+  expect(asked).toEqual(['GET /keys/status', 'POST /keys/signed-prekey']);
   expect((await bundle())?.signedPrekey.id).toBe(2);
 });
 
@@ -105,7 +103,7 @@ test('prekeys that the server gave out in vain are replaced, but not without end
   for (let restart = 0; restart < 2; restart++) {
     asked = [];
     await start();
-    expect(asked).toEqual(['get /keys/status', ...(restart === 0 ? ['post /keys/prekeys/replenish'] : [])]);
+    expect(asked).toEqual(['GET /keys/status', ...(restart === 0 ? ['POST /keys/prekeys/replenish'] : [])]);
     expect(await preKeys.getAvailableCount()).toBe(200);
   }
   expect((await bundle())?.oneTimePrekey?.id).toBe(82);
@@ -210,7 +208,7 @@ test('a restored database loses its sessions, and the server gets the keys anew'
   device.on(() => events.emit('databaseReinitialized', undefined));
   await settled(bootstrap);
   expect(await device.db.$count(signalSessions)).toBe(0);
-  expect(asked).toEqual(['get /keys/status', 'post /keys/register']);
+  expect(asked).toEqual(['GET /keys/status', 'POST /keys/register']);
   expect(bootstrap.getState()).toMatchObject({ isInitialized: true, sessionsReset: true });
 });
 
@@ -224,7 +222,7 @@ test('nothing is published for somebody who has signed out meanwhile', async () 
   });
   device.on(() => bootstrap.setAccount(device.db, device.userId));
   await start();
-  expect(asked).toEqual(['get /keys/status', 'post /keys/register']);
+  expect(asked).toEqual(['GET /keys/status', 'POST /keys/register']);
 });
 
 function turnOnCloudBackup() {

@@ -82,7 +82,7 @@ function distributor(count: number, unreachable: string[] = []) {
     { user_id: 'ann', devices: others },
     { devices: [{}] },
   ];
-  vi.spyOn(apiClient, 'get').mockResolvedValue({ data: { participants } });
+  vi.spyOn(apiClient, 'get').mockResolvedValue({ data: { participants } } as never);
   const key = { senderKeyId: 7, iteration: 3, chainKey: 'c', publicSigningKey: 'p' };
   const cipher = { createDistributionMessage: vi.fn(async () => key) };
   const encrypt = vi.fn(async (devices: { deviceId: string }[], plaintext: Uint8Array) =>

@@ -2,21 +2,17 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { apiClient } from '@/api/requests/api-client';
 import { fetchPreKeyBundle, fetchUserDevices, getDeviceStatus } from './key-server';
 
-const { adapter } = apiClient.defaults;
 let answer: { status: number; data?: unknown };
 let asked: string | undefined;
 
 beforeAll(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  apiClient.defaults.adapter = async (config) => {
-    asked = apiClient.getUri(config).split('/api')[1];
-    const response = { data: undefined, statusText: '', headers: {}, config, ...answer };
-    if (answer.status >= 400) throw Object.assign(new Error(`status ${answer.status}`), { response });
-    return response;
-  };
+  vi.spyOn(apiClient, 'send').mockImplementation(async ({ url }) => {
+    asked = url.split('/api')[1];
+    return { status: answer.status, statusText: '', headers: {}, text: JSON.stringify(answer.data) ?? '' };
+  });
 });
 afterAll(() => {
-  apiClient.defaults.adapter = adapter;
   vi.restoreAllMocks();
 });
 
@@ -29,8 +25,8 @@ test('whoever is unknown to the server has no devices and no keys; another failu
   expect(await fetchUserDevices('bo')).toEqual([]);
   expect(await fetchPreKeyBundle('bo', 'phone')).toBeUndefined();
   answer = { status: 500 };
-  await expect(fetchUserDevices('bo')).rejects.toThrow('status 500');
-  await expect(fetchPreKeyBundle('bo', 'phone')).rejects.toThrow('status 500');
+  await expect(fetchUserDevices('bo')).rejects.toThrow('500');
+  await expect(fetchPreKeyBundle('bo', 'phone')).rejects.toThrow('500');
 });
 
 test('a device whose owner gave it a strange name leads to no other address', async () => {

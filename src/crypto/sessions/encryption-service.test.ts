@@ -1,6 +1,5 @@
-import { AxiosError } from 'axios';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { apiClient } from '@/api/requests/api-client';
+import { apiClient, RequestError } from '@/api/requests/api-client';
 import { isUnanswered } from '@/api/requests/unanswered';
 import { registerKeys } from '@/crypto/keys/register-keys';
 import { signalSessions, signalTrustState } from '@/data/schema/keys';
@@ -17,8 +16,8 @@ let server: RunningServer;
 /** two devices of one person, two of another */
 let [phone, browser, friend, tablet] = [] as unknown as [EncryptedDevice, EncryptedDevice, EncryptedDevice, EncryptedDevice];
 let asked: string[] = [];
-/** paths that no answer comes from, as if the network were gone */
-let unreachable = /^$/;
+/** paths that the server refuses */
+let refused = /^$/;
 
 beforeAll(async () => {
   server = await startServer();
@@ -26,12 +25,13 @@ beforeAll(async () => {
   const [one, two] = server.people.map(({ email }) => email) as [string, string];
   [phone, browser] = [await encryptedDevice(server, one, 'phone'), await encryptedDevice(server, one, 'browser')];
   [friend, tablet] = [await encryptedDevice(server, two, 'friend'), await encryptedDevice(server, two, 'tablet')];
-  apiClient.interceptors.request.use((request) => {
-    const path = request.url?.split('/api')[1] ?? '';
-    if (unreachable.test(path)) throw new Error('no network');
+  const { send } = apiClient;
+  apiClient.send = async (request) => {
+    const path = request.url.split('/api')[1] ?? '';
+    if (refused.test(path)) return { status: 400, statusText: '', headers: {}, text: '' };
     asked.push(path);
-    return request;
-  });
+    return send(request);
+  };
 });
 afterAll(async () => {
   for (const device of [phone, browser, friend, tablet]) await device.close();
@@ -44,7 +44,7 @@ beforeEach(() => {
 /** Afterwards they have never met. */
 afterEach(async () => {
   vi.restoreAllMocks();
-  unreachable = /^$/;
+  refused = /^$/;
   for (const { db } of [phone, browser, friend, tablet]) for (const table of [signalSessions, signalTrustState]) await db.delete(table);
 });
 
@@ -88,9 +88,9 @@ test('a text reaches every device of the recipient and the sender’s others; on
 });
 
 test('what only the sender’s own devices could read was not sent; one silent device of the recipient stops nothing', async () => {
-  unreachable = /bundle.*(friend|tablet)$/;
+  refused = /bundle.*(friend|tablet)$/;
   await expect(phone.write('hello', friend.userId)).rejects.toMatchObject({ code: 'ENCRYPTION_FAILED' });
-  unreachable = /bundle.*tablet$/;
+  refused = /bundle.*tablet$/;
   expect((await phone.write('hello', friend.userId)).recipients.map(({ deviceId }) => deviceId)).toEqual(['friend', 'browser']);
   await expect(phone.write('hello', 'nobody')).rejects.toMatchObject({ code: 'NO_RECIPIENT_DEVICES' });
 });
@@ -152,7 +152,7 @@ test('after a reinstall the device is written to and read again, and is no longe
 });
 
 test('nothing leaves for the new identity of somebody verified, nor for a device they never had, before the writer has agreed', async () => {
-  unreachable = /bundle.*tablet$/;
+  refused = /bundle.*tablet$/;
   await friend.read(entryFor(await phone.write('1', friend.userId), friend), phone);
   await verify(phone, friend);
   const again = (id: string) =>
@@ -167,7 +167,7 @@ test('nothing leaves for the new identity of somebody verified, nor for a device
   };
 
   // A device more than they had: somebody else may have added it.
-  unreachable = /^$/;
+  refused = /^$/;
   await isWithheld(phone.write('2', friend.userId));
   asked = [];
   // Whatever is tried again while it waits uses up no key.
@@ -191,10 +191,10 @@ test('nothing leaves for the new identity of somebody verified, nor for a device
 
 test('to a new device of their own who has verified somebody gives nothing unasked, and everybody else gets their messages', async () => {
   const readers = async (text: string) => (await phone.write(text, friend.userId)).recipients.map(({ deviceId }) => deviceId);
-  unreachable = /bundle.*browser$/;
+  refused = /bundle.*browser$/;
   await readers('1');
   await verify(phone, friend);
-  unreachable = /^$/;
+  refused = /^$/;
   expect(await readers('2')).toEqual(['friend', 'tablet']);
   asked = [];
   expect([await readers('3'), bundlesAsked()]).toEqual([['friend', 'tablet'], 0]);
@@ -260,7 +260,7 @@ test('a new session that the network is too weak for fails the message only for 
   await phone.write('hello', friend.userId);
   for (const { userId, deviceId } of [friend, tablet])
     await phone.service.handleIdentityKeyChange(userId, normalizeDeviceId(deviceId), new Uint8Array(33));
-  vi.spyOn(apiClient, 'get').mockRejectedValue(new AxiosError('no network'));
+  vi.spyOn(apiClient, 'get').mockRejectedValue(new RequestError('no network'));
   const failure = await phone.write('from a tunnel', friend.userId).catch((reason) => reason);
   expect([failure.code, isUnanswered(failure)]).toEqual(['ENCRYPTION_FAILED', true]);
 });
@@ -286,10 +286,10 @@ test('a repetition, a locked key store and a missing network rebuild nothing', a
   expect([await storedSessions(friend), bundlesAsked()]).toEqual([[], 0]);
   read.mockRestore();
 
-  unreachable = /bundle/;
+  refused = /bundle/;
   await expect(friend.read(second, phone)).rejects.toMatchObject({ code: 'DIRECT_SESSION_RESET_REQUIRED' });
   expect(await storedSessions(friend)).toEqual([]);
-  unreachable = /^$/;
+  refused = /^$/;
 
   expect([await friend.read(first, phone), await friend.read(second, phone)]).toEqual(['one', 'two']);
   const before = await storedSessions(friend);
@@ -335,6 +335,6 @@ test('whether someone can be written to is asked without ever failing', async ()
   expect(await ask()).toEqual([true, false]);
   await phone.on(() => phone.service.preEstablishSessions(friend.userId));
   expect(await ask()).toEqual([true, true]);
-  unreachable = /devices/;
+  refused = /devices/;
   expect(await ask()).toEqual([false, false]);
 });

@@ -43,6 +43,7 @@ describe('with a friend who has two devices', () => {
   let friend: EncryptedDevice;
   let tablet: EncryptedDevice;
   let sessions: SessionBuilderService;
+  const straight = apiClient.get;
   const get = vi.spyOn(apiClient, 'get');
 
   beforeAll(async () => {
@@ -84,7 +85,7 @@ describe('with a friend who has two devices', () => {
   test('a device without published keys is left out', async () => {
     get.mockImplementation((async (url: string) => {
       if (url.includes('/bundle/') && url.endsWith('tablet')) throw Object.assign(new Error('not found'), { response: { status: 404 } });
-      return apiClient.request({ url });
+      return straight(url);
     }) as never);
     const ensured = await phone.on(() => sessions.ensureSessionsWithUser(friend.userId));
     expect(ensured).toEqual([{ userId: friend.userId, deviceId: 'friend', hasSession: true }]);

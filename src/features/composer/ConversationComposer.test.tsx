@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { KeyboardProvider } from 'react-native-keyboard-controller';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
@@ -9,6 +8,7 @@ import { startEdit } from '@/chat/editing';
 import { type ChatStoreApi, ChatStoreProvider, useChatStoreApi, useMessages } from '@/chat/store/chat-store';
 import type { SendMessageInput } from '@/messaging/outgoing/new-message';
 import { newId } from '@/platform/basics/ids';
+import { KeyboardProvider } from '@/platform/screen/keyboard-space';
 import { Kit } from '../../../test/kit';
 import { ConversationComposer } from './ConversationComposer';
 

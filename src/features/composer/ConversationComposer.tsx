@@ -1,7 +1,6 @@
 import { NavigationContext } from '@react-navigation/native';
 import { memo, type Ref, useCallback, useContext, useEffect, useImperativeHandle, useMemo, useRef, useState } from 'react';
 import { type LayoutChangeEvent, StyleSheet, View } from 'react-native';
-import { useReanimatedKeyboardAnimation } from 'react-native-keyboard-controller';
 import Animated, { useAnimatedStyle } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation, ChatMedia } from '@/chat/chat-message';
@@ -14,6 +13,7 @@ import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 import { onBack } from '@/platform/screen/back';
 import { keyboard } from '@/platform/screen/keyboard';
+import { useReanimatedKeyboardAnimation } from '@/platform/screen/keyboard-space';
 import { useDeviceListener } from '@/realtime/channels-provider';
 import { later } from '@/ui/components/waiting/later';
 import { SPACING_4, SPACING_12, SPACING_16 } from '@/ui/design';

@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { View } from 'react-native';
-import { KeyboardAvoidingView } from 'react-native-keyboard-controller';
 import type { ChatConversation } from '@/chat/chat-message';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { useChatStore, useTypingUsers, useUser } from '@/chat/store/chat-store';
@@ -8,6 +7,7 @@ import { ConversationComposer } from '@/features/composer/ConversationComposer';
 import { useLiftedMessage } from '@/features/message/box/lifted-message';
 import { MessagePortalRenderer } from '@/features/message/lifted/MessagePortal';
 import { useFeedKeys } from '@/platform/screen/feed-keys';
+import { KeyboardAvoidingView } from '@/platform/screen/keyboard-space';
 import { fetchNotices } from '@/realtime/conversations/inbox';
 import { useSocket } from '@/realtime/line/socket-provider';
 import { useConversationChannel } from '@/realtime/use-conversation-channel';

@@ -1,6 +1,6 @@
 import { memo } from 'react';
 import type { ColorValue } from 'react-native';
-import Svg, { Rect } from 'react-native-svg';
+import { Rect, Svg } from '@/platform/screen/svg';
 import { type BarsShape, placeBars } from './waveform-bars';
 
 type Props = BarsShape & {

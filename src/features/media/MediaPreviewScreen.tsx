@@ -9,7 +9,6 @@ import {
   useWindowDimensions,
   View,
 } from 'react-native';
-import { KeyboardAvoidingView } from 'react-native-keyboard-controller';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatMessage } from '@/chat/chat-message';
 import { fileTypeOf } from '@/chat/file-types';
@@ -20,6 +19,7 @@ import { ConversationComposer } from '@/features/composer/ConversationComposer';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useAttachments } from '@/messaging/media/use-attachments';
 import { onArrowKeys } from '@/platform/screen/arrow-keys';
+import { KeyboardAvoidingView } from '@/platform/screen/keyboard-space';
 import { Touchable } from '@/platform/screen/touchable';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { marks } from '@/ui/components/icons/drawings';

@@ -1,7 +1,7 @@
 import { useRoute } from '@react-navigation/native';
 import { useMutation, useQueryClient } from '@tanstack/react-query';
-import { isAxiosError } from 'axios';
 import { conversationKeys } from '@/api/queries/conversation-queries';
+import { RequestError } from '@/api/requests/api-client';
 import { addParticipants } from '@/api/requests/participants-api';
 import { useUser } from '@/chat/store/chat-store';
 import { alerts } from '@/platform/system/alerts';
@@ -11,7 +11,7 @@ import { PickerScreen } from './PickerScreen';
 import { useSelectionOfScreen } from './use-selection';
 
 const REFUSED = 'Only admins add people to this group.';
-const isRefusal = (failure: unknown) => isAxiosError(failure) && failure.response?.status === 403;
+const isRefusal = (failure: unknown) => failure instanceof RequestError && failure.response?.status === 403;
 
 /** Picks more people for a conversation that exists. */
 export function AddConversationMembersScreen() {

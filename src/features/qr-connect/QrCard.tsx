@@ -1,7 +1,7 @@
 import { type ReactNode, useMemo } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import Svg, { Path, Rect } from 'react-native-svg';
 import { encode } from 'uqr';
+import { Path, Rect, Svg } from '@/platform/screen/svg';
 import { QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 
 function QrCodeCardRoot({ children, style }: { children: ReactNode; style?: StyleProp<ViewStyle> }) {

@@ -1,6 +1,5 @@
 import { type ReactNode, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { KeyboardAvoidingView } from 'react-native-keyboard-controller';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation } from '@/chat/chat-message';
 import MessageComposer from '@/features/composer/MessageComposer';
@@ -8,6 +7,7 @@ import type { SendProgress } from '@/features/composer/send-to-each';
 import type { MessageComposerApi } from '@/features/composer/use-message-composer';
 import { openConversation } from '@/navigation/open-conversation';
 import { log } from '@/platform/basics/log';
+import { KeyboardAvoidingView } from '@/platform/screen/keyboard-space';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { useOverlay } from '@/ui/components/overlay/overlay';

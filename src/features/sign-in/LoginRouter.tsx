@@ -1,9 +1,9 @@
-import { createStackNavigator } from '@react-navigation/stack';
+import { createNativeStackNavigator } from '@react-navigation/native-stack';
 import { ROUTES } from '@/navigation/routes';
 import { LandingScreen } from './LandingScreen';
 import { LoginScreen } from './LoginScreen';
 
-const Stack = createStackNavigator();
+const Stack = createNativeStackNavigator();
 
 export function LoginRouter() {
   return (

@@ -1,5 +1,4 @@
-import axios from 'axios';
-import { apiClient } from '@/api/requests/api-client';
+import { apiClient, RequestError } from '@/api/requests/api-client';
 import { leadsOutside } from '@/platform/basics/outside-address';
 import { settings } from '@/platform/basics/settings';
 import { fromBase64 } from '@/platform/crypto/base64';
@@ -19,7 +18,7 @@ export const readSite: ReadSite = async (address, userAgent) => {
     const { url, status, status_text: statusText, content_type: contentType, is_whole: isWhole, body } = data;
     return { url, status, statusText, contentType, isWhole, bytes: fromBase64(body) };
   } catch (failure) {
-    if (axios.isAxiosError(failure) && failure.response?.status === FORBIDDEN) throw new SiteRefused();
+    if (failure instanceof RequestError && failure.response?.status === FORBIDDEN) throw new SiteRefused();
     throw failure;
   }
 };

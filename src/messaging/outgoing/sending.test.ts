@@ -1,6 +1,5 @@
-import { AxiosError } from 'axios';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { apiClient } from '@/api/requests/api-client';
+import { apiClient, RequestError } from '@/api/requests/api-client';
 import { triggerTokenRefresh } from '@/api/session/token-refresh';
 import type { ChatMessage } from '@/chat/chat-message';
 import { MessageRepository } from '@/data/messages/message-repository';
@@ -276,7 +275,7 @@ test('only the clear word that somebody has no devices lets a text out unencrypt
   const pushed = pushes();
   const { get } = apiClient;
   const asked = vi.spyOn(apiClient, 'get').mockImplementation((address, options) => {
-    if (address.endsWith(`${amina.id}/devices`)) return Promise.reject(new AxiosError('Network Error'));
+    if (address.endsWith(`${amina.id}/devices`)) return Promise.reject(new RequestError('Network Error'));
     return get(address, options);
   });
   await mara.say(id, 'Are you there?');
@@ -319,7 +318,7 @@ test('no word of the server takes the encryption away from two who have it', asy
   vi.spyOn(conversations, 'getConversation').mockResolvedValue({ ...known, isEncrypted: false } as typeof known);
   const { get } = apiClient;
   vi.spyOn(apiClient, 'get').mockImplementation((address, options) => {
-    if (address.endsWith(`${jonas.userId}/devices`)) return Promise.resolve({ data: { devices: [] } });
+    if (address.endsWith(`${jonas.userId}/devices`)) return Promise.resolve({ data: { devices: [] } } as never);
     return get(address, options);
   });
   const pushed = pushes();

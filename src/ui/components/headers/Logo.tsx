@@ -1,4 +1,4 @@
-import Svg, { Path } from 'react-native-svg';
+import { Path, Svg } from '@/platform/screen/svg';
 import { useTheme } from '@/ui/design';
 
 type Props = { width?: number; height?: number };

@@ -1,5 +1,5 @@
 import { View } from 'react-native';
-import Svg, { Polyline } from 'react-native-svg';
+import { Polyline, Svg } from '@/platform/screen/svg';
 import { Touchable } from '@/platform/screen/touchable';
 import { useTheme } from '@/ui/design';
 

@@ -1,5 +1,5 @@
 import type { ColorValue } from 'react-native';
-import Svg, { Path } from 'react-native-svg';
+import { Path, Svg } from '@/platform/screen/svg';
 
 type Props = { path: string; width: number; height: number; color: ColorValue; viewBox?: string };
 

@@ -1,0 +1,10 @@
+import type { ReactNode } from 'react';
+import { View, type ViewProps } from 'react-native';
+import { useSharedValue } from 'react-native-reanimated';
+
+// A browser makes room for its keyboard by itself.
+export const KeyboardProvider = ({ children }: { children: ReactNode }) => children;
+
+export const KeyboardAvoidingView = ({ behavior: _unneeded, ...props }: ViewProps & { behavior?: string }) => <View {...props} />;
+
+export const useReanimatedKeyboardAnimation = () => ({ height: useSharedValue(0), progress: useSharedValue(0) });

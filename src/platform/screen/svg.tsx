@@ -1,0 +1,2 @@
+/** Drawings made of shapes. */
+export { default as Svg, Path, Polyline, Rect } from 'react-native-svg';
