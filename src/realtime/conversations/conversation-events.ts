@@ -11,7 +11,7 @@ import { showMessages } from '../incoming/message-windows';
 import { textsOf } from '../incoming/payload-shapes';
 import { conversationTopic, type Topic, topicsOf, withTopic } from '../line/topic-registry';
 import type { OwnDevice } from '../own-device';
-import { tellMissing } from './missing-notices';
+import { endMissing, tellMissing } from './missing-notices';
 import { Reading } from './reading';
 import { showTyping } from './receipts';
 import { SyncedReactions } from './synced-reactions';
@@ -136,6 +136,7 @@ export class ConversationEvents {
   private show(conversationId: string, messages: ChatMessage[]) {
     const isOpen = this.views.has(conversationId);
     showMessages(this.device, conversationId, messages, isOpen);
+    endMissing(messages);
     if (isOpen) void this.reactions.look(conversationId, messages);
   }
 

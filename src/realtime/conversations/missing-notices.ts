@@ -6,6 +6,13 @@ import type { OwnDevice } from '../own-device';
 
 const MISSING = 'missing:';
 
+/** The messages have come after all. */
+export function endMissing(arrivals: { id: string }[]) {
+  const { notifications, removeNotification } = useNotificationsStore.getState();
+  const here = new Set(arrivals.map(({ id }) => MISSING + id));
+  for (const { _id = '' } of notifications) if (here.has(_id)) removeNotification(_id);
+}
+
 /** The lines that stand in place of a conversation's messages which can't be read here: some may still come, others are lost. */
 export async function tellMissing({ conversations }: OwnDevice, conversationId: string, missing: MissingMessage[]) {
   const told = missing.filter(isToldOf);

@@ -89,8 +89,15 @@ test('what is missing is asked for also after a restart, and is read only once i
   jonas = await online(await restart(jonas));
   jonas.openConversation(chat);
   expect(await texts(jonas)).toEqual([]);
+  const lines = () => useNotificationsStore.getState().getNotificationsByConversation(chat);
+  const awaited = () => lines().filter(({ notificationType }) => notificationType === 'MESSAGE_AWAITED');
+  // As it is after a while.
+  await jonas.powerSync.execute('UPDATE missing_messages SET tries = 2');
+  jonas.listener.incoming.missing.onChange(chat);
+  await vi.waitFor(() => expect(awaited()).toHaveLength(1));
   await online(mara);
   await has(jonas, 'for later');
+  await vi.waitFor(() => expect(awaited()).toEqual([]));
   await vi.waitFor(async () => expect(await receipts(mara)).toHaveLength(1));
 }, 60_000);
 
