@@ -3,6 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { tabStop, useGroupKeys } from '@/platform/screen/group-keys';
 import { Touchable } from '@/platform/screen/touchable';
 import { QueltText, SPACING_16, useTheme } from '@/ui/design';
+import { useSeparator } from '@/ui/design/theme/separator';
 
 type Props<Label extends string> = {
   tabs: readonly Label[];
@@ -13,6 +14,7 @@ type Props<Label extends string> = {
 
 export function TabBar<Label extends string>({ tabs, onTabChange, children }: Props<Label>) {
   const { colors } = useTheme();
+  const line = useSeparator();
   const [chosen, setChosen] = useState(tabs[0] as Label);
   const at = tabs.indexOf(chosen);
   const bar = useRef<View>(null);
@@ -42,7 +44,7 @@ export function TabBar<Label extends string>({ tabs, onTabChange, children }: Pr
               <QueltText FootnoteEmphasized={isChosen} FootnoteRegular={!isChosen} numberOfLines={1}>
                 {label}
               </QueltText>
-              {isApart && <View style={[styles.line, { backgroundColor: colors.separator_non_opaque }]} />}
+              {isApart && <View style={[styles.line, { width: line.width, backgroundColor: line.color }]} />}
             </Touchable>
           );
         })}
@@ -57,5 +59,5 @@ const styles = StyleSheet.create({
   bar: { flexDirection: 'row', padding: 2, borderRadius: 10 },
   // The same room around each word: in equal parts a large one would be cut.
   tab: { flexGrow: 1, flexShrink: 1, minHeight: 36, borderRadius: 8, alignItems: 'center', justifyContent: 'center' },
-  line: { position: 'absolute', right: 0, top: 10, bottom: 10, width: StyleSheet.hairlineWidth },
+  line: { position: 'absolute', right: 0, top: 10, bottom: 10 },
 });
