@@ -31,14 +31,17 @@ describe.each(systems)('the app on %s', (os) => {
     await write(jonas, 'Only the push knows');
     await jonas.find(/^You: Only the push knows, .*, sent$/);
     await phones.server.controls.stop();
-    const woken = await phones.start({ storage, hasPushes: true, isWoken: true });
-    await woken.push(pushOf(jonas));
-    if (os === 'ios') expect(woken.notifications()).toEqual([expect.objectContaining({ title: 'Jonas', body: 'Only the push knows' })]);
+    try {
+      const woken = await phones.start({ storage, hasPushes: true, isWoken: true });
+      await woken.push(pushOf(jonas));
+      if (os === 'ios') expect(woken.notifications()).toEqual([expect.objectContaining({ title: 'Jonas', body: 'Only the push knows' })]);
 
-    mara = await phones.start({ storage: woken.end() });
-    await mara.press('Jonas');
-    await mara.find('Only the push knows');
-    await phones.server.controls.start();
+      mara = await phones.start({ storage: woken.end() });
+      await mara.press('Jonas');
+      await mara.find('Only the push knows');
+    } finally {
+      await phones.server.controls.start();
+    }
   });
 
   it('opens although calls fail, and waits for a phone that is still locked', async () => {
