@@ -18,11 +18,13 @@ export function useDevices(userId: string): { devices: DeviceListItem[]; loading
     getDeviceId().then(setOwnId, (failure) => log.error('Failed to resolve current device ID:', failure));
   }, []);
 
-  const query = useMemo(() => (userId && devicesRepo ? devicesRepo.watchAllDevices(userId) : null), [devicesRepo, userId]);
-  const { data: rows, isLoading } = useThrottledWatchedQuery(['devices', userId], query);
-  // Right after sign-in this is where somebody looks for their history, and the server hasn't named the devices yet.
+  // Right after sign-in somebody looks here for their history. The device knows itself by then, and hasn't heard of the others yet.
   const hasSynced = useHasSynced();
-  const loading = isLoading || (!hasSynced && !rows?.length);
+  const query = useMemo(
+    () => (userId && devicesRepo && hasSynced ? devicesRepo.watchAllDevices(userId) : null),
+    [devicesRepo, userId, hasSynced],
+  );
+  const { data: rows, isLoading } = useThrottledWatchedQuery(['devices', userId], query);
   // Whoever comes or goes is seen by the server, which changes their row.
   useEffect(refreshOnlineDevices, [refreshOnlineDevices, rows]);
 
@@ -30,5 +32,5 @@ export function useDevices(userId: string): { devices: DeviceListItem[]; loading
     () => (rows ?? []).map((row) => ({ ...row, isOnline: onlineDevices.has(row.deviceId), isCurrentDevice: row.deviceId === ownId })),
     [rows, onlineDevices, ownId],
   );
-  return { devices, loading };
+  return { devices, loading: isLoading || !hasSynced };
 }
