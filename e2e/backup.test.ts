@@ -19,9 +19,8 @@ test('the phone is lost, and the history comes back with the passphrase', async 
     const [mara, jonas] = await Promise.all([world.enter('Mara'), world.enter('Jonas')]);
     await press(jonas, 'Skip for now');
     await press(mara, 'Set Up Backup');
-    await mara.page.getByLabel('Passphrase', { exact: true }).fill(PASSPHRASE);
-    await mara.page.getByLabel('Confirm Passphrase').fill(PASSPHRASE);
-    await press(mara, 'Enable Backup');
+    await mara.page.getByLabel('Passphrase', { exact: true }).click();
+    await mara.page.keyboard.type(`${PASSPHRASE}\n${PASSPHRASE}\n`);
     await mara.page.getByText('Create Backup Passphrase').waitFor({ state: 'detached' });
 
     await open(mara.page, 'Jonas');
@@ -34,6 +33,11 @@ test('the phone is lost, and the history comes back with the passphrase', async 
     await back(mara);
 
     await openBackups(mara);
+    const automatic = mara.page.getByRole('switch', { name: 'Auto Backup' });
+    for (const isOn of [false, true]) {
+      await automatic.click();
+      await expect.poll(() => automatic.getAttribute('aria-checked')).toBe(String(isOn));
+    }
     await press(mara, 'Back Up Now');
     await mara.page.getByText('Backup Complete', { exact: true }).waitFor();
     await press(mara, 'Close');
@@ -55,7 +59,7 @@ test('the phone is lost, and the history comes back with the passphrase', async 
     await press(phone, 'Restore Keys');
     await phone.page.getByText('Check your passphrase').waitFor();
     await phone.page.getByLabel('Backup Passphrase').fill(LATER_PASSPHRASE);
-    await press(phone, 'Restore Keys');
+    await phone.page.keyboard.press('Enter');
     await phone.page.getByText(/This backup was made with Chrome on .+ It opens with the passphrase that was set there/).waitFor();
     await phone.page.getByLabel('Passphrase', { exact: true }).fill(PASSPHRASE);
     await press(phone, 'Submit');
@@ -75,6 +79,9 @@ test('the phone is lost, and the history comes back with the passphrase', async 
     await openBackups(phone);
     await press(phone, 'Restore from Cloud');
     await press(phone, /Latest/);
+    await phone.page.getByLabel('Passphrase', { exact: true }).fill(LATER_PASSPHRASE);
+    await press(phone, 'Submit');
+    await phone.page.getByText(/wrong passphrase/).waitFor();
     await phone.page.getByLabel('Passphrase', { exact: true }).fill(PASSPHRASE);
     await phone.page.evaluate(() => {
       const end = () => document.body.textContent.includes('Replacing database') && location.replace('/');

@@ -12,7 +12,9 @@ test('settings belong to a person: stored at every change, there again at the ne
   expect(getBackupSettings()).toEqual({ ...DEFAULT_BACKUP_SETTINGS, userId: 'mara' });
   actions.setFrequency('daily');
   updateLastBackupInfo(1000, 20);
-  expect(await stored('mara')).toEqual({ ...DEFAULT_BACKUP_SETTINGS, frequency: 'daily', lastBackupAt: 1000, lastBackupSize: 20 });
+  await expect
+    .poll(() => stored('mara'))
+    .toEqual({ ...DEFAULT_BACKUP_SETTINGS, frequency: 'daily', lastBackupAt: 1000, lastBackupSize: 20 });
 
   actions.clearForUser();
   await actions.initializeForUser('jonas');

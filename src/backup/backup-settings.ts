@@ -1,5 +1,6 @@
 import { create } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
+import { exclusively } from '@/platform/app/exclusively';
 import { log } from '@/platform/basics/log';
 import { onClearPersonalData } from '@/platform/basics/personal-data';
 import { keyValue } from '@/platform/storage/key-value';
@@ -48,7 +49,9 @@ type Actions = {
 const FIELDS = Object.keys(DEFAULT_BACKUP_SETTINGS) as (keyof BackupSettings)[];
 const keyOf = (userId: string | null) => (userId ? `@mivra_backup_settings_${userId}` : '@mivra_backup_settings');
 
-async function readSettings(userId: string): Promise<Partial<BackupSettings>> {
+const STORED = 'backup settings';
+
+async function readSettings(userId: string | null): Promise<Partial<BackupSettings>> {
   try {
     return JSON.parse((await keyValue.read(keyOf(userId))) ?? '{}');
   } catch (failure) {
@@ -62,11 +65,14 @@ export const useBackupSettingsStore = create<State & Actions>()((set, get) => {
   /** Whose settings are wanted: what was asked for earlier may arrive later. */
   let wanted: string | null = null;
 
+  /** Other windows have changed other settings: what is stored counts, and this one on top of it. */
   const change = (settings: Partial<BackupSettings>) => {
     set(settings);
     const { userId, ...state } = get();
-    const record = JSON.stringify(state, FIELDS);
-    keyValue.write(keyOf(userId), record).catch((failure) => log.error('[BackupSettings] Failed to persist settings:', failure));
+    exclusively(STORED, async () => {
+      const record = { ...state, ...(await readSettings(userId)), ...settings };
+      await keyValue.write(keyOf(userId), JSON.stringify(record, FIELDS));
+    }).catch((failure) => log.error('[BackupSettings] Failed to persist settings:', failure));
   };
 
   return {
@@ -82,9 +88,11 @@ export const useBackupSettingsStore = create<State & Actions>()((set, get) => {
     resetSettings: () => change(DEFAULT_BACKUP_SETTINGS),
     async initializeForUser(userId) {
       wanted = userId;
-      if (get().userId === userId) return;
-      const stored = await readSettings(userId);
-      if (wanted === userId) set({ ...DEFAULT_BACKUP_SETTINGS, ...stored, userId });
+      const before = get();
+      const stored = await exclusively(STORED, () => readSettings(userId));
+      // What was changed here meanwhile is about to be stored.
+      const isNewer = before.userId === userId && before !== get();
+      if (wanted === userId && !isNewer) set({ ...DEFAULT_BACKUP_SETTINGS, ...stored, userId });
     },
     clearForUser() {
       wanted = null;

@@ -5,6 +5,7 @@ import { fileSystem } from '@/platform/files/file-system';
 import { temporaryFiles } from '@/platform/files/files';
 import { BACKUP_CONSTANTS, BACKUP_SCHEMA_VERSION } from '../backup-constants';
 import { BackupError } from '../backup-error';
+import { momentText, sizeText } from '../backup-texts';
 
 const { MANIFEST_FILENAME, TEMP_DIR_NAME } = BACKUP_CONSTANTS;
 const DAY = 86_400_000;
@@ -112,8 +113,8 @@ export function validateManifest(manifest: BackupManifest, currentUserId: string
 }
 
 export const formatManifestForDisplay = ({ createdAt, databaseSize, deviceName, deviceId, tableStats }: BackupManifest) => ({
-  date: new Date(createdAt).toLocaleString(),
-  size: `${(databaseSize / 1_048_576).toFixed(2)} MB`,
+  date: momentText(new Date(createdAt)),
+  size: sizeText(databaseSize),
   device: deviceName || deviceId.slice(0, 8),
   stats: `${tableStats.messages} messages, ${tableStats.conversations} conversations`,
 });

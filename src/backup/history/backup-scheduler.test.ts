@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { appState } from '@/platform/app/app-state.node';
+import { keyValue } from '@/platform/storage/key-value';
 import { getBackupSettings, updateLastBackupInfo, useBackupSettingsStore } from '../backup-settings';
 import { BackupScheduler } from './backup-scheduler';
 
@@ -54,4 +55,20 @@ it('runs nothing after the app went to the background, the setting was switched 
   scheduler.cleanup();
   await vi.advanceTimersByTimeAsync(300_000);
   expect(backup).not.toHaveBeenCalled();
+});
+
+it('backs up in one window at a time, and not again what another has backed up or switched off', async () => {
+  updateLastBackupInfo(0, 0);
+  const other = new BackupScheduler({ backup, isOperationInProgress: () => false });
+  for (const one of [scheduler, other]) one.scheduleBackupIfDue();
+  await vi.advanceTimersByTimeAsync(180_000);
+  expect(backup).toHaveBeenCalledOnce();
+
+  updateLastBackupInfo(0, 0);
+  scheduler.scheduleBackupIfDue();
+  await vi.advanceTimersByTimeAsync(0);
+  await keyValue.write('@mivra_backup_settings_ada', '{"enabled":false}');
+  await vi.advanceTimersByTimeAsync(180_000);
+  expect(backup).toHaveBeenCalledOnce();
+  expect(getBackupSettings().enabled).toBe(false);
 });

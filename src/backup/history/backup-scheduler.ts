@@ -1,5 +1,6 @@
 import { appState } from '@/platform/app/app-state';
 import type { AppStateName } from '@/platform/app/app-state.types';
+import { exclusively } from '@/platform/app/exclusively';
 import { clock } from '@/platform/basics/clock';
 import { features } from '@/platform/basics/features';
 import { log } from '@/platform/basics/log';
@@ -49,7 +50,7 @@ export class BackupScheduler {
     if (!this.service || !enabled || !userId || this.status !== 'idle' || this.service.isOperationInProgress()) return;
     if (!force && !this.isBackupDue(lastBackupAt, frequency)) return;
     this.status = 'scheduled';
-    this.debounceTimer = setTimeout(() => void this.executeBackup(userId), BACKUP_CONSTANTS.DEBOUNCE_DELAY_MS);
+    this.debounceTimer = setTimeout(() => void this.executeBackup(userId, force), BACKUP_CONSTANTS.DEBOUNCE_DELAY_MS);
   }
 
   /** A running backup goes on. */
@@ -58,11 +59,17 @@ export class BackupScheduler {
     if (this.status === 'scheduled') this.status = 'idle';
   }
 
-  private async executeBackup(userId: string) {
+  /** One window after the other: what the first has backed up, or switched off, is read by the next. */
+  private async executeBackup(userId: string, isForced: boolean) {
     this.status = 'running';
     try {
-      const result = getBackupSettings().enabled && (await this.service?.backup(userId));
-      if (result && getBackupSettings().userId === userId) updateLastBackupInfo(result.timestamp, result.size);
+      await exclusively('automatic backup', async () => {
+        if (getBackupSettings().userId === userId) await useBackupSettingsStore.getState().initializeForUser(userId);
+        const { enabled, lastBackupAt, frequency } = getBackupSettings();
+        if (!enabled || !(isForced || this.isBackupDue(lastBackupAt, frequency))) return;
+        const result = await this.service?.backup(userId);
+        if (result && getBackupSettings().userId === userId) updateLastBackupInfo(result.timestamp, result.size);
+      });
     } catch (failure) {
       log.error('[BackupScheduler] Scheduled backup failed:', failure);
     } finally {

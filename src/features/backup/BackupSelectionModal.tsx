@@ -1,11 +1,11 @@
 import { ActivityIndicator, ScrollView, StyleSheet, View } from 'react-native';
+import { dateText, sizeText, timeText } from '@/backup/backup-texts';
 import type { BackupListEntry } from '@/backup/history/backup-progress';
 import { Touchable } from '@/platform/screen/touchable';
 import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
 import { SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, SwipeableComponent, useTheme } from '@/ui/design';
-import { dateText, sizeText, timeText } from './backup-texts';
 
 type Props = {
   visible: boolean;

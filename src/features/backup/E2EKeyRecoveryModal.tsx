@@ -107,6 +107,7 @@ function RecoveryForm({ hasCloudBackup, onRecoverWithPassphrase, onSkipAndRegene
         onChangeText={setPassphrase}
         editable={!disabled}
         isWrong={error !== ''}
+        onSubmitEditing={recover}
       />
       <KeySheetError>{error}</KeySheetError>
       <KeySheetButton title={disabled ? 'Recovering...' : 'Restore Keys'} onPress={recover} disabled={disabled} />

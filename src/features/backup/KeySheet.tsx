@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, type Ref, useRef } from 'react';
 import { type ColorValue, Pressable, ScrollView, StyleSheet, TextInput, View } from 'react-native';
 import { useScreenSize } from '@/platform/screen/screen-size';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
@@ -59,10 +59,10 @@ export function KeySheetHead({ icon, badge, title, description }: HeadProps) {
   );
 }
 
-export function KeySheetWarning({ children }: { children: string }) {
+export function KeySheetWarning({ isError = false, children }: { isError?: boolean; children: string }) {
   const { colors } = useTheme();
   return (
-    <View style={styles.warning}>
+    <View role={isError ? 'alert' : undefined} style={styles.warning}>
       <Drawing path={WARNING_SIGN} width={20} height={20} color={colors.soft_red} />
       <QueltResponsiveText Subhead color={colors.labels_primary} style={styles.warningText}>
         {children}
@@ -79,6 +79,10 @@ type FieldProps = {
   editable: boolean;
   isWrong: boolean;
   onSubmitEditing?(): void;
+  /** Enter leads on to another field, and the keyboard stays. */
+  submitBehavior?: 'submit';
+  returnKeyType?: 'next';
+  ref?: Ref<TextInput>;
 };
 
 export function PassphraseField({ label, isWrong, ...field }: FieldProps) {
@@ -98,6 +102,49 @@ export function PassphraseField({ label, isWrong, ...field }: FieldProps) {
         style={[styles.input, { color: colors.labels_primary, borderColor: isWrong ? colors.soft_red : colors.figure_tertiary }]}
       />
     </View>
+  );
+}
+
+type NewPassphraseProps = Pick<FieldProps, 'placeholder' | 'editable' | 'isWrong' | 'onSubmitEditing'> & {
+  passphrase: string;
+  confirmation: string;
+  onPassphrase(text: string): void;
+  onConfirmation(text: string): void;
+};
+
+/** A new passphrase, typed twice: Enter leads on to the second field. */
+export function NewPassphrase({
+  placeholder,
+  passphrase,
+  confirmation,
+  onPassphrase,
+  onConfirmation,
+  onSubmitEditing,
+  ...fields
+}: NewPassphraseProps) {
+  const second = useRef<TextInput>(null);
+  return (
+    <>
+      <PassphraseField
+        {...fields}
+        label="Passphrase"
+        placeholder={placeholder}
+        value={passphrase}
+        onChangeText={onPassphrase}
+        returnKeyType="next"
+        submitBehavior="submit"
+        onSubmitEditing={() => second.current?.focus()}
+      />
+      <PassphraseField
+        {...fields}
+        ref={second}
+        label="Confirm Passphrase"
+        placeholder="Re-enter passphrase"
+        value={confirmation}
+        onChangeText={onConfirmation}
+        onSubmitEditing={onSubmitEditing}
+      />
+    </>
   );
 }
 

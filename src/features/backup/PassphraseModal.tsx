@@ -4,7 +4,7 @@ import { useScreenSize } from '@/platform/screen/screen-size';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
 import { SPACING_8, SPACING_12, SPACING_24, useTheme } from '@/ui/design';
-import { KeySheetButton, KeySheetError, PassphraseField, passphraseError } from './KeySheet';
+import { KeySheetButton, KeySheetError, NewPassphrase, PassphraseField, passphraseError } from './KeySheet';
 
 export type PassphraseMode = 'set' | 'enter';
 type Props = {
@@ -48,7 +48,7 @@ function PassphraseForm({ mode, note, onSubmit, onCancel }: Omit<Props, 'visible
     if (!problem && !mismatch) onSubmit(passphrase);
   };
 
-  const field = { editable: true, isWrong: error !== '', onSubmitEditing: submit };
+  const field = { placeholder: 'Enter passphrase', editable: true, isWrong: error !== '', onSubmitEditing: submit };
   return (
     <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.content}>
       <QueltResponsiveText Subhead color={colors.text_secondary} style={styles.centred}>
@@ -61,15 +61,16 @@ function PassphraseForm({ mode, note, onSubmit, onCancel }: Omit<Props, 'visible
           {note}
         </QueltResponsiveText>
       )}
-      <PassphraseField {...field} label="Passphrase" placeholder="Enter passphrase" value={passphrase} onChangeText={setPassphrase} />
-      {mode === 'set' && (
-        <PassphraseField
+      {mode === 'set' ? (
+        <NewPassphrase
           {...field}
-          label="Confirm Passphrase"
-          placeholder="Re-enter passphrase"
-          value={confirmation}
-          onChangeText={setConfirmation}
+          passphrase={passphrase}
+          confirmation={confirmation}
+          onPassphrase={setPassphrase}
+          onConfirmation={setConfirmation}
         />
+      ) : (
+        <PassphraseField {...field} label="Passphrase" value={passphrase} onChangeText={setPassphrase} />
       )}
       <KeySheetError>{error}</KeySheetError>
       <View style={styles.buttons}>

@@ -1,6 +1,7 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { BACKUP_PERIOD_MS, type BackupFrequency } from '@/backup/backup-constants';
 import { useBackupSettingsStore } from '@/backup/backup-settings';
+import { momentText, sizeText } from '@/backup/backup-texts';
 import { getCloudProviderName } from '@/backup/cloud-storage';
 import { features } from '@/platform/basics/features';
 import { alerts } from '@/platform/system/alerts';
@@ -12,7 +13,6 @@ import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
 import { BackupProgressModal } from './BackupProgressModal';
 import { BackupSelectionModal } from './BackupSelectionModal';
-import { momentText, sizeText } from './backup-texts';
 import { askToExport, askToImport } from './local-backup-questions';
 import { PassphraseModal } from './PassphraseModal';
 import { useStorageData } from './use-storage-data';
@@ -54,14 +54,11 @@ export function StorageDataScreen() {
         {features.cloudBackup && (
           <ProfileCard caption={`Cloud Backup (${provider})`}>
             <ConversationBaseButton
-              disabled
-              rightContent={
-                <Toggle
-                  aria-label="Auto Backup"
-                  value={enabled}
-                  onValueChange={(value) => (value && !passphraseConfigured ? data.askForPassphrase() : setEnabled(value))}
-                />
-              }
+              role="switch"
+              aria-label="Auto Backup"
+              aria-checked={enabled}
+              onPress={() => (enabled || passphraseConfigured ? setEnabled(!enabled) : data.askForPassphrase())}
+              rightContent={<Toggle value={enabled} />}
             >
               <Named
                 name="Auto Backup"

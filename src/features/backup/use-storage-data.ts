@@ -1,5 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
+import { BackupError } from '@/backup/backup-error';
 import { updateLastBackupInfo, useBackupSettingsStore } from '@/backup/backup-settings';
+import { momentText, sizeText } from '@/backup/backup-texts';
 import type { BackupListEntry, BackupProgress } from '@/backup/history/backup-progress';
 import { loadBackupService } from '@/backup/history/load-backup-service';
 import { exportBackup, importBackup } from '@/backup/history/local-backup';
@@ -10,7 +12,6 @@ import { useDatabase } from '@/data/use-database';
 import { log, reasonOf } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
 import type { BackupMode } from './BackupProgressModal';
-import { momentText, sizeText } from './backup-texts';
 import type { PassphraseMode } from './PassphraseModal';
 
 type Sheet = 'progress' | 'passphrase' | 'selection' | null;
@@ -85,10 +86,14 @@ export function useStorageData() {
     if (!userId) return;
     const run = begin('restore', 'Starting restore...');
     try {
-      await (await loadBackupService()).restore(path, userId, { passphrase, ...run });
+      const onProgress = (report: BackupProgress) => report.status !== 'failed' && run.onProgress(report);
+      await (await loadBackupService()).restore(path, userId, { passphrase, ...run, onProgress });
     } catch (failure) {
       log.error('[StorageDataScreen] Restore failed:', failure);
-      if (running.current?.signal === run.signal) tellFailure(failure);
+      if (running.current?.signal !== run.signal) return;
+      // Another try is made where the first was.
+      if (failure instanceof BackupError && failure.code === 'WRONG_PASSPHRASE') ask({ for: 'restore', path, note: failure.message });
+      else tellFailure(failure);
     }
   };
 
