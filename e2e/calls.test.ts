@@ -171,8 +171,14 @@ test('a call rings again after a reload, is not answered, declined, begun by bot
   await press(amina.page, 'Voice call');
   await amina.page.getByText('Mara is busy.').waitFor();
   await talks(mara.page);
-  await press(mara.page, 'Hang up');
-  await Promise.all([isFree(mara.page), isFree(jonas.page), isFree(amina.page)]);
+  // Who signs out hangs up, also in another window than the call's.
+  const window = await mara.context.newPage();
+  await window.goto(world.address);
+  await window.getByRole('tab', { name: 'You' }).click();
+  await press(window, 'Settings');
+  await press(window, 'Logout');
+  await window.getByRole('alertdialog').getByRole('button', { name: 'Logout' }).click();
+  await Promise.all([isFree(jonas.page), isFree(mara.page), isFree(amina.page)]);
   expect([...mara.problems, ...jonas.problems, ...amina.problems]).toEqual([]);
 }, 240_000);
 

@@ -4,6 +4,7 @@ import { log } from '@/platform/basics/log';
 import { onClearPersonalData } from '@/platform/basics/personal-data';
 import { callWindow } from '@/platform/calls/call-window';
 import { checkAndRequestCallPermissions } from '@/platform/calls/microphone-permission';
+import { nativeCalls } from '@/platform/calls/native-calls';
 import { keyValue } from '@/platform/storage/key-value';
 import { historyChanged } from './call-queries';
 import type { CallType } from './call-records';
@@ -43,6 +44,7 @@ type Callee = { conversationId: string; name: string; callType?: CallType };
 /** Rings the others of a conversation. Fails when the server can't start the call; false says that the microphone was refused. */
 export async function startCall({ conversationId, name, callType = 'voice' }: Callee): Promise<boolean> {
   if (state().activeCallId || !(await checkAndRequestCallPermissions(callType === 'video'))) return false;
+  await nativeCalls.allowHeadsets?.();
   const credentials = await initiateCall(conversationId, callType).catch(async (failure: CallError) => {
     // It may ring over there already, and only the answer was lost.
     const call = failure.status ? null : await getActiveCall().catch(() => null);
@@ -102,6 +104,12 @@ const tellEnd = (callId: string) =>
     log.error('[ActiveCallScreen] Error with call action:', failure);
     if (!failure.status) return tellLater(callId);
   });
+
+/** For who signs out, in whichever window the call takes place: the others aren't left waiting. */
+export async function leaveCall() {
+  const last = await callLastHere();
+  if (last) await tellEnd(last.callId);
+}
 
 /** Ends the active call here and at the server, from whichever button or event. */
 export async function hangUp(callId = state().activeCallId, reason?: string) {

@@ -2,6 +2,7 @@ import { clock, wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 import { checkAndRequestCallPermissions } from '@/platform/calls/microphone-permission';
+import { nativeCalls } from '@/platform/calls/native-calls';
 import { keyValue } from '@/platform/storage/key-value';
 import { callIsOver, enterCall, failCall, hangUp, tellLater, UNTOLD } from './call-control';
 import type { CallCredentials, CallType, IncomingCall, IncomingCallInfo } from './call-records';
@@ -90,6 +91,8 @@ async function accept(call: IncomingCall, callType: CallType): Promise<Answer> {
     }
     enterCall({ callId, roomName, conversationId, callType, isInitiator: false, peerName }, credentials, callActionToken);
     callActions.receive({ type: 'answered', callId });
+    // Nobody's first word waits for it.
+    void nativeCalls.allowHeadsets?.();
     return 'accepted';
   } catch (failure) {
     log.error('[IncomingCallModal] Failed to answer call:', failure);

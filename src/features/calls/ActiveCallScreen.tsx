@@ -1,10 +1,11 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { hangUp } from '@/calls/call-control';
 import { callActions, useCallDuration, useCallStore } from '@/calls/call-store';
 import { phoneCalls } from '@/calls/phone-calls';
 import { getInitials } from '@/chat/people-names';
+import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { callMedia } from '@/platform/calls/call-media';
 import { nativeCalls } from '@/platform/calls/native-calls';
@@ -17,10 +18,20 @@ import { useCallRoom } from './use-call-room';
 /** Seconds for which both were here; a pause stops the count, and it goes on from there. So does a call that one comes back into. */
 function useSeconds(isRunning: boolean) {
   const [seconds, setSeconds] = useState(useCallDuration());
+  const latest = useRef(seconds);
   useEffect(() => {
     if (!isRunning) return;
-    const timer = setInterval(() => setSeconds((count) => count + 1), 1000);
-    return () => clearInterval(timer);
+    // Phones hold timers up while nobody looks.
+    const begunAt = clock.now() - latest.current * 1000;
+    const read = () => {
+      latest.current = Math.floor((clock.now() - begunAt) / 1000);
+      setSeconds(latest.current);
+    };
+    const timer = setInterval(read, 500);
+    return () => {
+      clearInterval(timer);
+      read();
+    };
   }, [isRunning]);
   return seconds;
 }
@@ -66,14 +77,17 @@ export function ActiveCallScreen({ callId }: { callId: string }) {
         ? 'Waiting'
         : 'Exchanging encryption keys...';
 
-  const status =
-    isConnected && hasPeer ? (
-      <CallTimer seconds={seconds} isEncrypted={isEncrypted} />
-    ) : (
-      <QueltText SubheadRegular role="status" color="rgba(255, 255, 255, 0.7)">
-        {waiting}
-      </QueltText>
-    );
+  const status = (
+    <View style={styles.status}>
+      {isConnected && hasPeer ? (
+        <CallTimer seconds={seconds} isEncrypted={isEncrypted} />
+      ) : (
+        <QueltText SubheadRegular role="status" color="rgba(255, 255, 255, 0.7)">
+          {waiting}
+        </QueltText>
+      )}
+    </View>
+  );
 
   return (
     <CallGround>
@@ -137,6 +151,7 @@ export function ActiveCallScreen({ callId }: { callId: string }) {
               glyph={isMuted ? 'mic' : 'mic-fill'}
               label={isMuted ? 'Microphone on' : 'Microphone off'}
               isActive={!isMuted}
+              isCrossedOut={isMuted}
               onPress={toggleMute}
             />
             <CallControlButton glyph="Phone-down-fill" label="Hang up" isDestructive onPress={() => void hangUp(callId)} />
@@ -154,6 +169,8 @@ const styles = StyleSheet.create({
   middle: { flex: 1, alignItems: 'center', justifyContent: 'center', gap: 16, paddingHorizontal: 24, paddingBottom: 120 },
   low: { paddingBottom: 90, gap: 12 },
   centred: { textAlign: 'center' },
+  // Nothing moves when the timer takes the text's place.
+  status: { height: 28, justifyContent: 'center' },
   top: { position: 'absolute', left: 0, right: 0, alignItems: 'center' },
   own: {
     position: 'absolute',

@@ -3,9 +3,17 @@ import { StatusBar, type StyleProp, StyleSheet, View, type ViewStyle } from 'rea
 import { Touchable } from '@/platform/screen/touchable';
 import { GLYPHS, type GlyphName, QueltText, useTheme } from '@/ui/design';
 
-type ButtonProps = { glyph: GlyphName; label: string; isActive?: boolean; isDestructive?: boolean; onPress: () => void };
+type ButtonProps = {
+  glyph: GlyphName;
+  label: string;
+  isActive?: boolean;
+  isDestructive?: boolean;
+  /** for a glyph that has no such form of its own */
+  isCrossedOut?: boolean;
+  onPress: () => void;
+};
 
-export function CallControlButton({ glyph, label, isActive = true, isDestructive = false, onPress }: ButtonProps) {
+export function CallControlButton({ glyph, label, isActive = true, isDestructive = false, isCrossedOut = false, onPress }: ButtonProps) {
   const { colors } = useTheme();
   const isBright = isDestructive || isActive;
   return (
@@ -22,6 +30,7 @@ export function CallControlButton({ glyph, label, isActive = true, isDestructive
       <QueltText Title2_Emphasized aria-hidden color={isBright ? colors.primary_white : 'rgba(255, 255, 255, 0.75)'}>
         {GLYPHS[glyph].char}
       </QueltText>
+      {isCrossedOut && <View style={styles.stroke} />}
     </Touchable>
   );
 }
@@ -63,6 +72,16 @@ export const KeyboardRest = ({ style, children }: BoxProps) => (
 
 const styles = StyleSheet.create({
   control: { width: 58, height: 58, borderRadius: 29, alignItems: 'center', justifyContent: 'center' },
+  stroke: {
+    position: 'absolute',
+    width: 30,
+    height: 2,
+    borderRadius: 1,
+    backgroundColor: 'rgba(255, 255, 255, 0.75)',
+    // sets it off against the glyph
+    boxShadow: '0 -2px 0 #242428',
+    transform: [{ rotate: '45deg' }],
+  },
   timer: {
     flexDirection: 'row',
     alignItems: 'center',

@@ -3,6 +3,7 @@ import { apiClient } from '@/api/requests/api-client';
 import { getDeviceId } from '@/api/session/device-id';
 import { endSession } from '@/api/session/end-session';
 import { useGlobalState } from '@/api/session/global-state';
+import { leaveCall } from '@/calls/call-control';
 import { useMessageService } from '@/messaging/use-message-service';
 import { network } from '@/platform/app/network';
 import { clock, wait } from '@/platform/basics/clock';
@@ -59,9 +60,9 @@ export function useSignOut() {
   };
 
   const signOut = async () => {
-    const logout = logoutUser(authToken, fcmToken).catch((failure) =>
-      log.error('Error in API Logout (proceeding with local logout):', failure),
-    );
+    const logout = leaveCall()
+      .then(() => logoutUser(authToken, fcmToken))
+      .catch((failure) => log.error('Error in API Logout (proceeding with local logout):', failure));
     await Promise.race([logout, wait(LOGOUT_MS)]);
     await endSession('keys');
   };

@@ -1,11 +1,32 @@
-import { AudioSession, RNE2EEManager, RNKeyProvider, registerGlobals, VideoView } from '@livekit/react-native';
+import {
+  type AppleAudioConfiguration,
+  AudioSession,
+  RNE2EEManager,
+  RNKeyProvider,
+  registerGlobals,
+  setupIOSAudioManagement,
+  VideoView,
+} from '@livekit/react-native';
 import { once } from '../basics/once';
 import type { CallMedia } from './call-media.types';
 
 const isIos = process.env.EXPO_OS === 'ios';
 
+/** An iPhone held to the ear, also while the own microphone is still shut. */
+const AT_EAR: AppleAudioConfiguration = {
+  audioMode: 'voiceChat',
+  audioCategory: 'playAndRecord',
+  audioCategoryOptions: ['allowBluetooth', 'mixWithOthers'],
+};
+/** Where Android lets a call be heard when the loudspeaker is off: whoever has a headset on wants it there. */
+const QUIET_OUTPUTS = ['bluetooth', 'headset', 'earpiece'] as const;
+
 export const callMedia: CallMedia = {
-  prepare: once(() => registerGlobals()),
+  prepare: once(() => {
+    // Left to itself, it begins on the loudspeaker.
+    registerGlobals({ autoConfigureAudioSession: false });
+    setupIOSAudioManagement(false, { recording: AT_EAR, playout: AT_EAR });
+  }),
   async encryption(_livekit, key) {
     const keys = new RNKeyProvider({});
     await keys.setSharedKey(key);
@@ -17,13 +38,17 @@ export const callMedia: CallMedia = {
     canChoose: true,
     async start() {
       await AudioSession.configureAudio({
-        android: { preferredOutputList: ['earpiece', 'speaker'], audioTypeOptions: { audioMode: 'inCommunication' } },
+        android: { preferredOutputList: [...QUIET_OUTPUTS, 'speaker'], audioTypeOptions: { audioMode: 'inCommunication' } },
         ios: { defaultOutput: 'earpiece' },
       });
       await AudioSession.startAudioSession();
     },
     stop: () => AudioSession.stopAudioSession(),
-    choose: (output) => AudioSession.selectAudioOutput(isIos ? (output === 'speaker' ? 'force_speaker' : 'default') : output),
+    async choose(output) {
+      if (isIos) return AudioSession.selectAudioOutput(output === 'speaker' ? 'force_speaker' : 'default');
+      const found = await AudioSession.getAudioOutputs();
+      await AudioSession.selectAudioOutput(output === 'speaker' ? output : (QUIET_OUTPUTS.find((one) => found.includes(one)) ?? output));
+    },
   },
   microphone: { noiseSuppression: true, echoCancellation: true, autoGainControl: true },
   canFlipCamera: true,

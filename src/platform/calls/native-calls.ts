@@ -1,4 +1,5 @@
 import { requireOptionalNativeModule } from 'expo';
+import { PermissionsAndroid, Platform } from 'react-native';
 import RNCallKeep from 'react-native-callkeep';
 import VoipPushNotification from 'react-native-voip-push-notification';
 import { log } from '../basics/log';
@@ -50,7 +51,10 @@ const system: SystemCalls = {
   },
   displayIncomingCall: ({ callId, callerId, callerName, hasVideo }) =>
     RNCallKeep.displayIncomingCall(callId, callerId, callerName, 'generic', hasVideo),
-  startCall: ({ callId, callerId, callerName, hasVideo }) => RNCallKeep.startCall(callId, callerId, callerName, 'generic', hasVideo),
+  startCall({ callId, callerId, callerName, hasVideo }) {
+    // Android's would take the sound over, from the speaker button and from headsets, or ignore the call for want of permissions.
+    if (isIos) RNCallKeep.startCall(callId, callerId, callerName, 'generic', hasVideo);
+  },
   reportConnected: (callId) => (isIos ? RNCallKeep.reportConnectedOutgoingCallWithUUID(callId) : RNCallKeep.setCurrentCallActive(callId)),
   endCall: (callId) => RNCallKeep.endCall(callId),
   setMuted: (callId, isMuted) => RNCallKeep.setMutedCall(callId, isMuted),
@@ -121,7 +125,16 @@ const overForeground = (module: ForegroundModule): CallForegroundService => ({
   },
 });
 
+/** Since Android 12 an app finds wireless headsets only with their owner's leave. */
+async function allowHeadsets() {
+  if (Platform.OS !== 'android' || Platform.Version < 31) return;
+  await PermissionsAndroid.request('android.permission.BLUETOOTH_CONNECT').catch((failure) =>
+    log.warn('[Audio] Headsets could not be asked for:', failure),
+  );
+}
+
 export const nativeCalls: NativeCalls = {
+  allowHeadsets,
   system,
   voipPushes: isIos ? voipPushes : undefined,
   foregroundService: foregroundModule ? overForeground(foregroundModule) : undefined,

@@ -58,6 +58,8 @@ export type NativeCalls = {
   foregroundService?: CallForegroundService;
   /** Whether a ringing call is shown by the app. Elsewhere the system shows it. */
   ringInApp: boolean;
+  /** Asks for what a phone wants before calls are heard in a headset. */
+  allowHeadsets?(): Promise<void>;
   /** Keeps the screen dark while the phone is held to the ear. */
   watchEar(isOn: boolean): void;
 };

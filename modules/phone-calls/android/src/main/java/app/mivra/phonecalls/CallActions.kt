@@ -9,7 +9,8 @@ import android.os.Bundle
 private fun take(context: Context, intent: Intent) {
   val event = intent.getStringExtra(EXTRA_EVENT) ?: return
   val call = intent.getStringExtra(EXTRA_CALL) ?: return
-  RingingNotification.hide(context)
+  // Whoever only looks at the call hears it go on: the notification rings until the app does.
+  if (event != CallEvents.OPENED) RingingNotification.hide(context)
   CallEvents.tell(event, call)
 }
 

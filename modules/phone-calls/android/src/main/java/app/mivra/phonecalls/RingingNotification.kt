@@ -17,6 +17,12 @@ import org.json.JSONObject
 const val EXTRA_EVENT = "app.mivra.phonecalls.event"
 const val EXTRA_CALL = "app.mivra.phonecalls.call"
 
+/** As loud as the phone's owner wants it to ring, and silent when it is. */
+val RINGTONE: AudioAttributes = AudioAttributes.Builder()
+  .setUsage(AudioAttributes.USAGE_NOTIFICATION_RINGTONE)
+  .setContentType(AudioAttributes.CONTENT_TYPE_SONIFICATION)
+  .build()
+
 private const val CHANNEL = "ringing"
 private const val ID = 4501
 private const val RINGS_FOR_MS = 45_000L
@@ -64,11 +70,7 @@ object RingingNotification {
 
   @androidx.annotation.RequiresApi(Build.VERSION_CODES.O)
   private fun channel() = NotificationChannel(CHANNEL, "Incoming calls", NotificationManager.IMPORTANCE_HIGH).apply {
-    val ringtone = AudioAttributes.Builder()
-      .setUsage(AudioAttributes.USAGE_NOTIFICATION_RINGTONE)
-      .setContentType(AudioAttributes.CONTENT_TYPE_SONIFICATION)
-      .build()
-    setSound(RingtoneManager.getDefaultUri(RingtoneManager.TYPE_RINGTONE), ringtone)
+    setSound(RingtoneManager.getDefaultUri(RingtoneManager.TYPE_RINGTONE), RINGTONE)
     enableVibration(true)
     vibrationPattern = longArrayOf(0, 500, 200, 500, 200, 500)
     lockscreenVisibility = Notification.VISIBILITY_PUBLIC
