@@ -100,7 +100,7 @@ function OpenMenu({ onDismiss, items, triggerPosition, minWidth = 150, maxWidth 
 }
 
 const styles = StyleSheet.create({
-  layer: { position: 'absolute', inset: 0, zIndex: 10000 },
+  layer: { position: 'absolute', inset: 0, zIndex: 9000 },
   menu: { position: 'absolute', borderRadius: 12, borderWidth: 1, overflow: 'hidden', boxShadow: '0 4px 12px rgba(0, 0, 0, 0.15)' },
   item: { flexDirection: 'row', alignItems: 'center', minHeight: LOWEST_ITEM, paddingHorizontal: 16, paddingVertical: 12 },
   disabled: { opacity: 0.5 },

@@ -6,10 +6,11 @@ import { useFocusScope } from '@/platform/screen/focus-scope';
 
 /**
  * What everything above the screen has in common: while it is the topmost, Escape and the back button dismiss it and the
- * keyboard stays inside. It gives way to a ringing call, topmost or not. Gives the handle for its outermost view.
+ * keyboard stays inside. Topmost or not, it gives way to a ringing call; only a sheet lies below calls anyway, and keeps what is typed
+ * or under way in it. Gives the handle for its outermost view.
  * `holdsKeyboard` is for what keeps the keyboard until it has gone, however long it takes to leave.
  */
-export function useDialog(isTopmost: boolean, dismiss: () => void, keys?: 'menu', holdsKeyboard = isTopmost) {
+export function useDialog(isTopmost: boolean, dismiss: () => void, kind?: 'menu' | 'sheet', holdsKeyboard = isTopmost) {
   const box = useRef<View>(null);
   const latest = useRef(dismiss);
   latest.current = dismiss;
@@ -20,7 +21,7 @@ export function useDialog(isTopmost: boolean, dismiss: () => void, keys?: 'menu'
       return true;
     }, true);
   }, [isTopmost]);
-  useEffect(() => events.on('callRings', () => latest.current()), []);
-  useFocusScope(box, holdsKeyboard, keys);
+  useEffect(() => (kind === 'sheet' ? undefined : events.on('callRings', () => latest.current())), [kind]);
+  useFocusScope(box, holdsKeyboard, kind === 'menu' ? kind : undefined);
   return box;
 }

@@ -85,7 +85,7 @@ function Sheet(props: Props & { onGone: () => void }) {
   const { height: screen } = useWindowDimensions();
   const { top, bottom } = useSafeAreaInsets();
   const place = useSheetPlace();
-  const dialog = useDialog(isOpen, close);
+  const dialog = useDialog(isOpen, close, 'sheet');
 
   const risen = useSharedValue(0);
   const drawnHeight = useSharedValue(screen);
@@ -197,7 +197,8 @@ function Sheet(props: Props & { onGone: () => void }) {
 }
 
 const styles = StyleSheet.create({
-  layer: { position: 'absolute', inset: 0, zIndex: 10000 },
+  // Calls and notices lie above.
+  layer: { position: 'absolute', inset: 0, zIndex: 9000 },
   // Whoever is quick presses what lies behind it already.
   leaving: { pointerEvents: 'none' },
   fill: { flex: 1 },
