@@ -1,5 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { signIn } from '../../server/test-person';
+import type { CallMedia } from '../../src/platform/calls/call-media.types';
 import type { Phone } from './phone';
 import { openPhones, systems, write } from './phones';
 
@@ -64,5 +66,23 @@ describe.each(systems)('two people on %s', (os) => {
   it('can open every screen', async () => {
     await mara.visitAll(mara.openConversation());
     expect(mara.problems).toEqual([]);
+  });
+
+  it('ring until somebody reacts, and let a call be heard at the ear or in a headset', async () => {
+    const done = (what: string) => expect.poll(() => [...jonas.notes.keys()].join('\n')).toContain(what);
+    const { callMedia } = jonas.module<{ callMedia: CallMedia }>('src/platform/calls/call-media.tsx');
+    callMedia.prepare();
+    await callMedia.audio.start();
+    await done(os === 'ios' ? '{"recording":{"audioMode":"voiceChat"' : '["bluetooth","headset","earpiece","speaker"]');
+    // An iPhone's system rings by itself.
+    if (os === 'ios') return;
+    const caller = await signIn(phones.server, 'mara@mivra.example', 'another');
+    const called = await signIn(phones.server, 'jonas@mivra.example', 'another');
+    const { body } = await caller.ask('POST', '/api/conversations', { type: 'direct', participants: [called.id] });
+    await caller.ask('POST', '/api/calls/initiate', { conversation_id: body.id });
+    await jonas.find('Accept call');
+    await done('CallRingtoneModule.playIncomingRingtone');
+    jonas.show('background');
+    for (const step of ['CallForegroundService.start(', 'CallRingtoneModule.stopRingtone']) await done(step);
   });
 });
