@@ -7,6 +7,7 @@ import { formatFileSize } from '@/chat/formats';
 import { isRequest } from '@/chat/may-write';
 import type { MessageMedia } from '@/data/schema/messages';
 import { FileIcon } from '@/features/media/FileIcon';
+import { FileName } from '@/features/media/FileName';
 import { MediaTile } from '@/features/media/MediaTile';
 import { openFile } from '@/features/media/open-file';
 import { useMediaName } from '@/features/media/use-media-name';
@@ -71,9 +72,7 @@ export function SharedFiles() {
             <FileIcon type={fileTypeOf(item)} size={22} />
           </View>
           <View style={styles.words}>
-            <QueltText BodyRegular numberOfLines={1} ellipsizeMode="middle" color={colors.labels_primary}>
-              {item.name}
-            </QueltText>
+            <FileName BodyRegular color={colors.labels_primary} name={item.name} />
             <QueltText FootnoteRegular color={colors.labels_secondary}>
               {formatFileSize(item.size)}
             </QueltText>

@@ -8,6 +8,7 @@ import { Touchable } from '@/platform/screen/touchable';
 import { SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { FileIcon } from './FileIcon';
+import { FileName } from './FileName';
 import { openFile, saveFile } from './open-file';
 
 type Props = { attachments: Attachments; message: ChatMessage; item: MessageMedia; kind: FileType };
@@ -26,9 +27,9 @@ export function DocumentPreview({ attachments, message, item, kind }: Props) {
   return (
     <View style={[styles.page, { backgroundColor: colors.fill_secondary }]}>
       <FileIcon type={kind} size={80} />
-      <MivraText Headline_medium numberOfLines={2} color={colors.figure_gray} style={styles.name}>
-        {item.name || 'Unknown file'}
-      </MivraText>
+      <View style={styles.name}>
+        <FileName HeadlineRegular color={colors.figure_gray} name={item.name || 'Unknown file'} />
+      </View>
       {about !== '' && (
         <MivraText Subhead color={colors.figure_gray} style={{ marginTop: SPACING_8 }}>
           {about}
@@ -44,7 +45,7 @@ export function DocumentPreview({ attachments, message, item, kind }: Props) {
 
 const styles = StyleSheet.create({
   page: { width: '100%', height: '100%', alignItems: 'center', justifyContent: 'center', padding: SPACING_24 },
-  name: { marginTop: SPACING_16, textAlign: 'center' },
+  name: { marginTop: SPACING_16, maxWidth: '100%' },
   buttons: { flexDirection: 'row', gap: SPACING_16, marginTop: SPACING_24 },
   button: { paddingHorizontal: SPACING_24, paddingVertical: SPACING_12, borderRadius: SPACING_8 },
 });

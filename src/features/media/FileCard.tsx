@@ -6,6 +6,7 @@ import { usePdfThumbnail } from '@/messaging/media/pdf-thumbnail';
 import { ProgressiveImage } from '@/ui/components/pictures/ProgressiveImage';
 import { QueltText, SPACING_8, SPACING_12, useTheme } from '@/ui/design';
 import { FileIcon } from './FileIcon';
+import { FileName } from './FileName';
 
 const PAGE_HEIGHT = 93;
 
@@ -28,15 +29,7 @@ export function FileCard({ item, kind, address, isCell }: Props) {
       <View style={isCell ? styles.column : styles.row}>
         <FileIcon type={kind} size={32} color={kind === 'pdf' ? colors.red : undefined} />
         <View style={isCell ? styles.words : [styles.words, styles.beside]}>
-          <QueltText
-            SubheadEmphasized
-            numberOfLines={isCell ? 2 : 1}
-            ellipsizeMode="middle"
-            color={colors.labels_primary}
-            style={isCell && styles.centred}
-          >
-            {item.name}
-          </QueltText>
+          <FileName SubheadEmphasized color={colors.labels_primary} name={item.name} />
           <QueltText Caption1Regular color={colors.labels_secondary} style={isCell && styles.centred}>
             {about}
           </QueltText>
@@ -50,7 +43,7 @@ const styles = StyleSheet.create({
   cell: { width: '100%', height: '100%', justifyContent: 'center' },
   column: { alignItems: 'center', gap: SPACING_8, padding: SPACING_8 },
   row: { flexDirection: 'row', alignItems: 'center', gap: SPACING_8, height: 64, paddingHorizontal: SPACING_12 },
-  words: { minWidth: 0, maxWidth: '100%' },
-  beside: { flex: 1 },
+  words: { minWidth: 0, maxWidth: '100%', alignItems: 'center' },
+  beside: { flex: 1, alignItems: 'flex-start' },
   centred: { textAlign: 'center' },
 });

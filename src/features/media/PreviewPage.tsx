@@ -45,7 +45,9 @@ export function PreviewPage({ attachments, entry: { message, item }, isCurrent, 
   if (full && kind === 'video')
     return (
       <View style={page}>
-        <VideoFile address={full} isCurrent={isCurrent} />
+        <View style={styles.video}>
+          <VideoFile address={full} isCurrent={isCurrent} />
+        </View>
       </View>
     );
   const shown = full || smallAddress(item, state, isOwn);
@@ -75,6 +77,8 @@ export function PreviewPage({ attachments, entry: { message, item }, isCurrent, 
 
 const styles = StyleSheet.create({
   page: { width: '100%', height: '100%' },
+  // The player's own controls are made for a dark ground.
+  video: { flex: 1, backgroundColor: '#000' },
   middle: { ...StyleSheet.absoluteFill, alignItems: 'center', justifyContent: 'center', pointerEvents: 'box-none' },
   sign: { borderRadius: 24, backgroundColor: 'rgba(0, 0, 0, 0.6)' },
   coming: { padding: 12, pointerEvents: 'none' },

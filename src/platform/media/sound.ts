@@ -49,7 +49,7 @@ export const startRecording: StartRecording = async (path, { onProgress, onLost 
   };
 };
 
-export const openSound: OpenSound = async (address, { onState, onProgress }) => {
+export const openSound: OpenSound = async (address, { onState, onProgress, onError }) => {
   await setAudioModeAsync({ playsInSilentMode: true });
   const player = createAudioPlayer({ uri: address }, { updateInterval: PROGRESS_MS });
   let state: SoundState = 'stopped';
@@ -62,7 +62,8 @@ export const openSound: OpenSound = async (address, { onState, onProgress }) => 
     void player.seekTo(0);
     become('stopped');
   };
-  const subscription = player.addListener('playbackStatusUpdate', ({ currentTime, duration, didJustFinish }) => {
+  const subscription = player.addListener('playbackStatusUpdate', ({ currentTime, duration, didJustFinish, error, playbackState }) => {
+    if (error || playbackState === 'failed') return onError(new Error(error || 'This sound cannot be played here.'));
     onProgress(currentTime, duration);
     if (didJustFinish) stop();
   });
