@@ -14,7 +14,8 @@ beforeAll(async () => {
     asked.push(request.url ?? '');
     if (request.url === '/inside') response.writeHead(302, { location: 'http://127.0.0.1/router' }).end();
     else if (request.url === '/endless') response.end(`<title>${'x'.repeat(600_000)}`);
-    else response.end('<head><meta property="og:title" content="Beans &amp; peas"></head>');
+    // A page from before everybody wrote alike, about the signs of its own language.
+    else response.end(Buffer.from('<head><meta charset="windows-1252"><title>K\xe4se &amp;lt;b&amp;gt;</title></head>', 'latin1'));
   });
   await new Promise<void>((done) => site.listen(0, '127.0.0.1', done));
   world = await openWorld({ sites: { 'garden.example': (site.address() as AddressInfo).port } });
@@ -63,22 +64,22 @@ test('people mention each other, links become cards, a place opens on a map', as
     }
 
   const sites = ['beans', 'inside', 'endless'].map((path) => `http://garden.example/${path}`);
-  await field(mara.page).fill([...sites, 'http://10.0.0.1/'].join(' '));
+  const home = 'https://nas.local:8443/photos';
+  await field(mara.page).fill([...sites, 'http://10.0.0.1/', home].join(' '));
   await mara.page.keyboard.press('Enter');
   for (const { page } of [mara, jonas]) {
     const message = article(page, /garden\.example/);
-    await message.getByRole('link', { name: 'Beans & peas' }).waitFor();
+    await message.getByRole('link', { name: 'Käse &lt;b&gt;' }).waitFor();
     await expect.poll(() => message.getByRole('progressbar').count(), { timeout: 15_000 }).toBe(0);
-    expect(await message.getByRole('link').count()).toBe(1);
+    // The addresses themselves can be pressed, also where nobody looks for a preview.
+    expect(await message.getByRole('link').count()).toBe(6);
+    expect(await message.getByRole('link', { name: home }).getAttribute('href')).toBe(home);
   }
   expect(new Set(asked)).toEqual(new Set(['/beans', '/inside', '/endless']));
   await mara.page.getByRole('button', { name: 'Chat options' }).click();
   await mara.page.getByRole('menuitem', { name: 'Settings' }).click();
   await mara.page.getByRole('tab', { name: 'Links' }).click();
-  await mara.page
-    .getByRole('link', { name: /Beans & peas/ })
-    .last()
-    .waitFor();
+  await mara.page.getByRole('link', { name: /Käse/ }).last().waitFor();
   expect(
     await mara.page
       .getByRole('link', { name: /garden|10\.0/ })
@@ -128,5 +129,17 @@ test('emojis go to the cursor and are remembered; a GIF arrives and moves', asyn
     return pictures.add((await gif.screenshot()).toString('base64')).size;
   };
   await expect.poll(look, { timeout: 20_000 }).toBeGreaterThan(2);
+
+  // A GIF that is chosen while an older text is corrected is a message of its own.
+  await article(mara.page, /well/).click({ button: 'right' });
+  await mara.page.getByRole('menuitem', { name: 'Edit' }).click();
+  await field(mara.page).fill('well done indeed');
+  await mara.page.getByRole('button', { name: 'Emojis and GIFs' }).click();
+  await panel.getByRole('tab', { name: 'Gifs' }).click();
+  await panel.getByRole('textbox', { name: 'Search for GIFs' }).fill('rosy heart');
+  await panel.getByRole('button', { name: 'GIF: rosy beating heart' }).click();
+  await expect.poll(() => gif.count()).toBe(2);
+  await mara.page.getByRole('button', { name: 'Save' }).click();
+  await article(jonas.page, /well done indeed/).waitFor();
   expect([...mara.problems, ...jonas.problems]).toEqual([]);
 }, 120_000);

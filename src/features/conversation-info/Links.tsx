@@ -4,7 +4,6 @@ import { getParticipantName } from '@/chat/people-names';
 import { openWebsite } from '@/platform/system/open-website';
 import { Avatar } from '@/ui/components/pictures/Avatar';
 import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
-import { plainText } from '@/ui/components/texts/plain-text';
 import { GLYPHS, QueltText, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { useConversationInfoContext } from './conversation-info-context';
 import { TabNote } from './TabNote';
@@ -45,7 +44,7 @@ function LinkRow({ link: { url, title, description, imageUrl, createdAt, message
       style={[styles.row, { backgroundColor: colors.background_grouped_secondary }]}
     >
       <QueltText BodyRegular numberOfLines={1}>
-        {plainText(title ?? '') || url}
+        {title || url}
       </QueltText>
       {Boolean(description) && (
         <QueltText FootnoteRegular numberOfLines={2} color={colors.figure_secondary}>

@@ -1,5 +1,6 @@
 import type { MessageRepository } from '@/data/messages/message-repository';
 import type { MessageLink } from '@/data/schema/messages';
+import { claim } from '@/platform/app/claim';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { reverseGeocode } from '../places/reverse-geocode';
@@ -13,6 +14,7 @@ type Text = { id: string; conversationId: string; content?: string | null };
 
 /** Nobody reads more of one message; somebody could send thousands. */
 const MOST_LINKS = 10;
+const LONGEST_MS = 60_000;
 
 /** Keeps a row for each link of a message, and fills it with what the link leads to. None of it ever fails. */
 export class LinkProcessingService {
@@ -20,6 +22,8 @@ export class LinkProcessingService {
     private readonly links: Links,
     /** told whenever the rows of a message have changed */
     private readonly onChange: (messageId: string, conversationId: string) => void = () => {},
+    /** whose links they are: several tabs share them */
+    private readonly owner = '',
   ) {}
 
   async processMessageLinks(messageId: string, conversationId: string, text: string) {
@@ -44,13 +48,17 @@ export class LinkProcessingService {
     }
   }
 
-  /** Also for a row that was left when the app was closed. */
+  /** Also for a row that was left when the app was closed. Another tab may be at it. */
   async fill({ id, messageId, conversationId, url }: MessageLink) {
+    const release = await claim(`link ${this.owner} ${id}`, LONGEST_MS);
+    if (!release) return;
     try {
       await this.links.updateMessageLink(id, { ...(await describe(url)), status: 'extracted', extractedAt: new Date(clock.now()) });
     } catch (failure) {
       log.warn(`[LinkProcessor] Failed to fetch Open Graph data for ${url}:`, failure);
       await this.links.updateMessageLink(id, { title: url, status: 'failed', metadata: { error: (failure as Error).message } });
+    } finally {
+      release();
     }
     this.onChange(messageId, conversationId);
   }

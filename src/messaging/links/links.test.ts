@@ -30,6 +30,7 @@ beforeAll(async () => {
     asked.push(request.url ?? '');
     if (request.url === '/inside') response.writeHead(302, { location: 'http://127.0.0.1/' }).end();
     else if (request.url === '/gone') response.writeHead(404).end();
+    else if (request.url === '/old') response.end(Buffer.from('<meta charset="windows-1252"><title>Gr\xfc\xdfe</title>', 'latin1'));
     else if (request.url === '/endless') response.end(`<title>${'x'.repeat(600_000)}`);
     else response.end(BEANS);
   });
@@ -135,6 +136,14 @@ test('a sent link gets its preview, a hostile one none, and a request is not loo
   );
   const listed = await mara.device.messages.getConversationLinks(chat);
   expect(listed.map(({ url }) => url).sort()).toEqual(['http://garden.example/beans', 'http://garden.example/gone']);
+
+  // What was being looked up when the app ended is looked up at the next start; an old page names its character set only in itself.
+  const [{ id: messageId = '' } = {}] = mara.store.getState().messages[chat] ?? [];
+  const left = { id: 'left', messageId, conversationId: chat, url: 'http://garden.example/old', status: 'pending' as const };
+  await mara.device.messages.createMessageLink({ ...left, createdAt: new Date().toISOString() });
+  end();
+  end = mara.on(() => followMessageLinks(mara.device));
+  await soon(() => expect(links()[left.url]).toEqual(['extracted', 'Grüße']));
 
   const own = (await mara.device.conversations.getConversation(chat))?.participants.find(({ userId }) => userId === mara.userId);
   await mara.device.conversations.updateParticipantStatus(own?.id ?? '', 'pending');

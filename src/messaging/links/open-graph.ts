@@ -35,8 +35,14 @@ export async function readInTurn(address: string, userAgent = PAGE_AGENT): Promi
   }
 }
 
+const CHARSET = /charset\s{0,9}=\s{0,9}["']?([\w-]{1,40})/i;
+/** Where a page may name its character set: by then it has used plain letters only. */
+const headOf = (bytes: Uint8Array) =>
+  /<meta\s[^<>]{0,999}charset[^<>]{0,99}>/i.exec(String.fromCharCode(...bytes.subarray(0, 4096)))?.[0] ?? '';
+
 const pageText = ({ bytes, contentType }: SiteAnswer) => {
-  const charset = /charset=["']?([\w-]+)/i.exec(contentType)?.[1] ?? 'utf-8';
+  const named = CHARSET.exec(contentType) ?? CHARSET.exec(headOf(bytes));
+  const charset = named?.[1] ?? 'utf-8';
   try {
     return new TextDecoder(charset).decode(bytes);
   } catch {

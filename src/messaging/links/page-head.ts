@@ -1,9 +1,9 @@
 import { parseUrl } from '@/platform/basics/parse-url';
+import { plainText } from './plain-text';
 
 export type PageHead = { title: string; description?: string; image?: string; siteName?: string; favicon?: string; type?: string };
 
-const ENTITIES: Record<string, string> = { '&amp;': '&', '&lt;': '<', '&gt;': '>', '&quot;': '"', '&#39;': "'", '&apos;': "'" };
-const decode = (text?: string) => text?.replace(/&(?:amp|lt|gt|quot|#39|apos);/g, (entity) => ENTITIES[entity] ?? entity);
+const decode = (text?: string) => text && plainText(text);
 
 /** What a page says about itself, read off its meta, title and link elements. */
 export function readPageHead(html: string, address: string): PageHead {

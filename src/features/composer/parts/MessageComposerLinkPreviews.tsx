@@ -1,4 +1,4 @@
-import { ScrollView, StyleSheet } from 'react-native';
+import { ScrollView, StyleSheet, View } from 'react-native';
 import { LinkPreview } from '@/ui/components/texts/LinkPreview';
 import { SPACING_8, SPACING_12, SPACING_16 } from '@/ui/design';
 import { useMessageComposerContext } from '../message-composer-context';
@@ -17,7 +17,9 @@ export function MessageComposerLinkPreviews() {
       contentContainerStyle={styles.row}
     >
       {loaded.map((link) => (
-        <LinkPreview key={link.url} link={link} />
+        <View key={link.url} style={styles.card}>
+          <LinkPreview link={link} />
+        </View>
       ))}
     </ScrollView>
   );
@@ -25,5 +27,6 @@ export function MessageComposerLinkPreviews() {
 
 const styles = StyleSheet.create({
   strip: { flexGrow: 0 },
+  card: { width: 260 },
   row: { gap: SPACING_8, paddingTop: SPACING_12, paddingHorizontal: SPACING_16 },
 });

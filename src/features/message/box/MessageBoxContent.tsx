@@ -41,6 +41,7 @@ export function MessageBoxContent({ children }: { children?: ReactNode }) {
         ) : (
           <RTEParser
             BodyRegular
+            opensLinks
             text={words}
             textColor={colors.figure_gray}
             mentionColor={mentionColor}

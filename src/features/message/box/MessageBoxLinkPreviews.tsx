@@ -5,19 +5,14 @@ import { LinkPreview, placeOf } from '@/ui/components/texts/LinkPreview';
 import { SPACING_4, SPACING_8 } from '@/ui/design';
 import { useMessageBoxContext } from './message-box-context';
 
-/**
- * A page that says nothing is shown by its address, so that it can be opened; but not where somebody only forgot the blank after a full
- * stop.
- */
-function isShown({ url, status, title, metadata }: MessageLink, text: string) {
-  if (status === 'pending') return true;
-  return status === 'extracted' && (Boolean(title || placeOf(metadata)) || text.includes(url) || url.startsWith('https://www.'));
-}
+/** Of a page that says nothing there is only the address, which can be pressed in the text. */
+const isShown = ({ status, title, metadata }: MessageLink) =>
+  status === 'pending' || (status === 'extracted' && Boolean(title || placeOf(metadata)));
 
 /** A card for each link of the message. */
 export function MessageBoxLinkPreviews({ children }: { children?: ReactNode }) {
   const { message, hasLinks } = useMessageBoxContext();
-  const shown = hasLinks ? (message.links ?? []).filter((link) => isShown(link, message.content ?? '')) : [];
+  const shown = hasLinks ? (message.links ?? []).filter(isShown) : [];
   if (!shown.length) return null;
   return (
     <View style={styles.column}>

@@ -6,7 +6,6 @@ import { LocationService } from '@/messaging/places/location-service';
 import { Touchable } from '@/platform/screen/touchable';
 import { openWebsite } from '@/platform/system/open-website';
 import { QueltText, SPACING_4, SPACING_8, SPACING_12, useTheme } from '@/ui/design';
-import { plainText } from './plain-text';
 
 export type Place = { latitude: number; longitude: number; address?: string | null };
 export type ShownLink = {
@@ -44,11 +43,11 @@ export function LinkPreview({ link }: { link: ShownLink }) {
       style={[styles.card, styles.words, { backgroundColor: colors.overlay_attachment }]}
     >
       <QueltText SubheadEmphasized numberOfLines={2} color={colors.figure_gray}>
-        {plainText(link.title ?? '') || link.url}
+        {link.title || link.url}
       </QueltText>
       {Boolean(link.description) && (
         <QueltText FootnoteRegular numberOfLines={3} color={colors.figure_gray}>
-          {plainText(link.description ?? '')}
+          {link.description}
         </QueltText>
       )}
     </Touchable>
@@ -113,7 +112,8 @@ function LinkPreviewSkeleton() {
 }
 
 const styles = StyleSheet.create({
-  card: { width: 260, maxWidth: '100%', borderRadius: 12, overflow: 'hidden' },
+  // At least so wide, and as wide as what stands above it.
+  card: { minWidth: 200, borderRadius: 12, overflow: 'hidden' },
   words: { gap: SPACING_4, paddingVertical: SPACING_8, paddingHorizontal: SPACING_12 },
   bars: { gap: SPACING_8 },
   map: { height: SIZE.height, alignItems: 'center', justifyContent: 'center' },

@@ -1,5 +1,6 @@
 import { memo, useMemo } from 'react';
 import { type ColorValue, type StyleProp, Text, type TextStyle } from 'react-native';
+import { linkTo } from '@/platform/system/link-to';
 import { QueltText, useTheme } from '@/ui/design';
 import { drawable } from '@/ui/design/typography/drawable';
 import type { QueltTextProps } from '@/ui/design/typography/QueltText';
@@ -12,45 +13,78 @@ type Props = Flags & {
   mentionColor?: ColorValue;
   numberOfLines?: number;
   textStyle?: StyleProp<TextStyle>;
+  /** Addresses can be pressed. */
+  opensLinks?: boolean;
 };
 
 /** Nobody mentions more people in one message; what comes after is shown in the text's own colour, so that it costs nothing. */
-const MOST_MENTIONS = 200;
+const MOST_MARKS = 200;
+/** Up to the next blank, but for the signs that end a sentence. */
+const ADDRESS = /(?:https?:\/\/|www\.)[^\s<>"]{1,2000}/gi;
+const AFTER_ADDRESS = /[.,;:!?'’”»)\]}…]+$/;
 
-/** A text whose mentions stand out. */
-export const RTEParser = memo(function RTEParser({ text, textColor, mentionColor, numberOfLines, textStyle, ...flags }: Props) {
+/** A text whose mentions stand out, and its addresses where they lead somewhere. */
+export const RTEParser = memo(function RTEParser({
+  text,
+  textColor,
+  mentionColor,
+  numberOfLines,
+  textStyle,
+  opensLinks = false,
+  ...flags
+}: Props) {
   const { colors } = useTheme();
   const pieces = useMemo(() => {
     const shown = drawable(text, numberOfLines);
-    return typeof shown === 'string' && /\S/.test(shown) ? toPieces(shown) : null;
-  }, [text, numberOfLines]);
+    return typeof shown === 'string' && /\S/.test(shown) ? toPieces(shown, opensLinks) : null;
+  }, [text, numberOfLines, opensLinks]);
   if (!pieces) return null;
   const isPlain = !Object.values(flags).some(Boolean);
   return (
     <QueltText BodyRegular={isPlain} {...flags} numberOfLines={numberOfLines} color={textColor ?? colors.figure_gray} style={textStyle}>
-      {pieces.map(({ key, text, isMention }) =>
-        isMention ? (
-          <Text key={key} style={{ color: mentionColor ?? colors.primary_accent_blue }}>
+      {pieces.map(({ key, text, mark }) => {
+        if (!mark) return text;
+        const color = mentionColor ?? colors.primary_accent_blue;
+        if (mark === 'mention')
+          return (
+            <Text key={key} style={{ color }}>
+              {text}
+            </Text>
+          );
+        return (
+          <Text key={key} {...linkTo(/^www/i.test(text) ? `https://${text}` : text)} style={{ color, textDecorationLine: 'underline' }}>
             {text}
           </Text>
-        ) : (
-          text
-        ),
-      )}
+        );
+      })}
     </QueltText>
   );
 });
 
-type Piece = { key: number; text: string; isMention: boolean };
+type Mark = 'mention' | 'link';
+type Piece = { key: number; text: string; mark?: Mark };
 
-function toPieces(text: string): Piece[] {
+function toPieces(text: string, opensLinks: boolean): Piece[] {
   const pieces: Piece[] = [];
-  for (const segment of parseText(text)) {
-    const isMention = segment.type === 'mention' && pieces.length < 2 * MOST_MENTIONS;
-    const words = segment.type === 'mention' ? `@${segment.name}` : segment.content;
+  const add = (words: string, wanted?: Mark) => {
+    const mark = pieces.length < 2 * MOST_MARKS ? wanted : undefined;
     const last = pieces.at(-1);
-    if (!isMention && last && !last.isMention) last.text += words;
-    else pieces.push({ key: pieces.length, text: words, isMention });
-  }
+    if (!mark && last && !last.mark) last.text += words;
+    else if (words) pieces.push({ key: pieces.length, text: words, mark });
+  };
+  const addWords = (words: string) => {
+    let at = 0;
+    for (const { 0: found, index } of words.matchAll(ADDRESS)) {
+      const address = found.replace(AFTER_ADDRESS, '');
+      add(words.slice(at, index));
+      add(address, 'link');
+      at = index + address.length;
+    }
+    add(words.slice(at));
+  };
+  for (const segment of parseText(text))
+    if (segment.type === 'mention') add(`@${segment.name}`, 'mention');
+    else if (opensLinks) addWords(segment.content);
+    else add(segment.content);
   return pieces;
 }
