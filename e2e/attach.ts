@@ -15,5 +15,7 @@ export async function attach(page: Page, option: string, files: Made[]) {
   await Promise.all(files.map(({ buffer }, at) => writeFile(paths[at] as string, buffer)));
   await (await chooser).setFiles(paths);
   await expect.poll(() => page.getByRole('button', { name: /^(Remove|Delete voice note)$/ }).count()).toBe(files.length);
+  // What is being taken in is still being read.
+  await expect.poll(() => page.getByRole('progressbar', { name: /^Adding/ }).count()).toBe(0);
   await rm(folder, { recursive: true });
 }

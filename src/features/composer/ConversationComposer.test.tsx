@@ -22,6 +22,7 @@ const service = vi.hoisted(() => ({
   editMessage: (): Promise<'done' | 'refused'> => new Promise(() => {}),
 }));
 vi.mock('@/messaging/use-message-service', () => ({ useMessageService: () => service }));
+vi.mock('@/api/queries/search-queries', () => ({ useMentionSearchQuery: () => ({}) }));
 vi.mock('@/realtime/channels-provider', () => ({ useDeviceListener: () => ({}) }));
 service.sendMessage = ({ conversationId, content }) => {
   const message = { id: newId(), conversationId, content, createdAt: new Date().toISOString() };
@@ -29,7 +30,7 @@ service.sendMessage = ({ conversationId, content }) => {
   return new Promise(() => {});
 };
 
-const anna = { id: 'c1', type: 'direct', name: 'Anna' } as ChatConversation;
+const anna = { id: 'c1', type: 'direct', name: 'Anna', participants: [{ userId: 'u1', userAlias: 'anna' }] } as ChatConversation;
 const field = page.getByRole('textbox', { name: 'Message Anna' });
 const sendButton = page.getByRole('button', { name: 'Send' });
 const texts = () =>
@@ -100,6 +101,12 @@ test('who writes fast loses nothing, and their keys draw neither the messages no
   await userEvent.keyboard('and more');
   await expect.element(field).toHaveValue('and more');
   expect(drawn).toBe(before);
+});
+
+test('a name typed in full is a mention, also when the text leaves at once', async () => {
+  await field.fill('@anna, look');
+  await userEvent.keyboard('{Enter}');
+  expect(texts()).toEqual(['@[anna](u1), look']);
 });
 
 test('nothing but blanks is not sent; a draft waits for its writer', async () => {

@@ -14,12 +14,11 @@ import { log } from '@/platform/basics/log';
 import { onBack } from '@/platform/screen/back';
 import { keyboard } from '@/platform/screen/keyboard';
 import { useReanimatedKeyboardAnimation } from '@/platform/screen/keyboard-space';
-import { useDeviceListener } from '@/realtime/channels-provider';
 import { later } from '@/ui/components/waiting/later';
 import { SPACING_4, SPACING_12, SPACING_16 } from '@/ui/design';
 import MessageComposer from './MessageComposer';
 import { MentionSuggestions, type MentionSuggestionsHandle } from './mentions/MentionSuggestions';
-import { mentionByName, namesIn } from './mentions/mention-text';
+import { mentionByName } from './mentions/mention-text';
 import type { GifItem } from './panel/gif-service';
 import { saveEmojisFromText } from './panel/recent-emojis';
 import type { ComposerTextInputHandle } from './parts/MessageComposerTextInput';
@@ -65,7 +64,6 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
   const textInputRef = useRef<ComposerTextInputHandle>(null);
   const [keyword, setKeyword] = useState('');
   const suggestions = useRef<MentionSuggestionsHandle>(null);
-  const people = useDeviceListener()?.device?.conversations;
   const userId = useUser()?.id;
   const name = getConversationName(conversation, userId);
   const { sources, mayRecord, mayGif } = useMemo(() => allowedMedia(conversation, userId), [conversation, userId]);
@@ -81,27 +79,16 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
   );
 
   /** Whoever types a whole name means somebody, also without a look at the list. */
-  const markNames = async (text: string) => {
-    const names = conversation && people ? namesIn(text) : [];
-    if (!names.length || !conversation || !people) return;
-    const found = await Promise.all(names.map((name) => people.searchConversationParticipants(conversation.id, name, 10)));
-    composer.refineText(text, mentionByName(text, found.flat()));
-  };
+  const markNames = (text: string) => composer.refineText(text, mentionByName(text, conversation?.participants ?? []));
 
-  const send = () => {
-    if (!canSend) return;
+  /** A GIF goes at once, with all that is in the composer; the correction of another message isn't. */
+  const send = (gif?: GifItem) => {
+    if (!gif && !canSend) return;
     typing.stop();
-    if (editContext) return void handleEditMessage().catch((failure) => log.error('Failed to edit message:', failure));
+    markNames(composer.text);
+    if (editContext && !gif) return void handleEditMessage().catch((failure) => log.error('Failed to edit message:', failure));
     if (composer.text.trim()) void saveEmojisFromText(composer.text).then(() => setRefreshKey((key) => key + 1));
-    sendMessage().catch((failure) => log.error('Failed to send message:', failure));
-    onSend?.();
-  };
-
-  /** It goes at once, with all that is in the composer. */
-  const sendGif = (gif: GifItem) => {
-    typing.stop();
-    composer.addMedia([gifAttachment(gif)]);
-    sendMessage().catch((failure) => log.error('Failed to send GIF message:', failure));
+    sendMessage({ gif: gif && gifAttachment(gif) }).catch((failure) => log.error('Failed to send message:', failure));
     onSend?.();
   };
 
@@ -139,17 +126,17 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
         <MessageComposer.LinkPreviews />
         {voice.isRecording && <MessageComposer.RecordingTimer duration={voice.recordingDuration} />}
         <Animated.View style={[styles.row, edge]}>
-          {!editContext && <MessageComposer.AddMediaButton sources={sources} onMediaSelected={composer.addMedia} style={styles.send} />}
+          {!editContext && <MessageComposer.AddMediaButton sources={sources} onMediaSelected={composer.addPicked} style={styles.send} />}
           <View style={styles.field}>
             <MessageComposer.TextInput
               placeholder={name ? `Message ${name}` : ''}
               onTypingStart={typing.start}
               onTypingStop={typing.stop}
-              onEnter={send}
+              onEnter={() => send()}
               onKey={(key) => suggestions.current?.press(key) ?? false}
               onFocus={() => setShowsPanel(false)}
               onMentionKeyword={setKeyword}
-              onEndEditing={(text) => void markNames(text)}
+              onEndEditing={markNames}
             />
           </View>
           <MessageComposer.GifButton showEmojiPicker={showsPanel} onToggleEmojiPicker={setShowsPanel} style={styles.send} />
@@ -162,9 +149,9 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
             />
           )}
           {editContext ? (
-            <MessageComposer.EditButton onEdit={send} style={styles.send} />
+            <MessageComposer.EditButton onEdit={() => send()} style={styles.send} />
           ) : (
-            <MessageComposer.SendButton onSend={send} style={styles.send} />
+            <MessageComposer.SendButton onSend={() => send()} style={styles.send} />
           )}
         </Animated.View>
       </MessageComposer>
@@ -173,7 +160,7 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
           refreshKey={refreshKey}
           hasGifs={mayGif}
           onSelectEmoji={insertEmoji}
-          onSelectGif={sendGif}
+          onSelectGif={send}
           onDeleteCharacter={() => textInputRef.current?.deleteCharacter()}
           onDismiss={() => setShowsPanel(false)}
         />

@@ -1,15 +1,19 @@
 import { useEffect, useMemo, useState } from 'react';
+import { useStore } from 'zustand';
 import type { ChatConversation, ChatMedia, ChatMessage } from '@/chat/chat-message';
 import { endEdit, startEdit } from '@/chat/editing';
 import type { ForwardContext } from '@/chat/forward-context';
 import { type ComposerEditContext, type ComposerLinkPreview, type ComposerReplyContext, EMPTY_ARRAY } from '@/chat/store/chat-state';
 import { useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
 import { getComposerDisplayName, NEW_SHARE_KEY, normalizeConversationInput } from '@/chat/store/composer-keys';
+import { removeUnsent } from '@/messaging/media/unsent-files';
 import type { LocationData } from '@/messaging/places/location-service';
 import { useMessageService } from '@/messaging/use-message-service';
 import { newId } from '@/platform/basics/ids';
 import { useDeviceListener } from '@/realtime/channels-provider';
+import type { Picked } from './parts/pick-attachments';
 import { type SendProgress, sendToEach } from './send-to-each';
+import { hasAll, isTakingIn, takeIn, takingIn } from './taking-in';
 import { useLinkPreviews } from './use-link-previews';
 
 const DRAFT_PAUSE_MS = 1000;
@@ -31,6 +35,12 @@ type Options = {
   autoSaveDrafts?: boolean;
 };
 
+type SendOptions = {
+  /** Goes along with all that is in the composer, but alone while a message is being corrected: then the rest waits. */
+  gif?: ChatMedia;
+  onProgress?: (progress: SendProgress) => void;
+};
+
 export type MessageComposerApi = {
   text: string;
   setText(text: string): void;
@@ -40,6 +50,12 @@ export type MessageComposerApi = {
   media: ChatMedia[];
   addMedia(items: ChatMedia[]): void;
   removeMedia(id: string): void;
+  /** Files that were just chosen are attachments as soon as this device has them. */
+  addPicked(picked: Picked): void;
+  /** Some of them aren't yet. */
+  isTakingIn: boolean;
+  /** What was sent leaves as soon as its files are here. */
+  isWaiting: boolean;
   composerKey: string;
   conversationCount: number;
   displayName: string;
@@ -53,8 +69,8 @@ export type MessageComposerApi = {
   cancelEdit(): void;
   /** Closes the edit at once. A text that is refused comes back. */
   handleEditMessage(): Promise<void>;
-  /** Empties the composer at once. Ends when the message has left or has to wait, and fails when it can't be sent. */
-  sendMessage(onProgress?: (progress: SendProgress) => void): Promise<void>;
+  /** Empties the composer as soon as all its files are here, most often at once. Ends when the message has left or has to wait, and fails when it can't be sent. */
+  sendMessage(options?: SendOptions): Promise<void>;
   /** Sends a place at once. What is being written stays. */
   sendLocationMessage(place: LocationData): Promise<void>;
   /** what the links in the text lead to */
@@ -80,14 +96,34 @@ export function useMessageComposer(options: Options): MessageComposerApi {
   const isReady = useDeviceListener() !== null;
   const linkPreviews = useLinkPreviews(composerKey, text);
 
+  const hasUnfinished = useStore(takingIn, (files) => media.some(({ id }) => files[id]));
+  const [waitsFor, setWaitsFor] = useState<string>();
+  const isWaiting = waitsFor === composerKey;
+
   // What was to be shared or forwarded and wasn't sent is gone with its screen.
-  useEffect(() => (mode === 'single' ? undefined : () => store.getState().clearComposerState(ownKey)), [store, mode, ownKey]);
+  useEffect(() => {
+    if (mode === 'single') return;
+    return () => {
+      const { getComposerMedia, clearComposerState } = store.getState();
+      for (const item of getComposerMedia(ownKey)) void removeUnsent(item);
+      clearComposerState(ownKey);
+    };
+  }, [store, mode, ownKey]);
 
   useEffect(() => {
     if (!autoSaveDrafts || !composerKey || !text.trim()) return;
     const timer = setTimeout(() => store.getState().setComposerDraft(composerKey, text), DRAFT_PAUSE_MS);
     return () => clearTimeout(timer);
   }, [store, composerKey, text, autoSaveDrafts]);
+
+  /** Gives whether it can be sent now. Who corrects a message meanwhile has thought of something else. */
+  const untilTakenIn = async () => {
+    if (isWaiting) return false;
+    setWaitsFor(composerKey);
+    const isHere = await hasAll({ store, key: composerKey });
+    setWaitsFor(undefined);
+    return isHere && !store.getState().getComposerEditContext(composerKey);
+  };
 
   return {
     text,
@@ -98,7 +134,17 @@ export function useMessageComposer(options: Options): MessageComposerApi {
     },
     media,
     addMedia: (items) => store.getState().addComposerMedia(composerKey, items),
-    removeMedia: (id) => store.getState().removeComposerMediaItem(composerKey, id),
+    removeMedia(id) {
+      const removed = store
+        .getState()
+        .getComposerMedia(composerKey)
+        .filter((item) => item.id === id);
+      store.getState().removeComposerMediaItem(composerKey, id);
+      for (const item of removed) void removeUnsent(item);
+    },
+    addPicked: ({ files, refused }) => takeIn({ store, key: composerKey }, files, refused),
+    isTakingIn: hasUnfinished,
+    isWaiting,
     composerKey,
     conversationCount: served.length,
     displayName: getComposerDisplayName(composerKey, served),
@@ -120,17 +166,21 @@ export function useMessageComposer(options: Options): MessageComposerApi {
       if (words === originalContent || (await editMessage(messageId, words)) === 'done') return;
       if (!getComposerEditContext(composerKey)) startEdit(store, composerKey, { id: messageId, content: originalContent }, words);
     },
-    async sendMessage(onProgress) {
+    async sendMessage({ gif, onProgress } = {}) {
       if (!composerKey) throw new Error('Cannot send: invalid composer key');
+      if (gif && store.getState().getComposerEditContext(composerKey))
+        return sendToEach({ composerKey, conversations: served, text: '', media: [gif] }, sendMessage, onProgress);
+      if (isTakingIn({ store, key: composerKey }) && !(await untilTakenIn())) return;
       const { getComposerText, clearComposerText, getComposerMedia, setComposerMedia } = store.getState();
       const { getComposerReplyContext, setComposerReplyContext } = store.getState();
       const words = getComposerText(composerKey).trim();
-      const attached = getComposerMedia(composerKey);
+      const own = getComposerMedia(composerKey);
+      const attached = gif ? [...own, gif] : own;
       if ((!words && !attached.length && !forwardContext) || !served.length)
         throw new Error('Cannot send: no content or invalid composer key');
       const replyInfo = getComposerReplyContext(composerKey);
       clearComposerText(composerKey);
-      if (attached.length) setComposerMedia(composerKey, []);
+      if (own.length) setComposerMedia(composerKey, []);
       if (replyInfo) setComposerReplyContext(composerKey, null);
       store.getState().setComposerLinkPreviews(composerKey, []);
       const snapshot = {

@@ -31,16 +31,18 @@ export function SendToMany({ header, composer, selected, onSelect, excludeConver
   const { showOverlay } = useOverlay();
   const goBack = useGoBack();
   const [progress, setProgress] = useState<SendProgress>();
-  const canSend = composer.canSend && !isPreparing;
+  const canSend = composer.canSend && !isPreparing && !composer.isTakingIn;
 
   async function send() {
     if (!canSend || progress) return;
     const [first, ...others] = selected;
     let last: SendProgress = { count: selected.length, sent: 0, waiting: 0, failed: 0 };
     if (others.length) setProgress(last);
-    const sending = composer.sendMessage((next) => {
-      last = next;
-      if (others.length) setProgress(next);
+    const sending = composer.sendMessage({
+      onProgress(next) {
+        last = next;
+        if (others.length) setProgress(next);
+      },
     });
     // The conversation shows by itself how far its message is.
     if (first && !others.length) openConversation(first.id);
@@ -67,7 +69,7 @@ export function SendToMany({ header, composer, selected, onSelect, excludeConver
             <MessageComposer.LinkPreviews />
             <MessageComposer.MediaAttachments />
             <View style={[styles.row, { paddingBottom: bottom + SPACING_4 }]}>
-              <MessageComposer.AddMediaButton onMediaSelected={composer.addMedia} style={styles.button} />
+              <MessageComposer.AddMediaButton onMediaSelected={composer.addPicked} style={styles.button} />
               <View style={styles.field}>
                 <MessageComposer.TextInput
                   placeholder={selected.length ? 'Add a message' : 'Select conversations to share'}

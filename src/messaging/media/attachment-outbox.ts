@@ -7,7 +7,7 @@ import { showChange } from '@/realtime/incoming/message-windows';
 import type { OwnDevice } from '@/realtime/own-device';
 import { SendFailure } from '../outgoing/send-failure';
 import { uploadAttachment } from './attachment-upload';
-import { removeOldWorkingFiles } from './working-files';
+import { removeForgottenFiles, removeOldWorkingFiles } from './working-files';
 
 const isWaiting = ({ status, metadata }: MessageMedia) => status !== 'uploaded' && !metadata?.isGif;
 
@@ -28,7 +28,9 @@ export class AttachmentOutbox {
     private readonly device: OwnDevice,
     private readonly owner: Owner,
   ) {
-    removeOldWorkingFiles().catch((failure) => log.warn('Old working files stay until the next start:', failure));
+    Promise.all([removeOldWorkingFiles(), removeForgottenFiles(device)]).catch((failure) =>
+      log.warn('Files that nobody needs stay until the next start:', failure),
+    );
   }
 
   /** Gives whether the message can leave; it may also have to wait. Fails with a `SendFailure` when its writer has to decide. */

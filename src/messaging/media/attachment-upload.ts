@@ -6,11 +6,11 @@ import { log } from '@/platform/basics/log';
 import { NotNow } from '@/platform/basics/not-now';
 import { addressOfFile, pathOfFile } from '@/platform/files/file-address';
 import { fileSystem } from '@/platform/files/file-system';
+import { tellNoRoom } from '@/platform/files/no-room';
 import { SendFailure } from '../outgoing/send-failure';
 import { fetchAttachment } from './fetch-attachment';
-import { MediaProcessingService } from './media-processing';
+import { LARGEST, MediaProcessingService } from './media-processing';
 
-const LARGEST = 524_288_000;
 const ANY_TYPE = 'application/octet-stream';
 
 export type UploadSteps = {
@@ -121,6 +121,7 @@ export async function uploadAttachment(picked: MessageMedia, isEncrypted: boolea
     }
   } catch (failure) {
     if (failure instanceof SendFailure || isUnanswered(failure) || failure instanceof NotNow) throw failure;
+    if (tellNoRoom(failure, 'your photos and files leave as soon as there is some.')) throw new NotNow('The device is full.');
     log.error('Error in handleUpload:', failure);
     throw new SendFailure('Failed to upload a media file.');
   } finally {

@@ -15,8 +15,10 @@ import { mediaStorage } from '@/platform/media/media-storage';
 import { type RunningServer, startServer } from '../../../server/start';
 import { goOnline, request, signIn, soon } from '../../../server/test-person';
 import { type ChattingDevice, chattingDevice } from '../../../test/chatting-device';
+import { newMessage } from '../outgoing/new-message';
+import { unstored } from '../outgoing/unstored';
 import { Attachments } from './attachments';
-import { removeOldWorkingFiles } from './working-files';
+import { removeForgottenFiles, removeOldWorkingFiles } from './working-files';
 
 let server: RunningServer;
 let mara: ChattingDevice;
@@ -154,6 +156,20 @@ test('what the app was working on when it was closed is gone a day later, and no
     return fileSystem.list(temporary);
   });
   expect(left.map(({ name }) => name).sort()).toEqual([names[1], 'signal-keys-1.enc']);
+});
+
+test('what was chosen and never sent goes at the next start; what a message shows or is still to show stays', async () => {
+  const sent = await picked('kept.pdf', words(10));
+  await send('kept', [sent]);
+  const unsent = await picked('unsent.pdf', words(10));
+  const waiting = await picked('waiting.pdf', words(10));
+  await mara.on(async () => {
+    unstored.keep(newMessage({ conversationId: chat, type: 'media', media: [waiting] }, mara.device));
+    await removeForgottenFiles(mara.device);
+    for (const { id } of unstored.of(mara.device)) unstored.drop(id);
+  });
+  const sizes = [sent, unsent, waiting].map(({ url }) => mara.on(() => fileSystem.sizeOf(pathOfFile(url))));
+  expect(await Promise.all(sizes)).toEqual([10, undefined, 10]);
 });
 
 test('what Jonas forwards without having opened it goes out anew, under a key of its own, and before his words about it', async () => {

@@ -1,9 +1,10 @@
 import { createStore } from 'zustand';
 import type { ChatMedia, ChatMessage } from '@/chat/chat-message';
 import { AttachmentEncryptionService } from '@/crypto/attachment-encryption';
-import { previewPath } from '@/data/messages/unneeded-files';
 import type { MessageMedia } from '@/data/schema/messages';
 import { network } from '@/platform/app/network';
+import { growingPause } from '@/platform/basics/clock';
+import { events } from '@/platform/basics/events';
 import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 import { NotNow } from '@/platform/basics/not-now';
@@ -12,6 +13,7 @@ import { workQueue } from '@/platform/basics/work-queue';
 import { downloadFile } from '@/platform/files/download';
 import { addressOfFile, isLocalAddress, pathOfFile } from '@/platform/files/file-address';
 import { fileSystem } from '@/platform/files/file-system';
+import { tellNoRoom } from '@/platform/files/no-room';
 import { mediaStorage } from '@/platform/media/media-storage';
 import { showChange } from '@/realtime/incoming/message-windows';
 import type { OwnDevice } from '@/realtime/own-device';
@@ -41,8 +43,13 @@ onClearPersonalData('media files', async () => {
     await fileSystem.remove(folder);
 });
 
+/** What is shown of an attachment until it is downloaded. */
+const previewPath = (mediaId: string) => `${fileSystem.folders.caches}/previews/${encodeURIComponent(mediaId)}.jpg`;
+events.on('attachmentsGone', (ids) => {
+  for (const id of ids) void AttachmentEncryptionService.cleanupFile(previewPath(id));
+});
+
 const PREVIEWS_AT_ONCE = 4;
-const PAUSES_MS = [1000, 2000, 5000, 10_000, 30_000];
 
 const isInside = (path: string, folder: string) => Boolean(folder) && path.startsWith(`${folder}/`) && !/(^|\/)\.\.?(\/|$)/.test(path);
 
@@ -155,7 +162,7 @@ export class Attachments {
     try {
       return await this.attempt(message, item, onProgress);
     } catch (failure) {
-      log.error('Error downloading media:', failure);
+      tellOfDownload(failure);
       return undefined;
     }
   }
@@ -166,9 +173,9 @@ export class Attachments {
       try {
         return await this.attempt(message, item, onProgress);
       } catch (failure) {
-        log.error('Error downloading media:', failure);
+        tellOfDownload(failure);
         if (!(failure instanceof NotNow)) return undefined;
-        await lineOrPause(PAUSES_MS[tries] ?? 30_000);
+        await lineOrPause(growingPause(tries, 1000, 30_000));
       }
   }
 
@@ -233,6 +240,11 @@ export class Attachments {
       this.known.setState(({ downloads: { [message.id]: _, ...downloads } }) => ({ downloads }));
     }
   }
+}
+
+function tellOfDownload(failure: unknown) {
+  log.error('Error downloading media:', failure);
+  tellNoRoom(failure, 'nothing more can be downloaded.');
 }
 
 /** Ends when the network is back, or when it is time to see for oneself. */

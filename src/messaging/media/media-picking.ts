@@ -5,6 +5,7 @@ import { log } from '@/platform/basics/log';
 import { NotNow } from '@/platform/basics/not-now';
 import { addressOfFile, pathOfFile } from '@/platform/files/file-address';
 import { fileSystem } from '@/platform/files/file-system';
+import type { OnShare } from '@/platform/files/file-system.types';
 import { mediaStorage } from '@/platform/media/media-storage';
 import type { PickedAsset, PickedDocument } from '@/platform/media/pickers.types';
 import { pictures } from '@/platform/media/pictures';
@@ -14,6 +15,7 @@ import { MediaProcessingService, refuseTooLarge } from './media-processing';
 
 const PICTURES = ['jpg', 'jpeg', 'png', 'gif', 'webp'];
 const VIDEOS = ['mp4', 'mov', 'avi', 'wmv'];
+const ANY_TYPE = 'application/octet-stream';
 const USUAL_VIDEO = { width: 1920, height: 1080 };
 
 async function sizeOf({ uri, width, height }: PickedAsset, kind: 'image' | 'video' | 'file'): Promise<Partial<PictureSize>> {
@@ -26,8 +28,11 @@ async function sizeOf({ uri, width, height }: PickedAsset, kind: 'image' | 'vide
   }
 }
 
-/** An attachment out of what was picked or taken. It is copied and no more: whatever makes it quick to send waits until it is sent. */
-export async function createInstantMediaPreview(asset: PickedAsset): Promise<ChatMedia> {
+/**
+ * An attachment out of what was picked or taken. It is copied and no more: whatever makes it quick to send waits until it is sent. Fails
+ * where it can't be copied: the picker's own address may be gone by the time the message leaves.
+ */
+export async function createInstantMediaPreview(asset: PickedAsset, onProgress?: OnShare): Promise<ChatMedia> {
   const { uri, fileName = '', type } = asset;
   if (!uri) throw new Error('Asset URI is required');
   const size = asset.fileSize || ((await fileSystem.sizeOf(pathOfFile(uri))) ?? 0);
@@ -43,35 +48,28 @@ export async function createInstantMediaPreview(asset: PickedAsset): Promise<Cha
   const name = `${id}.${extension || (kind === 'video' ? 'mp4' : 'jpg')}`;
   const { senderPaths } = await mediaStorage.getStoragePaths();
   const target = `${{ image: senderPaths.images, video: senderPaths.videos, file: senderPaths.files }[kind]}/${name}`;
-  const copying = fileSystem.copy(pathOfFile(uri), target).then(
-    () => addressOfFile(target),
-    (failure) => {
-      log.warn('MediaPickerUtil: Failed to copy to persistent storage, using original URI as fallback:', failure);
-      return uri;
-    },
-  );
-  const [url, { width, height }] = await Promise.all([copying, sizeOf(asset, kind)]);
+  const [{ width, height }] = await Promise.all([sizeOf(asset, kind), fileSystem.copy(pathOfFile(uri), target, onProgress)]);
+  const url = addressOfFile(target);
   return {
     id,
     name,
     url,
-    type: type || { image: 'image/jpeg', video: 'video/mp4', file: 'application/octet-stream' }[kind],
+    type: type || { image: 'image/jpeg', video: 'video/mp4', file: ANY_TYPE }[kind],
     size,
     status: 'pending',
-    // The picker's own address may be gone by the time the message leaves.
     metadata: { isProcessed: false, originalUri: url, ...(width && height && { width, height, aspectRatio: width / height }) },
   };
 }
 
-/** In the order of the assets. Fails when one of them can't be taken. */
-export const createInstantMediaPreviews = (assets: PickedAsset[]) => Promise.all(assets.map(createInstantMediaPreview));
-
-async function processDocument({ uri, name = 'Unknown File', type = 'application/octet-stream' }: PickedDocument): Promise<ChatMedia> {
-  const stored = await MediaProcessingService.processPickedMedia(uri, name, type).catch((failure) => {
-    if (!(failure instanceof NotNow)) throw failure;
-  });
+async function processDocument(document: PickedDocument, onProgress: OnShare): Promise<ChatMedia> {
+  const { uri, name = 'Unknown File', type = ANY_TYPE } = document;
+  const stored = await MediaProcessingService.processPickedMedia(uri, name, type, (percent) => onProgress(percent / 100)).catch(
+    (failure) => {
+      if (!(failure instanceof NotNow)) throw failure;
+    },
+  );
   // It is made smaller when it is sent.
-  if (!stored) return { ...(await createInstantMediaPreview({ uri, fileName: name, type })), name };
+  if (!stored) return { ...(await createInstantMediaPreview({ uri, fileName: name, type }, onProgress)), name };
   const { width, height, thumbnailPath } = stored;
   return {
     id: stored.mediaId,
@@ -84,9 +82,29 @@ async function processDocument({ uri, name = 'Unknown File', type = 'application
   };
 }
 
-/** One after the other, in their order: they may be large. Fails when one of them can't be taken. */
-export async function processDocuments(documents: PickedDocument[]): Promise<ChatMedia[]> {
-  const items: ChatMedia[] = [];
-  for (const document of documents) items.push(await processDocument(document));
-  return items;
-}
+/** Something that a person has chosen. */
+export type PickedFile = {
+  /** what there is to see of it before it is here */
+  item: ChatMedia;
+  /** Makes it an attachment. Fails when it can't be taken. */
+  take(onProgress: OnShare): Promise<ChatMedia>;
+};
+
+const unfinished = (url: string, name: string, type: string, size = 0): ChatMedia => ({
+  id: newId(),
+  name,
+  url,
+  type,
+  size,
+  status: 'pending',
+});
+
+export const pickedAsset = (asset: PickedAsset): PickedFile => ({
+  item: unfinished(asset.uri, asset.fileName ?? '', asset.type ?? '', asset.fileSize),
+  take: (onProgress) => createInstantMediaPreview(asset, onProgress),
+});
+
+export const pickedDocument = (document: PickedDocument): PickedFile => ({
+  item: unfinished(document.uri, document.name ?? '', document.type ?? ANY_TYPE, document.size),
+  take: (onProgress) => processDocument(document, onProgress),
+});

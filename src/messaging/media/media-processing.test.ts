@@ -3,7 +3,7 @@ import { clock } from '@/platform/basics/clock';
 import { pathOfFile } from '@/platform/files/file-address';
 import { fileSystem } from '@/platform/files/file-system';
 import { FilenameGenerationService } from './filename-generation';
-import { createInstantMediaPreviews, processDocuments } from './media-picking';
+import { type PickedFile, pickedAsset, pickedDocument } from './media-picking';
 import { MediaProcessingService } from './media-processing';
 
 const { temporary } = fileSystem.folders;
@@ -65,7 +65,7 @@ describe('what is picked', () => {
 
   it('becomes an attachment at once, with its size, and outlives the picker’s own copy', async () => {
     const uri = await write('picked.png', png(400, 300));
-    const [item] = await createInstantMediaPreviews([{ uri, fileName: 'IMG.PNG' }]);
+    const item = await pickedAsset({ uri, fileName: 'IMG.PNG' }).take(() => {});
     await fileSystem.remove(uri);
     expect(item).toMatchObject({
       type: 'image/jpeg',
@@ -78,12 +78,13 @@ describe('what is picked', () => {
     expect(sent).toMatchObject({ mimeType: 'image/jpeg', width: 400, height: 300, thumbnailPath: expect.stringContaining('file://') });
   });
 
-  it('is refused when it is gone or over 2 GB, in words that help', async () => {
-    await expect(processDocuments([{ uri: `${temporary}/gone`, name: 'gone.txt' }])).rejects.toThrow('Failed to access file: gone.txt.');
+  it('is refused when it is gone or over 500 MB, in words that help', async () => {
+    const take = (file: PickedFile) => file.take(() => {});
+    await expect(take(pickedDocument({ uri: `${temporary}/gone`, name: 'gone.txt' }))).rejects.toThrow('Failed to access file: gone.txt.');
     const asset = { uri: await write('large', 'x'), fileName: 'a.mp4', type: 'video/mp4' };
-    await expect(createInstantMediaPreviews([{ ...asset, fileSize: 2 ** 31 + 1 }])).rejects.toThrow(
-      'File size (2048MB) exceeds the maximum',
+    await expect(take(pickedAsset({ ...asset, fileSize: 524_288_001 }))).rejects.toThrow(
+      'File size (500MB) exceeds the maximum limit of 500MB',
     );
-    expect(await createInstantMediaPreviews([{ ...asset, fileSize: 2 ** 31 }])).toHaveLength(1);
+    expect(await take(pickedAsset({ ...asset, fileSize: 524_288_000 }))).toMatchObject({ type: 'video/mp4' });
   });
 });

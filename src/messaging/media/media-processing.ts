@@ -4,13 +4,16 @@ import { NotNow } from '@/platform/basics/not-now';
 import { workQueue } from '@/platform/basics/work-queue';
 import { addressOfFile, pathOfFile } from '@/platform/files/file-address';
 import { fileSystem } from '@/platform/files/file-system';
+import type { OnShare } from '@/platform/files/file-system.types';
 import { freeName } from '@/platform/files/free-name';
+import { isOutOfRoom } from '@/platform/files/no-room';
 import { mediaStorage } from '@/platform/media/media-storage';
 import { pictures } from '@/platform/media/pictures';
 import { videos } from '@/platform/media/videos';
 import { FilenameGenerationService } from './filename-generation';
 
-const LARGEST = 2_147_483_648;
+/** The server takes no larger file. */
+export const LARGEST = 524_288_000;
 const PICTURE = { most: 1600, quality: 0.85 };
 const THUMBNAIL = { most: 800, quality: 0.8 };
 
@@ -41,7 +44,7 @@ export function refuseTooLarge(size: number) {
 const inTurn = workQueue();
 
 /** Stores a file among what was sent, under a name that nothing there has yet. */
-async function moveToStorage(path: string, name: string, kind: StorageKind, mediaId: string, mimeType: string) {
+async function moveToStorage(path: string, name: string, kind: StorageKind, mediaId: string, mimeType: string, onProgress?: OnShare) {
   const folder = (await mediaStorage.getStoragePaths()).senderPaths[kind];
   const generated = FilenameGenerationService.generateSenderFilename(mediaId, name, mimeType);
   // Finding the name and taking it is one step: several files of a message are stored at once.
@@ -49,7 +52,7 @@ async function moveToStorage(path: string, name: string, kind: StorageKind, medi
     const isTaken = async (candidate: string) => (await fileSystem.sizeOf(`${folder}/${candidate}`)) !== undefined;
     const stableFileName = await freeName(generated, isTaken);
     const target = `${folder}/${stableFileName}`;
-    await fileSystem.copy(path, target);
+    await fileSystem.copy(path, target, onProgress);
     await mediaStorage.scanMediaFile(target, mimeType);
     return { filePath: addressOfFile(target), stableFileName };
   });
@@ -69,11 +72,11 @@ async function withWorkingFiles<Result>(use: (first: string, second: string) => 
 }
 
 /** What already lies among the sent files stays where it is. */
-async function storeUnchanged({ path, name, mimeType, size, mediaId }: Source, kind: StorageKind): Promise<ProcessedMedia> {
+async function storeUnchanged({ path, name, mimeType, size, mediaId, onProgress }: Source, kind: StorageKind): Promise<ProcessedMedia> {
   const folder = `${(await mediaStorage.getStoragePaths()).senderPaths[kind]}/`;
   const stored = path.startsWith(folder)
     ? { filePath: addressOfFile(path), stableFileName: path.slice(folder.length) }
-    : await moveToStorage(path, name, kind, mediaId, mimeType);
+    : await moveToStorage(path, name, kind, mediaId, mimeType, onProgress && ((share) => onProgress(share * 100)));
   return { mediaId, ...stored, originalName: name, mimeType, originalSize: size, compressedSize: size };
 }
 
@@ -116,7 +119,7 @@ async function process(source: Source): Promise<ProcessedMedia> {
   if (!source.mimeType.startsWith('image/')) return storeUnchanged(source, 'files');
   return storePicture(source).catch((failure) => {
     // The photo as it was taken is large, and may say where that was.
-    if (failure instanceof NotNow) throw failure;
+    if (failure instanceof NotNow || isOutOfRoom(failure)) throw failure;
     log.error('MediaProcessingService: Compression failed, falling back to original:', failure);
     return storeUnchanged(source, 'images');
   });
@@ -130,12 +133,14 @@ async function described(address: string, name: string, mimeType: string, onProg
   return { path, name, mimeType, size, mediaId: newId(), onProgress };
 }
 
+async function take(address: string, name: string, mimeType: string, onProgress?: Source['onProgress']) {
+  return process(await described(address, name, mimeType, onProgress));
+}
+
 /** Turns files that a person picked or shared into stored ones that are quick to send. The source stays where it is. */
 export const MediaProcessingService = {
-  processShareIntentDirect: async (address: string, name: string, mimeType: string, onProgress?: Source['onProgress']) =>
-    process(await described(address, name, mimeType, onProgress)),
-
-  processPickedMedia: async (address: string, name: string, mimeType: string) => process(await described(address, name, mimeType)),
+  processShareIntentDirect: take,
+  processPickedMedia: take,
 
   /** For the temporary copy that another app handed over: it is gone afterwards, whatever comes of it. A moving picture keeps moving. */
   async processShareIntent(path: string, name: string, mimeType: string) {

@@ -1,8 +1,15 @@
-import { clock } from '@/platform/basics/clock';
+import { removeForgotten } from '@/data/messages/unneeded-files';
+import { ifAlone } from '@/platform/app/alone';
+import { clock, wait } from '@/platform/basics/clock';
 import { madeAt } from '@/platform/basics/ids';
 import { fileSystem } from '@/platform/files/file-system';
+import { mediaStorage } from '@/platform/media/media-storage';
+import type { OwnDevice } from '@/realtime/own-device';
+import { unstored } from '../outgoing/unstored';
 
 const DAY_MS = 24 * 3600 * 1000;
+/** The first screen needs the database more. */
+const START_MS = 3000;
 
 /** Removes what was being worked on when the app was closed. Another window may be at its own files, but not for a whole day. */
 export async function removeOldWorkingFiles() {
@@ -12,3 +19,14 @@ export async function removeOldWorkingFiles() {
     if ((madeAt(id) ?? Number.POSITIVE_INFINITY) < clock.now() - DAY_MS) await fileSystem.remove(`${temporary}/${name}`);
   }
 }
+
+/** Removes what was chosen and never sent, and what deleted messages have left. What comes in from now on isn't among it. */
+export const removeForgottenFiles = (device: OwnDevice) =>
+  ifAlone(async () => {
+    const { senderPaths, receiverPaths } = await mediaStorage.getStoragePaths();
+    const folders = [...new Set([...Object.values(senderPaths), ...Object.values(receiverPaths)])].filter(Boolean);
+    const lists = await Promise.all(folders.map(async (folder) => (await fileSystem.list(folder)).map(({ name }) => `${folder}/${name}`)));
+    const unsent = unstored.of(device).flatMap(({ media }) => media);
+    await wait(START_MS);
+    await removeForgotten(device.instance.powerSync, lists.flat(), unsent);
+  });

@@ -41,7 +41,7 @@ export type FileSystem = {
   /** Begins a new file in place of the one that is there. Its folder is made when it is missing. */
   create(path: string): Promise<NewFile>;
   /** The source may also be an address that a picker gave. */
-  copy(from: string, to: string): Promise<void>;
+  copy(from: string, to: string, onProgress?: OnShare): Promise<void>;
   move(from: string, to: string): Promise<void>;
   /** A file or a folder with all that is in it. A missing one is no failure. */
   remove(path: string): Promise<void>;

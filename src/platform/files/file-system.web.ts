@@ -1,6 +1,9 @@
 import type { Bytes } from '../crypto/crypto.types';
-import type { FileSystem } from './file-system.types';
+import type { FileSystem, OnShare } from './file-system.types';
 import { pickedFile } from './picked-files.web';
+
+/** What is copied between two words about it. */
+const SLICE = 1 << 24;
 
 /** The origin-private file system: real files that no other page can see. */
 export async function locate(path: string, create: boolean) {
@@ -48,10 +51,14 @@ async function create(path: string) {
 }
 
 /** The browser moves the bytes itself: they never pass the page's memory. */
-export async function writeBlob(path: string, content: Blob) {
+export async function writeBlob(path: string, content: Blob, onProgress?: OnShare) {
   const target = await create(path);
+  const step = onProgress ? SLICE : Math.max(1, content.size);
   try {
-    await target.stream.write(content);
+    for (let at = 0; at < content.size; at += step) {
+      await target.stream.write(content.slice(at, at + step));
+      onProgress?.(Math.min(1, (at + step) / content.size));
+    }
     await target.close();
   } catch (failure) {
     await target.discard();
@@ -59,7 +66,7 @@ export async function writeBlob(path: string, content: Blob) {
   }
 }
 
-const copy = async (from: string, to: string) => writeBlob(to, await fileAt(from));
+const copy = async (from: string, to: string, onProgress?: OnShare) => writeBlob(to, await fileAt(from), onProgress);
 
 const remove = async (path: string) => {
   await ifThere(locate(path, false).then(({ folder, name }) => folder.removeEntry(name, { recursive: true })));

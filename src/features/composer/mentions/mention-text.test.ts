@@ -1,16 +1,5 @@
 import { expect, test } from 'vitest';
-import {
-  deleteBefore,
-  insertAt,
-  keywordAt,
-  mention,
-  mentionByName,
-  namesIn,
-  piecesOf,
-  readable,
-  typed,
-  type Written,
-} from './mention-text';
+import { deleteBefore, insertAt, keywordAt, mention, mentionByName, piecesOf, readable, typed, type Written } from './mention-text';
 
 const anna = { id: 'u1', name: 'anna' };
 const HI = 'hi @[anna](u1) you';
@@ -62,6 +51,5 @@ test('whole names become mentions, but for those in links and in another case', 
     { userId: 'u1', userAlias: 'anna' },
     { userId: 'u9', userAlias: 'anna' },
   ];
-  expect(namesIn(text)).toEqual(['anna', 'Anna', 'annabel']);
   expect(mentionByName(text, people)).toBe(`@[anna](u1), @Anna, @annabel, ${HI}, https://mivra.test/@anna`);
 });

@@ -108,12 +108,7 @@ export function mention(value: string, cursor: number, user: { id: string; name:
   return { value: next, cursor: start + user.name.length + 2 };
 }
 
-/** The names after an "@" that nobody has picked from the list. */
-export const namesIn = (value: string): string[] => [
-  ...new Set(piecesOf(value).flatMap(({ text, mark }) => (mark ? [] : [...text.matchAll(/@(\w+)/g)].map(([, name]) => name as string)))),
-];
-
-/** Turns them into mentions of those who are called exactly so; of two with one name the first is meant. */
+/** Turns names after an "@" that nobody has picked from the list into mentions of those who are called exactly so; of two with one name the first is meant. */
 export function mentionByName(value: string, people: { userId: string; userAlias: string | null }[]): string {
   const ids = new Map(people.map(({ userAlias, userId }) => [userAlias, userId] as const).reverse());
   const mark = (written: string, name: string) => (ids.has(name) ? markupOf(name, ids.get(name) as string) : written);

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { ActivityIndicator, Keyboard, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import type { ChatMedia } from '@/chat/chat-message';
 import { features } from '@/platform/basics/features';
 import { alerts } from '@/platform/system/alerts';
 import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
@@ -9,13 +8,13 @@ import { IconButton } from '@/ui/components/icons/IconButton';
 import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { GLYPHS, QueltText, SPACING_6, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
-import { type AttachmentSource, pickAttachments } from './pick-attachments';
+import { type AttachmentSource, type Picked, pickAttachments } from './pick-attachments';
 import { useLocationShare } from './use-location-share';
 
 type Props = {
   /** all, if not given */
   sources?: AttachmentSource[];
-  onMediaSelected?: (items: ChatMedia[]) => void;
+  onMediaSelected?: (picked: Picked) => void;
   allowMultiSelection?: boolean;
   size?: number;
   style?: StyleProp<ViewStyle>;
@@ -53,7 +52,7 @@ export function MessageComposerAddMediaButton({
       else alerts.show('Cannot Share Location', 'Please select a conversation first.');
       return;
     }
-    void pickAttachments(source, allowMultiSelection).then((items) => items.length && onMediaSelected?.(items));
+    void pickAttachments(source, allowMultiSelection).then((picked) => picked.files.length && onMediaSelected?.(picked));
   };
 
   return (

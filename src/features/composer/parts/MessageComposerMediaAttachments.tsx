@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
+import { useStore } from 'zustand';
 import type { ChatMedia } from '@/chat/chat-message';
 import { fileTypeOf, getFileExtension } from '@/chat/file-types';
 import { FileIcon } from '@/features/media/FileIcon';
@@ -12,6 +13,7 @@ import { ProgressiveImage } from '@/ui/components/pictures/ProgressiveImage';
 import { QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
 import { useMessageComposerContext } from '../message-composer-context';
+import { takingIn } from '../taking-in';
 
 type Props = { showCloseButton?: boolean; mediaSize?: number; horizontal?: boolean };
 
@@ -23,6 +25,7 @@ export function MessageComposerMediaAttachments({ showCloseButton = true, mediaS
   const tiles = shown.map((item) => (
     <View key={item.id} style={{ width: mediaSize, height: mediaSize }}>
       <Tile item={item} />
+      <Arriving item={item} />
       {showCloseButton && <RemoveButton onPress={() => composer.removeMedia(item.id)} />}
     </View>
   ));
@@ -48,7 +51,7 @@ function Tile({ item }: { item: ChatMedia }) {
       ) : kind === 'video' ? (
         <>
           {item.url && <VideoStill address={item.url} isStill />}
-          <View style={styles.play}>
+          <View style={[styles.layer, styles.play]}>
             <Drawing path={mediaPaths.play} width={24} height={24} color="#fff" />
           </View>
         </>
@@ -60,6 +63,20 @@ function Tile({ item }: { item: ChatMedia }) {
           </QueltText>
         </>
       )}
+    </View>
+  );
+}
+
+/** How much of a file that was just chosen is here. */
+function Arriving({ item }: { item: ChatMedia }) {
+  const taking = useStore(takingIn, (files) => files[item.id]);
+  if (!taking) return null;
+  const percent = Math.round(taking.share * 100);
+  return (
+    <View role="progressbar" aria-label={`Adding ${item.name || 'file'}`} aria-valuenow={percent} style={styles.arriving}>
+      <QueltText Caption2Emphasized color="#fff">
+        {taking.hasNoRoom ? 'No room' : `${percent}%`}
+      </QueltText>
     </View>
   );
 }
@@ -78,11 +95,17 @@ const styles = StyleSheet.create({
   row: { flexDirection: 'row', gap: SPACING_12, paddingTop: SPACING_12, paddingHorizontal: SPACING_16 },
   block: { flexWrap: 'wrap' },
   tile: { width: '100%', height: '100%', borderRadius: SPACING_8, overflow: 'hidden', alignItems: 'center', justifyContent: 'center' },
-  play: {
-    ...StyleSheet.absoluteFill,
+  layer: { ...StyleSheet.absoluteFill, alignItems: 'center', justifyContent: 'center', pointerEvents: 'none' },
+  play: { backgroundColor: 'rgba(0, 0, 0, 0.2)' },
+  // Covers no more than the kind of a file.
+  arriving: {
+    position: 'absolute',
+    left: 3,
+    right: 3,
+    bottom: 3,
     alignItems: 'center',
-    justifyContent: 'center',
-    backgroundColor: 'rgba(0, 0, 0, 0.2)',
+    borderRadius: 6,
+    backgroundColor: 'rgba(0, 0, 0, 0.7)',
     pointerEvents: 'none',
   },
   remove: { position: 'absolute', top: -7, right: -7, width: 20, height: 20 },

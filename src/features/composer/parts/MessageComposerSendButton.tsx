@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import type { ColorValue, StyleProp, ViewStyle } from 'react-native';
+import { ActivityIndicator, type ColorValue, type StyleProp, type ViewStyle } from 'react-native';
 import { log } from '@/platform/basics/log';
 import { marks } from '@/ui/components/icons/drawings';
 import { IconButton } from '@/ui/components/icons/IconButton';
@@ -37,11 +37,14 @@ function RoundButton({ label, icon, onPress, disabled, size = SPACING_24 + SPACI
 export function MessageComposerSendButton({ onSend, ...button }: ButtonProps & { onSend?: () => void }) {
   const { composer } = useMessageComposerContext();
   const send = onSend ?? (() => composer.sendMessage().catch((failure) => log.error('Failed to send message:', failure)));
-  const arrow = (color: ColorValue) => (
-    <QueltText SubheadEmphasized color={color} style={{ pointerEvents: 'none' }}>
-      {GLYPHS['arrow-up'].char}
-    </QueltText>
-  );
+  const arrow = (color: ColorValue) =>
+    composer.isWaiting ? (
+      <ActivityIndicator aria-label="Waiting for the files" size="small" color={color} />
+    ) : (
+      <QueltText SubheadEmphasized color={color} style={{ pointerEvents: 'none' }}>
+        {GLYPHS['arrow-up'].char}
+      </QueltText>
+    );
   return <RoundButton {...button} label="Send" icon={arrow} onPress={() => void send()} />;
 }
 

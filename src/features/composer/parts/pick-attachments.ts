@@ -1,10 +1,13 @@
-import type { ChatMedia } from '@/chat/chat-message';
-import { createInstantMediaPreviews, processDocuments } from '@/messaging/media/media-picking';
+import { type PickedFile, pickedAsset, pickedDocument } from '@/messaging/media/media-picking';
 import { log } from '@/platform/basics/log';
 import { pickers } from '@/platform/media/pickers';
+import type { PickedAsset } from '@/platform/media/pickers.types';
 import { alerts } from '@/platform/system/alerts';
 import { permissions } from '@/platform/system/permissions';
 import type { Permission } from '@/platform/system/permissions.types';
+
+/** What was chosen, and what is said when something of it can't be taken. */
+export type Picked = { files: PickedFile[]; refused: string };
 
 /** Somebody who has refused it is not asked again here. */
 async function mayUse(permission: Permission): Promise<boolean> {
@@ -13,69 +16,53 @@ async function mayUse(permission: Permission): Promise<boolean> {
   return status === 'granted' || status === 'limited';
 }
 
-type Steps<Picked> = {
+export type AttachmentSource = 'capture' | 'video' | 'media' | 'files';
+
+type Way = {
   permission?: Permission;
-  pick(): Promise<Picked[]>;
-  prepare(picked: Picked[]): Promise<ChatMedia[]>;
-  /** what the person is told when the picker can't be opened, and the title when the chosen files can't be taken */
+  pick(allowMultiSelection: boolean): Promise<PickedFile[]>;
+  /** what the person is told when the picker can't be opened, and the title when a chosen file can't be taken */
   unopened: string;
   refused: string;
 };
 
-async function choose<Picked>({ permission, pick, prepare, unopened, refused }: Steps<Picked>): Promise<ChatMedia[]> {
-  let picked: Picked[];
+const assets = (picked: PickedAsset[]) => picked.map(pickedAsset);
+
+const ways: Record<AttachmentSource, Way> = {
+  capture: {
+    permission: 'camera',
+    pick: () => pickers.camera({ kinds: ['photo'], quality: 0.8 }).then(assets),
+    unopened: 'An error occurred while opening the camera.',
+    refused: 'Photo Processing Error',
+  },
+  video: {
+    permission: 'camera',
+    pick: () => pickers.camera({ kinds: ['video'] }).then(assets),
+    unopened: 'An error occurred while opening the camera for video recording.',
+    refused: 'Video Processing Error',
+  },
+  media: {
+    permission: 'photos',
+    pick: (several) => pickers.library({ kinds: ['photo', 'video'], quality: 0.8, selectionLimit: several ? 10 : 1 }).then(assets),
+    unopened: 'An error occurred while opening the photos.',
+    refused: 'Media Selection Error',
+  },
+  files: {
+    pick: (allowMultiSelection) => pickers.documents({ allowMultiSelection }).then((picked) => picked.map(pickedDocument)),
+    unopened: 'An error occurred while selecting files. Please try again.',
+    refused: 'File Processing Error',
+  },
+};
+
+/** Lets the person choose attachments; none when they leave without one. */
+export async function pickAttachments(source: AttachmentSource, allowMultiSelection: boolean): Promise<Picked> {
+  const { permission, pick, unopened, refused } = ways[source];
   try {
-    if (permission && pickers.needPermission && !(await mayUse(permission))) return [];
-    picked = await pick();
+    if (permission && pickers.needPermission && !(await mayUse(permission))) return { files: [], refused };
+    return { files: await pick(allowMultiSelection), refused };
   } catch (failure) {
     log.error('The picker could not be opened:', failure);
     alerts.show('Error', unopened);
-    return [];
-  }
-  try {
-    return await prepare(picked);
-  } catch (failure) {
-    log.error(`${refused}:`, failure);
-    alerts.show(refused, (failure as Error).message || 'An error occurred while processing the selected files.');
-    return [];
-  }
-}
-
-export type AttachmentSource = 'capture' | 'video' | 'media' | 'files';
-
-/** Lets the person choose attachments; none when they leave without one. */
-export function pickAttachments(source: AttachmentSource, allowMultiSelection: boolean): Promise<ChatMedia[]> {
-  switch (source) {
-    case 'capture':
-      return choose({
-        permission: 'camera',
-        pick: () => pickers.camera({ kinds: ['photo'], quality: 0.8 }),
-        prepare: createInstantMediaPreviews,
-        unopened: 'An error occurred while opening the camera.',
-        refused: 'Photo Processing Error',
-      });
-    case 'video':
-      return choose({
-        permission: 'camera',
-        pick: () => pickers.camera({ kinds: ['video'] }),
-        prepare: createInstantMediaPreviews,
-        unopened: 'An error occurred while opening the camera for video recording.',
-        refused: 'Video Processing Error',
-      });
-    case 'media':
-      return choose({
-        permission: 'photos',
-        pick: () => pickers.library({ kinds: ['photo', 'video'], quality: 0.8, selectionLimit: allowMultiSelection ? 10 : 1 }),
-        prepare: createInstantMediaPreviews,
-        unopened: 'An error occurred while opening the photos.',
-        refused: 'Media Selection Error',
-      });
-    case 'files':
-      return choose({
-        pick: () => pickers.documents({ allowMultiSelection }),
-        prepare: processDocuments,
-        unopened: 'An error occurred while selecting files. Please try again.',
-        refused: 'File Processing Error',
-      });
+    return { files: [], refused };
   }
 }

@@ -1,0 +1,111 @@
+import { mkdtemp, open, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { chromium, type Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { attach } from './attach';
+import { makePhoto } from './made-files';
+import { openWorld, type Person } from './world';
+
+let world: Awaited<ReturnType<typeof openWorld>>;
+let folder: string;
+let mara: Page;
+let jonas: Person;
+
+// Browsers keep files in another way in private windows. Jonas has one, as everybody has in the other flows.
+beforeAll(async () => {
+  world = await openWorld();
+  folder = await mkdtemp(join(tmpdir(), 'mivra-files-'));
+  const settings = { executablePath: process.env.CHROME_PATH, viewport: { width: 390, height: 780 } };
+  mara = await (await chromium.launchPersistentContext(join(folder, 'profile'), settings)).newPage();
+  await mara.goto(world.address);
+  await world.signIn(mara, 'Mara');
+  jonas = await world.enter('Jonas');
+  await mara.getByRole('button', { name: /Jonas/ }).click();
+  await jonas.page.getByRole('button', { name: /Mara/ }).click();
+}, 120_000);
+afterAll(async () => {
+  await mara?.context().close();
+  await world?.close();
+  await rm(folder, { recursive: true, force: true });
+});
+
+const message = (page: Page, words: string) => page.getByRole('article', { name: new RegExp(words) }).filter({ visible: true });
+async function send(page: Page, words: string) {
+  await page.getByPlaceholder(/^Message /).fill(words);
+  await page.getByRole('button', { name: 'Send' }).click();
+}
+/** Chooses files and doesn't wait for anything. */
+async function choose(page: Page, ...paths: string[]) {
+  await page.getByRole('button', { name: 'Add attachment' }).click();
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Select Files' }).click();
+  await (await chooser).setFiles(paths);
+}
+async function written(name: string, size: number) {
+  const file = await open(join(folder, name), 'w');
+  await file.truncate(size);
+  await file.close();
+  return join(folder, name);
+}
+
+test('files that are sent as soon as they are chosen arrive, in both kinds of windows and over a line that breaks', async () => {
+  const [first, second] = [await written('first.zip', 12_000_000), await written('second.zip', 3_000_000)];
+  for (const [from, to] of [
+    [mara, jonas.page],
+    [jonas.page, mara],
+  ] as const) {
+    const name = from === mara ? 'Mara' : 'Jonas';
+    await choose(from, first);
+    await send(from, `the first of ${name}`);
+    await message(from, `the first of ${name}`).waitFor();
+    await choose(from, second);
+    await send(from, `the second of ${name}`);
+    await message(from, `the second of ${name}`).waitFor();
+    await from.context().setOffline(true);
+    await from.waitForTimeout(300);
+    await from.context().setOffline(false);
+    for (const which of ['first', 'second']) {
+      // It opens only when it is what was sent.
+      const offer = message(to, `the ${which} of ${name}`).getByRole('button', { name: /^Download/ });
+      await offer.click({ timeout: 60_000 });
+      await offer.waitFor({ state: 'detached', timeout: 60_000 });
+    }
+  }
+}, 120_000);
+
+test('"Download" brings all of five photos, also when the line breaks meanwhile', async () => {
+  await attach(mara, 'Select Photos & Videos', await Promise.all([1, 2, 3, 4, 5].map((number) => makePhoto(mara, number))));
+  await send(mara, 'five photos');
+  const offer = message(jonas.page, 'five photos').getByRole('button', { name: /^Download/ });
+  await offer.click({ timeout: 60_000 });
+  await jonas.context.setOffline(true);
+  await jonas.page.waitForTimeout(300);
+  await jonas.context.setOffline(false);
+  await offer.waitFor({ state: 'detached', timeout: 60_000 });
+  await jonas.context.setOffline(true);
+  await message(jonas.page, 'five photos').getByRole('button', { name: /photo/i }).first().click();
+  await jonas.page.getByRole('button', { name: '5 of 5' }).click();
+  await jonas.page.locator('[aria-current=true][aria-label="5 of 5"]').waitFor();
+  expect(await jonas.page.getByRole('button', { name: 'Download' }).filter({ visible: true }).count()).toBe(0);
+  await jonas.context.setOffline(false);
+}, 120_000);
+
+test('what is too large is refused when it is chosen; what finds no room stays until there is some', async () => {
+  await choose(mara, await written('huge.zip', 524_288_001));
+  await mara.getByText('exceeds the maximum limit of 500MB').waitFor();
+  await mara.getByRole('button', { name: 'OK' }).click();
+  await expect.poll(() => mara.getByRole('button', { name: 'Remove' }).count()).toBe(0);
+
+  const device = await mara.context().newCDPSession(mara);
+  const origin = new URL(world.address).origin;
+  await device.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: 1000 });
+  await choose(mara, await written('late.txt', 200_000));
+  await mara.getByText('No room left on this device').waitFor();
+  await mara.getByRole('button', { name: 'OK' }).click();
+  await mara.getByPlaceholder(/^Message /).fill('there is room again');
+  await device.send('Storage.overrideQuotaForOrigin', { origin });
+  await mara.getByRole('button', { name: 'Send' }).click();
+  await message(jonas.page, 'there is room again').getByRole('button', { name: 'late.txt' }).waitFor({ timeout: 60_000 });
+  expect(jonas.problems).toEqual([]);
+}, 120_000);

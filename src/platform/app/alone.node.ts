@@ -1,0 +1,1 @@
+export const ifAlone = (task: () => Promise<void>): Promise<void> => task();

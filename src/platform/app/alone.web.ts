@@ -1,0 +1,11 @@
+const OPEN = 'mivra:open';
+
+/** Whoever is alone with the app may tidy up, before anybody else comes in. All others leave it to the next one. */
+export async function ifAlone(task: () => Promise<void>): Promise<void> {
+  try {
+    await navigator.locks.request(OPEN, { ifAvailable: true }, (lock) => lock && task());
+  } finally {
+    // For as long as the window is open.
+    void navigator.locks.request(OPEN, { mode: 'shared' }, () => new Promise(() => {}));
+  }
+}
