@@ -10,5 +10,9 @@ export async function attach(page: Page, option: string, paths: string[], words:
     .getByRole('button', { name: 'Remove' })
     .nth(paths.length - 1)
     .waitFor({ timeout: 300_000 });
+  await page
+    .getByRole('progressbar', { name: /^Adding/ })
+    .first()
+    .waitFor({ state: 'detached', timeout: 300_000 });
   await page.getByPlaceholder(/^Message /).fill(words);
 }
