@@ -89,6 +89,7 @@ test('"Download" brings all of five photos, also when the line breaks meanwhile'
   await jonas.page.locator('[aria-current=true][aria-label="5 of 5"]').waitFor();
   expect(await jonas.page.getByRole('button', { name: 'Download' }).filter({ visible: true }).count()).toBe(0);
   await jonas.context.setOffline(false);
+  await jonas.page.getByRole('button', { name: 'Close' }).click();
 }, 120_000);
 
 test('what is too large is refused when it is chosen; what finds no room stays until there is some', async () => {
