@@ -13,9 +13,17 @@ export function FileName({ name, ...text }: Omit<QueltTextProps, 'children' | 'n
       <QueltText {...text} numberOfLines={1} style={[text.style, styles.beginning]}>
         {name.slice(0, cut)}
       </QueltText>
-      {cut < name.length && <QueltText {...text}>{name.slice(cut)}</QueltText>}
+      {cut < name.length && (
+        <QueltText {...text} numberOfLines={1} style={[text.style, styles.end]}>
+          {name.slice(cut)}
+        </QueltText>
+      )}
     </View>
   );
 }
 
-const styles = StyleSheet.create({ line: { flexDirection: 'row', maxWidth: '100%' }, beginning: { flexShrink: 1 } });
+const styles = StyleSheet.create({
+  line: { flexDirection: 'row', maxWidth: '100%' },
+  beginning: { flexShrink: 1 },
+  end: { flexShrink: 0 },
+});
