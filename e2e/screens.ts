@@ -25,6 +25,8 @@ const read = (page: Page, text: string) => page.getByRole('article', { name: tex
 async function photograph(page: Page, viewport: typeof PHONE, colorScheme: 'light' | 'dark' = 'light') {
   await page.setViewportSize(viewport);
   await page.emulateMedia({ colorScheme });
+  // What lies under the mouse looks different.
+  await page.mouse.move(0, 0);
   await page.waitForTimeout(1500);
   return `<img src="data:image/png;base64,${(await page.screenshot()).toString('base64')}">`;
 }
