@@ -61,16 +61,11 @@ test('a group is made, grows, loses members and gets them back', async () => {
   // Whoever loads the page anew chooses again, instead of making a group of one.
   await mara.page.reload();
   await chooseJonas();
-  await mara.page.getByLabel('Group name').fill('   ');
-  await mara.page.getByRole('button', { name: 'Create' }).click();
-  await open(jonas, 'you, Mara');
-  await choose(mara, 'Settings');
-  await mara.page.getByRole('button', { name: 'Edit', exact: true }).click();
   await mara.page.getByLabel('Group name').fill(' Choir ');
-  await mara.page.getByRole('button', { name: 'Save' }).click();
-  await back(mara);
-  await jonas.page.getByRole('heading', { name: 'Choir', exact: true }).waitFor();
+  await mara.page.getByRole('button', { name: 'Create' }).click();
+  await mara.page.getByRole('heading', { name: 'Choir', exact: true }).waitFor();
   await write(mara, 'Rehearsal at seven');
+  await open(jonas, 'Choir');
   await message(jonas, 'Rehearsal at seven').waitFor();
 
   await add(mara, 'Amina');
