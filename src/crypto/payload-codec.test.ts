@@ -158,3 +158,11 @@ test('direct messages, and those of the user’s other devices, are known by eit
     isOwnSentMessageSync({ senderId: 'bob', senderDeviceId: 'browser' }, 'ann', 'phone'),
   ]).toEqual([true, true, false, false]);
 });
+
+test('entries for thousands of other devices hold nobody up', async () => {
+  const decryptMessage = vi.fn().mockRejectedValue(new Error('not for us'));
+  const recipients = Array.from({ length: 5000 }, (_, at) => ({ deviceId: `d${at}`, userId: 'u', messageType: 'whisper', body: '' }));
+  const envelope = { id: 'm', conversationId: 'c', senderId: 's', senderDeviceId: 'x', createdAt: '', recipients };
+  expect(await decryptIncomingMessage({ decryptMessage }, envelope as never, 'ours')).toMatchObject({ success: false });
+  expect(decryptMessage.mock.calls.length).toBeLessThan(50);
+});
