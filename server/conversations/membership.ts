@@ -138,13 +138,12 @@ export class Membership {
   }
 
   /**
-   * The other side of a direct conversation. It comes as a request from whoever isn't among the person's contacts, and from those whom
-   * they have turned down or blocked not at all.
+   * The other side of a direct conversation. It comes as a request from whoever isn't among the person's contacts, and not at all from
+   * whom they have blocked, nor once they have left it or turned it down: they are back when they write themselves.
    */
   invite(conversation: Conversation, userId: string, byId: string) {
-    if (this.hasBlocked(userId, byId)) return;
+    if (this.hasBlocked(userId, byId) || this.participant(conversation.id, userId)?.status === 'left') return;
     const isKnown = this.store.get('SELECT 1 FROM contacts WHERE owner_user_id = ? AND contact_user_id = ?', userId, byId) !== undefined;
-    if (!isKnown && this.participant(conversation.id, userId)?.status === 'left') return;
     this.add(conversation, userId, { status: isKnown ? 'active' : 'pending' });
   }
 

@@ -74,20 +74,28 @@ it('lets nobody pass for somebody else by the name or the picture of a conversat
   expect([changed.status, changed.body.name, changed.body.avatar]).toEqual([200, null, null]);
 });
 
-it('brings nothing more from whom somebody has turned down, until they write themselves', async () => {
-  const open = (await goOnline(server, stranger)).open(chat);
-  await open.joined;
-  await asked.ask('PUT', `/api/participants/${(await place(asked)).id}`, { status: 'left' });
-  await open.push('new:local_message', message('please'));
-  expect((await asked.ask('GET', `/api/conversations/${chat}`)).status).toBe(404);
-  const device = await goOnline(server, asked);
-  expect(device.sync.got('device_sync_realtime')).toEqual([]);
+it.each(['a stranger whom somebody has turned down', 'a contact whose chat somebody has left'])(
+  'brings nothing more from %s, until they write themselves',
+  async (whom) => {
+    const open = (await goOnline(server, stranger)).open(chat);
+    await open.joined;
+    const { id } = await place(asked);
+    if (whom.startsWith('a contact')) {
+      await asked.ask('POST', '/api/contacts', { contact_user_id: stranger.id });
+      await asked.ask('PUT', `/api/participants/${id}`, { status: 'active' });
+    }
+    await asked.ask('PUT', `/api/participants/${id}`, { status: 'left' });
+    await open.push('new:local_message', message('please'));
+    expect((await asked.ask('GET', `/api/conversations/${chat}`)).status).toBe(404);
+    const device = await goOnline(server, asked);
+    expect(device.sync.got('device_sync_realtime')).toEqual([]);
 
-  await asked.ask('POST', '/api/conversations', { type: 'direct', participants: [stranger.id] });
-  expect((await place(asked)).status).toBe('active');
-  await open.push('new:local_message', message('thanks'));
-  await soon(() => expect(device.sync.got('device_sync_realtime').map((event) => event.message.id)).toEqual(['thanks']));
-});
+    await asked.ask('POST', '/api/conversations', { type: 'direct', participants: [stranger.id] });
+    expect((await place(asked)).status).toBe('active');
+    await open.push('new:local_message', message('thanks'));
+    await soon(() => expect(device.sync.got('device_sync_realtime').map((event) => event.message.id)).toEqual(['thanks']));
+  },
+);
 
 it('keeps away whoever somebody has blocked, until they no longer do', async () => {
   const enter = (name: string) => signIn(server, `${name}@mivra.example`, 'phone');
