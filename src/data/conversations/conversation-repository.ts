@@ -1,4 +1,5 @@
 import { and, desc, eq, lt, ne, type SQL, sql } from 'drizzle-orm';
+import type { SQLiteUpdateSetSource } from 'drizzle-orm/sqlite-core';
 import { clock } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
 import { logged, readOr } from '../failures';
@@ -23,7 +24,7 @@ export type ConversationWithRelations = Conversation & { participants: Participa
 export type NewConversation = Partial<WithMoments<Conversation, 'createdAt' | 'updatedAt'>> & Pick<Conversation, 'createdBy'>;
 export type NewParticipant = Partial<WithMoments<ConversationParticipant, 'lastReadAt'>> &
   Pick<ConversationParticipant, 'conversationId' | 'userId'>;
-type ParticipantPatch = Partial<ConversationParticipant>;
+type ParticipantPatch = SQLiteUpdateSetSource<typeof conversationParticipants>;
 
 const relations = { participants: { with: { contact: true, conversationRole: true } }, lastMessage: true } as const;
 
@@ -148,7 +149,10 @@ export class ConversationRepository {
   }
 
   async updateParticipantStatus(participantId: string, status: ConversationParticipant['status']) {
-    await logged('Failed to update participant status:', () => this.change(eq(conversationParticipants.id, participantId), { status }));
+    // Whoever turns a request down has never joined. That tells it from what somebody has left until the server takes it away.
+    const joinedAt = sql`CASE WHEN ${conversationParticipants.status} = 'pending' AND ${status} = 'left' THEN NULL ELSE joined_at END`;
+    const patch = { status, joinedAt };
+    await logged('Failed to update participant status:', () => this.change(eq(conversationParticipants.id, participantId), patch));
   }
 
   async leaveConversation(conversationId: string, userId: string) {

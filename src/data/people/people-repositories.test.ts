@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { isListed } from '@/chat/is-listed';
 import { openDatabase } from '../../../test/open-database';
 import { ConversationRepository } from '../conversations/conversation-repository';
 import { devices } from '../schema/people';
@@ -58,6 +59,18 @@ it("changes the person's own place in a conversation and nobody else's", async (
   await conversations.deleteConversation('mine');
   expect((await conversations.getConversation('mine'))?.participants.map(({ status }) => status)).toEqual(['deleted', 'deleted']);
   expect(await conversations.updateConversation('unknown', { name: 'x' })).toBeUndefined();
+});
+
+it('keeps what the person has left in the archive, and a request that they refuse in no list', async () => {
+  const listed: Record<string, boolean> = {};
+  for (const status of ['active', 'pending'] as const) {
+    await conversations.createConversation({ id: status, type: 'direct', createdBy: 'bo' });
+    const own = await conversations.addParticipant({ conversationId: status, userId: 'ada', status });
+    await conversations.updateParticipantStatus(own.id, 'left');
+    const conversation = (await conversations.getConversation(status)) ?? expect.fail();
+    listed[status] = isListed(conversation, 'ada', 'with-archive');
+  }
+  expect(listed).toEqual({ active: true, pending: false });
 });
 
 it('ends the mutes that ran out, and only those', async () => {
