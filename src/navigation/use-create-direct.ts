@@ -1,4 +1,4 @@
-import { useCreateConversation } from '@/api/queries/conversation-queries';
+import { useCreateConversation } from '@/api/queries/server-conversation';
 import { useChatStoreApi } from '@/chat/store/chat-store';
 import { openConversation } from './open-conversation';
 

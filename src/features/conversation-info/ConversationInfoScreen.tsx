@@ -1,7 +1,7 @@
 import { type NavigationProp, useNavigation } from '@react-navigation/native';
 import { useCallback, useState } from 'react';
-import { useConversationLinksQuery } from '@/api/queries/conversation-queries';
 import type { ChatConversation, ChatParticipant } from '@/chat/chat-message';
+import { useConversationLinksQuery } from '@/chat/conversation-queries';
 import { mayInGroup } from '@/chat/group-rights';
 import { getConversationName } from '@/chat/people-names';
 import { useChatStoreApi, useUser } from '@/chat/store/chat-store';

@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import type { useConversationLinksQuery } from '@/api/queries/conversation-queries';
+import type { useConversationLinksQuery } from '@/chat/conversation-queries';
 import { getParticipantName } from '@/chat/people-names';
 import { openWebsite } from '@/platform/system/open-website';
 import { Avatar } from '@/ui/components/pictures/Avatar';

@@ -1,7 +1,7 @@
 import { type NavigationProp, useNavigation } from '@react-navigation/native';
 import { StyleSheet, View } from 'react-native';
-import { useConversationMediaQuery } from '@/api/queries/conversation-queries';
 import type { ChatMessage } from '@/chat/chat-message';
+import { useConversationMediaQuery } from '@/chat/conversation-queries';
 import { fileTypeOf } from '@/chat/file-types';
 import { formatFileSize } from '@/chat/formats';
 import { isRequest } from '@/chat/may-write';

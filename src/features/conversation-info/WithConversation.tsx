@@ -1,7 +1,7 @@
 import { useRoute } from '@react-navigation/native';
 import type { ReactNode } from 'react';
 import { ActivityIndicator } from 'react-native';
-import { useConversationQuery } from '@/api/queries/conversation-queries';
+import { useConversationQuery } from '@/api/queries/server-conversation';
 import type { ChatConversation, ChatParticipant } from '@/chat/chat-message';
 import { useUser } from '@/chat/store/chat-store';
 import { Blank } from '@/ui/components/waiting/Blank';

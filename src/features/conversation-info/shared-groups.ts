@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
-import { useSharedConversationsQuery } from '@/api/queries/conversation-queries';
 import type { ChatConversation } from '@/chat/chat-message';
+import { useSharedConversationsQuery } from '@/chat/conversation-queries';
 import { getParticipantDisplayName } from '@/chat/people-names';
 
 export type SharedGroupEntry = { id: string; label: string; subLabel: string; avatarUrl: string | null };

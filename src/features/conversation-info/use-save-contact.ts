@@ -1,6 +1,6 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
-import { conversationKeys } from '@/api/queries/conversation-queries';
 import { getChatUser } from '@/api/queries/people-queries';
+import { conversationKeys } from '@/chat/conversation-queries';
 import { useUser } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
 import { log } from '@/platform/basics/log';

@@ -1,7 +1,7 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
-import { conversationKeys } from '@/api/queries/conversation-queries';
 import { updateParticipant } from '@/api/requests/participants-api';
 import { isUnanswered } from '@/api/requests/unanswered';
+import { conversationKeys } from '@/chat/conversation-queries';
 import { log } from '@/platform/basics/log';
 
 type Change = {

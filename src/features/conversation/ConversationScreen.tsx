@@ -1,7 +1,7 @@
 import { useRoute } from '@react-navigation/native';
 import { useMemo, useRef } from 'react';
 import { ActivityIndicator, View } from 'react-native';
-import { useConversationQuery } from '@/api/queries/conversation-queries';
+import { useConversationQuery } from '@/api/queries/server-conversation';
 import { getConversationSnapshot } from '@/api/queries/snapshot-cache';
 import type { ChatConversation } from '@/chat/chat-message';
 import { useChatStore } from '@/chat/store/chat-store';

@@ -2,7 +2,7 @@ import { useNavigation, useRoute } from '@react-navigation/native';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { ActivityIndicator, ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { useConversationQuery } from '@/api/queries/conversation-queries';
+import { useConversationQuery } from '@/api/queries/server-conversation';
 import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import { mergeMessages } from '@/chat/merge-messages';
 import { getConversationName } from '@/chat/people-names';

@@ -1,7 +1,10 @@
 import { useDeferredValue, useEffect, useMemo, useState } from 'react';
 import { FlatList, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { type ConversationWithNotifications, useConversationsWithNotifications } from '@/api/queries/conversations-with-notifications';
+import {
+  type ConversationWithNotifications,
+  useConversationsWithNotifications,
+} from '@/api/notifications/conversations-with-notifications';
 import { useUser } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
 import { COLUMN } from '@/platform/screen/screen-size';

@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import type { ConversationWithNotifications } from '@/api/queries/conversations-with-notifications';
+import type { ConversationWithNotifications } from '@/api/notifications/conversations-with-notifications';
 import type { ChatMessage } from '@/chat/chat-message';
 import { timeOf } from '@/chat/message-order';
 import { getMessagePreviewText } from '@/ui/components/texts/message-preview';

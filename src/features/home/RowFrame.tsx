@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
-import type { ConversationWithNotifications } from '@/api/queries/conversations-with-notifications';
+import type { ConversationWithNotifications } from '@/api/notifications/conversations-with-notifications';
 import { formatTimeOfDay } from '@/chat/formats';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { GLYPHS, QueltText, SPACING_12, SPACING_16, SwipeableListItem, useTheme } from '@/ui/design';

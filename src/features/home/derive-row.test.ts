@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { ConversationWithNotifications } from '@/api/queries/conversations-with-notifications';
+import type { ConversationWithNotifications } from '@/api/notifications/conversations-with-notifications';
 import type { ChatMessage } from '@/chat/chat-message';
 import { deriveRow, type RowContent, rowSignature } from './derive-row';
 

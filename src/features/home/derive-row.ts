@@ -1,4 +1,4 @@
-import type { ConversationWithNotifications } from '@/api/queries/conversations-with-notifications';
+import type { ConversationWithNotifications } from '@/api/notifications/conversations-with-notifications';
 import type { ChatMessage } from '@/chat/chat-message';
 import { timeOf } from '@/chat/message-order';
 import { messageStatus } from '@/chat/message-status';

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { ConversationWithNotifications } from '@/api/queries/conversations-with-notifications';
+import type { ConversationWithNotifications } from '@/api/notifications/conversations-with-notifications';
 import type { MessageWithRelations } from '@/data/messages/message-reader';
 import type { ConversationHit } from '@/data/search/conversation-search';
 import { buildSearchList, sortHomeList } from './home-list';

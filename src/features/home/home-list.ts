@@ -1,4 +1,4 @@
-import type { ConversationWithNotifications } from '@/api/queries/conversations-with-notifications';
+import type { ConversationWithNotifications } from '@/api/notifications/conversations-with-notifications';
 import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import { isListed } from '@/chat/is-listed';
 import { timeOf } from '@/chat/message-order';

@@ -1,4 +1,4 @@
-import type { ConversationWithNotifications } from '@/api/queries/conversations-with-notifications';
+import type { ConversationWithNotifications } from '@/api/notifications/conversations-with-notifications';
 import { getParticipantDisplayAvatar, getParticipantDisplayName } from '@/chat/people-names';
 import { log } from '@/platform/basics/log';
 import { onClearPersonalData } from '@/platform/basics/personal-data';

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { serverConversation } from '@/api/queries/conversation-queries';
+import { serverConversation } from '@/api/queries/server-conversation';
 import { mergeMessages } from '@/chat/merge-messages';
 import type { ChatStore } from '@/chat/store/chat-store';
 import type { MessageRepository } from '@/data/messages/message-repository';

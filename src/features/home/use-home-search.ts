@@ -1,5 +1,5 @@
 import { useDeferredValue, useEffect, useMemo, useState } from 'react';
-import type { ConversationWithNotifications } from '@/api/queries/conversations-with-notifications';
+import type { ConversationWithNotifications } from '@/api/notifications/conversations-with-notifications';
 import { useUnifiedHomeSearch } from '@/data/home-search';
 import { useDatabase } from '@/data/use-database';
 import { onClearPersonalData } from '@/platform/basics/personal-data';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { ConversationWithNotifications } from '@/api/queries/conversations-with-notifications';
+import type { ConversationWithNotifications } from '@/api/notifications/conversations-with-notifications';
 import { useUser } from '@/chat/store/chat-store';
 import { MuteSheet } from '@/features/mute/MuteSheet';
 import { ownParticipant } from './home-list';

@@ -1,8 +1,8 @@
 import { type NavigationProp, useNavigation } from '@react-navigation/native';
 import { useQueryClient } from '@tanstack/react-query';
 import { startTransition, useLayoutEffect, useMemo, useState } from 'react';
+import type { ConversationWithNotifications } from '@/api/notifications/conversations-with-notifications';
 import { markNotificationsAsRead } from '@/api/notifications/use-notifications';
-import type { ConversationWithNotifications } from '@/api/queries/conversations-with-notifications';
 import { setConversationSnapshot } from '@/api/queries/snapshot-cache';
 import type { ChatMessage } from '@/chat/chat-message';
 import { useSetMessages, useUser } from '@/chat/store/chat-store';

@@ -1,7 +1,7 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { eq } from 'drizzle-orm';
 import { useEffect, useReducer } from 'react';
-import { conversationKeys } from '@/api/queries/conversation-queries';
+import { conversationKeys } from '@/chat/conversation-queries';
 import { getCurrentMuteOption, type MuteDuration, muteEnd } from '@/chat/mute';
 import { conversationParticipants } from '@/data/schema/conversations';
 import { useDatabase } from '@/data/use-database';

@@ -1,8 +1,8 @@
 import { useRoute } from '@react-navigation/native';
 import { useMutation, useQueryClient } from '@tanstack/react-query';
-import { conversationKeys } from '@/api/queries/conversation-queries';
 import { RequestError } from '@/api/requests/api-client';
 import { addParticipants } from '@/api/requests/participants-api';
+import { conversationKeys } from '@/chat/conversation-queries';
 import { useUser } from '@/chat/store/chat-store';
 import { alerts } from '@/platform/system/alerts';
 import { AddConversation } from './AddConversation';

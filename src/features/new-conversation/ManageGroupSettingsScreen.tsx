@@ -1,7 +1,7 @@
 import { useNavigation } from '@react-navigation/native';
 import type { NativeStackNavigationProp } from '@react-navigation/native-stack';
 import { useCallback, useEffect } from 'react';
-import { useCreateConversation } from '@/api/queries/conversation-queries';
+import { useCreateConversation } from '@/api/queries/server-conversation';
 import { useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import { openConversation } from '@/navigation/open-conversation';

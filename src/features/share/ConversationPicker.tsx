@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react';
 import { ActivityIndicator, SectionList, StyleSheet, View } from 'react-native';
-import { useAllConversationsQuery } from '@/api/queries/conversation-queries';
 import type { ChatConversation } from '@/chat/chat-message';
+import { useAllConversationsQuery } from '@/chat/conversation-queries';
 import { getConversationName } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
 import { COLUMN } from '@/platform/screen/screen-size';

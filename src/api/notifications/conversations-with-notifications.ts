@@ -1,6 +1,7 @@
 import { keepPreviousData } from '@tanstack/react-query';
 import { useCallback, useMemo, useState } from 'react';
 import type { ChatConversation } from '@/chat/chat-message';
+import { conversationKeys } from '@/chat/conversation-queries';
 import { type ConversationFilter, isListed } from '@/chat/is-listed';
 import { getConversationName } from '@/chat/people-names';
 import { EMPTY_ARRAY } from '@/chat/store/chat-state';
@@ -12,11 +13,10 @@ import { features } from '@/platform/basics/features';
 import { groupBy } from '@/platform/basics/group-by';
 import { stableList } from '@/platform/basics/stable-list';
 import { useStoreWhenSeen } from '@/platform/screen/sight';
-import { type UnreadNotifications, useGetUnreadChatNotificationsByConversationsQuery } from '../notifications/notification-operations';
-import { type InAppNotification, idOf, isUnreadFor, notificationTime, useNotificationsStore } from '../notifications/notifications-store';
-import { refreshNotifications } from '../notifications/use-notifications';
 import { graphqlNotificationClient } from '../requests/graphql-client';
-import { conversationKeys } from './conversation-queries';
+import { type UnreadNotifications, useGetUnreadChatNotificationsByConversationsQuery } from './notification-operations';
+import { type InAppNotification, idOf, isUnreadFor, notificationTime, useNotificationsStore } from './notifications-store';
+import { refreshNotifications } from './use-notifications';
 
 /** A conversation as lists show it: named, with what is new in it and who is typing. */
 export type ConversationWithNotifications = ChatConversation & {

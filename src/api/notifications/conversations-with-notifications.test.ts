@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest';
 import type { ChatConversation } from '@/chat/chat-message';
-import { type InAppNotification, useNotificationsStore } from '../notifications/notifications-store';
 import { createItems } from './conversations-with-notifications';
+import { type InAppNotification, useNotificationsStore } from './notifications-store';
 
 const conversation = {
   id: 'c',

@@ -1,6 +1,5 @@
 import {
   type InfiniteData,
-  queryOptions,
   type UseInfiniteQueryOptions,
   type UseMutationOptions,
   useInfiniteQuery,
@@ -8,20 +7,15 @@ import {
   useQuery,
   useQueryClient,
 } from '@tanstack/react-query';
-import { eq } from 'drizzle-orm';
-import { useMemo, useRef } from 'react';
-import type { ChatConversation } from '@/chat/chat-message';
+import { useMemo } from 'react';
 import type { ConversationWithRelations } from '@/data/conversations/conversation-repository';
 import type { Place } from '@/data/page-place';
-import type { Database } from '@/data/power-sync-manager';
-import { type Conversation, type ConversationParticipant, conversations } from '@/data/schema/conversations';
+import type { Conversation, ConversationParticipant } from '@/data/schema/conversations';
 import type { Message, MessageMedia } from '@/data/schema/messages';
 import { useDatabase } from '@/data/use-database';
 import { useThrottledWatchedQuery } from '@/data/watched-query';
 import { log } from '@/platform/basics/log';
-import { type CreateConversationRequest, createConversation, getConversation } from '../requests/conversations-api';
-import { isUnanswered } from '../requests/unanswered';
-import { setConversationSnapshot } from './snapshot-cache';
+import type { ChatConversation } from './chat-message';
 
 /** The keys of everything cached about conversations. An invalidation of `lists` reaches every list. */
 export const conversationKeys = {
@@ -47,45 +41,6 @@ const pagedByOffset = (limit: number) => ({
   initialPageParam: 0,
   getNextPageParam: (last: unknown[], pages: unknown[][]) => (last.length >= limit ? pages.length : undefined),
 });
-
-/** The conversation as the server has it, for one that the device doesn't have yet. To be fetched ahead with `prefetchQuery`. */
-export const serverConversation = (id: string) =>
-  queryOptions({ queryKey: conversationKeys.serverCopy(id), queryFn: () => getConversation(id), staleTime: 300_000, retry: 1 });
-
-const readConversation = (db: Database, id: string) => {
-  const query = db.query.conversations.findFirst({
-    where: eq(conversations.id, id),
-    with: { participants: { with: { contact: true, conversationRole: true } }, lastMessage: true },
-  });
-  return {
-    // Names the tables whose changes count; it is never run. Putting the real one together takes longer than reading the rows.
-    toSQL: () => ({ sql: 'SELECT * FROM conversations, conversation_participants, contacts, conversation_roles, messages', params: [] }),
-    execute: async (): Promise<ChatConversation | null> => (await query) ?? null,
-  };
-};
-
-/** One conversation with its people and their roles, current with the local database; null when there is none. */
-export function useConversationQuery(id: string | undefined, enabled = true) {
-  const { db } = useDatabase();
-  const isWanted = Boolean(enabled && id);
-  const query = useMemo(() => (db && id && isWanted ? readConversation(db, id) : null), [db, id, isWanted]);
-  const stored = useThrottledWatchedQuery(conversationKeys.one(id ?? ''), query);
-  // Only one that hasn't come yet is asked for: the row goes when the person is out, and then the server's copy is out of date.
-  const seenId = useRef<string>(undefined);
-  if (stored.data) seenId.current = id;
-  const isMissing = isWanted && stored.data === null && seenId.current !== id;
-  const fetched = useQuery({ ...serverConversation(id ?? ''), enabled: isMissing });
-  return {
-    data: stored.data ?? (isMissing ? fetched.data : undefined) ?? stored.data,
-    isPending: stored.isPending || (isMissing && fetched.isLoading),
-    isLoading: stored.isLoading || (isMissing && fetched.isLoading),
-    error: stored.error ?? (isMissing && !fetched.data ? reasonOf(fetched.error) : null),
-    refetch: stored.refetch,
-  };
-}
-
-/** The server's own "no" in place of the request's failure: there is no such conversation, or not for this person. */
-const reasonOf = (failure: Error | null) => (failure?.cause instanceof Error && !isUnanswered(failure) ? failure.cause : failure);
 
 export function useConversationsQuery({ limit = 20, enabled = true }: { limit?: number; enabled?: boolean } = {}) {
   const { conversationsRepo } = useDatabase();
@@ -181,25 +136,6 @@ export function useConversationLinksQuery(conversationId: string, enabled = true
 }
 
 type Options<Data, Input> = Omit<UseMutationOptions<Data, Error, Input>, 'mutationFn' | 'mutationKey'>;
-
-export function useCreateConversation(options: Options<ChatConversation, CreateConversationRequest> = {}) {
-  const cache = useQueryClient();
-  return useMutation({
-    // Offline it fails at once, with a reason, instead of waiting without a word.
-    networkMode: 'always',
-    ...options,
-    mutationKey: ['create-conversation'],
-    mutationFn: async (request: CreateConversationRequest) => {
-      const conversation = await createConversation(request);
-      setConversationSnapshot(conversation.id, conversation);
-      return conversation;
-    },
-    onSuccess: async (...result) => {
-      await cache.invalidateQueries({ queryKey: conversationKeys.lists });
-      await options.onSuccess?.(...result);
-    },
-  });
-}
 
 export function useUpdateConversation(options: Options<Conversation | undefined, { id: string; updates: Partial<Conversation> }> = {}) {
   const { conversationsRepo } = useDatabase();

@@ -1,0 +1,72 @@
+import { queryOptions, type UseMutationOptions, useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { eq } from 'drizzle-orm';
+import { useMemo, useRef } from 'react';
+import type { ChatConversation } from '@/chat/chat-message';
+import { conversationKeys } from '@/chat/conversation-queries';
+import type { Database } from '@/data/power-sync-manager';
+import { conversations } from '@/data/schema/conversations';
+import { useDatabase } from '@/data/use-database';
+import { useThrottledWatchedQuery } from '@/data/watched-query';
+import { type CreateConversationRequest, createConversation, getConversation } from '../requests/conversations-api';
+import { isUnanswered } from '../requests/unanswered';
+import { setConversationSnapshot } from './snapshot-cache';
+
+/** The conversation as the server has it, for one that the device doesn't have yet. To be fetched ahead with `prefetchQuery`. */
+export const serverConversation = (id: string) =>
+  queryOptions({ queryKey: conversationKeys.serverCopy(id), queryFn: () => getConversation(id), staleTime: 300_000, retry: 1 });
+
+const readConversation = (db: Database, id: string) => {
+  const query = db.query.conversations.findFirst({
+    where: eq(conversations.id, id),
+    with: { participants: { with: { contact: true, conversationRole: true } }, lastMessage: true },
+  });
+  return {
+    // Names the tables whose changes count; it is never run. Putting the real one together takes longer than reading the rows.
+    toSQL: () => ({ sql: 'SELECT * FROM conversations, conversation_participants, contacts, conversation_roles, messages', params: [] }),
+    execute: async (): Promise<ChatConversation | null> => (await query) ?? null,
+  };
+};
+
+/** One conversation with its people and their roles, current with the local database; null when there is none. */
+export function useConversationQuery(id: string | undefined, enabled = true) {
+  const { db } = useDatabase();
+  const isWanted = Boolean(enabled && id);
+  const query = useMemo(() => (db && id && isWanted ? readConversation(db, id) : null), [db, id, isWanted]);
+  const stored = useThrottledWatchedQuery(conversationKeys.one(id ?? ''), query);
+  // Only one that hasn't come yet is asked for: the row goes when the person is out, and then the server's copy is out of date.
+  const seenId = useRef<string>(undefined);
+  if (stored.data) seenId.current = id;
+  const isMissing = isWanted && stored.data === null && seenId.current !== id;
+  const fetched = useQuery({ ...serverConversation(id ?? ''), enabled: isMissing });
+  return {
+    data: stored.data ?? (isMissing ? fetched.data : undefined) ?? stored.data,
+    isPending: stored.isPending || (isMissing && fetched.isLoading),
+    isLoading: stored.isLoading || (isMissing && fetched.isLoading),
+    error: stored.error ?? (isMissing && !fetched.data ? reasonOf(fetched.error) : null),
+    refetch: stored.refetch,
+  };
+}
+
+/** The server's own "no" in place of the request's failure: there is no such conversation, or not for this person. */
+const reasonOf = (failure: Error | null) => (failure?.cause instanceof Error && !isUnanswered(failure) ? failure.cause : failure);
+
+type Options<Data, Input> = Omit<UseMutationOptions<Data, Error, Input>, 'mutationFn' | 'mutationKey'>;
+
+export function useCreateConversation(options: Options<ChatConversation, CreateConversationRequest> = {}) {
+  const cache = useQueryClient();
+  return useMutation({
+    // Offline it fails at once, with a reason, instead of waiting without a word.
+    networkMode: 'always',
+    ...options,
+    mutationKey: ['create-conversation'],
+    mutationFn: async (request: CreateConversationRequest) => {
+      const conversation = await createConversation(request);
+      setConversationSnapshot(conversation.id, conversation);
+      return conversation;
+    },
+    onSuccess: async (...result) => {
+      await cache.invalidateQueries({ queryKey: conversationKeys.lists });
+      await options.onSuccess?.(...result);
+    },
+  });
+}
