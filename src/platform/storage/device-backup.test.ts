@@ -5,6 +5,8 @@ const ios = vi.hoisted(() => ({ opens: Promise.resolve(), exclude: vi.fn() }));
 vi.mock('expo', () => ({ requireOptionalNativeModule: () => ios }));
 vi.mock('expo-file-system', () => ({}));
 vi.mock('react-native-mmkv', () => ({}));
+// The phone's own, which Node would pass over as well.
+vi.mock('./open-store', () => vi.importActual('./open-store.ts'));
 vi.mock('react-native', () => ({ Platform: { OS: 'ios' } }));
 vi.mock('@op-engineering/op-sqlite', () => ({ IOS_LIBRARY_PATH: '/app 1/Library', ANDROID_DATABASE_PATH: '' }));
 vi.mock('@powersync/react-native', () => ({

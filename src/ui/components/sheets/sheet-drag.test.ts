@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { settle, settleNear } from './sheet-drag';
 
 test.each([
-  [-601, 300, 700, 700],
+  [-601, 300, 700, 400],
   [-600, 56, 400, 400],
   [400, 56, 400, null],
   [500, 400, 400, 400],

@@ -13,10 +13,11 @@ export function settle({ velocity, height, heights }: Release): number | null {
   return initial;
 }
 
-/** The same for a sheet that stays near where it is left. */
+/** The same for a sheet that stays near where it is left. One that was pushed up never closes. */
 export function settleNear({ velocity, height, heights }: Release): number | null {
   'worklet';
   const aim = height - velocity / 5;
-  const nearest = heights.reduce((best, one) => (Math.abs(one - aim) < Math.abs(best - aim) ? one : best), 0);
+  const [initial = 0] = heights;
+  const nearest = heights.reduce((best, one) => (Math.abs(one - aim) < Math.abs(best - aim) ? one : best), velocity < 0 ? initial : 0);
   return nearest || null;
 }
