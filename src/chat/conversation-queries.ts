@@ -5,16 +5,13 @@ import {
   useInfiniteQuery,
   useMutation,
   useQuery,
-  useQueryClient,
 } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import type { ConversationWithRelations } from '@/data/conversations/conversation-repository';
 import type { Place } from '@/data/page-place';
-import type { Conversation, ConversationParticipant } from '@/data/schema/conversations';
 import type { Message, MessageMedia } from '@/data/schema/messages';
 import { useDatabase } from '@/data/use-database';
 import { useThrottledWatchedQuery } from '@/data/watched-query';
-import { log } from '@/platform/basics/log';
 import type { ChatConversation } from './chat-message';
 
 /** The keys of everything cached about conversations. An invalidation of `lists` reaches every list. */
@@ -136,34 +133,6 @@ export function useConversationLinksQuery(conversationId: string, enabled = true
 }
 
 type Options<Data, Input> = Omit<UseMutationOptions<Data, Error, Input>, 'mutationFn' | 'mutationKey'>;
-
-export function useUpdateConversation(options: Options<Conversation | undefined, { id: string; updates: Partial<Conversation> }> = {}) {
-  const { conversationsRepo } = useDatabase();
-  return useMutation({
-    ...local,
-    ...options,
-    mutationKey: ['update-conversation'],
-    mutationFn: async ({ id, updates }) => {
-      if (!conversationsRepo) return undefined;
-      const conversation = await conversationsRepo.updateConversation(id, updates);
-      // The repository only logs what went wrong; the person who pressed "save" must hear of it.
-      if (!conversation) throw new Error('The conversation could not be changed.');
-      return conversation;
-    },
-  });
-}
-
-export function useUpdateParticipantStatus() {
-  const { conversationsRepo } = useDatabase();
-  const cache = useQueryClient();
-  return useMutation({
-    ...local,
-    mutationFn: async ({ participantId, status }: { participantId: string; status: ConversationParticipant['status'] }) =>
-      conversationsRepo?.updateParticipantStatus(participantId, status),
-    onSuccess: () => cache.invalidateQueries({ queryKey: conversationKeys.lists }),
-    onError: (failure) => log.error('Failed to update participant status:', failure),
-  });
-}
 
 /** Takes the conversation from its list; the row itself stays. */
 export function useDeleteConversation(options: Options<void, string> = {}) {

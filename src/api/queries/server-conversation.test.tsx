@@ -2,7 +2,7 @@ import { QueryClientProvider } from '@tanstack/react-query';
 import { memo, type ReactNode, useEffect } from 'react';
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
-import { useConversationQuery } from '@/api/queries/server-conversation';
+import { useConversationQuery, useUpdateConversation, useUpdateParticipantStatus } from '@/api/queries/server-conversation';
 import { useConversationMediaQuery } from '@/chat/conversation-queries';
 import { getConversationName } from '@/chat/people-names';
 import { ChatStoreProvider, useSetUser } from '@/chat/store/chat-store';
@@ -59,6 +59,37 @@ it('shows the server’s copy of a conversation until the device has its own, wh
   await stream('conversation_participants', [['p', { conversation_id: 'c', user_id: 'me', role_id: 'r', status: 'active' }]]);
   await stream('conversations', [['c', { type: 'group', name: 'On the device' }]]);
   await expect.element(screen.getByText('On the device, Admin')).toBeVisible();
+});
+
+it('a group that was just made is renamed and left though its rows are still to come', async () => {
+  const group = (name: string) => ({ id: 'new', type: 'group', name, participants: [] });
+  vi.spyOn(apiClient, 'get').mockResolvedValue({ data: group('Quire') } as never);
+  const put = vi.spyOn(apiClient, 'put').mockResolvedValue({ data: { data: group('Choir') } } as never);
+  function Screen() {
+    const { data } = useConversationQuery('new');
+    const { mutate: update, isError } = useUpdateConversation();
+    const { mutate: leave } = useUpdateParticipantStatus();
+    return (
+      <>
+        <p>{isError ? 'refused' : data?.name}</p>
+        <button type="button" onClick={() => update({ id: 'new', updates: { name: 'Choir' } })}>
+          Save
+        </button>
+        <button type="button" onClick={() => leave({ participantId: 'own', status: 'left' })}>
+          Leave
+        </button>
+      </>
+    );
+  }
+  const screen = await open(<Screen />);
+  await expect.element(screen.getByText('Quire')).toBeVisible();
+  await screen.getByText('Save').click();
+  await expect.element(screen.getByText('Choir')).toBeVisible();
+  await screen.getByText('Leave').click();
+  await expect.poll(() => put.mock.lastCall).toEqual([expect.stringMatching(/participants\/own$/), { status: 'left' }]);
+  put.mockRejectedValue(new Error('offline'));
+  await screen.getByText('Save').click();
+  await expect.element(screen.getByText('refused')).toBeVisible();
 });
 
 it('a new message in one of 1,000 conversations draws one row', async () => {

@@ -4,10 +4,12 @@ import { useMemo, useRef } from 'react';
 import type { ChatConversation } from '@/chat/chat-message';
 import { conversationKeys } from '@/chat/conversation-queries';
 import type { Database } from '@/data/power-sync-manager';
-import { conversations } from '@/data/schema/conversations';
+import { type Conversation, type ConversationParticipant, conversations } from '@/data/schema/conversations';
 import { useDatabase } from '@/data/use-database';
 import { useThrottledWatchedQuery } from '@/data/watched-query';
-import { type CreateConversationRequest, createConversation, getConversation } from '../requests/conversations-api';
+import { log } from '@/platform/basics/log';
+import { type CreateConversationRequest, createConversation, getConversation, updateConversation } from '../requests/conversations-api';
+import { updateParticipant } from '../requests/participants-api';
 import { isUnanswered } from '../requests/unanswered';
 import { setConversationSnapshot } from './snapshot-cache';
 
@@ -68,5 +70,41 @@ export function useCreateConversation(options: Options<ChatConversation, CreateC
       await cache.invalidateQueries({ queryKey: conversationKeys.lists });
       await options.onSuccess?.(...result);
     },
+  });
+}
+
+/** The device keeps the change until there is a line. Only where its row is still to come, as in a new group, is the server asked itself. */
+export function useUpdateConversation(options: Options<Conversation | undefined, { id: string; updates: Partial<Conversation> }> = {}) {
+  const { conversationsRepo } = useDatabase();
+  const cache = useQueryClient();
+  return useMutation({
+    networkMode: 'always',
+    ...options,
+    mutationKey: ['update-conversation'],
+    mutationFn: async ({ id, updates }) => {
+      if (!conversationsRepo) return undefined;
+      const stored = await conversationsRepo.updateConversation(id, updates);
+      if (stored) return stored;
+      const changed = await updateConversation({ conversation: { ...updates, id } });
+      // Both only log what went wrong; the person who pressed "save" must hear of it.
+      if (!changed) throw new Error('The conversation could not be changed.');
+      cache.setQueryData(serverConversation(id).queryKey, changed);
+      return changed;
+    },
+  });
+}
+
+/** Reaches the server in the same two ways. */
+export function useUpdateParticipantStatus() {
+  const { conversationsRepo } = useDatabase();
+  const cache = useQueryClient();
+  return useMutation({
+    networkMode: 'always',
+    mutationFn: async ({ participantId, status }: { participantId: string; status: ConversationParticipant['status'] }) => {
+      const isStored = await conversationsRepo?.updateParticipantStatus(participantId, status);
+      if (!isStored) await updateParticipant(participantId, { status });
+    },
+    onSuccess: () => cache.invalidateQueries({ queryKey: conversationKeys.lists }),
+    onError: (failure) => log.error('Failed to update participant status:', failure),
   });
 }

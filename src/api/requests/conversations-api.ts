@@ -1,6 +1,6 @@
 import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import type { NewConversationSettings } from '@/chat/store/chat-state';
-import type { ConversationType } from '@/data/schema/conversations';
+import type { Conversation, ConversationType } from '@/data/schema/conversations';
 import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 import { apiUrl } from '@/platform/basics/settings';
@@ -51,10 +51,12 @@ export async function createConversation(request: CreateConversationRequest): Pr
 }
 
 /** Gives nothing when the server or the network refused. */
-export async function updateConversation(change: { conversation: { id: string } }): Promise<unknown> {
+export async function updateConversation(change: {
+  conversation: Partial<Conversation> & { id: string };
+}): Promise<ChatConversation | undefined> {
   try {
     const { data } = await apiClient.put(address(change.conversation.id), convertRequestToSnakeCase(change));
-    return convertResponseToCamelCase<{ data?: unknown }>(data).data;
+    return convertResponseToCamelCase<{ data?: ChatConversation }>(data).data;
   } catch (failure) {
     log.error('Update conversation request failed:', failure);
     return undefined;

@@ -48,6 +48,8 @@ it('a group takes its settings and its people, and its epoch moves with them', a
     settings: { canAddMembers: false },
   });
   expect(group).toMatchObject({ name: 'Hike', isEncrypted: true, canAddMembers: false });
+  const change = { id: group.id, name: 'Climb', requireAdminApproval: true };
+  expect(await conversations.updateConversation({ conversation: change })).toMatchObject(change);
   const epoch = await conversations.fetchGroupEpoch(group.id);
   await participants.addParticipants(group.id, [aminaId]);
   expect(await conversations.fetchGroupEpoch(group.id)).toBeGreaterThan(epoch);

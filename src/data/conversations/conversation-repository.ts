@@ -148,11 +148,13 @@ export class ConversationRepository {
     await logged('Failed to update last read:', () => this.change(member(conversationId, userId), patch));
   }
 
-  async updateParticipantStatus(participantId: string, status: ConversationParticipant['status']) {
+  /** Gives whether the device has the row. */
+  async updateParticipantStatus(participantId: string, status: ConversationParticipant['status']): Promise<boolean> {
     // Whoever turns a request down has never joined. That tells it from what somebody has left until the server takes it away.
     const joinedAt = sql`CASE WHEN ${conversationParticipants.status} = 'pending' AND ${status} = 'left' THEN NULL ELSE joined_at END`;
     const patch = { status, joinedAt };
-    await logged('Failed to update participant status:', () => this.change(eq(conversationParticipants.id, participantId), patch));
+    const one = eq(conversationParticipants.id, participantId);
+    return (await logged('Failed to update participant status:', () => this.change(one, patch))).length > 0;
   }
 
   async leaveConversation(conversationId: string, userId: string) {

@@ -1,5 +1,5 @@
+import { useUpdateConversation } from '@/api/queries/server-conversation';
 import type { ChatConversation } from '@/chat/chat-message';
-import { useUpdateConversation } from '@/chat/conversation-queries';
 import type { Conversation } from '@/data/schema/conversations';
 import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';

@@ -1,6 +1,7 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { eq } from 'drizzle-orm';
 import { useEffect, useReducer } from 'react';
+import { updateParticipant } from '@/api/requests/participants-api';
 import { conversationKeys } from '@/chat/conversation-queries';
 import { getCurrentMuteOption, type MuteDuration, muteEnd } from '@/chat/mute';
 import { conversationParticipants } from '@/data/schema/conversations';
@@ -16,10 +17,15 @@ export function useConversationMute() {
   const cache = useQueryClient();
   const write = async ({ participantId, muteDuration }: Mute) => {
     const mutedUntil = muteEnd(muteDuration);
-    await db
+    const isMuted = muteDuration !== null;
+    const now = clock.iso();
+    const rows = await db
       .update(conversationParticipants)
-      .set({ isMuted: muteDuration !== null, mutedUntil, updatedAt: clock.iso() })
-      .where(eq(conversationParticipants.id, participantId));
+      .set({ isMuted, mutedUntil, updatedAt: now })
+      .where(eq(conversationParticipants.id, participantId))
+      .returning({ id: conversationParticipants.id });
+    // In a chat that was just made the row may not have come yet.
+    if (!rows.length) await updateParticipant(participantId, { is_muted: isMuted, muted_until: mutedUntil, updated_at: now, sent_at: now });
     return { participantId, muteDuration, mutedUntil };
   };
   const after = (what: string) => ({

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useNotificationsStore } from '@/api/notifications/notifications-store';
+import { useUpdateParticipantStatus } from '@/api/queries/server-conversation';
 import type { ChatConversation } from '@/chat/chat-message';
 import { isRequest } from '@/chat/may-write';
 import { useChatStoreApi, useUser } from '@/chat/store/chat-store';
@@ -13,7 +14,8 @@ import { useGoBack } from '@/ui/components/headers/use-go-back';
 /** Somebody who isn't among the person's contacts has written: the person says whether they may. */
 export function useMessageRequest(conversation: ChatConversation) {
   const { id: conversationId, participants } = conversation;
-  const { conversationsRepo, messagesRepo } = useDatabase();
+  const { messagesRepo } = useDatabase();
+  const { mutateAsync: updateStatus } = useUpdateParticipantStatus();
   const store = useChatStoreApi();
   const user = useUser();
   const goBack = useGoBack();
@@ -25,7 +27,7 @@ export function useMessageRequest(conversation: ChatConversation) {
   const answer = async (status: 'active' | 'left', what: string, after: () => unknown) => {
     if (!own) return;
     try {
-      await conversationsRepo.updateParticipantStatus(own.id, status);
+      await updateStatus({ participantId: own.id, status });
       await after();
     } catch (failure) {
       log.error(`Failed to ${what} conversation:`, failure);
