@@ -159,3 +159,40 @@ it('lets admins manage members, and nobody the owner', async () => {
   const roles = (await now()).participants.map((participant) => participant.conversation_role?.name ?? 'Member');
   expect(roles).toEqual(['Owner', 'Admin', 'Member']);
 });
+
+it('asks whoever left by themselves before they are in the group again; whoever was removed is back at once', async () => {
+  const add = (person: TestPerson) => mara.ask('POST', `/api/conversations/${group.id}/participants`, { participant_ids: [person.id] });
+  const status = async (person: TestPerson) =>
+    (await mara.ask('GET', `/api/conversations/${group.id}`)).body.participants.find(
+      (one: { user_id: string }) => one.user_id === person.id,
+    ).status;
+  const own = `/api/participants/${place(jonas)}`;
+  const seen = async () => (await jonas.ask('GET', `/api/conversations/${group.id}`)).status;
+  const [one, two] = [await goOnline(server, mara), await goOnline(server, jonas)];
+  const open = one.open(group.id);
+  await open.joined;
+
+  await jonas.ask('PUT', own, { status: 'left' });
+  const before = await epoch();
+  expect((await jonas.ask('PUT', own, { status: 'active' })).status).toBe(403);
+  await add(jonas);
+  await mara.ask('PUT', own, { status: 'active' });
+  await open.push('sender_key_distribution', { distribution_messages: [key(jonas, 'k1')] });
+  await open.push('new:local_message', message('unasked'));
+  expect([await status(jonas), await seen(), await epoch()]).toEqual(['pending', 404, before]);
+  await expect(two.open(group.id).joined).rejects.toMatchObject({ code: 'NOT_PARTICIPANT' });
+
+  // Having declined they stay out, until somebody asks again.
+  await jonas.ask('PUT', own, { status: 'left' });
+  expect([(await jonas.ask('PUT', own, { status: 'active' })).status, await status(jonas)]).toEqual([403, 'left']);
+  await add(jonas);
+  expect((await jonas.ask('PUT', own, { status: 'active' })).status).toBe(200);
+  expect([await status(jonas), await seen(), await epoch()]).toEqual(['active', 200, before + 1]);
+  await open.push('new:local_message', message('welcome'));
+  await soon(() => expect(two.sync.got('device_sync_realtime').map((event) => event.message.id)).toEqual(['welcome']));
+  expect(two.presence.got('sender_key_received')).toEqual([]);
+
+  await mara.ask('PUT', own, { status: 'left' });
+  await add(jonas);
+  expect([await status(jonas), await seen()]).toEqual(['active', 200]);
+});

@@ -11,8 +11,15 @@ const KEPT = {
 };
 
 /** Whoever leaves a conversation can go on reading what they have. It stays for them as it was, and they see nothing newer of it. */
-export function keepConversation(store: Store, conversationId: string, userId: string) {
-  for (const [table, which] of Object.entries(KEPT)) {
+export function keepConversation(
+  store: Store,
+  conversationId: string,
+  userId: string,
+  tables = Object.keys(KEPT) as (keyof typeof KEPT)[],
+) {
+  for (const table of tables) {
+    const which = KEPT[table];
+    store.run('DELETE FROM kept_rows WHERE user_id = ? AND conversation_id = ? AND table_name = ?', userId, conversationId, table);
     const values = which.includes('?2') ? [conversationId, userId] : [conversationId];
     for (const row of store.all<Row & { id: string }>(`SELECT * FROM ${table} WHERE ${which}`, ...values)) {
       const seen = table === 'conversation_participants' ? placeSeenBy(userId, row) : row;
@@ -26,6 +33,17 @@ export function keepConversation(store: Store, conversationId: string, userId: s
     }
   }
 }
+
+/** Whoever is asked back sees what the group is called by now and who is in it, and whether they have answered. */
+export const keepInvitation = (store: Store, conversationId: string, userId: string) =>
+  keepConversation(store, conversationId, userId, ['conversations', 'conversation_participants']);
+
+export const isInvited = (store: Store, participantId: string, userId: string) =>
+  store.get(
+    `SELECT 1 FROM kept_rows WHERE user_id = ? AND table_name = 'conversation_participants' AND row_id = ? AND data ->> 'status' = 'pending'`,
+    userId,
+    participantId,
+  ) !== undefined;
 
 /** They are back, or want to see it no longer. */
 export const dropConversation = (store: Store, conversationId: string, userId: string) =>

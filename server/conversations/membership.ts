@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { now } from '../accounts/sessions';
 import { forbidden, notFound } from '../rest/refusal';
 import type { Row, Store } from '../store/store';
-import { dropConversation, keepConversation } from './kept-conversations';
+import { dropConversation, isInvited, keepConversation, keepInvitation } from './kept-conversations';
 
 export type Participant = {
   id: string;
@@ -177,23 +177,49 @@ export class Membership {
   /**
    * Adds to a standing group: its epoch moves, and everybody hears of it. Where admins approve new members, those whom others add
    * wait until an admin adds them too. Whoever has blocked the one who adds them waits for somebody else, and hears nothing of it.
+   * Whoever left by themselves is asked.
    */
   join(conversation: Conversation, userIds: string[], byId: string) {
     const isProposal = conversation.require_admin_approval === 1 && !this.isAdmin(conversation.id, byId);
     for (const userId of new Set(userIds)) {
-      if (isProposal || this.hasBlocked(userId, byId)) {
-        if (!this.isIn(conversation.id, userId)) this.writePlace(conversation, userId, 'pending');
-        continue;
-      }
-      const epoch = this.store.atomically(() => (this.add(conversation, userId) ? this.moveEpoch(conversation.id) : undefined));
-      if (epoch) this.onChange({ conversation, userId, byId, action: 'added', epoch });
+      if (this.isIn(conversation.id, userId)) continue;
+      if (isProposal || this.hasBlocked(userId, byId)) this.writePlace(conversation, userId, 'pending');
+      else if (this.hasWalkedOut(conversation.id, userId))
+        this.store.atomically(() => {
+          this.writePlace(conversation, userId, 'pending');
+          keepInvitation(this.store, conversation.id, userId);
+        });
+      else this.enter(conversation, userId, byId);
     }
+  }
+
+  private enter(conversation: Conversation, userId: string, byId: string) {
+    const epoch = this.store.atomically(() => (this.add(conversation, userId) ? this.moveEpoch(conversation.id) : undefined));
+    if (epoch) this.onChange({ conversation, userId, byId, action: 'added', epoch });
+  }
+
+  /** Whether somebody left the group by themselves. Whoever was removed did not. */
+  private hasWalkedOut(conversationId: string, userId: string) {
+    const last = this.store.get<{ type: string; by_user_id: string }>(
+      'SELECT type, by_user_id FROM membership_notices WHERE conversation_id = ? AND user_id = ? ORDER BY rowid DESC LIMIT 1',
+      conversationId,
+      userId,
+    );
+    return last?.type === 'USER_LEFT' && last.by_user_id === userId;
+  }
+
+  /** Gives whether the person was asked back into the group, and so is in it now. */
+  comeBack({ id, conversation_id: conversationId, user_id: userId, status }: Participant): boolean {
+    if (status !== 'pending' || !isInvited(this.store, id, userId)) return false;
+    this.enter(this.conversation(conversationId), userId, userId);
+    return true;
   }
 
   leave(participant: Participant, status: 'left' | 'deleted', byId = participant.user_id) {
     const conversation = this.conversation(participant.conversation_id);
     if (!this.isIn(conversation.id, participant.user_id)) {
       if (participant.status === 'pending') this.store.update('conversation_participants', participant.id, { status, updated_at: now() });
+      if (isInvited(this.store, participant.id, participant.user_id)) keepInvitation(this.store, conversation.id, participant.user_id);
       if (status === 'deleted') dropConversation(this.store, conversation.id, participant.user_id);
       return;
     }

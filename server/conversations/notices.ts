@@ -61,7 +61,7 @@ export class Notices {
          AND notice.after_number >= place.after_number AND notice.after_number <= coalesce(place.up_to_number, notice.after_number))
        AND notice.rowid <= coalesce((
          SELECT max(own.rowid) FROM membership_notices AS own JOIN conversation_participants AS place USING (conversation_id, user_id)
-         WHERE own.conversation_id = ?1 AND own.user_id = ?2 AND place.status = 'left'), notice.rowid)
+         WHERE own.conversation_id = ?1 AND own.user_id = ?2 AND place.status IN ('left', 'pending')), notice.rowid)
        UNION ALL ${PINS} AND entry.conversation_id = ?1 AND ${inTheirTime('?2')}
        ORDER BY created_at DESC LIMIT 200`,
       conversationId,

@@ -130,7 +130,8 @@ export function conversationRoutes({ store, membership, log, presence, notices }
     route('GET', '/api/conversations/:id/notices', ({ params, caller }) => {
       const id = params.id as string;
       // Whoever left goes on reading what they have.
-      if (membership.participant(id, caller.userId)?.status !== 'left') membership.conversationFor(id, caller.userId);
+      if (!['left', 'pending'].includes(membership.participant(id, caller.userId)?.status ?? ''))
+        membership.conversationFor(id, caller.userId);
       return { notices: notices.list(id, caller.userId) };
     }),
     route('POST', '/api/conversations/:id/participants', ({ params, body, caller }) => {

@@ -51,8 +51,10 @@ export function participantRoutes(store: Store, membership: Membership, presence
     const status = optionalText(body, 'status');
     const { type } = membership.conversation(participant.conversation_id);
     if (status === 'left' || status === 'deleted') return membership.leave(participant, status);
-    if (type !== 'direct' && !membership.isIn(participant.conversation_id, participant.user_id))
+    if (type !== 'direct' && !membership.isIn(participant.conversation_id, participant.user_id)) {
+      if (status === 'active' && membership.comeBack(participant)) return;
       throw forbidden('You are no longer in this group.');
+    }
     const changes = writable(body, OWN);
     // Who changes only the end knows the conversation as muted, which may have run out here meanwhile.
     if (changes.muted_until !== undefined) changes.is_muted ??= 1;

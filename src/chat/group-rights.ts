@@ -1,4 +1,5 @@
 import type { ChatConversation, ChatParticipant } from './chat-message';
+import { isAskedBack } from './may-write';
 import { hasAdminRole } from './roles';
 
 type Own = ChatParticipant | null | undefined;
@@ -13,4 +14,6 @@ export type GroupRight =
 
 /** Whether somebody may do something in a group: what isn't forbidden to its members, admins everything, and who has left nothing. */
 export const mayInGroup = (conversation: ChatConversation, own: Own, ...rights: GroupRight[]) =>
-  own?.status !== 'left' && (hasAdminRole(own) || rights.every((right) => conversation[right] !== false));
+  own?.status !== 'left' &&
+  !isAskedBack(conversation, own) &&
+  (hasAdminRole(own) || rights.every((right) => conversation[right] !== false));

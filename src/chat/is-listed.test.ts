@@ -16,7 +16,7 @@ it.each([
   ['group', 'active', undefined, 'active all with-archive'],
   ['group', 'active', true, 'archived all with-archive'],
   ['direct', 'pending', undefined, 'active pending all with-archive'],
-  ['group', 'pending', undefined, ''],
+  ['group', 'pending', undefined, 'active pending all with-archive'],
   ['group', 'left', undefined, 'archived with-archive'],
   ['direct', 'left', undefined, 'archived with-archive'],
 ])('a %s whose member is %s (archived: %s) is listed under "%s"', (type, status, isArchived, filters) => {

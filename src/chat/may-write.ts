@@ -6,6 +6,10 @@ type Own = ChatParticipant | null | undefined;
 /** Somebody wrote to the person who isn't among their contacts, and they haven't answered yet. */
 export const isRequest = ({ type }: ChatConversation, own: Own) => type === 'direct' && own?.status === 'pending';
 
+/** Somebody has added the person again to a group that they had left. Until they accept they are out of it. */
+export const isAskedBack = ({ type }: Pick<ChatConversation, 'type'>, own: Pick<ChatParticipant, 'status'> | null | undefined) =>
+  type !== 'direct' && own?.status === 'pending';
+
 const ownPlace = ({ participants }: ChatConversation, userId: string | undefined) =>
   participants?.find((participant) => participant.userId === userId);
 
@@ -23,7 +27,7 @@ export const isBlocked = ({ type, participants }: ChatConversation) =>
 export const mayWrite = (conversation: ChatConversation, own: Own) =>
   conversation.type === 'direct'
     ? !isRequest(conversation, own) && !isBlocked(conversation)
-    : conversation.canSendMessages !== false || hasAdminRole(own);
+    : !isAskedBack(conversation, own) && (conversation.canSendMessages !== false || hasAdminRole(own));
 
 /** Whether somebody reads in a conversation without being allowed to write there. */
 export function onlyReads(conversation: ChatConversation, userId: string | undefined): boolean {

@@ -24,7 +24,11 @@ export type ConversationChannelState = {
 };
 
 /** Keeps the topic of the conversation on the screen joined, and the screen's window in step with it. */
-export function useConversationChannel(conversationId: string, scrollOffsetRef: RefObject<number | null>): ConversationChannelState {
+export function useConversationChannel(
+  conversationId: string,
+  scrollOffsetRef: RefObject<number | null>,
+  isMember = true,
+): ConversationChannelState {
   const listener = useDeviceListener();
   const store = useChatStoreApi();
   const userId = useUser()?.id;
@@ -55,7 +59,7 @@ export function useConversationChannel(conversationId: string, scrollOffsetRef: 
     },
     [store],
   );
-  const { topic, isJoined } = useTopic(userId && conversationId ? conversationTopic(conversationId) : undefined, install);
+  const { topic, isJoined } = useTopic(userId && conversationId && isMember ? conversationTopic(conversationId) : undefined, install);
 
   const sendMessage = useCallback(
     (event: string, payload: object) => {

@@ -65,7 +65,9 @@ function Conversation({ conversation, messageId, source, search }: Props & { sea
   useConversationVisit(conversation);
   useFeedKeys();
 
-  const channel = useConversationChannel(id, scrollOffsetRef);
+  // Whoever is out joins no more, and at once when they are back.
+  const hasLeft = useHasLeft(id);
+  const channel = useConversationChannel(id, scrollOffsetRef, !hasLeft);
   const history = useHistoryLoader(id);
   const timeline = useConversationTimeline(id, channel.firstUnreadId, history.fetchNextPage);
   const rows = useTimelineRows(timeline, useMessageSequenceFlags(id, timeline));
@@ -85,9 +87,9 @@ function Conversation({ conversation, messageId, source, search }: Props & { sea
     if (messageId) setScrollToMessage(messageId);
   }, [messageId, setScrollToMessage]);
 
-  // Whoever is out joins no more, and reads why.
+  // Whoever is out reads why.
   const { isConnected } = useSocket();
-  const readsNotices = useHasLeft(id) ? isConnected : channel.isConnected;
+  const readsNotices = hasLeft ? isConnected : channel.isConnected;
   useEffect(() => {
     if (readsNotices) void fetchNotices(id);
   }, [readsNotices, id]);

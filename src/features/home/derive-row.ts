@@ -1,5 +1,6 @@
 import type { ConversationWithNotifications } from '@/api/notifications/conversations-with-notifications';
 import type { ChatMessage } from '@/chat/chat-message';
+import { isAskedBack } from '@/chat/may-write';
 import { timeOf } from '@/chat/message-order';
 import { messageStatus } from '@/chat/message-status';
 import { isMutedNow } from '@/chat/mute';
@@ -47,7 +48,7 @@ export function deriveRow(conversation: ConversationWithNotifications, localLate
     isMuted: own && isMutedNow(own),
     mutedUntil: own?.mutedUntil,
     isArchived: own?.isArchived,
-    hasLeft: own?.status === 'left',
+    hasLeft: own?.status === 'left' || isAskedBack(conversation, own),
   };
 }
 

@@ -9,12 +9,12 @@ import { Touchable } from '@/platform/screen/touchable';
 import { QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { useMessageRequest } from './use-message-request';
 
-/** Asks whether a stranger may write, in place of what only those can do who have agreed. */
+/** Asks whether a stranger may write, or whether the person comes back to a group, in place of what only those can do who have agreed. */
 export function MessageRequest({ conversation, children }: { conversation: ChatConversation; children: ReactNode }) {
   const { colors } = useTheme();
   const { bottom } = useSafeAreaInsets();
   const name = getConversationName(conversation, useUser()?.id) ?? '';
-  const { isPending, accept, reject } = useMessageRequest(conversation);
+  const { isPending, asksBack, accept, reject } = useMessageRequest(conversation);
   if (!isPending) return children;
   const button = (label: string, color: string, onPress: () => void) => (
     <Touchable activeOpacity={0.7} onPress={onPress} style={[styles.button, { backgroundColor: colors.fill_secondary }]}>
@@ -30,10 +30,12 @@ export function MessageRequest({ conversation, children }: { conversation: ChatC
       style={[styles.banner, { paddingBottom: bottom + SPACING_16, borderTopColor: colors.border_secondary }]}
     >
       <QueltText HeadlineRegular role="heading" numberOfLines={1} style={styles.text}>
-        {`Accept message request from ${name}?`}
+        {asksBack ? `Join ${name} again?` : `Accept message request from ${name}?`}
       </QueltText>
       <QueltText FootnoteRegular color={colors.figure_secondary} style={styles.text}>
-        {`If you accept, ${name} will be able to send you messages and also receive messages from you. They won't be able to see if you have seen the messages until you accept.`}
+        {asksBack
+          ? 'You left this group, and somebody has added you again. If you accept, you will be able to read and write here from now on.'
+          : `If you accept, ${name} will be able to send you messages and also receive messages from you. They won't be able to see if you have seen the messages until you accept.`}
       </QueltText>
       <View style={styles.buttons}>
         {button('Reject', colors.button_destructive_bg_prominent, reject)}

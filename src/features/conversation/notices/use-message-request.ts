@@ -1,8 +1,9 @@
 import { useState } from 'react';
 import { useNotificationsStore } from '@/api/notifications/notifications-store';
 import { useUpdateParticipantStatus } from '@/api/queries/server-conversation';
+import { updateParticipant } from '@/api/requests/participants-api';
 import type { ChatConversation } from '@/chat/chat-message';
-import { isRequest } from '@/chat/may-write';
+import { isAskedBack, isRequest } from '@/chat/may-write';
 import { useChatStoreApi, useUser } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
 import { clock } from '@/platform/basics/clock';
@@ -11,7 +12,10 @@ import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
 
-/** Somebody who isn't among the person's contacts has written: the person says whether they may. */
+/**
+ * Somebody who isn't among the person's contacts has written: the person says whether they may. So they do when somebody adds them again
+ * to a group that they had left.
+ */
 export function useMessageRequest(conversation: ChatConversation) {
   const { id: conversationId, participants } = conversation;
   const { messagesRepo } = useDatabase();
@@ -23,11 +27,14 @@ export function useMessageRequest(conversation: ChatConversation) {
   const [hasUserAcceptedRequest, setAccepted] = useState(false);
   const own = participants?.find(({ userId }) => userId === user?.id);
   const isUserRequestPending = isRequest(conversation, own);
+  const asksBack = isAskedBack(conversation, own);
 
   const answer = async (status: 'active' | 'left', what: string, after: () => unknown) => {
     if (!own) return;
     try {
-      await updateStatus({ participantId: own.id, status });
+      // Only the server lets somebody into a group: the row changes once it has.
+      if (asksBack) await updateParticipant(own.id, { status });
+      else await updateStatus({ participantId: own.id, status });
       await after();
     } catch (failure) {
       log.error(`Failed to ${what} conversation:`, failure);
@@ -52,9 +59,11 @@ export function useMessageRequest(conversation: ChatConversation) {
   };
 
   return {
-    isPending: isUserRequestPending && !hasUserAcceptedRequest,
+    isPending: asksBack || (isUserRequestPending && !hasUserAcceptedRequest),
+    asksBack,
     accept: () =>
       answer('active', 'accept', () => {
+        if (asksBack) return;
         setAccepted(true);
         tellServer();
         // Nothing that a stranger sent was looked up until now.
