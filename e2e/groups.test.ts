@@ -22,7 +22,7 @@ async function choose({ page }: Person, option: string) {
   await page.getByRole('menuitem', { name: option }).click();
 }
 
-const member = ({ page }: Person, name: string, status: string) =>
+const member = ({ page }: Person, name: string, status: string | RegExp) =>
   page.getByRole('listitem').filter({ hasText: name }).filter({ hasText: status });
 
 async function add(person: Person, ...names: string[]) {
@@ -31,7 +31,7 @@ async function add(person: Person, ...names: string[]) {
   await page.getByRole('button', { name: 'Add Members' }).click();
   for (const name of names) await page.getByRole('checkbox', { name }).click();
   await page.getByRole('button', { name: 'Add', exact: true }).click();
-  for (const name of names) await member(person, name, 'Active').waitFor();
+  for (const name of names) await member(person, name, /Active|Pending/).waitFor();
   await back(person);
 }
 
@@ -91,8 +91,18 @@ test('a group is made, grows, loses members and gets them back', async () => {
   await message(jonas, 'All together again').waitFor();
   expect(await message(jonas, 'Jonas has lost his voice').count()).toBe(0);
   await write(jonas, 'My voice is back');
+  await message(mara, 'My voice is back').waitFor();
+
+  // Who left by herself is asked first, and then reads and writes at once.
   await open(amina, 'Choir');
-  for (const text of ['Welcome Amina', 'All together again', 'My voice is back']) await message(amina, text).waitFor();
+  await amina.page.getByText('Join Choir again?').waitFor();
+  await message(amina, 'Welcome Amina').waitFor();
+  await amina.page.getByRole('button', { name: 'Accept' }).click();
+  await write(amina, 'Here I am');
+  for (const person of [mara, jonas]) await message(person, 'Here I am').waitFor();
+  await write(mara, 'Now we are complete');
+  await message(amina, 'Now we are complete').waitFor();
+  expect(await message(amina, 'All together again').count()).toBe(0);
   expect([mara, jonas, amina].flatMap(({ problems }) => problems)).toEqual([]);
 }, 120_000);
 

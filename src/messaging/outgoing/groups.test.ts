@@ -144,8 +144,14 @@ test('who waits to be let in reads nothing yet, and holds up nobody', async () =
 test('who is taken out reads nothing new, even if the server keeps quiet about it', async () => {
   const ownKey = async () => (await mara.device.groups.cipher.getOrCreateSenderKey(group)).senderKeyId;
   const { get } = apiClient;
+  // He left by himself, so he is asked.
   await add(jonas);
+  await mara.say(group, 'will he come?');
+  const place = await placeOf(jonas);
+  await jonas.on(() => updateConversationParticipantStatus(place, 'active'));
   await mara.say(group, 'with Jonas');
+  await soon(async () => expect((await texts(jonas)).at(-1)).toBe('with Jonas'));
+  expect(await texts(jonas)).not.toContain('will he come?');
   const [former, epoch] = [await ownKey(), await mara.on(() => mara.device.groups.cipher.fetchGroupEpoch(group))];
   const asked = vi.spyOn(apiClient, 'get').mockImplementation(async (url, ...rest) => {
     const answer = await get.call(apiClient, url, ...rest);
