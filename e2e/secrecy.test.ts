@@ -30,10 +30,16 @@ test('what two people say stands neither on the server nor in a log, and their k
   try {
     const [mara, jonas] = await Promise.all([world.enter('Mara'), world.enter('Jonas')]);
     for (const { page } of [mara, jonas]) page.on('console', (line) => said.push(line.text()));
+    // Amina has no keys yet, and who writes to her is told what that means.
+    const notice = mara.page.getByText('Until then the server can read what you write here.').filter({ visible: true });
+    await mara.page.getByRole('button', { name: /Amina/ }).click();
+    await notice.waitFor();
+    await mara.page.getByRole('button', { name: 'Back' }).click();
     await mara.page.getByRole('button', { name: /Jonas/ }).click();
     await mara.page.getByPlaceholder('Message Jonas').fill(SECRET);
     await mara.page.getByPlaceholder('Message Jonas').press('Enter');
     await jonas.page.getByRole('button', { name: new RegExp(`Mara.*${SECRET}`) }).waitFor();
+    expect(await notice.count()).toBe(0);
 
     for (const person of [mara, jonas]) {
       const { names, parts, taken } = await keyStoreOf(person);
