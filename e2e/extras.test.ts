@@ -133,6 +133,8 @@ test('emojis go to the cursor and are remembered; a GIF arrives and moves', asyn
   // A GIF that is chosen while an older text is corrected is a message of its own.
   await article(mara.page, /well/).click({ button: 'right' });
   await mara.page.getByRole('menuitem', { name: 'Edit' }).click();
+  // The menu gives the field the focus as it goes, and that would close the panel again.
+  await expect.poll(() => field(mara.page).evaluate((input) => input === document.activeElement)).toBe(true);
   await field(mara.page).fill('well done indeed');
   await mara.page.getByRole('button', { name: 'Emojis and GIFs' }).click();
   await panel.getByRole('tab', { name: 'Gifs' }).click();
