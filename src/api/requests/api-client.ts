@@ -42,8 +42,8 @@ export class RequestError extends Error {
 }
 
 function addressOf({ url, params = {} }: Call) {
-  const query = new URLSearchParams(Object.entries(params).flatMap(([name, value]) => (value === undefined ? [] : [[name, `${value}`]])));
-  return query.size ? `${url}?${query}` : url;
+  const given = Object.entries(params).flatMap(([name, value]) => (value === undefined ? [] : [[name, `${value}`]]));
+  return given.length ? `${url}?${new URLSearchParams(given)}` : url;
 }
 
 function read(text: string): unknown {
