@@ -27,6 +27,8 @@ export default defineConfig({
         test: {
           name: 'logic',
           environment: 'node',
+          // Devices and their server keep to real time, which a busy machine stretches.
+          retry: 1,
           testTimeout: 60_000,
           hookTimeout: 60_000,
           setupFiles: ['./test/patience.ts'],

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { createConversation } from '@/api/requests/conversations-api';
 import { unreadCounts } from '@/data/conversations/unread';
 import { appState } from '@/platform/app/app-state.node';
@@ -95,7 +95,7 @@ test('the marker stands above the first message of an absence, however late the 
   await mara.say(chat, 'five');
   const above: string[] = [];
   const view = { scrollOffset: () => 0, onFirstUnread: (id: string) => void above.push(id), defer: (change: () => void) => change() };
-  const leave = jonas.openConversation(chat, view);
+  onTestFinished(jonas.openConversation(chat, view));
   const texts = async () => Promise.all(above.map(async (id) => (await jonas.device.messages.getMessage(id))?.content));
   await soon(async () => expect(await texts()).toEqual(['four']));
   jonas.goOnline();
@@ -106,5 +106,4 @@ test('the marker stands above the first message of an absence, however late the 
   await mara.say(chat, 'six');
   jonas.goOnline();
   await soon(async () => expect(await texts()).toEqual(['four', 'six']));
-  leave();
 });
