@@ -8,6 +8,12 @@ const LATER_PASSPHRASE = 'quince jelly on rye';
 const press = ({ page }: Person, name: string | RegExp) => page.getByRole('button', { name, exact: true }).last().click();
 const message = ({ page }: Person, text: string) => page.getByRole('article', { name: new RegExp(text) }).last();
 const back = (person: Person) => press(person, 'Back');
+async function setUpBackup(person: Person) {
+  await press(person, 'Set Up Backup');
+  await person.page.getByLabel('Passphrase', { exact: true }).click();
+  await person.page.keyboard.type(`${PASSPHRASE}\n${PASSPHRASE}\n`);
+  await person.page.getByText('Create Backup Passphrase').waitFor({ state: 'detached' });
+}
 async function openBackups(person: Person) {
   await person.page.getByRole('tab', { name: 'You' }).click();
   for (const name of ['Settings', /^Data and storage/, /^Cloud Backup & Storage/]) await press(person, name);
@@ -18,10 +24,7 @@ test('the phone is lost, and the history comes back with the passphrase', async 
   try {
     const [mara, jonas] = await Promise.all([world.enter('Mara'), world.enter('Jonas')]);
     await press(jonas, 'Skip for now');
-    await press(mara, 'Set Up Backup');
-    await mara.page.getByLabel('Passphrase', { exact: true }).click();
-    await mara.page.keyboard.type(`${PASSPHRASE}\n${PASSPHRASE}\n`);
-    await mara.page.getByText('Create Backup Passphrase').waitFor({ state: 'detached' });
+    await setUpBackup(mara);
 
     await open(mara.page, 'Jonas');
     await write(mara.page, 'The key lies under the blue pot');
@@ -97,3 +100,28 @@ test('the phone is lost, and the history comes back with the passphrase', async 
     await world.close();
   }
 }, 240_000);
+
+test('of two windows one makes the automatic backup, and both know of it', async () => {
+  const world = await openWorld({ cloudBackup: true });
+  try {
+    const mara = await world.enter('Mara');
+    await setUpBackup(mara);
+    await mara.context.clock.install();
+    const other = { ...mara, page: await mara.context.newPage() };
+    const uploads: string[] = [];
+    mara.context.on('request', (request) => {
+      if (request.method() === 'PUT' && request.url().includes('mivra-backup')) uploads.push(request.url());
+    });
+    for (const window of [mara, other]) {
+      await window.page.goto(world.address);
+      await openBackups(window);
+      await window.page.getByRole('switch', { name: 'Auto Backup', checked: true }).waitFor();
+    }
+    expect(await other.page.getByText('Last Backup').count()).toBe(0);
+    await mara.context.clock.fastForward('03:00');
+    for (const { page } of [mara, other]) await page.getByText('Last Backup').waitFor();
+    expect(uploads).toHaveLength(1);
+  } finally {
+    await world.close();
+  }
+}, 120_000);

@@ -23,7 +23,7 @@ it('backs up once the last backup is older than the period, three minutes after 
   scheduler.scheduleBackupIfDue();
   await vi.advanceTimersByTimeAsync(179_000);
   expect([scheduler.getStatus(), backup.mock.calls.length]).toEqual(['scheduled', 0]);
-  await vi.advanceTimersByTimeAsync(1000);
+  await vi.advanceTimersByTimeAsync(2000);
   expect([scheduler.getStatus(), backup.mock.calls]).toEqual(['idle', [['ada']]]);
   expect(getBackupSettings()).toMatchObject({ lastBackupAt: Date.now(), lastBackupSize: 7 });
 
@@ -48,7 +48,7 @@ it('runs nothing after the app went to the background, the setting was switched 
   appState.becomes('background');
   expect(await waits()).toBe('scheduled');
   useBackupSettingsStore.getState().setEnabled(false);
-  await vi.advanceTimersByTimeAsync(180_000);
+  await vi.advanceTimersByTimeAsync(181_000);
   expect(await waits()).toBe('idle');
   useBackupSettingsStore.getState().setEnabled(true);
   appState.becomes('active');
@@ -61,14 +61,14 @@ it('backs up in one window at a time, and not again what another has backed up o
   updateLastBackupInfo(0, 0);
   const other = new BackupScheduler({ backup, isOperationInProgress: () => false });
   for (const one of [scheduler, other]) one.scheduleBackupIfDue();
-  await vi.advanceTimersByTimeAsync(180_000);
+  await vi.advanceTimersByTimeAsync(182_000);
   expect(backup).toHaveBeenCalledOnce();
 
   updateLastBackupInfo(0, 0);
   scheduler.scheduleBackupIfDue();
   await vi.advanceTimersByTimeAsync(0);
   await keyValue.write('@mivra_backup_settings_ada', '{"enabled":false}');
-  await vi.advanceTimersByTimeAsync(180_000);
+  await vi.advanceTimersByTimeAsync(182_000);
   expect(backup).toHaveBeenCalledOnce();
   expect(getBackupSettings().enabled).toBe(false);
 });

@@ -1,7 +1,7 @@
 import { appState } from '@/platform/app/app-state';
 import type { AppStateName } from '@/platform/app/app-state.types';
 import { exclusively } from '@/platform/app/exclusively';
-import { clock } from '@/platform/basics/clock';
+import { clock, wait } from '@/platform/basics/clock';
 import { features } from '@/platform/basics/features';
 import { log } from '@/platform/basics/log';
 import { BACKUP_CONSTANTS, BACKUP_PERIOD_MS, type BackupFrequency } from '../backup-constants';
@@ -15,6 +15,8 @@ export type BackupService = {
 };
 
 const FOREGROUND_DELAY_MS = 5000;
+/** What one window of a browser stores reaches the next a moment later, even when that has waited for it. */
+const SETTLING_MS = 1000;
 
 /** Starts a backup when the signed-in person wants them and the last one is too old. Without a service it stays idle. */
 export class BackupScheduler {
@@ -64,6 +66,7 @@ export class BackupScheduler {
     this.status = 'running';
     try {
       await exclusively('automatic backup', async () => {
+        await wait(SETTLING_MS);
         if (getBackupSettings().userId === userId) await useBackupSettingsStore.getState().initializeForUser(userId);
         const { enabled, lastBackupAt, frequency } = getBackupSettings();
         if (!enabled || !(isForced || this.isBackupDue(lastBackupAt, frequency))) return;
