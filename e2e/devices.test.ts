@@ -22,6 +22,11 @@ async function addPhotos(database: Batches, count: number) {
   await database.executeBatch('INSERT INTO ps_data_local__message_media(id, data) VALUES (?, ?)', rows);
 }
 
+async function openDevices(page: Page) {
+  await page.getByRole('tab', { name: 'You' }).click();
+  for (const name of ['Settings', 'Devices']) await page.getByRole('button', { name }).click();
+}
+
 /** Every message and photo that the device holds. */
 const contentsOf = (page: Page) =>
   inDatabase(
@@ -48,9 +53,7 @@ test('years with photos move to a new device, also over a broken connection, and
 
     const letRowsThrough = world.server.controls.holdSyncStreams();
     const { page, problems } = await world.enter('Mara');
-    await page.getByRole('tab', { name: 'You' }).click();
-    await page.getByRole('button', { name: 'Settings' }).click();
-    await page.getByRole('button', { name: 'Devices' }).click();
+    await openDevices(page);
     // Somebody looks for their history before the device knows of any other.
     await page.getByText('Loading devices...').waitFor();
     letRowsThrough();
@@ -73,6 +76,56 @@ test('years with photos move to a new device, also over a broken connection, and
   expect(files.some((file) => file.includes('jonas@mivra.example'))).toBe(true);
   for (const secret of SECRETS) expect([lines, ...files].filter((text) => text.includes(secret))).toEqual([]);
 }, 180_000);
+
+test('a device that stores slowly, and whose page is loaded again midway, never speaks of a lost connection and counts all in the end', async () => {
+  const count = 3500;
+  const world = await openWorld();
+  try {
+    const me = world.server.people.find(({ alias }) => alias === 'Mara')?.id ?? '';
+    const phone = await world.enter('Mara');
+    await inDatabase(phone.page, fill, { me, first: 0, count });
+    await inDatabase(phone.page, befriend, { me, last: `m${String(count - 1).padStart(6, '0')}` });
+
+    const { page } = await world.person();
+    const wishes: string[] = [];
+    page.on('websocket', (line) =>
+      line.on('framesent', ({ payload }) => {
+        const [wish] = /request_complete_sync|Waiting for the other device to store/.exec(String(payload)) ?? [];
+        if (wish) wishes.push(wish);
+      }),
+    );
+    await world.signIn(page, 'Mara');
+    await openDevices(page);
+    await page.evaluate(() => {
+      const { subtle } = crypto;
+      const decrypt = subtle.decrypt.bind(subtle);
+      const { dataset } = document.documentElement;
+      dataset.opens = 'slowly';
+      subtle.decrypt = async (...sealed) => {
+        if (dataset.opens) await new Promise((done) => setTimeout(done, 50));
+        return decrypt(...sealed);
+      };
+    });
+    let isLost = false;
+    const lost = page.getByText('Connecting again').waitFor({ timeout: 0 });
+    lost.then(
+      () => (isLost = true),
+      () => {},
+    );
+    await page.getByRole('button', { name: /Online/ }).click();
+    await page.getByRole('button', { name: 'Start Sync' }).click();
+    await phone.page.getByRole('button', { name: 'Send', exact: true }).click();
+    // It asks, has the other one wait until all that came is stored, and asks for the rest.
+    await expect.poll(() => wishes.length, { timeout: 30_000 }).toBe(2);
+    await page.evaluate(() => delete document.documentElement.dataset.opens);
+    await expect.poll(() => wishes.length, { timeout: 30_000, interval: 10 }).toBe(3);
+    await page.reload();
+    await page.getByText(`${count} messages synced`).waitFor({ timeout: 60_000 });
+    expect(isLost).toBe(false);
+  } finally {
+    await world.close();
+  }
+}, 120_000);
 
 test('what is corrected, deleted, pinned and read on one device is so on the other, also when that was away', async () => {
   const world = await openWorld();
