@@ -110,3 +110,42 @@ test('what is too large is refused when it is chosen; what finds no room stays u
   await message(jonas.page, 'there is room again').getByRole('button', { name: 'late.txt' }).waitFor({ timeout: 60_000 });
   expect(jonas.problems).toEqual([]);
 }, 120_000);
+
+test('who receives on a full device reads why nothing comes, and has everything once there is room', async () => {
+  await attach(jonas.page, 'Select Photos & Videos', [await makePhoto(jonas.page, 6)]);
+  await send(jonas.page, 'the last that found room');
+  await message(mara, 'the last that found room').waitFor();
+  const device = await mara.context().newCDPSession(mara);
+  const origin = new URL(world.address).origin;
+  // The browser asks how much room there is when it opens its database anew.
+  await mara.goto('about:blank');
+  await device.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: 1000 });
+  await mara.waitForTimeout(3000);
+  await mara.goto(world.address);
+  await send(jonas.page, 'the first without room');
+  const isTold = async () => {
+    await mara.getByText('New messages wait until there is some').waitFor();
+    await mara.getByRole('button', { name: 'OK' }).click();
+  };
+  await isTold();
+  // What was there can still be read.
+  await mara.getByRole('button', { name: /Jonas/ }).click();
+  await message(mara, 'the last that found room')
+    .getByRole('button', { name: /^Download/ })
+    .click();
+  await mara.getByText('nothing more can be downloaded').waitFor();
+  // So long after the server takes what it has handed over for stored.
+  await mara.waitForTimeout(12_000);
+  await send(jonas.page, 'the second without room');
+  await mara.goto(world.address);
+  await isTold();
+  await device.send('Storage.overrideQuotaForOrigin', { origin });
+  await mara.getByRole('button', { name: /Jonas.*the second without room/ }).waitFor({ timeout: 60_000 });
+  await mara.context().setOffline(true);
+  await mara.getByRole('button', { name: /Jonas/ }).click();
+  await message(mara, 'the first without room').waitFor();
+  await mara.context().setOffline(false);
+  const offer = message(mara, 'the last that found room').getByRole('button', { name: /^Download/ });
+  await offer.click();
+  await offer.waitFor({ state: 'detached' });
+}, 120_000);

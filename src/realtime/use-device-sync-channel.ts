@@ -12,11 +12,13 @@ const none = {
   state: createStore(() => noChannels.device),
   sync: createStore(() => noChannels.device.syncState),
   progress: createStore(() => noChannels.device.publishProgress),
+  isFull: createStore(() => false),
 };
 
 export function useDeviceSyncChannel(listener: DeviceListener | null): ChannelsContextValue['device'] {
   const follow = useCallback((topic: Topic) => void listener?.followDevice(topic), [listener]);
-  const { isJoined } = useTopic(listener ? deviceSyncTopic(listener.device.deviceId) : undefined, follow);
+  const isFull = useStore(listener?.incoming.isFull ?? none.isFull);
+  const { isJoined } = useTopic(listener && !isFull ? deviceSyncTopic(listener.device.deviceId) : undefined, follow);
   const others = listener?.others;
   const { error, onlineDevices } = useStore(others?.state ?? none.state);
   const syncState = useStore(others?.receiver.state ?? none.sync);

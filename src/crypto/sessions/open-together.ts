@@ -1,6 +1,5 @@
 import type { Queries } from '@/data/power-sync-manager';
 import type { Bytes } from '@/platform/crypto/crypto.types';
-import { tellNoRoom } from '@/platform/files/no-room';
 
 /** Something to be written in the transaction that is under way. */
 export type Write = (tx: Queries) => Promise<unknown>;
@@ -58,7 +57,6 @@ export function openTogether<Body>(
       });
       for (const tell of outcomes) tell();
     } catch (failure) {
-      tellNoRoom(failure, 'new messages wait until there is some.');
       if (taken.length > 1) {
         waiting.unshift(...taken);
         alone = taken.length + 1;

@@ -1,12 +1,15 @@
+import { createStore } from 'zustand/vanilla';
 import type { ChatMessage } from '@/chat/chat-message';
 import type { PendingGroupMessage } from '@/crypto/groups/pending-group-messages';
 import { isEncryptedPayload } from '@/crypto/payload-codec';
 import { findFriend, friendIds, rememberFriend } from '@/data/conversations/friend';
 import { exclusively } from '@/platform/app/exclusively';
+import { wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { isId } from '@/platform/basics/ids';
 import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
+import { singleFlight } from '@/platform/basics/single-flight';
 import type { OwnDevice } from '../own-device';
 import { Intake } from './intake';
 import { applyUpdate } from './message-updates';
@@ -28,6 +31,11 @@ const AGAIN_MS = 2000;
 export class Incoming {
   readonly missing: MissingMessages;
   readonly opener: IncomingOpener;
+  /**
+   * Whether what arrives finds no room. The server takes what it has handed over for stored soon after, so a full device leaves its own topic
+   * until there is room, and is then given all that it couldn't store.
+   */
+  readonly isFull = createStore(() => false);
   private readonly waiting = new Map<string, unknown[]>();
   /** While a whole history comes in, ends whenever more of it is stored. */
   moreHistory: () => Promise<unknown> | undefined = () => undefined;
@@ -90,7 +98,7 @@ export class Incoming {
       (failure) => log.error('[Messages] What arrives waits, as nobody can say what is stored:', failure),
     );
     if (!found) {
-      this.postpone([...envelopes.values()], conversationId, show);
+      void this.postpone([...envelopes.values()], conversationId, show);
       return { messages: [], waiting: new Set(envelopes.keys()) };
     }
     const [known, isHeard] = found;
@@ -99,11 +107,11 @@ export class Incoming {
     const outcomes = await this.opener.messages(unknown, intake.take);
     // Opened, but not stored: nothing is used up.
     const unstored = unknown.filter(({ id }, at) => outcomes[at] !== 'read' && intake.has(id));
-    if (unstored.length) this.postpone(unstored, conversationId, show);
     const having = (outcome: Outcome) => unknown.filter((envelope, at) => outcomes[at] === outcome && !unstored.includes(envelope));
     const [missing, keyless] = [having('missing'), having('waiting')];
-    if (missing.length) await this.missing.note(missing);
-    if (keyless.length) await this.missing.note(keyless, true);
+    if (missing.length && !(await this.missing.note(missing))) unstored.push(...missing);
+    if (keyless.length && !(await this.missing.note(keyless, true))) unstored.push(...keyless);
+    if (unstored.length) void this.postpone(unstored, conversationId, show);
     const waiting = new Set([...unstored, ...keyless].map(({ id }) => id));
     const read = unknown.filter((_, at) => outcomes[at] === 'read');
     this.noteHeard(read.filter(isGroupEncryptedPayload));
@@ -133,12 +141,18 @@ export class Incoming {
     if (friendId && !others.length) await rememberFriend(instance.powerSync, conversationId, friendId);
   }
 
-  /** The server won't hand it over again. */
-  private postpone(envelopes: Envelope[], conversationId: string, show: Show) {
+  private untilRoom = singleFlight(async () => {
+    await import('./full-device')
+      .then(({ untilRoom }) => untilRoom(this.device, () => this.isFull.setState(true)))
+      .catch((failure) => log.warn('Whether there is room is unknown:', failure));
+    this.isFull.setState(false);
+  });
+
+  /** The server may not hand it over again. */
+  private async postpone(envelopes: Envelope[], conversationId: string, show: Show) {
     const { store, userId } = this.device;
-    setTimeout(() => {
-      if (store.getState().user?.id === userId) for (const envelope of envelopes) void this.gather(envelope, conversationId, show);
-    }, AGAIN_MS);
+    await Promise.all([this.untilRoom(), wait(AGAIN_MS)]);
+    if (store.getState().user?.id === userId) for (const envelope of envelopes) void this.gather(envelope, conversationId, show);
   }
 
   /** In a chat for two nobody bears a name: anybody else would pass for the friend. */
@@ -192,7 +206,10 @@ export class Incoming {
     // What the person has removed is remembered without the message.
     const needsMessage = update.action !== 'delete' || update.isDeletedForAll === true;
     if (needsMessage && typeof messageId === 'string') await this.arrivalOf(messageId);
-    if (conversationId) await this.inTurn(conversationId, () => applyUpdate({ ...update, conversationId }, this.device, this.opener));
+    if (!conversationId) return;
+    const outcome = await this.inTurn(conversationId, () => applyUpdate({ ...update, conversationId }, this.device, this.opener));
+    // On a full device the server gives it once more.
+    if (outcome === 'waiting') void this.untilRoom();
   }
 
   /** While a whole history comes in, a change may be here long before its message, which the other device has read without it. */

@@ -44,10 +44,13 @@ export class MissingMessages {
     return () => clearTimeout(this.timer);
   }
 
-  /** Whoever wrote them sends them to this device alone. Those that wait for the key of their sender mostly open without that. */
-  async note(envelopes: Envelope[], isWaiting = false) {
+  /**
+   * Whoever wrote them sends them to this device alone. Those that wait for the key of their sender mostly open without that. Gives whether
+   * they could be written down.
+   */
+  note(envelopes: Envelope[], isWaiting = false) {
     const askAt = clock.now() + (isWaiting ? (PAUSES[0] as number) : 0);
-    await this.keep(
+    return this.keep(
       envelopes.map((envelope) => {
         const { id, conversationId, senderId, senderDeviceId = '', createdAt } = envelope;
         const kind = isGroupEncryptedPayload(envelope) ? 'group' : 'direct';
@@ -65,13 +68,15 @@ export class MissingMessages {
     await this.keep([{ id, kind: 'key', conversationId, senderId, senderDeviceId, createdAt, refusedBy: [], tries: 0, askAt: now }]);
   }
 
-  private async keep(missing: MissingMessage[]) {
+  private async keep(missing: MissingMessage[]): Promise<boolean> {
     try {
       await this.store.keep(missing);
+      void this.ask();
+      return true;
     } catch (failure) {
       log.error('[E2E] What is missing could not be written down:', failure);
+      return false;
     }
-    void this.ask();
   }
 
   /** A device of the author has nothing to give under this id. */
