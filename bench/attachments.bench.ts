@@ -60,7 +60,7 @@ async function largeFile(folder: string) {
   return path;
 }
 
-/** How soon ten photos of 12 megapixels have their places, and the longest time for which the page stands still while they leave. */
+/** How soon ten photos of 12 megapixels have their places, and the longest time for which the page stands still from the pick until they left. */
 async function tenPhotos(page: Page, folder: string) {
   const paths = await Promise.all(
     Array.from({ length: 10 }, async (_, number) => {
@@ -69,14 +69,17 @@ async function tenPhotos(page: Page, folder: string) {
       return join(folder, name);
     }),
   );
-  await attach(page, 'Select Photos & Videos', paths, 'ten photos');
-  await page.waitForTimeout(1000);
   await page.evaluate(() => {
     const seen = { frames: 0, longest: 0 };
     Object.assign(window, { seen });
     new PerformanceObserver((list) => {
       for (const { duration } of list.getEntries()) seen.longest = Math.max(seen.longest, duration);
     }).observe({ type: 'longtask' });
+  });
+  await attach(page, 'Select Photos & Videos', paths, 'ten photos');
+  await page.waitForTimeout(1000);
+  await page.evaluate(() => {
+    const { seen } = window as unknown as { seen: { frames: number } };
     const look = () => {
       seen.frames++;
       if (!document.querySelector('[role=article][aria-label*="ten photos"] [role=button]')) requestAnimationFrame(look);
@@ -121,7 +124,7 @@ export async function measure() {
         ok: photos.frames <= 1,
       },
       {
-        name: '… and the longest task of the page until they are sent',
+        name: '… and the longest task of the page from the pick until they are sent',
         value: photos.longest,
         unit: 'ms',
         budget: '50 ms',

@@ -11,7 +11,7 @@ import type { PickedAsset, PickedDocument } from '@/platform/media/pickers.types
 import { pictures } from '@/platform/media/pictures';
 import type { PictureSize } from '@/platform/media/pictures.types';
 import { videos } from '@/platform/media/videos';
-import { MediaProcessingService, refuseTooLarge } from './media-processing';
+import { MediaProcessingService, PICTURE, refuseTooLarge, THUMBNAIL } from './media-processing';
 
 const PICTURES = ['jpg', 'jpeg', 'png', 'gif', 'webp'];
 const VIDEOS = ['mp4', 'mov', 'avi', 'wmv'];
@@ -25,6 +25,18 @@ async function sizeOf({ uri, width, height }: PickedAsset, kind: 'image' | 'vide
   } catch (failure) {
     log.warn('MediaPickerUtil: Could not read the dimensions:', failure);
     return kind === 'video' ? USUAL_VIDEO : {};
+  }
+}
+
+/** A small picture of a large photo, where views would read the whole one. */
+async function smallPicture(photo: string, { width = 0, height = 0 }: Partial<PictureSize>, target: string) {
+  if (!pictures.areReadInFull || Math.max(width, height) <= PICTURE.most) return undefined;
+  try {
+    await pictures.shrink(photo, target, THUMBNAIL.most, THUMBNAIL.quality);
+    return addressOfFile(target);
+  } catch (failure) {
+    log.warn('MediaPickerUtil: A photo goes without a small picture until it is sent:', failure);
+    return undefined;
   }
 }
 
@@ -50,6 +62,7 @@ export async function createInstantMediaPreview(asset: PickedAsset, onProgress?:
   const target = `${{ image: senderPaths.images, video: senderPaths.videos, file: senderPaths.files }[kind]}/${name}`;
   const [{ width, height }] = await Promise.all([sizeOf(asset, kind), fileSystem.copy(pathOfFile(uri), target, onProgress)]);
   const url = addressOfFile(target);
+  const thumbnailPath = kind === 'image' ? await smallPicture(target, { width, height }, `${senderPaths.thumbnails}/${id}.jpg`) : undefined;
   return {
     id,
     name,
@@ -57,7 +70,12 @@ export async function createInstantMediaPreview(asset: PickedAsset, onProgress?:
     type: type || { image: 'image/jpeg', video: 'video/mp4', file: ANY_TYPE }[kind],
     size,
     status: 'pending',
-    metadata: { isProcessed: false, originalUri: url, ...(width && height && { width, height, aspectRatio: width / height }) },
+    metadata: {
+      isProcessed: false,
+      originalUri: url,
+      ...(thumbnailPath && { thumbnailPath }),
+      ...(width && height && { width, height, aspectRatio: width / height }),
+    },
   };
 }
 
@@ -93,7 +111,7 @@ export type PickedFile = {
 const unfinished = (url: string, name: string, type: string, size = 0): ChatMedia => ({
   id: newId(),
   name,
-  url,
+  url: type.startsWith('image/') && pictures.areReadInFull ? '' : url,
   type,
   size,
   status: 'pending',

@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { clock } from '@/platform/basics/clock';
 import { pathOfFile } from '@/platform/files/file-address';
 import { fileSystem } from '@/platform/files/file-system';
+import { pictures } from '@/platform/media/pictures';
 import { FilenameGenerationService } from './filename-generation';
 import { type PickedFile, pickedAsset, pickedDocument } from './media-picking';
 import { MediaProcessingService } from './media-processing';
@@ -76,6 +77,20 @@ describe('what is picked', () => {
     expect(item?.name).toBe(`${item?.id}.png`);
     const sent = await MediaProcessingService.processShareIntentDirect(String(item?.metadata?.originalUri), 'x.png', 'image/png');
     expect(sent).toMatchObject({ mimeType: 'image/jpeg', width: 400, height: 300, thumbnailPath: expect.stringContaining('file://') });
+  });
+
+  it('has a small picture beside it where views would read the whole photo, if it is large', async () => {
+    pictures.areReadInFull = true;
+    const previews = await Promise.all(
+      [png(4000, 3000), png(400, 300)].map(async (content, number) => {
+        const item = await pickedAsset({ uri: await write(`large-${number}.png`, content), fileName: 'IMG.PNG' }).take(() => {});
+        return item.metadata?.thumbnailPath;
+      }),
+    ).finally(() => {
+      pictures.areReadInFull = false;
+    });
+    expect(previews).toEqual([expect.stringContaining('/thumbnails/'), undefined]);
+    expect(await fileSystem.sizeOf(pathOfFile(String(previews[0])))).toBeGreaterThan(0);
   });
 
   it('is refused when it is gone or over 500 MB, in words that help', async () => {

@@ -14,8 +14,8 @@ import { FilenameGenerationService } from './filename-generation';
 
 /** The server takes no larger file. */
 export const LARGEST = 524_288_000;
-const PICTURE = { most: 1600, quality: 0.85 };
-const THUMBNAIL = { most: 800, quality: 0.8 };
+export const PICTURE = { most: 1600, quality: 0.85 };
+export const THUMBNAIL = { most: 800, quality: 0.8 };
 
 export type ProcessedMedia = {
   mediaId: string;

@@ -4,6 +4,7 @@ import type { Pictures } from './pictures.types';
 
 /** Node draws no pictures: they stay as they are, and only PNG says its size. */
 export const pictures: Pictures = {
+  areReadInFull: false,
   async shrink(from, to) {
     const size = await pictures.sizeOf(from);
     await fileSystem.copy(from, to);

@@ -19,6 +19,7 @@ async function withPicture<Result>(path: string, size: Partial<PictureSize>, use
 }
 
 export const pictures: Pictures = {
+  areReadInFull: false,
   async shrink(from, to, most, quality) {
     const { width, height } = await pictures.sizeOf(from);
     const fitted = width > height ? { width: most } : { height: most };

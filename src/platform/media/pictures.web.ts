@@ -13,6 +13,7 @@ const order = workerOrders<PictureOrder, ShrunkPicture>(() => new Worker(new URL
 const inTurn = workQueue();
 
 export const pictures: Pictures = {
+  areReadInFull: true,
   async shrink(from, to, most, quality) {
     const source = await fileAt(from);
     const { file, width, height } = await inTurn('pictures', () => order({ source, most, quality }));

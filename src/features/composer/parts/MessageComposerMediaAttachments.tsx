@@ -43,7 +43,7 @@ function Tile({ item }: { item: ChatMedia }) {
   const page = usePdfThumbnail(kind === 'pdf' ? (item.url ?? '') : '');
   const [undrawable, setUndrawable] = useState<string>();
   const { thumbnailPath } = item.metadata ?? {};
-  const picture = kind === 'image' ? item.url : (page ?? (typeof thumbnailPath === 'string' ? thumbnailPath : undefined));
+  const picture = page ?? (typeof thumbnailPath === 'string' ? thumbnailPath : kind === 'image' ? item.url : undefined);
   return (
     <View style={[styles.tile, { backgroundColor: colors.fill_tertiary }]}>
       {picture && picture !== undrawable ? (
@@ -56,12 +56,15 @@ function Tile({ item }: { item: ChatMedia }) {
           </View>
         </>
       ) : (
-        <>
-          <FileIcon type={kind} size={28} />
-          <QueltText Caption2Emphasized numberOfLines={1} color={colors.figure_gray}>
-            {getFileExtension(item.name).toUpperCase()}
-          </QueltText>
-        </>
+        // A photo that is on its way in is seen in a moment.
+        (picture || kind !== 'image') && (
+          <>
+            <FileIcon type={kind} size={28} />
+            <QueltText Caption2Emphasized numberOfLines={1} color={colors.figure_gray}>
+              {getFileExtension(item.name).toUpperCase()}
+            </QueltText>
+          </>
+        )
       )}
     </View>
   );
