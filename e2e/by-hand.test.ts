@@ -162,3 +162,29 @@ test('a new group is set up by keyboard alone, by somebody whose screen keeps st
   await jonas.page.getByText('Only admins can write in this group.').waitFor();
   expect(problems).toEqual([]);
 });
+
+/** Runs in the page. */
+function strengthOf(element: Element) {
+  let strength = 1;
+  for (let part: Element | null = element; part; part = part.parentElement) strength *= Number(getComputedStyle(part).opacity);
+  return strength;
+}
+
+test('a chat that a finger holds is marked, and stays so when it is let go, wherever the finger lay', async () => {
+  const { page, context, problems } = await world.enter('Mara', { hasTouch: true, isMobile: true });
+  const finger = await context.newCDPSession(page);
+  const name = page.getByText('Jonas', { exact: true });
+  const marked = page.getByRole('button', { name: 'Deselect item', exact: true });
+  // The mark comes to lie under the first one.
+  for (const x of [25, 200]) {
+    const { y = 0 } = (await name.boundingBox()) ?? {};
+    await finger.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x, y }] });
+    await marked.waitFor();
+    await finger.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+    // It looks pressed only as long as it is held.
+    await expect.poll(() => name.evaluate(strengthOf)).toBe(1);
+    await marked.tap();
+    await page.getByRole('heading', { name: 'Messages' }).waitFor();
+  }
+  expect(problems).toEqual([]);
+});

@@ -1,5 +1,5 @@
 import type { KeyboardEvent, MouseEvent } from 'react';
-import { TouchableOpacity, View } from 'react-native';
+import { type GestureResponderEvent, TouchableOpacity, View } from 'react-native';
 import type { TouchableProps } from './touchable';
 
 // Whatever can be pressed shows that it knows of the mouse, by a veil between its ground and what it holds. A bare sign or word, which
@@ -25,17 +25,36 @@ const pressBy = (key: string) => ({
   },
 });
 
+const swallow = (event: Event) => {
+  event.stopPropagation();
+  event.preventDefault();
+};
+
+/** A browser may end a long press with a click on whatever has come to lie there meanwhile. It presses nothing. */
+function swallowRelease() {
+  const stop = () => window.removeEventListener('click', swallow, true);
+  window.addEventListener('click', swallow, { capture: true, once: true });
+  window.addEventListener('pointerup', () => setTimeout(stop, 100), { capture: true, once: true });
+  window.addEventListener('pointerdown', stop, { capture: true, once: true });
+}
+
 /** The browser knows no touch area beyond an element's bounds, so an invisible child reaches out. */
-export function Touchable({ hitSlop, keepsFocus, children, ...props }: TouchableProps) {
+export function Touchable({ hitSlop, keepsFocus, onLongPress, children, ...props }: TouchableProps) {
   const reach = props.disabled
     ? undefined
     : typeof hitSlop === 'number'
       ? { top: hitSlop, right: hitSlop, bottom: hitSlop, left: hitSlop }
       : hitSlop;
+  const hold =
+    onLongPress &&
+    ((event: GestureResponderEvent) => {
+      swallowRelease();
+      onLongPress(event);
+    });
   const key = PRESSED_BY[props.role ?? ''];
   const { top = 0, right = 0, bottom = 0, left = 0 } = reach ?? {};
   return (
-    <TouchableOpacity role="button" {...props} {...(keepsFocus && leaveFocus)} {...(key && pressBy(key))}>
+    <TouchableOpacity role="button" {...props} onLongPress={hold} {...(keepsFocus && leaveFocus)} {...(key && pressBy(key))}>
       {reach && (
         <View
           {...(Math.max(top, right, bottom, left) >= 10 && { dataSet: { bare: '' } })}

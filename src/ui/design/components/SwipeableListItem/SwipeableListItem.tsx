@@ -1,4 +1,4 @@
-import { type ReactNode, useMemo } from 'react';
+import { type ReactNode, useMemo, useState } from 'react';
 import type { ColorValue, StyleProp, ViewStyle } from 'react-native';
 import { Touchable, type TouchableProps } from '@/platform/screen/touchable';
 import { useTheme } from '../../theme/theme-context';
@@ -51,6 +51,11 @@ function Row({
   ...others
 }: Props) {
   const { colors } = useTheme();
+  const [isHeld, setHeld] = useState(false);
+  const hold = () => {
+    setHeld(true);
+    onLongPress?.();
+  };
   const { content, config, left, right } = useMemo(() => readDeclarations(children), [children]);
   const leftActions = useMemo(() => (left.length > 0 ? left : buildLeftSwipeActions(config, colors)), [left, config, colors]);
   const rightActions = useMemo(() => (right.length > 0 ? right : buildRightSwipeActions(config, colors)), [right, config, colors]);
@@ -59,9 +64,11 @@ function Row({
     <Touchable
       activeOpacity={0.8}
       onPress={onPress}
-      onLongPress={onLongPress}
-      // While rows are being selected, the control inside is the button.
-      role={isSelection ? undefined : 'button'}
+      onLongPress={onLongPress && hold}
+      onPressOut={() => setHeld(false)}
+      // While rows are being selected, the control inside is the button. But a browser has another element for that, and a finger that
+      // lies on the old one would never be let go.
+      role={isSelection && !isHeld ? undefined : 'button'}
       style={[
         {
           flexDirection: 'row',
