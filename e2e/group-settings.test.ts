@@ -39,6 +39,18 @@ test('messages of a group go when their time is over, and an admin lets in whom 
   await mara.page.getByRole('button', { name: 'Amina' }).click();
   await mara.page.getByRole('button', { name: 'Approve' }).click();
   await member(mara, 'Active').waitFor();
-  await amina.page.getByRole('button', { name: 'Surprise' }).waitFor();
+  await amina.page.getByRole('button', { name: 'Surprise' }).click();
+
+  // Nobody can approve for whoever has left by themselves.
+  await amina.page.getByRole('button', { name: 'Chat options' }).click();
+  await amina.page.getByRole('menuitem', { name: 'Leave Chat' }).click();
+  await amina.page.getByRole('button', { name: 'Leave', exact: true }).click();
+  await member(mara, 'Left').waitFor();
+  await mara.page.getByRole('button', { name: 'Add Members' }).click();
+  await mara.page.getByRole('checkbox', { name: 'Amina' }).click();
+  await mara.page.getByRole('button', { name: 'Add', exact: true }).click();
+  await member(mara, 'Pending').getByRole('button').click();
+  await mara.page.getByText('Waiting for Amina to join.').waitFor();
+  expect(await mara.page.getByRole('button', { name: 'Approve' }).count()).toBe(0);
   expect([mara, jonas, amina].flatMap(({ problems }) => problems)).toEqual([]);
 });

@@ -15,7 +15,7 @@ beforeEach(async () => {
 });
 afterEach(() => server.close());
 
-type Place = { id: string; user_id: string; status: string };
+type Place = { id: string; user_id: string; status: string; joined_at: string | null };
 const create = async (settings: object, more = {}) =>
   (await mara.ask('POST', '/api/conversations', { type: 'group', name: 'Choir', participants: [jonas.id], settings, ...more })).body;
 const message = (id: string) => ({ message: { id, encryption_version: 2, group_ciphertext: { ciphertext: id } } });
@@ -56,8 +56,8 @@ it('keeps whom members add waiting until an admin agrees', async () => {
   const before = await epoch();
 
   await add(jonas);
-  const { id: place, status } = await aminas();
-  expect([status, await epoch()]).toEqual(['pending', before]);
+  const { id: place, status, joined_at } = await aminas();
+  expect([status, joined_at, await epoch()]).toEqual(['pending', null, before]);
   expect((await amina.ask('GET', `/api/conversations/${id}`)).status).toBe(404);
   expect((await amina.ask('PUT', `/api/participants/${place}`, { status: 'active' })).status).toBe(403);
   expect((await jonas.ask('PUT', `/api/participants/${place}`, { status: 'active' })).status).toBe(403);

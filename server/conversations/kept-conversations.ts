@@ -22,7 +22,7 @@ export function keepConversation(
     store.run('DELETE FROM kept_rows WHERE user_id = ? AND conversation_id = ? AND table_name = ?', userId, conversationId, table);
     const values = which.includes('?2') ? [conversationId, userId] : [conversationId];
     for (const row of store.all<Row & { id: string }>(`SELECT * FROM ${table} WHERE ${which}`, ...values)) {
-      const seen = table === 'conversation_participants' ? placeSeenBy(userId, row) : row;
+      const seen = table === 'conversation_participants' ? placeSeenBy(store, userId, row) : row;
       store.insert('kept_rows', {
         user_id: userId,
         table_name: table,

@@ -104,7 +104,7 @@ export class ConversationLog {
       `SELECT max(at) AS latest FROM (
          SELECT * FROM (SELECT payload ->> 'createdAt' AS at FROM conversation_log
            WHERE conversation_id = ?1 AND message_id IS NOT NULL ORDER BY number DESC LIMIT 1)
-         UNION ALL SELECT max(coalesce(last_read_at, ''), joined_at) FROM conversation_participants WHERE conversation_id = ?1 AND user_id <> ?2)`,
+         UNION ALL SELECT max(coalesce(last_read_at, ''), coalesce(joined_at, '')) FROM conversation_participants WHERE conversation_id = ?1 AND user_id <> ?2)`,
       conversationId,
       senderId,
     ) as { latest: string | null };

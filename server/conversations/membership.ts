@@ -3,6 +3,7 @@ import { now } from '../accounts/sessions';
 import { forbidden, notFound } from '../rest/refusal';
 import type { Row, Store } from '../store/store';
 import { dropConversation, isInvited, keepConversation, keepInvitation } from './kept-conversations';
+import { hasBlocked } from './place';
 
 export type Participant = {
   id: string;
@@ -67,17 +68,12 @@ export class Membership {
         conversationId,
       )
       .map((row) => row.user_id)
-      .filter((userId) => !pair?.split(':').some((otherId) => this.hasBlocked(userId, otherId)));
-  }
-
-  private hasBlocked(userId: string, otherId: string) {
-    const sql = 'SELECT 1 FROM contacts WHERE owner_user_id = ? AND contact_user_id = ? AND is_blocked = 1';
-    return this.store.get(sql, userId, otherId) !== undefined;
+      .filter((userId) => !pair?.split(':').some((otherId) => hasBlocked(this.store, userId, otherId)));
   }
 
   /** Whether the other one of a direct conversation has blocked somebody. */
   isBlocked({ direct_participants_key: pair }: Conversation, userId: string) {
-    return pair?.split(':').some((otherId) => this.hasBlocked(otherId, userId)) ?? false;
+    return pair?.split(':').some((otherId) => hasBlocked(this.store, otherId, userId)) ?? false;
   }
 
   role(participant?: Participant): string | undefined {
@@ -124,7 +120,7 @@ export class Membership {
   gather(conversation: Conversation, userIds: string[], byId: string) {
     for (const userId of new Set(userIds)) {
       if (userId === byId) continue;
-      if (this.hasBlocked(userId, byId)) this.writePlace(conversation, userId, 'pending');
+      if (hasBlocked(this.store, userId, byId)) this.propose(conversation, userId);
       else this.add(conversation, userId);
     }
   }
@@ -142,12 +138,23 @@ export class Membership {
    * whom they have blocked, nor once they have left it or turned it down: they are back when they write themselves.
    */
   invite(conversation: Conversation, userId: string, byId: string) {
-    if (this.hasBlocked(userId, byId) || this.participant(conversation.id, userId)?.status === 'left') return;
+    if (hasBlocked(this.store, userId, byId) || this.participant(conversation.id, userId)?.status === 'left') return;
     const isKnown = this.store.get('SELECT 1 FROM contacts WHERE owner_user_id = ? AND contact_user_id = ?', userId, byId) !== undefined;
     this.add(conversation, userId, { status: isKnown ? 'active' : 'pending' });
   }
 
-  private writePlace(conversation: Conversation, userId: string, status: 'active' | 'pending', role?: string) {
+  /** Somebody is to come in, but not before an admin agrees. */
+  private propose(conversation: Conversation, userId: string) {
+    this.writePlace(conversation, userId, 'pending', undefined, null);
+  }
+
+  private writePlace(
+    conversation: Conversation,
+    userId: string,
+    status: 'active' | 'pending',
+    role?: string,
+    joinedAt: string | null = now(),
+  ) {
     const known = this.participant(conversation.id, userId);
     const person = this.store.get<{ alias: string; profile_picture: string }>(
       'SELECT alias, profile_picture FROM users WHERE id = ?',
@@ -157,7 +164,7 @@ export class Membership {
     const place = {
       role_id: role ? this.roleId(conversation.id, role) : null,
       status,
-      joined_at: now(),
+      joined_at: joinedAt,
       is_archived: 0,
       user_alias: person.alias,
       user_avatar: person.profile_picture,
@@ -183,7 +190,7 @@ export class Membership {
     const isProposal = conversation.require_admin_approval === 1 && !this.isAdmin(conversation.id, byId);
     for (const userId of new Set(userIds)) {
       if (this.isIn(conversation.id, userId)) continue;
-      if (isProposal || this.hasBlocked(userId, byId)) this.writePlace(conversation, userId, 'pending');
+      if (isProposal || hasBlocked(this.store, userId, byId)) this.propose(conversation, userId);
       else if (this.hasWalkedOut(conversation.id, userId))
         this.store.atomically(() => {
           this.writePlace(conversation, userId, 'pending');

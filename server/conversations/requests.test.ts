@@ -125,7 +125,12 @@ it('keeps away whoever somebody has blocked, until they no longer do', async () 
   const again = { conversation_id: group, user_id: mara.id };
   expect((await jonas.ask('POST', '/api/participants', again)).status).toBe(200);
   expect((await mara.ask('GET', `/api/conversations/${group}`)).status).toBe(404);
-  expect((await amina.ask('GET', `/api/conversations/${group}`)).status).toBe(200);
+  // An admin could approve her, but whom she has blocked only sees that she doesn't answer.
+  const joined = async (viewer: TestPerson) =>
+    (await viewer.ask('GET', `/api/conversations/${group}`)).body.participants.find(
+      (place: { user_id: string }) => place.user_id === mara.id,
+    ).joined_at;
+  expect([await joined(amina), await joined(jonas)]).toEqual([null, expect.any(String)]);
 
   await mara.ask('PUT', `/api/contacts/${id}`, { is_blocked: false });
   await soon(() => expect(two.presence.got('presence_state').at(-1)).toHaveProperty(mara.id));

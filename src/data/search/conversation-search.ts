@@ -110,7 +110,7 @@ export async function findConversations(
      ) AND hits.entry >> 31 NOT IN (
        SELECT p.rowid FROM ${rowsOf('conversation_participants')} p WHERE ${column('p', 'user_id')} = ?
      )
-     GROUP BY c.id ORDER BY min(hits.kind), min(hits.score) LIMIT ?`,
+     GROUP BY c.id ORDER BY min(hits.kind), min(hits.score), c.type <> 'direct' LIMIT ?`,
     [expression, userId, Number(isArchiveOnly), userId, limit],
   );
 }

@@ -103,14 +103,15 @@ describe('conversations', () => {
     expect([await find('birger'), await members('bo'), await find('bo78')]).toEqual([[], [], []]);
   });
 
-  it('gives each one once, those found by name first', async () => {
+  it('gives each one once, those found by name first, and somebody before the groups that they are in', async () => {
     await stream('conversations', 'named', { name: 'Nils and friends', type: 'group' });
+    await stream('conversations', 'with nils', { name: 'Choir', type: 'group' });
     await stream('conversations', 'direct', { type: 'direct' });
-    for (const id of ['named', 'direct']) {
+    for (const id of ['named', 'with nils', 'direct']) {
       await stream('conversation_participants', `${id} me`, { conversation_id: id, user_id: 'me' });
       await stream('conversation_participants', `${id} nils`, { conversation_id: id, user_id: 'nils', user_alias: 'nils' });
     }
-    expect(await find('nils')).toEqual(['named', 'direct']);
+    expect(await find('nils')).toEqual(['named', 'direct', 'with nils']);
   });
 
   it('finds archived ones and groups that were left among many others', async () => {

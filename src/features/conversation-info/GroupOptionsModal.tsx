@@ -25,7 +25,11 @@ export function GroupOptionsModal({ participant, onClose }: Props) {
   const { colors } = useTheme();
   const { id: participantId, conversationId } = participant;
   const name = getParticipantDisplayName(participant);
-  const { mutate, isPending, variables } = useUpdateParticipant({
+  const {
+    mutate,
+    isPending: isRunning,
+    variables,
+  } = useUpdateParticipant({
     // Told also when the sheet has been closed meanwhile.
     onError: (failure, { data }) =>
       alerts.show(
@@ -48,7 +52,10 @@ export function GroupOptionsModal({ participant, onClose }: Props) {
   };
 
   const roleOption = hasAdminRole(participant) ? 'dismiss_as_admin' : 'make_admin';
-  const shown: Option[] = [participant.status === 'pending' ? 'approve' : roleOption, 'remove_from_group'];
+  const isPending = participant.status === 'pending';
+  // Whoever has been in the group and left it decides for themselves whether to come back. Only who has never joined waits for an admin.
+  const isAsked = isPending && participant.joinedAt !== null;
+  const shown: Option[] = isAsked ? ['remove_from_group'] : [isPending ? 'approve' : roleOption, 'remove_from_group'];
   return (
     <View style={styles.body}>
       <View style={styles.person}>
@@ -57,6 +64,11 @@ export function GroupOptionsModal({ participant, onClose }: Props) {
           {name}
         </QueltText>
       </View>
+      {isAsked && (
+        <QueltText SubheadRegular color={colors.figure_secondary} style={{ textAlign: 'center' }}>
+          {`Waiting for ${name} to join.`}
+        </QueltText>
+      )}
       <View style={styles.rows}>
         {shown.map((option, index) => {
           const { icon, label, data } = options[option];
@@ -64,11 +76,11 @@ export function GroupOptionsModal({ participant, onClose }: Props) {
           return (
             <ConversationBaseButton
               key={option}
-              index={index === shown.length - 1 ? -1 : index}
-              disabled={isPending}
+              index={shown.length === 1 ? undefined : index === shown.length - 1 ? -1 : index}
+              disabled={isRunning}
               onPress={() => press(option)}
               leftContent={<AppIconComponent name={icon} size={24} color={color} />}
-              rightContent={isPending && variables.data === data && <ActivityIndicator color={colors.figure_secondary} />}
+              rightContent={isRunning && variables.data === data && <ActivityIndicator color={colors.figure_secondary} />}
               style={[styles.row, { backgroundColor: colors.background_tertiary }]}
             >
               <QueltText BodyRegular color={color}>

@@ -25,7 +25,11 @@ export function SwipeableListItemSelection({ children }: Props) {
       aria-label={selected ? 'Deselect item' : 'Select item'}
       hitSlop={isOwn ? 10 : 8}
       onPress={() => onSelectChange?.(!selected)}
-      style={{ alignItems: 'center', justifyContent: 'center', ...(isOwn ? { marginRight: 12 } : { height: 56, marginRight: 12.66 }) }}
+      style={{
+        alignItems: 'center',
+        justifyContent: 'center',
+        ...(isOwn ? { marginRight: 12 } : { height: 56, borderRadius: 11, marginRight: 12.66 }),
+      }}
     >
       {isOwn ? (
         isValidElement<Props>(shown) && shown.props.children
