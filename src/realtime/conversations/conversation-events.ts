@@ -112,12 +112,11 @@ export class ConversationEvents {
     );
     topic.on('new:unread_messages', async (payload) => {
       if (!isRecord(payload) || !Array.isArray(payload.messages)) return;
-      const messages = await this.incoming.receive(payload.messages, conversationId, (messages) => {
+      const coming = this.incoming.receive(payload.messages, conversationId, (messages) => {
         this.defer(conversationId, () => this.show(conversationId, messages));
       });
-      const last = messages.at(-1);
-      if (!last) return log.warn('[Messages] No unread messages processed successfully');
-      if (payload.isFirstBatch === true) await this.reading.look(conversationId);
+      if (payload.isFirstBatch === true) void this.reading.look(conversationId, coming);
+      if (!(await coming).length) log.warn('[Messages] No unread messages processed successfully');
     });
     topic.on('message:update', (payload) => this.incoming.update(payload, conversationId));
     topic.on('user_typing', (payload) => {

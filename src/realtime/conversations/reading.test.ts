@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { createConversation } from '@/api/requests/conversations-api';
 import { unreadCounts } from '@/data/conversations/unread';
 import { appState } from '@/platform/app/app-state.node';
+import { wait } from '@/platform/basics/clock';
 import { settings } from '@/platform/basics/settings';
 import { type RunningServer, startServer } from '../../../server/start';
 import { soon } from '../../../server/test-person';
@@ -104,6 +105,12 @@ test('the marker stands above the first message of an absence, however late the 
 
   jonas.goOffline();
   await mara.say(chat, 'six');
+  // The server hears that he has seen it before his own device has looked for the place.
+  const { getOptional } = jonas.powerSync;
+  vi.spyOn(jonas.powerSync, 'getOptional').mockImplementation(async (...query) => {
+    await wait(200);
+    return getOptional.apply(jonas.powerSync, query) as never;
+  });
   jonas.goOnline();
   await soon(async () => expect(await texts()).toEqual(['four', 'six']));
 });

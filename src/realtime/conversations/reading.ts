@@ -22,8 +22,8 @@ export class Reading {
   private readonly inView = new Map<string, Seen>();
   /** the last message that was seen in each conversation */
   private readonly last = new Map<string, Seen>();
-  /** where the first unread message is still to be found: soon after they are read nobody could tell any more */
-  private readonly sought = new Set<string>();
+  /** how often the first unread message is being looked for in each: soon after they are read nobody could tell any more */
+  private readonly sought = new Map<string, number>();
   /** where the badge counts messages */
   private readonly counted = new Set<string>();
   /** where the marker stands above the first message of the person's absence: the rest of them may still be coming in */
@@ -60,7 +60,6 @@ export class Reading {
   open(conversationId: string, onFirstUnread: (messageId: string) => void): () => void {
     this.shown.set(conversationId, onFirstUnread);
     this.marked.delete(conversationId);
-    this.sought.add(conversationId);
     this.tellViewing(conversationId);
     void this.look(conversationId);
     return () => {
@@ -81,10 +80,12 @@ export class Reading {
     if (topic?.isJoined()) void topic.push('viewing', { viewing: this.isSeen(conversationId) });
   }
 
-  /** Messages that came while the person was away are stored now: the first of them is marked. */
-  async look(conversationId: string) {
+  /** Marks the first of the messages that came while the person was away. None counts as read before: some may still be `coming` in. */
+  async look(conversationId: string, coming?: Promise<unknown>) {
     const { instance, userId } = this.device;
+    this.sought.set(conversationId, (this.sought.get(conversationId) ?? 0) + 1);
     try {
+      await coming;
       const unread = await findUnread(instance.powerSync, userId, conversationId);
       if (unread && this.isSeen(conversationId)) {
         if (!this.marked.has(conversationId)) this.shown.get(conversationId)?.(unread.firstId);
@@ -94,7 +95,9 @@ export class Reading {
     } catch (failure) {
       log.warn('[Messages] The first unread message is unknown:', failure);
     }
-    this.sought.delete(conversationId);
+    const others = (this.sought.get(conversationId) ?? 1) - 1;
+    if (others) this.sought.set(conversationId, others);
+    else this.sought.delete(conversationId);
     this.read(conversationId);
   }
 
