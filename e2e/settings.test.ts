@@ -54,3 +54,16 @@ test('a chosen appearance stays; a sign-out without a connection leaves an empty
   await page.getByText(`${amina.firstName} ${amina.lastName}`).waitFor();
   expect(problems).toEqual([]);
 });
+
+test('a screen that was never opened opens in a tunnel', async () => {
+  const { page, context, problems } = await world.enter('Jonas');
+  const isLoaded = (screen: string) => performance.getEntriesByType('resource').some(({ name }) => name.includes(screen));
+  await page.waitForFunction(isLoaded, 'StorageDataScreen');
+  await context.setOffline(true);
+  await page.getByRole('tab', { name: 'You' }).click();
+  await page.getByRole('button', { name: 'Settings' }).click();
+  await page.getByText('Data and storage').click();
+  await page.getByText('Cloud Backup & Storage').click();
+  await page.getByText('Storage and Data').waitFor();
+  expect(problems).toEqual([]);
+});

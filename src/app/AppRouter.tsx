@@ -1,4 +1,5 @@
 import { createNativeStackNavigator } from '@react-navigation/native-stack';
+import { useEffect } from 'react';
 import { Platform } from 'react-native';
 import { DeviceKeys } from '@/features/backup/DeviceKeys';
 import { ConversationScreen } from '@/features/conversation/ConversationScreen';
@@ -11,30 +12,31 @@ import { GroupPermissionsScreen } from '@/features/new-conversation/GroupPermiss
 import { InviteContactsScreen } from '@/features/new-conversation/InviteContactsScreen';
 import { ManageGroupSettingsScreen } from '@/features/new-conversation/ManageGroupSettingsScreen';
 import { useQrConnect } from '@/features/qr-connect/use-qr-connect';
-import { AccountScreen } from '@/features/settings/AccountScreen';
-import { AccountSettingsScreen } from '@/features/settings/AccountSettingsScreen';
-import { DataSettingsScreen } from '@/features/settings/DataSettingsScreen';
-import { DeviceSyncScreen } from '@/features/settings/DeviceSyncScreen';
-import { EditBirthdayScreen } from '@/features/settings/EditBirthdayScreen';
-import { EditProfileScreen } from '@/features/settings/EditProfileScreen';
-import { PrivacyChoiceScreen } from '@/features/settings/PrivacyChoiceScreen';
-import { PrivacySettingsScreen } from '@/features/settings/PrivacySettingsScreen';
-import { ProfileBannerScreen } from '@/features/settings/ProfileBannerScreen';
 import { DELETE_MESSAGE_TIMER, PRIVACY_CHOICES } from '@/features/settings/privacy-choices';
 import { SettingScreen } from '@/features/settings/SettingScreen';
-import { StatusScreen } from '@/features/settings/StatusScreen';
 import { useMessageLinks } from '@/messaging/links/use-message-links';
 import { openBeside } from '@/navigation/open-beside';
 import { useWantedConversation } from '@/navigation/open-conversation';
 import { ROUTES } from '@/navigation/routes';
 import { features } from '@/platform/basics/features';
-import { later } from '@/ui/components/waiting/later';
+import { later, loadUnopened } from '@/ui/components/waiting/later';
 import { NotificationService } from './NotificationService';
 import { Home, SideBySide } from './SideBySide';
 import { useNotificationPermission } from './use-notification-permission';
 import { usePushToken } from './use-push-token';
 
 const Stack = createNativeStackNavigator();
+const settings = () => import('@/features/settings/further-screens');
+const AccountScreen = later(() => settings().then((loaded) => loaded.AccountScreen));
+const AccountSettingsScreen = later(() => settings().then((loaded) => loaded.AccountSettingsScreen));
+const DataSettingsScreen = later(() => settings().then((loaded) => loaded.DataSettingsScreen));
+const DeviceSyncScreen = later(() => settings().then((loaded) => loaded.DeviceSyncScreen));
+const EditBirthdayScreen = later(() => settings().then((loaded) => loaded.EditBirthdayScreen));
+const EditProfileScreen = later(() => settings().then((loaded) => loaded.EditProfileScreen));
+const PrivacyChoiceScreen = later(() => settings().then((loaded) => loaded.PrivacyChoiceScreen));
+const PrivacySettingsScreen = later(() => settings().then((loaded) => loaded.PrivacySettingsScreen));
+const ProfileBannerScreen = later(() => settings().then((loaded) => loaded.ProfileBannerScreen));
+const StatusScreen = later(() => settings().then((loaded) => loaded.StatusScreen));
 const ConversationEditScreen = later(() =>
   import('@/features/conversation-info/ConversationEditScreen').then((loaded) => loaded.ConversationEditScreen),
 );
@@ -56,6 +58,7 @@ export function AppRouter() {
   usePushToken();
   useNotificationPermission();
   useMessageLinks();
+  useEffect(loadUnopened, []);
   return (
     <>
       <Stack.Navigator

@@ -1,11 +1,9 @@
 import { useEffect, useRef } from 'react';
+import { whenIdle } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { useDatabase } from '../use-database';
 
 export type SearchKind = 'messages' | 'conversations' | 'contacts';
-
-/** Idle time where the platform tells it, else at once. */
-const whenIdle: (run: () => void) => void = globalThis.requestIdleCallback ?? ((run) => run());
 
 /** Prepares the indexes that a screen searches, once the screen stands. One that failed is tried again when the screen is next drawn. */
 export function useLazySearch(kinds: SearchKind[] = []) {

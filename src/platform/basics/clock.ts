@@ -7,6 +7,9 @@ export const clock = {
 /** How long to wait before the next try: twice as long after each failure, up to the longest. */
 export const growingPause = (failures: number, first: number, longest: number) => Math.min(first * 2 ** failures, longest);
 
+/** Idle time where the platform tells it, else at once. */
+export const whenIdle: (run: () => void) => void = globalThis.requestIdleCallback ?? ((run) => run());
+
 export const wait = (ms: number) => new Promise<void>((done) => setTimeout(done, ms));
 
 /**

@@ -1,6 +1,27 @@
 import { type ComponentType, useEffect, useState } from 'react';
-import { View } from 'react-native';
+import { Platform, View } from 'react-native';
+import { whenIdle } from '@/platform/basics/clock';
 import { Button } from '@/ui/design';
+
+/** the screens that nobody has opened yet */
+const unopened = new Set<() => Promise<void>>();
+/** The start of the app comes first. */
+const START_MS = 4000;
+
+/**
+ * Loads what else the app consists of, one after the other, while nobody waits for anything: it may be wanted in a tunnel. Phones have it
+ * all. Gives back the function that ends it.
+ */
+export function loadUnopened() {
+  if (Platform.OS !== 'web') return;
+  const next = () => {
+    const [load] = unopened;
+    // Without a line it is loaded when it is opened.
+    if (load) whenIdle(() => load().then(next, () => {}));
+  };
+  const start = setTimeout(next, START_MS);
+  return () => clearTimeout(start);
+}
 
 /**
  * A screen whose code loads when it is first opened. Call it outside of components, as with any screen. What isn't needed leaves its
@@ -8,15 +29,17 @@ import { Button } from '@/ui/design';
  */
 export function later<Props extends object>(load: () => Promise<ComponentType<Props>>, { isNeeded = true } = {}) {
   let Screen: ComponentType<Props> | undefined;
+  const loadOnce = async () => {
+    Screen ??= await load();
+    unopened.delete(loadOnce);
+  };
+  unopened.add(loadOnce);
   return function Later(props: Props) {
     const [state, setState] = useState<'loading' | 'failed' | 'ready'>(Screen ? 'ready' : 'loading');
     useEffect(() => {
       if (state !== 'loading') return;
-      load().then(
-        (loaded) => {
-          Screen = loaded;
-          setState('ready');
-        },
+      loadOnce().then(
+        () => setState('ready'),
         () => setState('failed'),
       );
     }, [state]);
