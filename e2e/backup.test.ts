@@ -10,7 +10,7 @@ const message = ({ page }: Person, text: string) => page.getByRole('article', { 
 const back = (person: Person) => press(person, 'Back');
 async function setUpBackup(person: Person) {
   await press(person, 'Set Up Backup');
-  await person.page.getByLabel('Passphrase', { exact: true }).click();
+  await person.page.getByText('Create Backup Passphrase').waitFor();
   await person.page.keyboard.type(`${PASSPHRASE}\n${PASSPHRASE}\n`);
   await person.page.getByText('Create Backup Passphrase').waitFor({ state: 'detached' });
 }
@@ -84,8 +84,12 @@ test('the phone is lost, and the history comes back with the passphrase', async 
     await press(phone, /Latest/);
     await phone.page.getByLabel('Passphrase', { exact: true }).fill(LATER_PASSPHRASE);
     await press(phone, 'Submit');
-    await phone.page.getByText(/wrong passphrase/).waitFor();
-    await phone.page.getByLabel('Passphrase', { exact: true }).fill(PASSPHRASE);
+    await phone.page
+      .getByRole('alert')
+      .getByText(/wrong passphrase/)
+      .waitFor();
+    // The keyboard is where it is needed.
+    await phone.page.keyboard.type(PASSPHRASE);
     await phone.page.evaluate(() => {
       const end = () => document.body.textContent.includes('Replacing database') && location.replace('/');
       new MutationObserver(end).observe(document.body, { subtree: true, childList: true, characterData: true });

@@ -101,6 +101,7 @@ function RecoveryForm({ hasCloudBackup, onRecoverWithPassphrase, onSkipAndRegene
         description="Your encryption keys need to be restored. Enter your backup passphrase to recover your keys and message history."
       />
       <PassphraseField
+        isFirst
         label="Backup Passphrase"
         placeholder="Enter your backup passphrase"
         value={passphrase}

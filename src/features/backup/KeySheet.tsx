@@ -1,5 +1,6 @@
-import { type ReactNode, type Ref, useRef } from 'react';
+import { type ReactNode, type RefObject, useRef } from 'react';
 import { type ColorValue, Pressable, ScrollView, StyleSheet, TextInput, View } from 'react-native';
+import { useEntry } from '@/platform/screen/focus-scope';
 import { useScreenSize } from '@/platform/screen/screen-size';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
@@ -82,11 +83,16 @@ type FieldProps = {
   /** Enter leads on to another field, and the keyboard stays. */
   submitBehavior?: 'submit';
   returnKeyType?: 'next';
-  ref?: Ref<TextInput>;
+  /** Typing begins here. */
+  isFirst?: boolean;
+  ref?: RefObject<TextInput | null>;
 };
 
-export function PassphraseField({ label, isWrong, ...field }: FieldProps) {
+export function PassphraseField({ label, isWrong, isFirst = false, ref, ...field }: FieldProps) {
   const { colors } = useTheme();
+  const own = useRef<TextInput>(null);
+  const input = ref ?? own;
+  useEntry(input, isFirst);
   return (
     <View style={styles.field}>
       <QueltResponsiveText Subhead color={colors.text_secondary}>
@@ -94,6 +100,7 @@ export function PassphraseField({ label, isWrong, ...field }: FieldProps) {
       </QueltResponsiveText>
       <TextInput
         {...field}
+        ref={input}
         aria-label={label}
         secureTextEntry
         autoCapitalize="none"
@@ -127,6 +134,7 @@ export function NewPassphrase({
     <>
       <PassphraseField
         {...fields}
+        isFirst
         label="Passphrase"
         placeholder={placeholder}
         value={passphrase}

@@ -4,7 +4,7 @@ import { useScreenSize } from '@/platform/screen/screen-size';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
 import { SPACING_8, SPACING_12, SPACING_24, useTheme } from '@/ui/design';
-import { KeySheetButton, KeySheetError, NewPassphrase, PassphraseField, passphraseError } from './KeySheet';
+import { KeySheetButton, KeySheetError, KeySheetWarning, NewPassphrase, PassphraseField, passphraseError } from './KeySheet';
 
 export type PassphraseMode = 'set' | 'enter';
 type Props = {
@@ -12,6 +12,8 @@ type Props = {
   mode: PassphraseMode;
   /** which one is wanted */
   note?: string;
+  /** The last one didn't open it, and the note says so. */
+  isRetry?: boolean;
   onSubmit: (passphrase: string) => void;
   onCancel: () => void;
 };
@@ -35,7 +37,7 @@ export function PassphraseModal({ visible, mode, ...form }: Props) {
 }
 
 /** There only while the sheet is up, so that nothing typed outlives it. */
-function PassphraseForm({ mode, note, onSubmit, onCancel }: Omit<Props, 'visible'>) {
+function PassphraseForm({ mode, note, isRetry = false, onSubmit, onCancel }: Omit<Props, 'visible'>) {
   const { colors } = useTheme();
   const [passphrase, setPassphrase] = useState('');
   const [confirmation, setConfirmation] = useState('');
@@ -48,7 +50,7 @@ function PassphraseForm({ mode, note, onSubmit, onCancel }: Omit<Props, 'visible
     if (!problem && !mismatch) onSubmit(passphrase);
   };
 
-  const field = { placeholder: 'Enter passphrase', editable: true, isWrong: error !== '', onSubmitEditing: submit };
+  const field = { placeholder: 'Enter passphrase', editable: true, isWrong: isRetry || error !== '', onSubmitEditing: submit };
   return (
     <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.content}>
       <QueltResponsiveText Subhead color={colors.text_secondary} style={styles.centred}>
@@ -56,7 +58,8 @@ function PassphraseForm({ mode, note, onSubmit, onCancel }: Omit<Props, 'visible
           ? "All backups are encrypted for security. Create a passphrase to protect your data. You'll need this passphrase to restore on any device.\n\n⚠️ Store this securely - it cannot be recovered if lost."
           : 'Enter your passphrase to decrypt and restore your backup.'}
       </QueltResponsiveText>
-      {note && (
+      {note && isRetry && <KeySheetWarning isError>{note}</KeySheetWarning>}
+      {note && !isRetry && (
         <QueltResponsiveText Subhead color={colors.text_secondary} style={styles.centred}>
           {note}
         </QueltResponsiveText>
@@ -70,7 +73,7 @@ function PassphraseForm({ mode, note, onSubmit, onCancel }: Omit<Props, 'visible
           onConfirmation={setConfirmation}
         />
       ) : (
-        <PassphraseField {...field} label="Passphrase" value={passphrase} onChangeText={setPassphrase} />
+        <PassphraseField {...field} isFirst label="Passphrase" value={passphrase} onChangeText={setPassphrase} />
       )}
       <KeySheetError>{error}</KeySheetError>
       <View style={styles.buttons}>

@@ -10,7 +10,7 @@ export function useHistoryReturn() {
   const userId = useUser()?.id;
   const [progress, setProgress] = useState<BackupProgress>();
   const [sheet, setSheet] = useState<'progress' | 'passphrase'>();
-  const [wanted, setWanted] = useState({ path: '', note: '' });
+  const [wanted, setWanted] = useState({ path: '', note: '', isRetry: false });
   const running = useRef<AbortController>(undefined);
 
   const close = (closed: typeof sheet) => setSheet((shown) => (shown === closed ? undefined : shown));
@@ -35,7 +35,8 @@ export function useHistoryReturn() {
     } catch (failure) {
       log.error('[E2E] The message history did not come back:', failure);
       if (!path || !(failure instanceof BackupError) || failure.code !== 'WRONG_PASSPHRASE') return setProgress(failed);
-      setWanted({ path, note: failure.message });
+      // The first one was the keys' own, which the backup may not have.
+      setWanted({ path, note: failure.message, isRetry: chosen !== undefined });
       setSheet('passphrase');
     }
   };
@@ -55,6 +56,7 @@ export function useHistoryReturn() {
       visible: sheet === 'passphrase',
       mode: 'enter' as const,
       note: wanted.note,
+      isRetry: wanted.isRetry,
       onSubmit: (passphrase: string) => void restore(passphrase, wanted.path),
       onCancel: () => close('passphrase'),
     },

@@ -16,7 +16,7 @@ import type { PassphraseMode } from './PassphraseModal';
 
 type Sheet = 'progress' | 'passphrase' | 'selection' | null;
 /** what a passphrase is asked for */
-type Purpose = { for: 'backup' | 'setup' } | { for: 'restore'; path: string; note?: string };
+type Purpose = { for: 'backup' | 'setup' } | { for: 'restore'; path: string; note?: string; isRetry?: boolean };
 
 const starting = (mode: BackupMode, currentStep: string): BackupProgress => ({
   status: mode === 'backup' ? 'preparing' : 'downloading',
@@ -92,7 +92,8 @@ export function useStorageData() {
       log.error('[StorageDataScreen] Restore failed:', failure);
       if (running.current?.signal !== run.signal) return;
       // Another try is made where the first was.
-      if (failure instanceof BackupError && failure.code === 'WRONG_PASSPHRASE') ask({ for: 'restore', path, note: failure.message });
+      if (failure instanceof BackupError && failure.code === 'WRONG_PASSPHRASE')
+        ask({ for: 'restore', path, note: failure.message, isRetry: true });
       else tellFailure(failure);
     }
   };
@@ -190,7 +191,7 @@ export function useStorageData() {
     passphraseSheet: {
       visible: sheet === 'passphrase',
       mode: passphraseMode,
-      note: purpose.for === 'restore' ? purpose.note : undefined,
+      ...(purpose.for === 'restore' && { note: purpose.note, isRetry: purpose.isRetry }),
       onSubmit: (passphrase: string) => void submitPassphrase(passphrase),
       onCancel: () => close('passphrase'),
     },

@@ -27,7 +27,6 @@ function Content({ sync }: { sync: ReturnType<typeof useDeviceSync> }) {
   const { devices, loading } = useDevices(useUser()?.id ?? '');
   const { publishProgress: sending } = useChannels().device;
   const [selectedId, setSelectedId] = useState<string>();
-  const [isAsking, setIsAsking] = useState(false);
   const { status, progress, error, sourceDeviceId } = sync.syncState;
   const selected = devices.find(({ deviceId }) => deviceId === selectedId);
 
@@ -89,23 +88,13 @@ function Content({ sync }: { sync: ReturnType<typeof useDeviceSync> }) {
     );
   return (
     <>
-      <DeviceList
-        devices={devices}
-        selectedId={selectedId}
-        onSelect={({ deviceId }) => {
-          setSelectedId(deviceId);
-          setIsAsking(true);
-        }}
-      />
-      {isAsking && selected && (
+      <DeviceList devices={devices} selectedId={selectedId} onSelect={({ deviceId }) => setSelectedId(deviceId)} />
+      {selected && (
         <SyncConfirmation
           device={deviceDisplayName(selected)}
-          onCancel={() => {
-            setIsAsking(false);
-            setSelectedId(undefined);
-          }}
+          onCancel={() => setSelectedId(undefined)}
           onStart={() => {
-            setIsAsking(false);
+            setSelectedId(undefined);
             sync.requestSyncFromDevice(selected.deviceId);
           }}
         />

@@ -1,12 +1,17 @@
 import { type RefObject, useEffect } from 'react';
-import type { View } from 'react-native';
+import type { TextInput, View } from 'react-native';
 
 const CONTROLS = 'a[href], button, input, textarea, [tabindex="0"]';
 const open: HTMLElement[] = [];
 
 let wasPointer = false;
-globalThis.document?.addEventListener('pointerdown', () => (wasPointer = true), true);
-globalThis.document?.addEventListener('keydown', () => (wasPointer = false), true);
+let wasFinger = false;
+const remember = (pointer?: string) => {
+  wasPointer = pointer !== undefined;
+  wasFinger = pointer === 'touch';
+};
+globalThis.document?.addEventListener('pointerdown', ({ pointerType }) => remember(pointerType), true);
+globalThis.document?.addEventListener('keydown', () => remember(), true);
 
 /** Whether the last thing done was done by mouse or finger. */
 export const isByPointer = () => wasPointer;
@@ -66,4 +71,11 @@ export function useFocusScope(ref: RefObject<View | null>, isOpen: boolean, keys
       if (!isMoved && before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
     };
   }, [ref, isOpen, keys]);
+}
+
+export function useEntry(field: RefObject<TextInput | null>, isFirst: boolean) {
+  // After the box around it has noted where the keyboard was.
+  useEffect(() => {
+    if (isFirst && !wasFinger) queueMicrotask(() => field.current?.focus());
+  }, [field, isFirst]);
 }

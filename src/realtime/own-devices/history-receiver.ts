@@ -95,8 +95,8 @@ export class HistoryReceiver {
     return isRecord(kept) ? kept : undefined;
   }
 
-  private keepUnfinished = ({ source, place }: Transfer, isRunning: boolean, counts: Counts = this.state.getState()) => {
-    const { totalMessages, unreadable, batches } = counts;
+  private keepUnfinished = ({ source, place }: Transfer, isRunning: boolean) => {
+    const { totalMessages, unreadable, batches } = this.state.getState();
     return keyValue.write(this.unfinished, JSON.stringify({ source, place, isRunning, totalMessages, unreadable, batches }));
   };
 
@@ -212,14 +212,14 @@ export class HistoryReceiver {
         if (this.transfer !== transfer) return;
         transfer.place = placeOf(normalizeIncomingMessage(entries.at(-1))) ?? transfer.place;
         const state = this.state.getState();
-        const counts = {
+        // Together with the place: whoever calls it off now goes on from both.
+        this.show({
           totalMessages: state.totalMessages + entries.length - unreadable,
           unreadable: state.unreadable + unreadable,
           batches: state.batches + batches.length,
-        };
-        await this.keepUnfinished(transfer, true, counts);
+        });
+        await this.keepUnfinished(transfer, true);
         this.tell(transfer);
-        this.show(counts);
       } catch (failure) {
         log.error('❌ Failed to persist device sync batch:', failure);
         // Going on would leave a hole that nobody ever fills.

@@ -1,4 +1,4 @@
-import { Children, type ReactNode } from 'react';
+import { Children, isValidElement, type ReactNode } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { COLUMN } from '@/platform/screen/screen-size';
@@ -47,7 +47,11 @@ export function ProfileCard({ caption, children }: { caption?: string; children:
       )}
       <BorderedListCard>
         {Children.toArray(children).map((row, at) => (
-          <View key={at} style={at > 0 && { borderTopWidth: StyleSheet.hairlineWidth, borderTopColor: colors.border_secondary }}>
+          // A row that comes in between must not make the others anew: the keyboard would lose its place.
+          <View
+            key={isValidElement(row) ? row.key : at}
+            style={at > 0 && { borderTopWidth: StyleSheet.hairlineWidth, borderTopColor: colors.border_secondary }}
+          >
             {row}
           </View>
         ))}
