@@ -165,13 +165,16 @@ test('what is corrected, deleted, pinned and read on one device is so on the oth
     await message(phone.page, /leaves at seven/).click({ button: 'right' });
     await phone.page.getByRole('menuitem', { name: 'Unpin' }).waitFor();
 
-    // By the laptop's clock "For 1 Hour" is over at once. It ends nothing on the phone.
+    // By the tablet's own clock "For 1 Hour" is over at once. It holds there too, and what the tablet writes ends nothing on the phone.
     await phone.page.keyboard.press('Escape');
-    for (const { page } of [laptop, phone]) await page.getByRole('button', { name: 'Back' }).last().click();
-    await laptop.page.evaluate(() => {
+    await phone.page.getByRole('button', { name: 'Back' }).last().click();
+    const tablet = await world.person();
+    await tablet.context.addInitScript(() => {
       const { now } = Date;
       Date.now = () => now() + 3_700_000;
     });
+    await tablet.page.reload();
+    await world.signIn(tablet.page, 'Mara');
     const row = ({ page }: Person) => page.getByRole('button', { name: /Jonas/ });
     const uncover = async (person: Person, key: string, action: string) => {
       await row(person).press(key);
@@ -181,11 +184,11 @@ test('what is corrected, deleted, pinned and read on one device is so on the oth
     await phone.page.getByRole('radio', { name: 'For 1 Hour' }).click();
     await row(phone).getByLabel('Muted').waitFor();
     await uncover(phone, 'ArrowRight', 'Pin');
-    await row(laptop).getByLabel('Pinned').waitFor();
-    await uncover(laptop, 'ArrowRight', 'Unpin');
+    await row(tablet).getByLabel('Pinned').waitFor();
+    await uncover(tablet, 'ArrowRight', 'Unpin');
     await row(phone).getByLabel('Pinned').waitFor({ state: 'detached' });
-    expect([await row(laptop).getByLabel('Muted').count(), await row(phone).getByLabel('Muted').count()]).toEqual([0, 1]);
-    expect([...laptop.problems, ...phone.problems]).toEqual([]);
+    for (const person of [tablet, phone]) expect(await row(person).getByLabel('Muted').count()).toBe(1);
+    expect([...laptop.problems, ...phone.problems, ...tablet.problems]).toEqual([]);
   } finally {
     await world.close();
   }

@@ -27,13 +27,14 @@ export const muteOptions: MuteOption[] = [
 /** The time until which a mute holds; none: until it is ended by hand. */
 export function muteEnd(duration: string | null | undefined): string | null {
   const length = Object.hasOwn(MUTE_LENGTHS, duration ?? '') && MUTE_LENGTHS[duration as keyof typeof MUTE_LENGTHS];
-  return length ? new Date(clock.now() + length).toISOString() : null;
+  return length ? new Date(clock.shared() + length).toISOString() : null;
 }
 
 type Muted = { isMuted?: boolean | null; mutedUntil?: string | null } | null | undefined;
 
 /** Whether a mute holds now. One that has run out holds no longer, though its row may say so for a moment. */
-export const isMutedNow = (place: Muted) => Boolean(place?.isMuted) && !(place?.mutedUntil && Date.parse(place.mutedUntil) <= clock.now());
+export const isMutedNow = (place: Muted) =>
+  Boolean(place?.isMuted) && !(place?.mutedUntil && Date.parse(place.mutedUntil) <= clock.shared());
 
 const BANDS: [upTo: number, option: MuteDuration][] = [
   [20, '15min'],
@@ -46,6 +47,6 @@ const BANDS: [upTo: number, option: MuteDuration][] = [
 /** The option that covers what is left of the mute. */
 export function getCurrentMuteOption(place: Muted): MuteDuration | null {
   if (!place || !isMutedNow(place)) return null;
-  const minutes = Math.round((Date.parse(place.mutedUntil ?? '') - clock.now()) / MINUTE);
+  const minutes = Math.round((Date.parse(place.mutedUntil ?? '') - clock.shared()) / MINUTE);
   return BANDS.find(([upTo]) => minutes <= upTo)?.[1] ?? 'until_manual';
 }

@@ -124,6 +124,8 @@ describe('refreshing the token', () => {
     fetched.mockClear();
     for (passed of [0, 1000, 50 * MINUTE_MS]) expect(await ensureToken()).toBe('valid');
     expect(fetched).not.toHaveBeenCalled();
+    // What is kept to on several devices isn't over early on a fast one.
+    expect(Math.abs(clock.shared() - start - passed - Math.min(0, offset))).toBeLessThan(MINUTE_MS);
     // The next one is as good as new.
     for (passed of [56 * MINUTE_MS, 57 * MINUTE_MS, 110 * MINUTE_MS]) expect(await ensureToken()).toBe('valid');
     expect(fetched).toHaveBeenCalledTimes(1);

@@ -30,6 +30,7 @@ async function secondsLeft(token: string): Promise<number> {
   const now = Math.floor(clock.now() / 1000);
   const receivedAt = await receiptOf(token);
   const age = receivedAt === undefined ? -1 : now - Math.floor(receivedAt / 1000);
+  clock.ahead = receivedAt && iat && age >= 0 ? Math.max(0, receivedAt - iat * 1000) : 0;
   if (age < 0) return exp - now;
   if (age < FRESH_S) return Number.POSITIVE_INFINITY;
   return exp - (iat === undefined ? now : iat + age);

@@ -58,7 +58,7 @@ export function useMuteEnd(end: string | null | undefined) {
   const [draws, draw] = useReducer((count: number) => count + 1, 0);
   // An end that is further away than timers reach is waited for again.
   useEffect(() => {
-    const left = Date.parse(end ?? '') - clock.now();
+    const left = Date.parse(end ?? '') - clock.shared();
     if (!(left > 0)) return;
     const timer = setTimeout(draw, Math.min(left + 1, LONGEST_TIMER_MS));
     return () => clearTimeout(timer);

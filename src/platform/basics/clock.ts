@@ -2,6 +2,10 @@
 export const clock = {
   now: () => Date.now(),
   iso: () => new Date(clock.now()).toISOString(),
+  /** so far is it ahead of the server's, as far as that is known */
+  ahead: 0,
+  /** What several devices keep to ends by this time: a fast clock would end it too early. */
+  shared: () => clock.now() - clock.ahead,
 };
 
 /** How long to wait before the next try: twice as long after each failure, up to the longest. */
