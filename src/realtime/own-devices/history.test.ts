@@ -108,7 +108,9 @@ test('a history moves over sealed, goes on after each broken connection and in t
 }, 60_000);
 
 test('a device that stores slowly has the other one wait, and doesn’t speak of a lost connection', async () => {
-  const { receiver } = young.listener.others;
+  const { receiver, state: others } = young.listener.others;
+  // A line that opens during the transfer counts as one that was lost.
+  await soon(() => expect(others.getState().onlineDevices.size).toBeGreaterThan(0));
   const heard = new Map<string, (payload: object) => void>();
   const push = vi.fn(async (_event: string, _payload: object) => ({ status: 'ok', response: {} }));
   receiver.follow({ on: (event: string, hear: () => void) => heard.set(event, hear), onJoin() {}, push } as never);
