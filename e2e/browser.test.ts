@@ -45,3 +45,21 @@ test('who signs out in one tab has signed out in the others', async () => {
   await page.getByRole('alertdialog').getByRole('button', { name: 'Logout' }).click();
   for (const tab of [page, other]) await tab.getByRole('button', { name: 'Try the demo' }).waitFor();
 });
+
+test('a screen whose code never came has a way back, and opens when it comes', async () => {
+  const { page, context, problems } = await world.person();
+  const code = /ArchivedConversationsScreen/;
+  await context.route(code, (route) => route.abort());
+  await world.signIn(page, 'Amina');
+  await page.getByRole('button', { name: /Mara/ }).press('ArrowLeft');
+  await page.getByRole('button', { name: 'Archive', exact: true }).click();
+  const archive = page.getByRole('button', { name: 'Archived' });
+  await archive.click();
+  await page.getByRole('button', { name: 'Try again' }).waitFor();
+  await page.getByRole('button', { name: 'Back' }).click();
+
+  await context.unroute(code);
+  await archive.click();
+  await page.getByPlaceholder('Search archived...').waitFor();
+  expect(problems).toEqual([]);
+});

@@ -8,7 +8,7 @@ import { SplashScreen } from './SplashScreen';
 import { useAuthState } from './use-auth-state';
 
 const Stack = createNativeStackNavigator();
-const ThreadScreen = later(() => import('@/features/conversation/ThreadScreen').then((loaded) => loaded.ThreadScreen));
+const ThreadScreen = later(() => import('@/features/conversation/ThreadScreen').then((loaded) => loaded.ThreadScreen), { isWhole: true });
 
 /** Shows the splash until the session is known, then the signed-in screens or the sign-in ones. */
 export function AppNavigator({ onAuthInitialized }: { onAuthInitialized: () => void }) {

@@ -26,30 +26,31 @@ import { useNotificationPermission } from './use-notification-permission';
 import { usePushToken } from './use-push-token';
 
 const Stack = createNativeStackNavigator();
+const laterScreen: typeof later = (load) => later(load, { isWhole: true });
 const settings = () => import('@/features/settings/further-screens');
-const AccountScreen = later(() => settings().then((loaded) => loaded.AccountScreen));
-const AccountSettingsScreen = later(() => settings().then((loaded) => loaded.AccountSettingsScreen));
-const DataSettingsScreen = later(() => settings().then((loaded) => loaded.DataSettingsScreen));
-const DeviceSyncScreen = later(() => settings().then((loaded) => loaded.DeviceSyncScreen));
-const EditBirthdayScreen = later(() => settings().then((loaded) => loaded.EditBirthdayScreen));
-const EditProfileScreen = later(() => settings().then((loaded) => loaded.EditProfileScreen));
-const PrivacyChoiceScreen = later(() => settings().then((loaded) => loaded.PrivacyChoiceScreen));
-const PrivacySettingsScreen = later(() => settings().then((loaded) => loaded.PrivacySettingsScreen));
-const ProfileBannerScreen = later(() => settings().then((loaded) => loaded.ProfileBannerScreen));
-const StatusScreen = later(() => settings().then((loaded) => loaded.StatusScreen));
-const ConversationEditScreen = later(() =>
+const AccountScreen = laterScreen(() => settings().then((loaded) => loaded.AccountScreen));
+const AccountSettingsScreen = laterScreen(() => settings().then((loaded) => loaded.AccountSettingsScreen));
+const DataSettingsScreen = laterScreen(() => settings().then((loaded) => loaded.DataSettingsScreen));
+const DeviceSyncScreen = laterScreen(() => settings().then((loaded) => loaded.DeviceSyncScreen));
+const EditBirthdayScreen = laterScreen(() => settings().then((loaded) => loaded.EditBirthdayScreen));
+const EditProfileScreen = laterScreen(() => settings().then((loaded) => loaded.EditProfileScreen));
+const PrivacyChoiceScreen = laterScreen(() => settings().then((loaded) => loaded.PrivacyChoiceScreen));
+const PrivacySettingsScreen = laterScreen(() => settings().then((loaded) => loaded.PrivacySettingsScreen));
+const ProfileBannerScreen = laterScreen(() => settings().then((loaded) => loaded.ProfileBannerScreen));
+const StatusScreen = laterScreen(() => settings().then((loaded) => loaded.StatusScreen));
+const ConversationEditScreen = laterScreen(() =>
   import('@/features/conversation-info/ConversationEditScreen').then((loaded) => loaded.ConversationEditScreen),
 );
-const GroupSettingsPermissionsScreen = later(() =>
+const GroupSettingsPermissionsScreen = laterScreen(() =>
   import('@/features/conversation-info/GroupSettingsPermissionsScreen').then((loaded) => loaded.GroupSettingsPermissionsScreen),
 );
-const ArchivedConversationsScreen = later(() =>
+const ArchivedConversationsScreen = laterScreen(() =>
   import('@/features/home/ArchivedConversationsScreen').then((loaded) => loaded.ArchivedConversationsScreen),
 );
-const ForwardToListScreen = later(() => import('@/features/share/ForwardToListScreen').then((loaded) => loaded.ForwardToListScreen));
-const ShareTargetScreen = later(() => import('@/features/share/ShareTargetScreen').then((loaded) => loaded.ShareTargetScreen));
-const MyQrCodeScreen = later(() => import('@/features/qr-connect/MyQrCodeScreen').then((loaded) => loaded.MyQrCodeScreen));
-const StorageDataScreen = later(() => import('@/features/backup/StorageDataScreen').then((loaded) => loaded.StorageDataScreen));
+const ForwardToListScreen = laterScreen(() => import('@/features/share/ForwardToListScreen').then((loaded) => loaded.ForwardToListScreen));
+const ShareTargetScreen = laterScreen(() => import('@/features/share/ShareTargetScreen').then((loaded) => loaded.ShareTargetScreen));
+const MyQrCodeScreen = laterScreen(() => import('@/features/qr-connect/MyQrCodeScreen').then((loaded) => loaded.MyQrCodeScreen));
+const StorageDataScreen = laterScreen(() => import('@/features/backup/StorageDataScreen').then((loaded) => loaded.StorageDataScreen));
 
 /** Every signed-in screen, with the tabs at its base. */
 export function AppRouter() {

@@ -2,6 +2,7 @@ import { type ComponentType, useEffect, useState } from 'react';
 import { Platform, View } from 'react-native';
 import { whenIdle } from '@/platform/basics/clock';
 import { Button } from '@/ui/design';
+import { HeaderComponent as Header } from '../headers/HeaderComponent';
 
 /** the screens that nobody has opened yet */
 const unopened = new Set<() => Promise<void>>();
@@ -25,9 +26,9 @@ export function loadUnopened() {
 
 /**
  * A screen whose code loads when it is first opened. Call it outside of components, as with any screen. What isn't needed leaves its
- * place empty when the line is down; otherwise there is a button for another try.
+ * place empty when the line is down; otherwise there is a button for another try, and from what fills the whole screen a way back.
  */
-export function later<Props extends object>(load: () => Promise<ComponentType<Props>>, { isNeeded = true } = {}) {
+export function later<Props extends object>(load: () => Promise<ComponentType<Props>>, { isNeeded = true, isWhole = false } = {}) {
   let Screen: ComponentType<Props> | undefined;
   const loadOnce = async () => {
     Screen ??= await load();
@@ -45,10 +46,17 @@ export function later<Props extends object>(load: () => Promise<ComponentType<Pr
     }, [state]);
     if (Screen) return <Screen {...props} />;
     return (
-      <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center' }}>
-        {state === 'failed' && isNeeded && (
-          <Button name="Try again" containerStyle={{ flex: 0 }} handlePressButton={() => setState('loading')} />
+      <View style={{ flex: 1 }}>
+        {isWhole && (
+          <Header>
+            <Header.BackButton />
+          </Header>
         )}
+        <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center' }}>
+          {state === 'failed' && isNeeded && (
+            <Button name="Try again" containerStyle={{ flex: 0 }} handlePressButton={() => setState('loading')} />
+          )}
+        </View>
       </View>
     );
   };
