@@ -110,7 +110,7 @@ it('says who came and who left, and by whom, to those who were there; an owner w
     ['USER_JOINED', 'Amina', 'Mara'],
   ];
   expect(await told(amina)).toEqual(all);
-  await soon(() => expect(two.inbox.got('notification:msg').map(line)).toEqual([all[3], all[1], all[0]]));
+  await soon(() => expect(two.inbox.got('notification:msg').map(line)).toEqual([...all].reverse()));
 
   // Who is out still reads that, and nothing of what came after.
   const guest = await signIn(server, undefined, 'guest-phone');

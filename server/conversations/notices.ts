@@ -50,7 +50,8 @@ export class Notices {
       created_at: now(),
     });
     const notice = this.store.get<Notice>(`${SELECT} WHERE notice.id = ?`, id);
-    if (notice) tellMembers(this.membership, this.connections, conversation.id, recordOf(notice));
+    // Whoever was removed may be looking at the conversation.
+    if (notice) tell(this.connections, [...this.membership.memberIds(conversation.id), userId], recordOf(notice));
   }
 
   /** Those of the person's time in the group, the newest first. For whoever is out the last one says so. */
@@ -77,7 +78,7 @@ export function announcePin(
   pin: Entry,
 ) {
   const notice = store.get<Notice>(`${SELECT} WHERE FALSE UNION ALL ${PINS} AND entry.number = ?`, pin.number);
-  if (notice) tellMembers(membership, connections, pin.conversation_id, recordOf(notice));
+  if (notice) tell(connections, membership.memberIds(pin.conversation_id), recordOf(notice));
 }
 
 const recordOf = (notice: Notice) => ({
@@ -100,7 +101,7 @@ const silent = (conversationID: string, notificationType: string) => ({
   isViewed: true,
 });
 
-function tellMembers(membership: Membership, connections: Connections, conversationId: string, notice: object) {
-  for (const memberId of membership.memberIds(conversationId))
-    for (const inbox of connections.channels(memberId, `inbox:${memberId}`)) inbox.push('notification:msg', notice);
+function tell(connections: Connections, people: string[], notice: object) {
+  for (const userId of new Set(people))
+    for (const inbox of connections.channels(userId, `inbox:${userId}`)) inbox.push('notification:msg', notice);
 }
