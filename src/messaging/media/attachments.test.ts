@@ -136,6 +136,24 @@ test('"Download" fetches all of a message, also what was never on the screen, an
   expect(cuts).toBe(names.length + 1);
 });
 
+test('what was being downloaded when the app was closed goes on when its message is seen again', async () => {
+  await send('two files, later', [await picked('1.pdf', words(1000)), await picked('2.pdf', words(1000))]);
+  const message = await find(jonas, 'two files, later');
+  const fetching = globalThis.fetch;
+  const stuck = vi
+    .spyOn(globalThis, 'fetch')
+    .mockImplementation((address, options) => (options?.method === 'HEAD' ? fetching(address, options) : new Promise(() => {})));
+  const closed = jonas.on(() => new Attachments(jonas.device));
+  void jonas.on(() => closed.downloadAll(message, message.media));
+  await vi.waitFor(() => expect(stuck.mock.calls.some(([, options]) => options?.method !== 'HEAD')).toBe(true));
+  stuck.mockRestore();
+
+  const attachments = jonas.on(() => new Attachments(jonas.device));
+  await jonas.on(() => attachments.look(message, message.media[0]));
+  const places = () => message.media.map(({ id }) => attachments.known.getState().files[id]?.availability);
+  await vi.waitFor(() => expect(places()).toEqual(['available', 'available']));
+});
+
 test('a changed byte is refused and leaves nothing', async () => {
   await send('damaged', [await picked('a.pdf', words(1000))]);
   const message = await find(jonas, 'damaged');

@@ -15,6 +15,7 @@ import { addressOfFile, isLocalAddress, pathOfFile } from '@/platform/files/file
 import { fileSystem } from '@/platform/files/file-system';
 import { tellNoRoom } from '@/platform/files/no-room';
 import { mediaStorage } from '@/platform/media/media-storage';
+import { openFastStore } from '@/platform/storage/fast-store';
 import { showChange } from '@/realtime/incoming/message-windows';
 import type { OwnDevice } from '@/realtime/own-device';
 import { checkServerMediaExists, isGif, previewOf, serverAddress } from './attachment-address';
@@ -41,7 +42,18 @@ onClearPersonalData('media files', async () => {
   const { documents, library, caches, temporary } = fileSystem.folders;
   for (const folder of [`${documents}/media`, `${library}/media`, `${caches}/previews`, `${caches}/audio`, temporary])
     await fileSystem.remove(folder);
+  wanted().clear();
 });
+
+/** What somebody has asked for and doesn't have yet: the app may be closed before it is here. */
+const wanted = () => openFastStore('wanted-files');
+function want(mediaId: string) {
+  try {
+    wanted().write(mediaId, '');
+  } catch (failure) {
+    log.warn('A download ends with the app:', failure);
+  }
+}
 
 /** What is shown of an attachment until it is downloaded. */
 const previewPath = (mediaId: string) => `${fileSystem.folders.caches}/previews/${encodeURIComponent(mediaId)}.jpg`;
@@ -102,6 +114,8 @@ export class Attachments {
     if ((await fileSystem.sizeOf(previewPath(item.id))) !== undefined)
       this.learn(item.id, { preview: addressOfFile(previewPath(item.id)) });
     await this.ask(item);
+    const isWanted = ({ id }: MessageMedia) => wanted().read(id) !== undefined;
+    if (isWanted(item)) void this.downloadOnce(message, (message.media ?? [item]).filter(isWanted));
   }
 
   private async ask(item: MessageMedia): Promise<void> {
@@ -230,10 +244,12 @@ export class Attachments {
       // Not all of them have been on the screen.
       await Promise.all(media.map((item) => this.look(message, item)));
       const waiting = media.filter(({ id }) => this.known.getState().files[id]?.availability === 'server');
+      for (const { id } of waiting) want(id);
       for (const [done, item] of waiting.entries()) {
         const percent = (share: number) => Math.round(((done + share) / waiting.length) * 100);
         const address = await this.downloadInTheEnd(message, item, (share) => tell(percent(share)));
         if (!address) log.error(`Failed to download: ${item.id}`);
+        wanted().remove(item.id);
         tell(percent(1));
       }
     } finally {
