@@ -34,7 +34,12 @@ export function soundClasses(host: Host, Shared: Class) {
       super();
     }
     play() {
-      if (!fs.existsSync(decodeURIComponent(this.source.uri.replace('file://', '')))) throw new Error(`There is no ${this.source.uri}`);
+      const path = decodeURIComponent(this.source.uri.replace('file://', ''));
+      if (!fs.existsSync(path)) throw new Error(`There is no ${this.source.uri}`);
+      if (!fs.readFileSync(path, 'utf8').startsWith('sound')) {
+        host.later(() => this.emit('playbackStatusUpdate', { error: 'Source error' }), 50);
+        return;
+      }
       host.note(`heard ${this.source.uri}`);
       host.later(() => this.emit('playbackStatusUpdate', { currentTime: 1, duration: 1, didJustFinish: true }), 300);
     }
