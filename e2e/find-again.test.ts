@@ -116,10 +116,13 @@ test('a group is renamed, says who came and who left, and stays readable for who
   await write(jonas.page, 'I bring the map');
   await message(mara, 'I bring the map').waitFor();
   await choose(mara.page, 'Settings');
-  await mara.page.getByRole('button', { name: 'Edit', exact: true }).click();
-  await mara.page.getByLabel('Group name').fill('Monday hike');
-  await mara.page.getByRole('button', { name: 'Save' }).click();
-  await jonas.page.getByRole('heading', { name: 'Monday hike' }).waitFor();
+  // Blanks are no name: then it is called after those who are in it.
+  for (const [name, title] of Object.entries({ '  ': 'you, Amina, Mara', ' Monday hike ': 'Monday hike' })) {
+    await mara.page.getByRole('button', { name: 'Edit', exact: true }).click();
+    await mara.page.getByLabel('Group name').fill(name);
+    await mara.page.getByRole('button', { name: 'Save' }).click();
+    await jonas.page.getByRole('heading', { name: title, exact: true }).waitFor();
+  }
   // Only admins may change this group.
   await choose(jonas.page, 'Settings');
   await jonas.page.getByRole('tab', { name: 'Members' }).waitFor();
