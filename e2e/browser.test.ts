@@ -19,6 +19,14 @@ test("the browser's buttons lead back and on, also after a reload, and a wrong a
   await search.waitFor();
   await page.goForward();
   await field.waitFor();
+  // The arrow leads to what a screen was reached from.
+  await page.getByRole('button', { name: 'Chat options' }).click();
+  await page.getByRole('menuitem', { name: 'Settings' }).click();
+  await page.getByRole('tab', { name: 'Members' }).waitFor();
+  await page.reload();
+  await page.getByRole('tab', { name: 'Members' }).waitFor();
+  await page.getByRole('button', { name: 'Back' }).last().click();
+  await field.waitFor();
   await page.getByRole('button', { name: 'Back' }).click();
   await search.waitFor();
 

@@ -34,6 +34,37 @@ const idsIn = (state?: State): unknown[] =>
 /** A screen without an address of its own stands under its name, so that whoever loads the page anew finds it again. */
 const NAMED = Object.fromEntries(Object.values(ROUTES).flatMap((name) => (name.endsWith('Screen') ? [[name, name]] : [])));
 
+/** Which screens lead to which others. Back arrows lead there also when the page was loaded anew, as phones do with one put aside. */
+const LEADS_TO: Record<string, string[]> = {
+  [ROUTES.CONVERSATION]: [ROUTES.CONVERSATION_INFO_SCREEN],
+  [ROUTES.CONVERSATION_INFO_SCREEN]: [
+    ROUTES.CONVERSATION_EDIT_SCREEN,
+    ROUTES.GROUP_SETTINGS_PERMISSIONS_SCREEN,
+    ROUTES.ADD_CONVERSATION_MEMBERS_SCREEN,
+  ],
+  [ROUTES.ADD_CONVERSATION_SCREEN]: [ROUTES.INVITE_CONTACTS_SCREEN, ROUTES.ADD_GROUP_MEMBERS_SCREEN],
+  [ROUTES.ADD_GROUP_MEMBERS_SCREEN]: [ROUTES.MANAGE_GROUP_SETTINGS_SCREEN],
+  [ROUTES.MANAGE_GROUP_SETTINGS_SCREEN]: [ROUTES.GROUP_PERMISSIONS_SCREEN],
+  [ROUTES.SETTINGS_SCREEN]: [
+    ROUTES.ACCOUNT_SETTINGS_SCREEN,
+    ROUTES.PRIVACY_SETTINGS_SCREEN,
+    ROUTES.DATA_SETTINGS_SCREEN,
+    ROUTES.DEVICE_SYNC_SCREEN,
+  ],
+  [ROUTES.DATA_SETTINGS_SCREEN]: [ROUTES.STORAGE_DATA_SCREEN],
+  [ROUTES.EDIT_PROFILE_SCREEN]: [ROUTES.EDIT_BIRTHDAY_SCREEN, ROUTES.PROFILE_BANNER_SCREEN],
+};
+const BENEATH = Object.fromEntries(Object.entries(LEADS_TO).flatMap(([name, others]) => others.map((other) => [other, name])));
+
+function layBeneath({ routes: found }: PartialState<NavigationState>): PartialState<NavigationState> {
+  const routes = found.flatMap((route) => {
+    const stack = [route.state ? { ...route, state: layBeneath(route.state) } : route];
+    for (let name = BENEATH[route.name]; name; name = BENEATH[name]) stack.unshift({ name, params: route.params });
+    return stack;
+  });
+  return { index: routes.length - 1, routes };
+}
+
 /** While the app runs, a thread opens above what is shown. A link that starts the app leads to its conversation. */
 const isThreadLink = (url: string) => /^mivra:\/\/\/?conversations\/[^/?#]+\/thread\//i.test(url);
 
@@ -69,7 +100,7 @@ export const linking: LinkingOptions<RouteParams> = {
   // Anybody can write a link: one with an id that is none leads nowhere.
   getStateFromPath: (path, options) => {
     const state = getStateFromPath(path, options);
-    return idsIn(state).every(isId) ? state : undefined;
+    return state && idsIn(state).every(isId) ? layBeneath(state) : undefined;
   },
   // The link that opened the app never opens a screen by itself: the token comes first.
   getInitialURL: () => null,
