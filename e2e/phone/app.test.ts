@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import type { PowerSyncManager } from '../../src/data/power-sync-manager';
 import type { Phone } from './phone';
 import { openPhones, pushOf, systems, write } from './phones';
 
@@ -42,6 +43,18 @@ describe.each(systems)('the app on %s', (os) => {
     } finally {
       await phones.server.controls.start();
     }
+  });
+
+  it('waits for room on a full phone, and says so', async () => {
+    const manager = mara.module<{ PowerSyncManager: typeof PowerSyncManager }>('src/data/power-sync-manager.ts').PowerSyncManager;
+    const allow = (pages: number) => manager.getInstance().executeRaw(`PRAGMA max_page_count = ${pages}`);
+    // The database can't be made smaller than it is.
+    await allow(1);
+    await write(jonas, `There is no room for this${' at all'.repeat(5000)}`);
+    await mara.answer('No room left on this device', 'OK');
+    expect(mara.texts().join()).not.toContain('There is no room');
+    await allow(1_000_000);
+    await mara.find(/^There is no room/);
   });
 
   it('opens although calls fail, and waits for a phone that is still locked', async () => {

@@ -4,11 +4,11 @@ import { isOutOfRoom } from '@/platform/files/no-room';
 import { alerts } from '@/platform/system/alerts';
 import type { OwnDevice } from '../own-device';
 
-/** Whether the database takes nothing for want of room. */
+/** Whether the database has no room for what arrives. Almost full it would still take a line, but no message. */
 async function isFull({ powerSync }: PowerSyncInstance): Promise<boolean> {
   try {
     await powerSync.writeTransaction(async (tx) => {
-      await tx.execute("INSERT INTO missing_messages (id, kind) VALUES ('room', 'key')");
+      await tx.execute("INSERT INTO missing_messages (id, kind, refused_by) VALUES ('room', 'key', hex(zeroblob(100000)))");
       await tx.execute("DELETE FROM missing_messages WHERE id = 'room'");
     });
     return false;
