@@ -7,7 +7,9 @@ import { conversationKeys } from '@/chat/conversation-queries';
 import { useSetConversations, useUser } from '@/chat/store/chat-store';
 import { ROUTES } from '@/navigation/routes';
 import { events } from '@/platform/basics/events';
+import { onBack } from '@/platform/screen/back';
 import { COLUMN } from '@/platform/screen/screen-size';
+import { useSight } from '@/platform/screen/sight';
 import { SearchBox } from '@/ui/components/fields/SearchBox';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 import { ArchivedConversationsButton } from './ArchivedConversationsButton';
@@ -77,6 +79,15 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
     setMarked(next);
     setIsSelection(next.length > 0);
   };
+  const sight = useSight();
+  useEffect(() => {
+    if (!isSelection) return;
+    return onBack(() => {
+      if (!sight.isSeen()) return false;
+      setIsSelection(false);
+      return true;
+    });
+  }, [isSelection, setIsSelection, sight]);
   const actions = useRowActions({ byId, startSelection, mark, chooseMute, setRead });
 
   useEffect(() => {

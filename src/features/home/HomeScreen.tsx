@@ -1,5 +1,5 @@
-import { useFocusEffect, useIsFocused, useNavigation } from '@react-navigation/native';
-import { type ReactNode, useCallback, useState } from 'react';
+import { useIsFocused, useNavigation } from '@react-navigation/native';
+import { type ReactNode, useState } from 'react';
 import { Platform, StyleSheet, TouchableWithoutFeedback, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useGlobalState } from '@/api/session/global-state';
@@ -7,7 +7,6 @@ import { useUser } from '@/chat/store/chat-store';
 import { usePowerSyncContext } from '@/data/use-database';
 import { useHasSynced } from '@/data/use-has-synced';
 import { ROUTES } from '@/navigation/routes';
-import { onBack } from '@/platform/screen/back';
 import { keyboard } from '@/platform/screen/keyboard';
 import { COLUMN, usePlace } from '@/platform/screen/screen-size';
 import { Sight } from '@/platform/screen/sight';
@@ -30,15 +29,6 @@ export function HomeScreen() {
   const userId = useUser()?.id;
   const [snapshot] = useState(() => readHomeSnapshot(userId));
   const [isSelection, setIsSelection] = useState(false);
-  useFocusEffect(
-    useCallback(() => {
-      if (!isSelection) return;
-      return onBack(() => {
-        setIsSelection(false);
-        return true;
-      });
-    }, [isSelection]),
-  );
 
   return (
     <TouchableWithoutFeedback accessible={false} focusable={false} onPress={leaveField}>
