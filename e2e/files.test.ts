@@ -14,7 +14,7 @@ let jonas: Person;
 
 // Browsers keep files in another way in private windows. Jonas has one, as everybody has in the other flows.
 beforeAll(async () => {
-  world = await openWorld();
+  world = await openWorld({ storedAfterMs: 10_000 });
   folder = await mkdtemp(join(tmpdir(), 'mivra-files-'));
   const settings = { executablePath: process.env.CHROME_PATH, viewport: { width: 390, height: 780 } };
   mara = await (await chromium.launchPersistentContext(join(folder, 'profile'), settings)).newPage();

@@ -23,6 +23,7 @@ export class Delivery {
     private readonly membership: Membership,
     private readonly connections: Connections,
     private readonly reading: Reading,
+    private readonly storedAfterMs: number,
   ) {}
 
   send(entry: Entry) {
@@ -85,7 +86,7 @@ export class Delivery {
   open(channel: Channel) {
     const { userId, deviceId } = channel.caller;
     const position = this.position(userId, deviceId);
-    this.trails.set(channel, new Trail());
+    this.trails.set(channel, new Trail(this.storedAfterMs));
     for (const entry of this.log.missedBy(userId, deviceId, position)) {
       const { event, payload } = formsOf(entry, userId);
       channel.push(event, payload);

@@ -19,6 +19,7 @@ export class Mailbox {
   constructor(
     private readonly store: Store,
     private readonly connections: Connections,
+    private readonly storedAfterMs: number,
   ) {}
 
   send(letters: Letter[]) {
@@ -63,7 +64,7 @@ export class Mailbox {
 
   /** The device is here: it gets what has gathered. */
   open(channel: Channel) {
-    this.trails.set(channel, new Trail());
+    this.trails.set(channel, new Trail(this.storedAfterMs));
     const { userId, deviceId } = channel.caller;
     const waiting = this.store.all<DeviceEvent>(
       'SELECT number, event, payload FROM device_events WHERE user_id = ? AND device_id = ? ORDER BY number',

@@ -1,7 +1,7 @@
 /** how long a client may take for one message, on a slow phone */
 const PER_MESSAGE_MS = 20;
-/** more than it takes to notice that a connection is dead */
-const MARGIN_MS = 10_000;
+/** so long a phone may be busy with other things first, or its connection be dead without anybody having noticed */
+export const STORED_AFTER_MS = 60_000;
 
 /**
  * What one device was sent lately, in order. Clients confirm nothing, and a page can close before it has stored what arrived.
@@ -11,9 +11,11 @@ export class Trail {
   private sent: { number: number; storedAt: number }[] = [];
   private busyUntil = 0;
 
+  constructor(private readonly storedAfterMs: number) {}
+
   add(number: number) {
     this.busyUntil = Math.max(this.busyUntil, Date.now()) + PER_MESSAGE_MS;
-    this.sent.push({ number, storedAt: this.busyUntil + MARGIN_MS });
+    this.sent.push({ number, storedAt: this.busyUntil + this.storedAfterMs });
   }
 
   /** ms until the device should be done with what it has */

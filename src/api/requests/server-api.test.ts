@@ -65,7 +65,8 @@ it('mutes for a time, until then, or until it is ended by hand', async () => {
   const muted = async (change: Promise<unknown>) => {
     await change;
     const { isMuted, mutedUntil } = ownRow(await conversations.getConversation(id));
-    return [isMuted, mutedUntil];
+    // The server's clock counts, which this device knows but for a moment.
+    return [isMuted, mutedUntil && new Date(Math.round(Date.parse(mutedUntil) / 1000) * 1000).toISOString()];
   };
   expect(await muted(participants.muteConversation(own.id, '3hours'))).toEqual([true, '2026-05-01T13:00:00.000Z']);
   expect(await muted(participants.muteConversation(own.id, 'until_manual'))).toEqual([true, null]);

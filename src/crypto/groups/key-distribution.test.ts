@@ -92,7 +92,13 @@ function distributor(count: number, unreachable: string[] = []) {
         : { type: deviceId === 'tablet' ? 1 : 3, body: new TextDecoder().decode(plaintext) },
     ),
   );
-  const service = new KeyDistributionService(cipher as never, { encryptForDevices: encrypt } as never, 'me', 'phone', readers);
+  const service = new KeyDistributionService(
+    cipher as never,
+    { encryptForDevices: encrypt, noteDevices: async () => {} } as never,
+    'me',
+    'phone',
+    readers,
+  );
   return { service, encrypt, key };
 }
 const failuresLog = async () => JSON.parse((await keyValue.read('e2e:sender-key-distribution-failures:v1')) ?? '{}');

@@ -1,6 +1,7 @@
 import type { Channel } from 'phoenix';
 import { fetchGroupParticipantsWithDevices } from '@/api/requests/participants-api';
 import type { Message as StoredMessage } from '@/data/schema/messages';
+import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { SIGNAL_MESSAGE_TYPE } from '../constants';
 import { E2EError, type E2EErrorCode, getE2EErrorCode } from '../e2e-error';
@@ -66,7 +67,7 @@ export class KeyDistributionService {
 
   constructor(
     private readonly cipher: Pick<GroupCipherService, 'createDistributionMessage' | 'rotateSenderKey'>,
-    private readonly sessions: Pick<SessionBuilderService, 'encryptForDevices' | 'encryptOnNewSession'>,
+    private readonly sessions: Pick<SessionBuilderService, 'encryptForDevices' | 'encryptOnNewSession' | 'noteDevices'>,
     private readonly currentUserId: string,
     private readonly currentDeviceId: string,
     private readonly readers: Pick<GroupReaders, 'among' | 'changes' | 'add' | 'remove'>,
@@ -101,7 +102,11 @@ export class KeyDistributionService {
   async distributeSenderKey(conversationId: string, groupEpoch: number, channel: PushChannel): Promise<DistributionResult> {
     const distribution = await this.cipher.createDistributionMessage(conversationId, groupEpoch);
     const plaintext = this.plaintextOf(distribution, conversationId, groupEpoch);
+    const askedAt = clock.now();
     const participants = await fetchGroupParticipantsWithDevices(conversationId);
+    const own = participants.find(({ userId }) => userId === this.currentUserId);
+    // What they can't open they may ask for, if they were there when it was written.
+    if (own) await this.sessions.noteDevices(this.currentUserId, own.devices, askedAt);
     const named = participants.flatMap(({ userId }) => userId || []);
     const readers = await this.readers.among(conversationId, named);
     const { fresh, gone } = await this.readers.changes(conversationId, readers);

@@ -40,9 +40,14 @@ export class SessionBuilderService {
     const timestamp = clock.now();
     const devices = await fetchUserDevices(userId);
     this.deviceLists.set(userId, { devices, timestamp });
-    const ids = devices.map(({ deviceId }) => normalizeDeviceId(deviceId));
-    await this.db.transaction((tx) => new DeviceLists(tx).note(userId, ids, timestamp));
+    await this.noteDevices(userId, devices, timestamp);
     return devices;
+  }
+
+  /** Writes down which devices somebody had when the server was asked. */
+  async noteDevices(userId: string, devices: { deviceId: string }[], askedAt: number) {
+    const ids = devices.map(({ deviceId }) => normalizeDeviceId(deviceId));
+    await this.db.transaction((tx) => new DeviceLists(tx).note(userId, ids, askedAt));
   }
 
   invalidateDeviceCache(userId: string) {

@@ -145,3 +145,15 @@ test.each([
   },
   60_000,
 );
+
+test('a new device gives its person’s other devices what it writes first, be it to a group', async () => {
+  chat = (await mara.on(() => createConversation({ type: 'group', name: 'Choir', participants: [jonas.userId] }))).id;
+  const tablet = await online(await chattingDevice(server, 'mara@mivra.example', 'mara-tablet'));
+  await vi.waitFor(async () => expect(await tablet.device.conversations.getConversation(chat)).toBeDefined());
+  await tablet.say(chat, 'from the new one');
+  await has(mara, 'from the new one');
+  const sent = vi.spyOn(tablet.device.groups.distribution, 'sendDirectMessageRedelivery');
+  const [message] = await tablet.device.messages.getMessagesByConversation(chat);
+  await mara.askFor(message as never);
+  await vi.waitFor(() => expect(sent.mock.calls.map(([, , , { recipients }]) => recipients.length)).toEqual([1]));
+}, 60_000);
