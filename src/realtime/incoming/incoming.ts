@@ -37,6 +37,8 @@ export class Incoming {
    */
   readonly isFull = createStore(() => false);
   private readonly waiting = new Map<string, unknown[]>();
+  /** how messages were pinned, or no longer, that are still missing here */
+  private readonly earlyPins = new Map<string, unknown>();
   /** While a whole history comes in, ends whenever more of it is stored. */
   moreHistory: () => Promise<unknown> | undefined = () => undefined;
 
@@ -120,6 +122,11 @@ export class Incoming {
     const fresh = new Map(unknown.flatMap(({ id }, at) => (outcomes[at] === 'read' ? intake.shown(id) : [])).map((row) => [row.id, row]));
     const messages = [...envelopes.keys()].flatMap((id) => fresh.get(id) ?? known.get(id) ?? []);
     show(messages);
+    for (const id of fresh.keys())
+      if (this.earlyPins.has(id)) {
+        this.update(this.earlyPins.get(id), conversationId).catch((failure) => log.warn('[Messages] A pin is lost:', failure));
+        this.earlyPins.delete(id);
+      }
     if (fresh.size) {
       this.device.otherTabs.tell({ conversationId, arrived: [...fresh.keys()] });
       events.emit('textsStored', { userId: this.device.userId, conversationId, messages: [...fresh.values()] });
@@ -207,7 +214,12 @@ export class Incoming {
     const needsMessage = update.action !== 'delete' || update.isDeletedForAll === true;
     if (needsMessage && typeof messageId === 'string') await this.arrivalOf(messageId);
     if (!conversationId) return;
-    const outcome = await this.inTurn(conversationId, () => applyUpdate({ ...update, conversationId }, this.device, this.opener));
+    const outcome = await this.inTurn(conversationId, async () => {
+      const isPin = update.action === 'pin' || update.action === 'unpin';
+      if (isPin && (await this.missing.of(conversationId)).some(({ id }) => id === messageId))
+        this.earlyPins.set(String(messageId), payload);
+      return applyUpdate({ ...update, conversationId }, this.device, this.opener);
+    });
     // On a full device the server gives it once more.
     if (outcome === 'waiting') void this.untilRoom();
   }

@@ -83,6 +83,8 @@ const away = async (device: ChattingDevice) => {
 test('what is missing is asked for also after a restart, and is read only once it is here', async () => {
   await away(jonas);
   await mara.say(chat, 'for later');
+  const [{ id } = { id: '' }] = await mara.device.messages.getMessagesByConversation(chat);
+  await mara.on(() => mara.service.pinMessage(id));
   await away(mara);
   jonas = await online(await startAfresh(server, jonas));
   await vi.waitFor(async () => expect(await jonas.listener.incoming.missing.of(chat)).toHaveLength(1));
@@ -97,6 +99,7 @@ test('what is missing is asked for also after a restart, and is read only once i
   await vi.waitFor(() => expect(awaited()).toHaveLength(1));
   await online(mara);
   await has(jonas, 'for later');
+  await vi.waitFor(async () => expect(await jonas.device.messages.getMessage(id)).toMatchObject({ isPinned: true }));
   await vi.waitFor(() => expect(awaited()).toEqual([]));
   await vi.waitFor(async () => expect(await receipts(mara)).toHaveLength(1));
 }, 60_000);
