@@ -26,7 +26,7 @@ export function PassphraseModal({ visible, mode, ...form }: Props) {
       visible={visible}
       onClose={form.onCancel}
       headerTitle={mode === 'set' ? 'Create Backup Passphrase' : 'Enter Passphrase'}
-      initialHeight={scaled(mode === 'set' ? 450 : 400)}
+      initialHeight={scaled(mode === 'set' || form.isRetry ? 450 : 400)}
       enableDynamicSizing={false}
       enableContentPanningGesture={false}
       isRenderBackdrop
