@@ -68,14 +68,27 @@ export function useFocusScope(ref: RefObject<View | null>, isOpen: boolean, keys
       // Whoever has gone elsewhere meanwhile, and writes there, stays.
       const { activeElement: now } = document;
       const isMoved = now && now !== document.body && !box.contains(now);
-      if (!isMoved && before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
+      if (isMoved || !(before instanceof HTMLElement)) return;
+      // A question that opened a sheet and leaves after it gives the keyboard to the sheet, not to what lies behind.
+      const above = open.at(-1);
+      const next = above && !above.contains(before) ? (fieldIn(above) ?? controlsOf(above)[0]) : before;
+      if (next?.isConnected) next.focus({ preventScroll: true });
     };
   }, [ref, isOpen, keys]);
 }
 
+/** The field that was last to be typed in, for as long as it is there. */
+let entry: HTMLElement | null = null;
+const fieldIn = (box: HTMLElement) => (entry && !wasFinger && box.contains(entry) ? entry : undefined);
+
 export function useEntry(field: RefObject<TextInput | null>, isFirst: boolean) {
-  // After the box around it has noted where the keyboard was.
   useEffect(() => {
-    if (isFirst && !wasFinger) queueMicrotask(() => field.current?.focus());
+    if (!isFirst) return;
+    entry = field.current as unknown as HTMLElement | null;
+    // After the box around it has noted where the keyboard was.
+    if (!wasFinger) queueMicrotask(() => field.current?.focus());
+    return () => {
+      entry = null;
+    };
   }, [field, isFirst]);
 }
