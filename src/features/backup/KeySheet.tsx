@@ -80,8 +80,6 @@ type FieldProps = {
   editable: boolean;
   isWrong: boolean;
   onSubmitEditing?(): void;
-  /** Enter leads on to another field, and the keyboard stays. */
-  submitBehavior?: 'submit';
   returnKeyType?: 'next';
   /** Typing begins here. */
   isFirst?: boolean;
@@ -103,6 +101,8 @@ export function PassphraseField({ label, isWrong, isFirst = false, ref, ...field
         ref={input}
         aria-label={label}
         secureTextEntry
+        // The keyboard stays: a wrong one is typed again.
+        blurOnSubmit={false}
         autoCapitalize="none"
         autoCorrect={false}
         placeholderTextColor={colors.labels_tertiary}
@@ -140,7 +140,6 @@ export function NewPassphrase({
         value={passphrase}
         onChangeText={onPassphrase}
         returnKeyType="next"
-        submitBehavior="submit"
         onSubmitEditing={() => second.current?.focus()}
       />
       <PassphraseField
