@@ -30,7 +30,6 @@ import { DeviceSync } from './realtime/device-sync';
 import { Mailbox } from './realtime/mailbox';
 import { ownTopicOnly, Presence } from './realtime/presence';
 import { ChannelSocket } from './realtime/socket';
-import { STORED_AFTER_MS } from './realtime/trail';
 import { accountRoutes } from './rest/account-routes';
 import { contactRoutes } from './rest/contact-routes';
 import { conversationRoutes } from './rest/conversation-routes';
@@ -84,13 +83,12 @@ export async function run(
   const sessions = new Sessions(store, tokens, options.accessTokenSeconds ?? 3600);
   const sync = new SyncStreams(store, sessions, options.syncHeartbeatMs ?? 5000);
 
-  const { storedAfterMs = STORED_AFTER_MS } = options;
   const connections = new Connections();
   const membership = new Membership(store);
   const log = new ConversationLog(store);
-  const mailbox = new Mailbox(store, connections, storedAfterMs);
+  const mailbox = new Mailbox(store, connections);
   const reading = new Reading(store, log, connections);
-  const delivery = new Delivery(store, log, membership, connections, reading, storedAfterMs);
+  const delivery = new Delivery(store, log, membership, connections, reading, options.storedAfterMs ?? 60_000);
   const autoDelete = new AutoDelete(store, log, delivery);
   const news = new MembershipNews(store, membership, connections, mailbox, delivery);
   const notices = new Notices(store, membership, connections);

@@ -9,6 +9,8 @@ type DeviceEvent = { number: number; event: string; payload: string };
 export type Letter = { userId: string; deviceId: string; event: string; payload: object };
 
 const TIDY_EVERY = 100;
+/** Keys that didn't arrive are asked for again, and a repeated one only makes work. */
+const MARGIN_MS = 10_000;
 
 export const presenceTopic = (userId: string) => `user_presence:${userId}`;
 
@@ -19,7 +21,6 @@ export class Mailbox {
   constructor(
     private readonly store: Store,
     private readonly connections: Connections,
-    private readonly storedAfterMs: number,
   ) {}
 
   send(letters: Letter[]) {
@@ -64,7 +65,7 @@ export class Mailbox {
 
   /** The device is here: it gets what has gathered. */
   open(channel: Channel) {
-    this.trails.set(channel, new Trail(this.storedAfterMs));
+    this.trails.set(channel, new Trail(MARGIN_MS));
     const { userId, deviceId } = channel.caller;
     const waiting = this.store.all<DeviceEvent>(
       'SELECT number, event, payload FROM device_events WHERE user_id = ? AND device_id = ? ORDER BY number',

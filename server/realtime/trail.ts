@@ -1,7 +1,5 @@
 /** how long a client may take for one message, on a slow phone */
 const PER_MESSAGE_MS = 20;
-/** so long a phone may be busy with other things first, or its connection be dead without anybody having noticed */
-export const STORED_AFTER_MS = 60_000;
 
 /**
  * What one device was sent lately, in order. Clients confirm nothing, and a page can close before it has stored what arrived.
@@ -11,11 +9,12 @@ export class Trail {
   private sent: { number: number; storedAt: number }[] = [];
   private busyUntil = 0;
 
-  constructor(private readonly storedAfterMs: number) {}
+  /** The margin is for a connection that is dead without anybody having noticed, and for a device that is busy with other things first. */
+  constructor(private readonly marginMs: number) {}
 
   add(number: number) {
     this.busyUntil = Math.max(this.busyUntil, Date.now()) + PER_MESSAGE_MS;
-    this.sent.push({ number, storedAt: this.busyUntil + this.storedAfterMs });
+    this.sent.push({ number, storedAt: this.busyUntil + this.marginMs });
   }
 
   /** ms until the device should be done with what it has */
