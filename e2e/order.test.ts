@@ -105,7 +105,8 @@ test('after many quick messages and a reload none is missing on the way up, and 
   const texts = numbered('Quick', 1, 70);
   await write(amina.page, ...texts);
   await amina.page.reload();
-  await amina.page.getByText('Quick 70', { exact: true }).filter({ visible: true }).last().waitFor();
+  // What leaves only now would reach the new device below.
+  await amina.page.getByRole('article', { name: /Quick 70.*sent/ }).waitFor();
   const seen = new Set<string>();
   const feed = amina.page.getByRole('feed').last();
   await expect

@@ -1,25 +1,22 @@
-import { useQuery } from '@tanstack/react-query';
+import { useMemo } from 'react';
 import { StyleSheet } from 'react-native';
 import Animated, { FadeIn } from 'react-native-reanimated';
 import type { ChatConversation } from '@/chat/chat-message';
 import { onlyReads } from '@/chat/may-write';
 import { getConversationAvatar, getConversationName } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
-import { hasMessagesElsewhere } from '@/data/messages/older-messages';
+import { messagesElsewhere } from '@/data/messages/older-messages';
+import { useThrottledWatchedQuery } from '@/data/watched-query';
 import { useDeviceListener } from '@/realtime/channels-provider';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { QueltText, SPACING_4, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { useHasLeft } from '../use-has-left';
 
-function useMessagesElsewhere({ id, lastMessageId }: ChatConversation) {
+/** A new device learns only after a moment which others there are. */
+function useMessagesElsewhere({ id }: ChatConversation) {
   const device = useDeviceListener()?.device;
-  const { data } = useQuery({
-    queryKey: ['messages-elsewhere', id, lastMessageId],
-    queryFn: () => (device ? hasMessagesElsewhere(device.instance.powerSync, device, id) : false),
-    enabled: Boolean(device),
-    networkMode: 'always',
-  });
-  return data;
+  const query = useMemo(() => (device ? messagesElsewhere(device.instance.powerSync, device, id) : null), [device, id]);
+  return Boolean(useThrottledWatchedQuery(['messages-elsewhere', id], query).data?.length);
 }
 
 /** Invites to write where nobody has yet, and says so where others of the person's devices have more. It waits a moment, since messages are often just on their way. */
