@@ -106,7 +106,7 @@ test('after many quick messages and a reload none is missing on the way up, and 
   await write(amina.page, ...texts);
   await amina.page.reload();
   // What leaves only now would reach the new device below.
-  await amina.page.getByRole('article', { name: /Quick 70.*sent/ }).waitFor();
+  await amina.page.getByRole('article', { name: /Quick 70.*(sent|delivered|read)/ }).waitFor();
   const seen = new Set<string>();
   const feed = amina.page.getByRole('feed').last();
   await expect
