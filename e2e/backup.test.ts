@@ -94,9 +94,7 @@ test('the phone is lost, and the history comes back with the passphrase', async 
       const end = () => document.body.textContent.includes('Replacing database') && location.replace('/');
       new MutationObserver(end).observe(document.body, { subtree: true, childList: true, characterData: true });
     });
-    const ended = phone.page.waitForEvent('load');
-    await press(phone, 'Submit');
-    await ended;
+    await Promise.all([phone.page.waitForEvent('load'), press(phone, 'Submit')]);
     await open(phone.page, 'Jonas');
     for (const text of ['blue pot', 'Welcome back']) await message(phone, text).waitFor();
     expect([...jonas.problems, ...phone.problems]).toEqual([]);
