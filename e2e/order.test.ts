@@ -9,6 +9,7 @@ beforeAll(async () => {
 afterAll(() => world?.close());
 
 const MINUTE = 60_000;
+const DAY = 1440 * MINUTE;
 
 /** Somebody whose clock is wrong, on a line on which everything takes 300 ms. */
 async function enter(alias: string, clockAhead: number): Promise<Person> {
@@ -56,8 +57,8 @@ const markOf = (page: Page, text: string) =>
     .last()
     .getAttribute('aria-label');
 
-test('badges, marks and order are right on both sides, with clocks ten minutes apart and a slow line', async () => {
-  const [mara, jonas] = await Promise.all([enter('Mara', 5 * MINUTE), enter('Jonas', -5 * MINUTE)]);
+test('badges, marks and order are right on both sides, with clocks two days apart and a slow line', async () => {
+  const [mara, jonas] = await Promise.all([enter('Mara', 5 * MINUTE), enter('Jonas', -2 * DAY)]);
   await open(mara.page, 'Jonas');
   await write(mara.page, 'Question 1', 'Question 2');
   await jonas.page.getByLabel('2 unread').waitFor();

@@ -114,6 +114,7 @@ describe('refreshing the token', () => {
     ['right', 0],
     ['an hour fast', HOUR_MS],
     ['an hour slow', -HOUR_MS],
+    ['two days slow', -48 * HOUR_MS],
     ['a year fast', 8760 * HOUR_MS],
   ])('a clock that is %s measures how long a token has lived', async (_, offset) => {
     let passed = 0;
@@ -124,8 +125,8 @@ describe('refreshing the token', () => {
     fetched.mockClear();
     for (passed of [0, 1000, 50 * MINUTE_MS]) expect(await ensureToken()).toBe('valid');
     expect(fetched).not.toHaveBeenCalled();
-    // What is kept to on several devices isn't over early on a fast one.
-    expect(Math.abs(clock.shared() - start - passed - Math.min(0, offset))).toBeLessThan(MINUTE_MS);
+    // What several devices keep to is over at the same time on all of them.
+    expect(Math.abs(clock.shared() - start - passed)).toBeLessThan(MINUTE_MS);
     // The next one is as good as new.
     for (passed of [56 * MINUTE_MS, 57 * MINUTE_MS, 110 * MINUTE_MS]) expect(await ensureToken()).toBe('valid');
     expect(fetched).toHaveBeenCalledTimes(1);

@@ -20,6 +20,14 @@ function claimsOf(token: string): { exp: number; iat?: number } {
   return { exp: typeof exp === 'number' ? exp : 0, iat: typeof iat === 'number' ? iat : undefined };
 }
 
+function aheadOfServer(iat: number, exp: number, receivedAt: number): number {
+  const [issuedAt, age] = [iat * 1000, clock.now() - receivedAt];
+  // Set back since: at least it isn't earlier than when the token was made.
+  if (age < 0) return Math.min(0, clock.now() - issuedAt);
+  // By a slow clock that was put right since, the token has outlived itself.
+  return receivedAt < issuedAt && age > exp * 1000 - issuedAt ? 0 : receivedAt - issuedAt;
+}
+
 /**
  * Its times are the server's, and this device's clock may be an hour off. So what counts is how long the token was made to live, and how
  * much of that has passed since it came. A clock that was set back since then measures nothing.
@@ -30,7 +38,7 @@ async function secondsLeft(token: string): Promise<number> {
   const now = Math.floor(clock.now() / 1000);
   const receivedAt = await receiptOf(token);
   const age = receivedAt === undefined ? -1 : now - Math.floor(receivedAt / 1000);
-  clock.ahead = receivedAt && iat && age >= 0 ? Math.max(0, receivedAt - iat * 1000) : 0;
+  clock.ahead = iat && receivedAt ? aheadOfServer(iat, exp, receivedAt) : 0;
   if (age < 0) return exp - now;
   if (age < FRESH_S) return Number.POSITIVE_INFINITY;
   return exp - (iat === undefined ? now : iat + age);

@@ -2,9 +2,9 @@
 export const clock = {
   now: () => Date.now(),
   iso: () => new Date(clock.now()).toISOString(),
-  /** so far is it ahead of the server's, as far as that is known */
+  /** so far is it ahead of the server's, as far as that is known; negative for a slow one */
   ahead: 0,
-  /** What several devices keep to ends by this time: a fast clock would end it too early. */
+  /** the server's time: what several devices keep to goes by it */
   shared: () => clock.now() - clock.ahead,
 };
 

@@ -1,5 +1,6 @@
 import { getDeviceId } from '@/api/session/device-id';
 import { readSession } from '@/api/session/session';
+import { isTokenValid } from '@/api/session/token-refresh';
 import type { ChatMessage } from '@/chat/chat-message';
 import { isMutedNow } from '@/chat/mute';
 import { getConversationName, getParticipantName } from '@/chat/people-names';
@@ -66,6 +67,8 @@ export async function handleEncryptedChatPush(
     const userId = (await readSession())?.user._id;
     // What was meant for somebody who was signed in before is nobody's business now.
     if (!userId || (targetUserId && targetUserId !== userId)) return { code: 'session_unavailable', messageId };
+    // It also tells by how much this phone's clock is off.
+    await isTokenValid();
     let deviceId: string;
     try {
       deviceId = await getDeviceId();

@@ -66,11 +66,14 @@ test.each([
 ])('%s is no message', (_, value) => expect(cleanIncoming(value)).toBeUndefined());
 
 test.each([
-  ['2024-05-01T12:00+02:00', '2024-05-01T10:00:00.000Z'],
-  ['+275760-09-13T00:00:00.000Z', '2026-01-01T00:00:00.000Z'],
-])('a message dated %s stands at %s', (createdAt, stored) => {
+  ['2024-05-01T12:00+02:00', '2024-05-01T10:00:00.000Z', 0],
+  ['+275760-09-13T00:00:00.000Z', '2026-01-01T00:00:00.000Z', 0],
+  ['2026-01-03T00:00:00.000Z', '2026-01-03T00:00:00.000Z', -2 * 86_400_000],
+])('a message dated %s stands at %s', (createdAt, stored, ahead) => {
   const now = vi.spyOn(clock, 'now').mockReturnValue(Date.UTC(2026, 0, 1));
+  clock.ahead = ahead;
   expect(cleanIncoming({ ...base, createdAt })?.createdAt).toBe(stored);
+  clock.ahead = 0;
   now.mockRestore();
 });
 

@@ -77,7 +77,7 @@ const DAY = 86_400_000;
 /** Rows are ordered by it as text. What claims to be of another day to come would stand below all that is written until then. */
 const dateOfWriting: Reader<string> = (value) => {
   const time = Date.parse(moment(value) ?? '');
-  return Number.isNaN(time) ? undefined : new Date(time > clock.now() + DAY ? clock.now() : time).toISOString();
+  return Number.isNaN(time) ? undefined : new Date(time > clock.shared() + DAY ? clock.shared() : time).toISOString();
 };
 
 const place: Reader<Fields> = (value) => {
