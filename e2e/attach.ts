@@ -7,6 +7,8 @@ import type { Made } from './made-files';
 
 /** Puts files into the composer, by the option of its sheet. */
 export async function attach(page: Page, option: string, files: Made[]) {
+  const removing = page.getByRole('button', { name: /^(Remove|Delete)/ });
+  const before = await removing.count();
   await page.getByRole('button', { name: 'Add attachment' }).click();
   const chooser = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: option }).click();
@@ -14,7 +16,7 @@ export async function attach(page: Page, option: string, files: Made[]) {
   const paths = files.map(({ name }) => join(folder, name));
   await Promise.all(files.map(({ buffer }, at) => writeFile(paths[at] as string, buffer)));
   await (await chooser).setFiles(paths);
-  await expect.poll(() => page.getByRole('button', { name: /^(Remove|Delete voice note)$/ }).count()).toBe(files.length);
+  await expect.poll(() => removing.count()).toBe(before + files.length);
   // What is being taken in is still being read.
   await expect.poll(() => page.getByRole('progressbar', { name: /^Adding/ }).count()).toBe(0);
   await rm(folder, { recursive: true });

@@ -52,6 +52,22 @@ export async function makeVideo(page: Page): Promise<Made> {
   return { name: 'lake.webm', buffer: Buffer.from(content) };
 }
 
+/** Seconds of a tone that swells, uncompressed. */
+export function makeSong(name: string, seconds: number): Made {
+  const rate = 8000;
+  const samples = Buffer.alloc(seconds * rate * 2);
+  for (let at = 0; at < seconds * rate; at++)
+    samples.writeInt16LE(Math.round(30_000 * (at / (seconds * rate)) * Math.sin((at * 440 * 2 * Math.PI) / rate)), at * 2);
+  const head = Buffer.alloc(44);
+  head.write('RIFF', 0);
+  head.writeUInt32LE(36 + samples.length, 4);
+  head.write('WAVEfmt ', 8);
+  for (const [at, value] of [16, 0x10001, rate, rate * 2, 0x100002].entries()) head.writeUInt32LE(value, 16 + at * 4);
+  head.write('data', 36);
+  head.writeUInt32LE(samples.length, 40);
+  return { name, buffer: Buffer.concat([head, samples]) };
+}
+
 export const makeFile = (name: string, size: number): Made => ({
   name,
   buffer: Buffer.alloc(size, 'what the lake knows '),

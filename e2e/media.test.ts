@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { attach } from './attach';
-import { makeFile, makePhoto, makeVideo } from './made-files';
+import { makeFile, makePhoto, makeSong, makeVideo } from './made-files';
 import { openWorld, type Person } from './world';
 
 let world: Awaited<ReturnType<typeof openWorld>>;
@@ -144,4 +144,49 @@ test('what is sent in a tunnel arrives after it; when one of three is refused, a
   await mara.page.getByRole('button', { name: 'Retry' }).click();
   await pictures(jonas.page, 'three more').toBe(3);
   expect([...mara.problems, ...jonas.problems]).toEqual([]);
+}, 120_000);
+
+test('who signs out and gets their history back from another device opens all that they had sent', async () => {
+  const laptop = await world.enter('Mara');
+  await attach(mara.page, 'Select Photos & Videos', [await makePhoto(mara.page, 8)]);
+  await attach(mara.page, 'Select Files', [makeSong('waltz.wav', 3), makeFile('tickets.pdf', 5000)]);
+  await send(mara.page, 'for the journey');
+  await laptop.page.getByRole('button', { name: /Jonas.*for the journey/ }).waitFor();
+
+  const press = (name: string | RegExp) => mara.page.getByRole('button', { name }).filter({ visible: true }).last().click();
+  await press('Back');
+  await mara.page.getByRole('tab', { name: 'You' }).click();
+  await press('Settings');
+  await press('Logout');
+  await mara.page.getByRole('alertdialog').getByRole('button', { name: 'Logout' }).click();
+  await world.signIn(mara.page, 'Mara');
+  await mara.page.getByRole('tab', { name: 'You' }).click();
+  for (const name of ['Settings', 'Devices', /Online/, 'Start Sync']) await press(name);
+  await laptop.page.getByRole('button', { name: 'Send', exact: true }).click();
+  await mara.page.getByText(/messages synced/).waitFor({ timeout: 30_000 });
+  await mara.page.goto(world.address);
+  await mara.page.getByRole('button', { name: /Jonas/ }).click();
+
+  const sent = message(mara.page, 'for the journey');
+  await pictures(mara.page, 'for the journey').toBe(1);
+  await sent.getByRole('button', { name: 'Download', exact: true }).click();
+  await sent.getByRole('button', { name: 'Download voice note' }).click();
+  await expect.poll(() => sent.getByRole('button', { name: /^Download/ }).count()).toBe(0);
+  await mara.context.setOffline(true);
+  await sent.getByRole('button', { name: 'Play' }).click();
+  await sent.getByRole('button', { name: 'Pause' }).waitFor();
+  const opening = mara.page.waitForEvent('popup');
+  await sent.getByRole('button', { name: 'tickets.pdf' }).click();
+  await (await opening).close();
+  await sent.getByRole('button', { name: 'Photo from you' }).click();
+  await expect
+    .poll(() =>
+      mara.page
+        .locator('img')
+        .filter({ visible: true })
+        .last()
+        .evaluate((image) => (image as HTMLImageElement).naturalWidth),
+    )
+    .toBe(1600);
+  expect([...mara.problems, ...laptop.problems]).toEqual([]);
 }, 120_000);

@@ -37,7 +37,6 @@ function Grid({ attachments, message, media }: Props & { attachments: Attachment
   // Documents are read by their names, which need the width.
   const isList = !media.some(isViewed);
   const places = placeCells(media.length, width, height);
-  const isOwn = attachments.isOwn(message);
   const nameOf = useMediaName();
   useEffect(prepareMediaPreview, []);
 
@@ -73,14 +72,14 @@ function Grid({ attachments, message, media }: Props & { attachments: Attachment
           )}
         </Touchable>
       ))}
-      {!isOwn && <Download attachments={attachments} message={message} media={media} isList={isList} />}
+      <Download attachments={attachments} message={message} media={media} isList={isList} />
     </View>
   );
 }
 
 /** Lies over the whole grid while something of it is only on the server. Beside documents it leaves their names readable. */
 function Download({ attachments, message, media, isList }: Props & { attachments: Attachments; isList: boolean }) {
-  const percent = useStore(attachments.known, ({ downloads }) => downloads[message.id]);
+  const percent = useStore(attachments.known, ({ downloads }) => media.map(({ id }) => downloads[id]).find((known) => known !== undefined));
   const isOffered = useStore(attachments.known, ({ files }) =>
     media.some((item) => files[item.id]?.availability === 'server' && !isGif(item)),
   );

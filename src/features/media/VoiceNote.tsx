@@ -31,14 +31,14 @@ function Player({ attachments, message, item }: Props & { attachments: Attachmen
   const window = useWindowDimensions();
   const isOwn = attachments.isOwn(message);
   const state = useAttachment(attachments, message, item);
-  const isFetching = useStore(attachments.known, ({ downloads }) => downloads[message.id] !== undefined);
+  const isFetching = useStore(attachments.known, ({ downloads }) => downloads[item.id] !== undefined);
   const isOnServer = state.availability === 'server';
   const address = isOnServer ? undefined : fullAddress(item, state, isOwn) || undefined;
   const player = useSoundPlayer(slot, address, Number(item.metadata?.duration) || 0);
   const ground = isOwn ? colors.fill_tertiary_t : colors.fill_tertiary;
 
   useEffect(() => {
-    if (!isOnServer || isOwn) return;
+    if (!isOnServer) return;
     let isWanted = true;
     void isAutoDownloadEnabled().then((isEnabled) => {
       if (isEnabled && isWanted) void attachments.downloadOnce(message, [item]);
@@ -46,7 +46,7 @@ function Player({ attachments, message, item }: Props & { attachments: Attachmen
     return () => {
       isWanted = false;
     };
-  }, [attachments, message, item, isOnServer, isOwn]);
+  }, [attachments, message, item, isOnServer]);
 
   if (state.availability === 'missing' || player.isBroken)
     return (

@@ -19,7 +19,8 @@ export function fullAddress(item: Item, { address, availability }: AttachmentSta
 /** A small picture of the file, or the file itself when there is no smaller one. */
 export function smallAddress(item: Item, state: AttachmentState, isOwn: boolean): string {
   const { thumbnailPath } = item.metadata ?? {};
-  if (isOwn && isLocalAddress(text(thumbnailPath))) return addressOfFile(text(thumbnailPath));
+  const isHere = !state.availability || state.availability === 'available';
+  if (isOwn && isHere && isLocalAddress(text(thumbnailPath))) return addressOfFile(text(thumbnailPath));
   if (state.preview) return state.preview;
   return fullAddress(item, state, isOwn);
 }

@@ -11,6 +11,8 @@ const onServer = (name: string) => `${settings.mediaUrl}/${encodeURIComponent(na
 
 export const isGif = ({ metadata }: Pick<ChatMedia, 'metadata'>) => Boolean(metadata?.isGif);
 
+export const isUploaded = ({ metadata }: Pick<ChatMedia, 'metadata'>) => typeof metadata?.serverFileName === 'string';
+
 /** Where the server has an attachment. Whatever address came with it, no other host is ever asked for a file. */
 export function serverAddress({ name, url, metadata }: Item): string {
   if (url?.startsWith(`${settings.mediaUrl}/`) && settings.mediaUrl) return url;

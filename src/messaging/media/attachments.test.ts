@@ -136,6 +136,19 @@ test('"Download" fetches all of a message, also what was never on the screen, an
   expect(cuts).toBe(names.length + 1);
 });
 
+test('what is to come by itself comes whole, though each of its sounds asks for its own', async () => {
+  await send('a photo and two songs', [
+    await photo('p.png'),
+    await picked('1.mp3', words(900), 'audio/mpeg'),
+    await picked('2.mp3', words(900), 'audio/mpeg'),
+  ]);
+  const message = await find(jonas, 'a photo and two songs');
+  const attachments = jonas.on(() => new Attachments(jonas.device));
+  await jonas.on(() => Promise.all(message.media.map((item) => attachments.downloadOnce(message, [item]))));
+  expect(message.media.map(({ id }) => attachments.known.getState().files[id]?.availability)).toEqual(Array(3).fill('available'));
+  expect(attachments.known.getState().downloads).toEqual({});
+});
+
 test('what was being downloaded when the app was closed goes on when its message is seen again', async () => {
   await send('two files, later', [await picked('1.pdf', words(1000)), await picked('2.pdf', words(1000))]);
   const message = await find(jonas, 'two files, later');
@@ -221,6 +234,28 @@ test('what Jonas forwards without having opened it goes out anew, under a key of
   const address = await mara.on(() => new Attachments(mara.device).download(back, back.media[0]));
   expect((await read(address ?? '')).equals(Buffer.from(words(5000)))).toBe(true);
   expect(attachmentKeys(back.media[0])?.key).not.toBe(attachmentKeys(source.media[0])?.key);
+});
+
+test('who signs in anew, without files, has their own ones back from the server; what never got there is missing', async () => {
+  const files = [await photo('own.png'), await picked('own.pdf', words(3000))] as const;
+  await send('from Mara herself', [...files]);
+  const message = await soon(async () => {
+    const sent = await find(mara, 'from Mara herself');
+    expect(sent.media.map(({ status }) => status)).toEqual(['uploaded', 'uploaded']);
+    return sent;
+  });
+  await mara.on(() => fileSystem.remove(`${fileSystem.folders.documents}/media`));
+  const attachments = mara.on(() => new Attachments(mara.device));
+  const state = (id = '') => attachments.known.getState().files[id];
+  for (const item of message.media) await mara.on(() => attachments.look(message, item));
+  expect(message.media.map(({ id }) => state(id)?.availability)).toEqual(['server', 'server']);
+  await soon(() => expect(state(message.media[0].id)?.preview).toBeTruthy());
+  await mara.on(() => attachments.downloadAll(message, message.media));
+  expect((await read(state(message.media[1]?.id)?.address ?? '')).equals(Buffer.from(words(3000)))).toBe(true);
+
+  const unsent = { ...message.media[0], id: newId(), metadata: { originalUri: message.media[0].url } };
+  await mara.on(() => attachments.look(message, unsent));
+  expect(state(unsent.id)?.availability).toBe('missing');
 });
 
 test('of three uploads one is refused; the next try sends only that one, and nothing waits for it', async () => {

@@ -18,7 +18,7 @@ import { mediaStorage } from '@/platform/media/media-storage';
 import { openFastStore } from '@/platform/storage/fast-store';
 import { showChange } from '@/realtime/incoming/message-windows';
 import type { OwnDevice } from '@/realtime/own-device';
-import { checkServerMediaExists, isGif, previewOf, serverAddress } from './attachment-address';
+import { checkServerMediaExists, isGif, isUploaded, previewOf, serverAddress } from './attachment-address';
 import { fetchAttachment } from './fetch-attachment';
 import { FilenameGenerationService } from './filename-generation';
 
@@ -34,7 +34,7 @@ export type AttachmentState = {
 
 export type KnownAttachments = {
   files: Record<string, AttachmentState>;
-  /** percent of the attachments that are being fetched, by message */
+  /** percent of what is being fetched, by attachment; those that were asked for together have the same */
   downloads: Record<string, number>;
 };
 
@@ -110,7 +110,7 @@ export class Attachments {
     if (address) return this.learn(item.id, { availability: 'available', address });
     // What is forwarded unopened comes here on its way out, and is looked for again then.
     if (isOwn && item.metadata?.isForwarded) return void this.looking.delete(item.id);
-    if (isOwn) return this.learn(item.id, { availability: 'missing' });
+    if (isOwn && !isUploaded(item)) return this.learn(item.id, { availability: 'missing' });
     if ((await fileSystem.sizeOf(previewPath(item.id))) !== undefined)
       this.learn(item.id, { preview: addressOfFile(previewPath(item.id)) });
     await this.ask(item);
@@ -211,7 +211,9 @@ export class Attachments {
       await fileSystem.move(plain, target);
       await mediaStorage.scanMediaFile(target, item.type || 'application/octet-stream');
       const url = addressOfFile(target);
-      await this.keep(message, item, { url, metadata: { ...item.metadata, receiverFilename, isReceiverDownload: true } });
+      // What was here when it was sent is gone.
+      const { thumbnailPath: _, originalUri: __, ...metadata } = item.metadata ?? {};
+      await this.keep(message, item, { url, metadata: { ...metadata, receiverFilename, isReceiverDownload: true } });
       return url;
     } finally {
       await AttachmentEncryptionService.cleanupFile(plain);
@@ -229,31 +231,42 @@ export class Attachments {
 
   /** For downloads that nobody asked for: what failed waits for a person. */
   async downloadOnce(message: ChatMessage, media: MessageMedia[]) {
-    const key = `${message.id}:${media.map(({ id }) => id)}`;
-    if (this.tried.has(key)) return;
-    this.tried.add(key);
-    await this.downloadAll(message, media);
+    const untried = media.filter(({ id }) => !this.tried.has(id));
+    for (const { id } of untried) this.tried.add(id);
+    await this.downloadAll(message, untried);
   }
 
-  /** Downloads what of a message is only on the server, one after the other. */
+  /** Downloads what of these is only on the server, one after the other, after all that was asked for of the same message before. */
   async downloadAll(message: ChatMessage, media: MessageMedia[]) {
-    if (this.known.getState().downloads[message.id] !== undefined) return;
-    const tell = (percent: number) => this.known.setState(({ downloads }) => ({ downloads: { ...downloads, [message.id]: percent } }));
+    const { downloads } = this.known.getState();
+    const asked = media.filter(({ id }) => downloads[id] === undefined);
+    if (!asked.length) return;
+    const tell = (percent: number) =>
+      this.known.setState(({ downloads }) => ({
+        downloads: { ...downloads, ...Object.fromEntries(asked.map(({ id }) => [id, percent])) },
+      }));
     tell(0);
     try {
-      // Not all of them have been on the screen.
-      await Promise.all(media.map((item) => this.look(message, item)));
-      const waiting = media.filter(({ id }) => this.known.getState().files[id]?.availability === 'server');
-      for (const { id } of waiting) want(id);
-      for (const [done, item] of waiting.entries()) {
-        const percent = (share: number) => Math.round(((done + share) / waiting.length) * 100);
-        const address = await this.downloadInTheEnd(message, item, (share) => tell(percent(share)));
-        if (!address) log.error(`Failed to download: ${item.id}`);
-        wanted().remove(item.id);
-        tell(percent(1));
-      }
+      await this.inTurn(`message ${message.id}`, () => this.downloadEach(message, asked, tell));
     } finally {
-      this.known.setState(({ downloads: { [message.id]: _, ...downloads } }) => ({ downloads }));
+      const isDone = new Set(asked.map(({ id }) => id));
+      this.known.setState(({ downloads }) => ({
+        downloads: Object.fromEntries(Object.entries(downloads).filter(([id]) => !isDone.has(id))),
+      }));
+    }
+  }
+
+  private async downloadEach(message: ChatMessage, media: MessageMedia[], tell: (percent: number) => void) {
+    // Not all of them have been on the screen.
+    await Promise.all(media.map((item) => this.look(message, item)));
+    const waiting = media.filter(({ id }) => this.known.getState().files[id]?.availability === 'server');
+    for (const { id } of waiting) want(id);
+    for (const [done, item] of waiting.entries()) {
+      const percent = (share: number) => Math.round(((done + share) / waiting.length) * 100);
+      const address = await this.downloadInTheEnd(message, item, (share) => tell(percent(share)));
+      if (!address) log.error(`Failed to download: ${item.id}`);
+      wanted().remove(item.id);
+      tell(percent(1));
     }
   }
 }
