@@ -1,5 +1,5 @@
 import { createStore } from 'zustand';
-import type { ChatMedia } from '@/chat/chat-message';
+import { type ChatMedia, MOST_ATTACHMENTS } from '@/chat/chat-message';
 import type { ChatStoreApi } from '@/chat/store/chat-store';
 import type { PickedFile } from '@/messaging/media/media-picking';
 import { removeUnsent } from '@/messaging/media/unsent-files';
@@ -33,10 +33,32 @@ const mediaOf = ({ store, key }: Composer) => store.getState().getComposerMedia(
 const setMedia = ({ store, key }: Composer, media: ChatMedia[]) => store.getState().setComposerMedia(key, media);
 const has = (composer: Composer, wanted: string) => mediaOf(composer).some(({ id }) => id === wanted);
 
+/** How many of these the message can still take along. The person reads that the others stay behind. */
+function roomFor(composer: Composer, { length }: { length: number }): number {
+  const room = Math.max(0, MOST_ATTACHMENTS - mediaOf(composer).length);
+  if (length > room)
+    alerts.show(
+      'Too many attachments',
+      `A message takes ${MOST_ATTACHMENTS} attachments along. The last ${length - room} that you chose are not among them: send them in another message.`,
+    );
+  return room;
+}
+
 /** What was picked has its place in the composer at once, and is an attachment as soon as this device has it. `refused` is said of what can't be taken. */
 export function takeIn(composer: Composer, files: PickedFile[], refused: string) {
-  setMedia(composer, [...mediaOf(composer), ...files.map(({ item }) => item)]);
-  void run(composer, files, refused);
+  const taken = files.slice(0, roomFor(composer, files));
+  composer.store.getState().addComposerMedia(
+    composer.key,
+    taken.map(({ item }) => item),
+  );
+  void run(composer, taken, refused);
+}
+
+/** Adds what this device has already made an attachment of. */
+export function addMade(composer: Composer, items: ChatMedia[]) {
+  const room = roomFor(composer, items);
+  composer.store.getState().addComposerMedia(composer.key, items.slice(0, room));
+  for (const item of items.slice(room)) void removeUnsent(item);
 }
 
 async function run(composer: Composer, files: PickedFile[], refused: string) {

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
-import type { ChatConversation, ChatMedia, ChatMessage } from '@/chat/chat-message';
+import { type ChatConversation, type ChatMedia, type ChatMessage, MOST_ATTACHMENTS } from '@/chat/chat-message';
 import { endEdit, startEdit } from '@/chat/editing';
 import type { ForwardContext } from '@/chat/forward-context';
 import { type ComposerEditContext, type ComposerLinkPreview, type ComposerReplyContext, EMPTY_ARRAY } from '@/chat/store/chat-state';
@@ -13,7 +13,7 @@ import { newId } from '@/platform/basics/ids';
 import { useDeviceListener } from '@/realtime/channels-provider';
 import type { Picked } from './parts/pick-attachments';
 import { type SendProgress, sendToEach } from './send-to-each';
-import { hasAll, isTakingIn, takeIn, takingIn } from './taking-in';
+import { addMade, hasAll, isTakingIn, takeIn, takingIn } from './taking-in';
 import { useLinkPreviews } from './use-link-previews';
 
 const DRAFT_PAUSE_MS = 1000;
@@ -133,7 +133,7 @@ export function useMessageComposer(options: Options): MessageComposerApi {
       if (before !== after && getComposerText(composerKey) === before) setComposerText(composerKey, after);
     },
     media,
-    addMedia: (items) => store.getState().addComposerMedia(composerKey, items),
+    addMedia: (items) => addMade({ store, key: composerKey }, items),
     removeMedia(id) {
       const removed = store
         .getState()
@@ -168,7 +168,7 @@ export function useMessageComposer(options: Options): MessageComposerApi {
     },
     async sendMessage({ gif, onProgress } = {}) {
       if (!composerKey) throw new Error('Cannot send: invalid composer key');
-      if (gif && store.getState().getComposerEditContext(composerKey))
+      if (gif && (store.getState().getComposerEditContext(composerKey) || media.length >= MOST_ATTACHMENTS))
         return sendToEach({ composerKey, conversations: served, text: '', media: [gif] }, sendMessage, onProgress);
       if (isTakingIn({ store, key: composerKey }) && !(await untilTakenIn())) return;
       const { getComposerText, clearComposerText, getComposerMedia, setComposerMedia } = store.getState();

@@ -28,6 +28,19 @@ type Way = {
 
 const assets = (picked: PickedAsset[]) => picked.map(pickedAsset);
 
+const MOST_AT_ONCE = 10;
+
+/** A browser's dialog lets people choose any number. */
+async function fromLibrary(selectionLimit: number) {
+  const picked = await pickers.library({ kinds: ['photo', 'video'], quality: 0.8, selectionLimit });
+  if (picked.length > selectionLimit)
+    alerts.show(
+      'Too many at once',
+      `You can choose ${selectionLimit} photos and videos at a time. The first ${selectionLimit} of your ${picked.length} were added: choose the others afterwards.`,
+    );
+  return assets(picked.slice(0, selectionLimit));
+}
+
 const ways: Record<AttachmentSource, Way> = {
   capture: {
     permission: 'camera',
@@ -43,7 +56,7 @@ const ways: Record<AttachmentSource, Way> = {
   },
   media: {
     permission: 'photos',
-    pick: (several) => pickers.library({ kinds: ['photo', 'video'], quality: 0.8, selectionLimit: several ? 10 : 1 }).then(assets),
+    pick: (several) => fromLibrary(several ? MOST_AT_ONCE : 1),
     unopened: 'An error occurred while opening the photos.',
     refused: 'Media Selection Error',
   },
