@@ -12,6 +12,7 @@ import { pictures } from '@/platform/media/pictures';
 import type { PictureSize } from '@/platform/media/pictures.types';
 import { videos } from '@/platform/media/videos';
 import { MediaProcessingService, PICTURE, refuseTooLarge, THUMBNAIL } from './media-processing';
+import { copyWithoutPlace } from './without-place';
 
 const PICTURES = ['jpg', 'jpeg', 'png', 'gif', 'webp'];
 const VIDEOS = ['mp4', 'mov', 'avi', 'wmv'];
@@ -60,7 +61,7 @@ export async function createInstantMediaPreview(asset: PickedAsset, onProgress?:
   const name = `${id}.${extension || (kind === 'video' ? 'mp4' : 'jpg')}`;
   const { senderPaths } = await mediaStorage.getStoragePaths();
   const target = `${{ image: senderPaths.images, video: senderPaths.videos, file: senderPaths.files }[kind]}/${name}`;
-  const [{ width, height }] = await Promise.all([sizeOf(asset, kind), fileSystem.copy(pathOfFile(uri), target, onProgress)]);
+  const [{ width, height }] = await Promise.all([sizeOf(asset, kind), copyWithoutPlace(pathOfFile(uri), target, onProgress)]);
   const url = addressOfFile(target);
   const thumbnailPath = kind === 'image' ? await smallPicture(target, { width, height }, `${senderPaths.thumbnails}/${id}.jpg`) : undefined;
   return {

@@ -21,6 +21,52 @@ async function read(address: string) {
   await file.close();
   return content;
 }
+async function readBytes(address: string) {
+  const file = await fileSystem.open(pathOfFile(address));
+  const bytes = Buffer.from(await file.read(file.size));
+  await file.close();
+  return bytes;
+}
+/** One part of a film, as all of its kind are built; photos of newer phones are, too. */
+const box = (type: string, ...content: (Buffer | string)[]) => {
+  const inside = Buffer.concat(content.map((piece) => Buffer.from(piece as string, 'latin1')));
+  const head = Buffer.alloc(8);
+  head.writeUInt32BE(inside.length + 8);
+  head.write(type, 4, 'latin1');
+  return Buffer.concat([head, inside]);
+};
+/** 47° 22' 36.77" North, as a camera notes it beside its own name. */
+function heic() {
+  const notes = Buffer.alloc(110);
+  notes.write('MM\0*', 'latin1');
+  notes.writeUInt32BE(8, 4);
+  notes.writeUInt16BE(2, 8);
+  const entry = (at: number, ...[tag, type, count, value]: [number, number, number, number]) => {
+    notes.writeUInt16BE(tag, at);
+    notes.writeUInt16BE(type, at + 2);
+    notes.writeUInt32BE(count, at + 4);
+    notes.writeUInt32BE(value, at + 8);
+  };
+  entry(10, 0x10f, 2, 6, 100);
+  entry(22, 0x8825, 4, 1, 38);
+  notes.writeUInt16BE(2, 38);
+  entry(40, 1, 2, 2, 0x4e000000);
+  entry(52, 2, 5, 3, 70);
+  const latitude = [47, 1, 22, 1, 3677, 100];
+  for (const [at, number] of latitude.entries()) notes.writeUInt32BE(number, 70 + at * 4);
+  notes.write('Apple\0', 100, 'latin1');
+  const xmp = '<x:xmpmeta exif:GPSLatitude="47,22.6128N" tiff:Make="Apple"/>';
+  const bytes = Buffer.concat([box('ftyp', 'heic\0\0\0\0'), box('mdat', Buffer.alloc(5000, 'picture*GPS+12'), 'Exif\0\0', notes, xmp)]);
+  return { bytes, secrets: [notes.subarray(70, 94), Buffer.from('47,22')] };
+}
+const film = () => ({
+  bytes: Buffer.concat([
+    box('ftyp', 'qt  \0\0\0\0'),
+    box('mdat', Buffer.alloc(5000, 'pictures')),
+    box('moov', box('udta', box('\xa9xyz', '\0\x12\x15\xc7+47.3769+008.5417/')), box('meta', '+47.3769+008.5417+408.123/', 'Apple')),
+  ]),
+  secrets: [Buffer.from('47.37'), Buffer.from('8.54')],
+});
 /** The beginning of a PNG of this size, which is all that Node looks at. */
 const png = (width: number, height: number) => {
   const head = new Uint8Array(24);
@@ -62,6 +108,26 @@ describe('what is picked', () => {
     const odd = await MediaProcessingService.processShareIntentDirect(await write('odd.heic', 'odd'), 'odd.heic', 'image/heic');
     expect([odd.mimeType, await read(odd.filePath)]).toEqual(['image/heic', 'odd']);
     expect((await fileSystem.list(temporary)).filter(({ name }) => name.startsWith('working'))).toEqual([]);
+  });
+
+  it.each([
+    ['a photo that can’t be made smaller', 'IMG_1.HEIC', 'image/heic', () => heic()],
+    ['a file whose type nobody knows', 'IMG_1.HEIC', undefined, () => heic()],
+    ['a video', 'IMG_2.MOV', 'video/quicktime', () => film()],
+  ])('%s doesn’t tell where it was taken, and is the same otherwise', async (_, name, type, make) => {
+    vi.spyOn(pictures, 'shrink').mockRejectedValue(new Error('This browser cannot read it.'));
+    const { bytes, secrets } = make();
+    const uri = await write('taken', bytes);
+    for (const picked of [pickedAsset({ uri, fileName: name, type }), pickedDocument({ uri, name, type })]) {
+      const item = await picked.take(() => {});
+      const sent = await MediaProcessingService.processShareIntentDirect(item.url ?? '', item.name, item.type);
+      const left = await readBytes(sent.filePath);
+      expect(left).toHaveLength(bytes.length);
+      for (const secret of secrets) expect([bytes.includes(secret), left.includes(secret)]).toEqual([true, false]);
+      const changed = [...left].filter((byte, at) => byte !== bytes[at]).length;
+      expect(changed).toBeGreaterThan(0);
+      expect(changed).toBeLessThan(120);
+    }
   });
 
   it('becomes an attachment at once, with its size, and outlives the picker’s own copy', async () => {

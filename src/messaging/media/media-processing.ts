@@ -11,6 +11,7 @@ import { mediaStorage } from '@/platform/media/media-storage';
 import { pictures } from '@/platform/media/pictures';
 import { videos } from '@/platform/media/videos';
 import { FilenameGenerationService } from './filename-generation';
+import { copyWithoutPlace } from './without-place';
 
 /** The server takes no larger file. */
 export const LARGEST = 524_288_000;
@@ -52,7 +53,7 @@ async function moveToStorage(path: string, name: string, kind: StorageKind, medi
     const isTaken = async (candidate: string) => (await fileSystem.sizeOf(`${folder}/${candidate}`)) !== undefined;
     const stableFileName = await freeName(generated, isTaken);
     const target = `${folder}/${stableFileName}`;
-    await fileSystem.copy(path, target, onProgress);
+    await copyWithoutPlace(path, target, onProgress);
     await mediaStorage.scanMediaFile(target, mimeType);
     return { filePath: addressOfFile(target), stableFileName };
   });

@@ -49,11 +49,16 @@ export const fileSystem: FileSystem = {
   },
   async open(path) {
     const file = await open(path);
+    let at = 0;
     return {
       size: (await file.stat()).size,
       async read(most, into = new Uint8Array(most)) {
-        const { bytesRead } = await file.read(into, 0, most);
+        const { bytesRead } = await file.read(into, 0, most, at);
+        at += bytesRead;
         return into.subarray(0, bytesRead);
+      },
+      async seek(next) {
+        at = next;
       },
       close: () => file.close(),
     };
@@ -73,9 +78,13 @@ export const fileSystem: FileSystem = {
       },
     };
   },
-  async copy(from, to) {
+  async copy(from, to, _, changes = []) {
     await makeRoomFor(to);
     await copyFile(from, to);
+    if (!changes.length) return;
+    const file = await open(to, 'r+');
+    for (const { at, bytes } of changes) await file.write(bytes, 0, bytes.length, at);
+    await file.close();
   },
   async move(from, to) {
     await makeRoomFor(to);

@@ -38,7 +38,14 @@ export const fileSystem: FileSystem = {
   async open(path) {
     const file = at(path);
     const handle: FileHandle = file.open();
-    return { size: file.size, read: async (most) => handle.readBytes(most) as Bytes, close: async () => handle.close() };
+    return {
+      size: file.size,
+      read: async (most) => handle.readBytes(most) as Bytes,
+      async seek(next) {
+        handle.offset = next;
+      },
+      close: async () => handle.close(),
+    };
   },
   async create(path) {
     const file = makeRoomFor(path);
@@ -57,7 +64,17 @@ export const fileSystem: FileSystem = {
       },
     };
   },
-  copy: async (from, to) => at(from).copy(makeRoomFor(to)),
+  async copy(from, to, _, changes = []) {
+    const target = makeRoomFor(to);
+    await at(from).copy(target);
+    if (!changes.length) return;
+    const handle = at(to).open();
+    for (const change of changes) {
+      handle.offset = change.at;
+      handle.writeBytes(change.bytes);
+    }
+    handle.close();
+  },
   move: async (from, to) => at(from).move(makeRoomFor(to)),
   async remove(path) {
     const { exists, isDirectory } = Paths.info(at(path).uri);

@@ -3,11 +3,16 @@ import type { Bytes } from '../crypto/crypto.types';
 /** Told how much of a file is done, from 0 to 1. */
 export type OnShare = (share: number) => void;
 
-/** A file that is being read from its beginning to its end. */
+/** Bytes that stand in place of those that are there. */
+export type Change = { at: number; bytes: Bytes };
+
+/** A file that is being read, most often from its beginning to its end. */
 export type OpenedFile = {
   size: number;
   /** The next bytes, at most so many; none at the end. They may be put `into` memory that the reader has used before. */
   read(most: number, into?: Bytes): Promise<Bytes>;
+  /** Goes on reading from there. */
+  seek(at: number): Promise<void>;
   close(): Promise<void>;
 };
 
@@ -41,7 +46,7 @@ export type FileSystem = {
   /** Begins a new file in place of the one that is there. Its folder is made when it is missing. */
   create(path: string): Promise<NewFile>;
   /** The source may also be an address that a picker gave. */
-  copy(from: string, to: string, onProgress?: OnShare): Promise<void>;
+  copy(from: string, to: string, onProgress?: OnShare, changes?: Change[]): Promise<void>;
   move(from: string, to: string): Promise<void>;
   /** A file or a folder with all that is in it. A missing one is no failure. */
   remove(path: string): Promise<void>;

@@ -1,5 +1,5 @@
 import type { Bytes } from '../crypto/crypto.types';
-import type { FileSystem, OnShare } from './file-system.types';
+import type { Change, FileSystem, OnShare } from './file-system.types';
 import { pickedFile } from './picked-files.web';
 
 /** What is copied between two words about it. */
@@ -51,7 +51,7 @@ async function create(path: string) {
 }
 
 /** The browser moves the bytes itself: they never pass the page's memory. */
-export async function writeBlob(path: string, content: Blob, onProgress?: OnShare) {
+export async function writeBlob(path: string, content: Blob, onProgress?: OnShare, changes: Change[] = []) {
   const target = await create(path);
   const step = onProgress ? SLICE : Math.max(1, content.size);
   try {
@@ -59,6 +59,7 @@ export async function writeBlob(path: string, content: Blob, onProgress?: OnShar
       await target.stream.write(content.slice(at, at + step));
       onProgress?.(Math.min(1, (at + step) / content.size));
     }
+    for (const { at, bytes } of changes) await target.overwrite(at, bytes);
     await target.close();
   } catch (failure) {
     await target.discard();
@@ -66,7 +67,7 @@ export async function writeBlob(path: string, content: Blob, onProgress?: OnShar
   }
 }
 
-const copy = async (from: string, to: string, onProgress?: OnShare) => writeBlob(to, await fileAt(from), onProgress);
+const copy: FileSystem['copy'] = async (from, to, onProgress, changes) => writeBlob(to, await fileAt(from), onProgress, changes);
 
 const remove = async (path: string) => {
   await ifThere(locate(path, false).then(({ folder, name }) => folder.removeEntry(name, { recursive: true })));
@@ -97,6 +98,9 @@ export const fileSystem: FileSystem = {
         const bytes = new Uint8Array(await file.slice(at, at + most).arrayBuffer());
         at += bytes.length;
         return bytes;
+      },
+      async seek(next) {
+        at = next;
       },
       close: async () => {},
     };

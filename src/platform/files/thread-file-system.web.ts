@@ -64,6 +64,9 @@ export const threadFileSystem: FileSystem = {
         at += count;
         return into.subarray(0, count);
       },
+      async seek(next) {
+        at = next;
+      },
       async close() {
         await allAnswered();
         file.close();
