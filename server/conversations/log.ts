@@ -158,14 +158,18 @@ export class ConversationLog {
     return this.store.run('UPDATE conversation_log SET delivered_at = ? WHERE number = ? AND delivered_at IS NULL', at, entry.number) > 0;
   }
 
-  /** What a device has missed since it was last here. What is for one person alone reaches them also after they left. */
+  /**
+   * What a device has missed since it was last here. What is for one person alone reaches them also after they left. Its own pins are among
+   * it: without them the last word would be one of somebody else's that is only being repeated.
+   */
   missedBy(userId: string, deviceId: string, after: number) {
     return this.store.all<Entry>(
       `SELECT entry.* FROM conversation_log AS entry
        WHERE entry.conversation_id IN (SELECT conversation_id FROM memberships WHERE user_id = ?1)
        AND entry.number > ?3 AND entry.deleted_at IS NULL AND (entry.only_user_id = ?1 OR ${IN_THEIR_TIME})
        AND coalesce(entry.only_user_id, ?1) = ?1 AND coalesce(entry.only_device_id, ?2) = ?2
-       AND NOT (entry.sender_id = ?1 AND entry.sender_device_id = ?2) ORDER BY entry.number`,
+       AND (entry.sender_id <> ?1 OR entry.sender_device_id <> ?2
+         OR (entry.kind = 'update' AND entry.payload ->> 'action' IN ('pin', 'unpin'))) ORDER BY entry.number`,
       userId,
       deviceId,
       after,

@@ -6,6 +6,7 @@ import { EncryptionService } from '@/crypto/sessions/encryption-service';
 import { ConversationRepository } from '@/data/conversations/conversation-repository';
 import { MessageRepository } from '@/data/messages/message-repository';
 import type { PowerSyncInstance } from '@/data/power-sync-manager';
+import { exclusively } from '@/platform/app/exclusively';
 import { OtherTabs } from './own-devices/other-tabs';
 
 /** The signed-in person's device: what it stores, what it shows, and what opens messages that were encrypted for it. */
@@ -33,6 +34,10 @@ export class OwnDevice {
     this.pendingGroupMessages = new PendingGroupMessageStore(db);
     this.otherTabs = new OtherTabs(`${userId}:${deviceId}`);
   }
+
+  /** What others do in a conversation is taken in one thing after the other. The tabs of a browser take turns as well. */
+  inOrder = <Result>(conversationId: string, task: () => Promise<Result>): Promise<Result> =>
+    exclusively(`incoming:${this.deviceId}:${conversationId}`, task);
 
   /** Runs the task with each connection, the present one included, until the returned function is called. */
   whenConnected(task: () => void): () => void {

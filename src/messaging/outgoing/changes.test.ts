@@ -165,6 +165,28 @@ test('what is changed in a tunnel outlives the app, and follows what was written
   expect(notices).toEqual([]);
 });
 
+test('a pin that was set in a tunnel holds for everybody in the end, whatever others did with it meanwhile', async () => {
+  const connected = (isConnected: boolean) => soon(() => expect(jonas.connection.getState().isConnected).toBe(isConnected));
+  for (const isUndone of [false, true]) {
+    const id = await written('where we meet');
+    jonas.goOffline();
+    await connected(false);
+    const pinned = jonas.on(() => jonas.service.pinMessage(id));
+    await mara.on(() => mara.service.pinMessage(id));
+    if (isUndone) await mara.on(() => mara.service.unpinMessage(id));
+    jonas.goOnline();
+    await pinned;
+    const state = { isPinned: true, pinnedBy: (isUndone ? jonas : mara).userId };
+    await everywhere(id, state);
+    // What was sent to him lately comes once more.
+    jonas.goOffline();
+    await connected(false);
+    jonas.goOnline();
+    await written('and when');
+    await everywhere(id, state);
+  }
+});
+
 test('an edit that the server refuses is taken back, also when it was corrected once more meanwhile', async () => {
   const id = await written('right');
   vi.spyOn(Topic.prototype, 'push').mockResolvedValue({ status: 'error', response: { code: 'EDIT_TIME_EXPIRED' } });

@@ -10,6 +10,9 @@ import { getUpdateErrorMessage, isDoneBefore } from './change-notices';
 import type { Payloads } from './payloads';
 import { SendFailure, tellPerson } from './send-failure';
 
+type Pin = MessageChange & { action: 'pin' | 'unpin' };
+const isPin = (change: MessageChange): change is Pin => change.action === 'pin' || change.action === 'unpin';
+
 /** What becomes of a change that holds on this device, from its way out to the answer. */
 export class Changes extends MessageChanges {
   /** One thing after the other happens to a message, so that an edit taken back never returns with a later one. */
@@ -47,20 +50,39 @@ export class Changes extends MessageChanges {
     }
   }
 
-  async accepted(waiting: WaitingChange) {
+  async accepted(waiting: WaitingChange, isFirst = true) {
     const { change, conversationId } = waiting;
     if (change.action === 'delete' && !change.isDeletedForAll) {
       await this.device.messages.hardDeleteMessages(change.messageIds);
       hideMessages(this.device, conversationId, change.messageIds);
     }
+    if (isPin(change)) await this.pinAgain(waiting, change, isFirst);
     await this.drop(waiting);
+  }
+
+  /**
+   * Others may have pinned and unpinned the message while this device heard nothing, and that has come in since. The server took this
+   * change after theirs. When it says that somebody else was first, theirs stands.
+   */
+  private pinAgain(waiting: WaitingChange, change: Pin, isFirst: boolean) {
+    const { conversationId } = waiting;
+    const isPinned = change.action === 'pin';
+    const pin = { isPinned, pinnedAt: isPinned ? change.pinnedAt : null, pinnedBy: isPinned ? this.device.userId : null };
+    return this.device.inOrder(conversationId, async () => {
+      const isOvertaking = ({ id, change: later }: WaitingChange) =>
+        id !== waiting.id && isPin(later) && later.messageId === change.messageId;
+      const stored = await this.device.messages.getMessage(change.messageId);
+      if (!stored || (!isFirst && Boolean(stored.isPinned) === isPinned) || (await this.all(conversationId)).some(isOvertaking)) return;
+      await this.device.messages.updateMessageAfterPin(stored.id, pin);
+      showChange(this.device, stored, pin);
+    });
   }
 
   /** Tells whether the change needs no further try. */
   async refused(waiting: WaitingChange, code: string): Promise<SendFailure | 'done' | 'again'> {
     const { change, conversationId } = waiting;
     if (isDoneBefore(change, code)) {
-      await this.accepted(waiting);
+      await this.accepted(waiting, false);
       return 'done';
     }
     const { conversations } = this.device;

@@ -3,7 +3,6 @@ import type { ChatMessage } from '@/chat/chat-message';
 import type { PendingGroupMessage } from '@/crypto/groups/pending-group-messages';
 import { isEncryptedPayload } from '@/crypto/payload-codec';
 import { findFriend, friendIds, rememberFriend } from '@/data/conversations/friend';
-import { exclusively } from '@/platform/app/exclusively';
 import { wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { isId } from '@/platform/basics/ids';
@@ -47,9 +46,8 @@ export class Incoming {
     this.opener = new IncomingOpener(device, this.missing);
   }
 
-  /** The tabs of a browser take turns as well: whoever comes second finds the messages of the first. */
-  private inTurn = <Result>(conversationId: string, task: () => Promise<Result>) =>
-    exclusively(`incoming:${this.device.deviceId}:${conversationId}`, task);
+  /** Of several tabs whoever comes second finds the messages of the first. */
+  private inTurn = <Result>(conversationId: string, task: () => Promise<Result>) => this.device.inOrder(conversationId, task);
 
   /** Gives what could be read and is stored now, the known messages included. */
   receive = (payloads: unknown[], conversationId: string, show: Show = () => {}): Promise<ChatMessage[]> =>
