@@ -9,10 +9,11 @@ import { receiveShare } from './share-store';
 /** Leads to the person, the conversation or the share that a link names, after signing in if need be. False for a link that names none. */
 export function followLink(url: string): boolean {
   const alias = parseAddLink(url);
-  const conversationId = conversationIn(url);
   const shared = itemsOfLink(url, shareIntake.folder);
+  // A text that is shared may well hold the address of a conversation.
+  const conversationId = shared ? undefined : conversationIn(url);
   if (alias) useQrConnectStore.getState().setPendingAlias(alias);
-  else if (conversationId) openConversation(conversationId, 'deeplink');
   else if (shared) receiveShare(shared);
+  else if (conversationId) openConversation(conversationId, 'deeplink');
   return Boolean(alias || conversationId || shared);
 }

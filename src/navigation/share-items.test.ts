@@ -60,7 +60,9 @@ test.each([
   ['mivra:///conversations/c1/thread/t1', 'c1'],
   ['mivra://conversations/a%2F..%2Fb', undefined],
   ['mivra://conversations/%', undefined],
-  ['https://elsewhere.example/conversations/c1', undefined],
+  ['https://chat.example/app/conversations/c1#top', 'c1'],
+  ['conversations/c1', 'c1'],
+  ['mivra://conversation-info?id=c1', undefined],
 ])('the link %s leads to %s', (url, id) => {
   expect(conversationIn(url)).toBe(id);
 });

@@ -66,6 +66,12 @@ export default function SwipeableComponent({
     closed();
   }, [rowId, shown, close, closed]);
 
+  // An open row would keep its actions where nothing may be swiped any more.
+  const isSwipeable = leftSwipeEnabled || rightSwipeEnabled;
+  useEffect(() => {
+    if (!isSwipeable) close();
+  }, [isSwipeable, close]);
+
   useEffect(() => {
     if (!keyboardSide) return;
     return onBack(() => {

@@ -61,7 +61,7 @@ export type QueltTextProps = TextProps & {
   marginLeft?: number;
 } & { [flag in keyof typeof variants]?: boolean };
 
-/** A drawing of the icon font stands alone; nobody could read it out. */
+/** A drawing of the icon font stands alone; nobody could read it out unless it has a name. */
 const isGlyph = (text: unknown) => typeof text === 'string' && text.length === 1 && text >= '\uE000' && text <= '\uF8FF';
 
 /** The kit's text. A flag such as `BodyRegular` chooses face, size and spacing. */
@@ -72,7 +72,7 @@ export const QueltText = memo(function QueltText({ color, letterSpacing, marginL
   const [chosen, rest] = chosenVariants<Variant, TextProps>(variants, others);
   return (
     <Text
-      aria-hidden={isGlyph(rest.children) || undefined}
+      aria-hidden={(isGlyph(rest.children) && !rest['aria-label'] && !rest.accessibilityLabel) || undefined}
       {...rest}
       style={[
         { color: color ?? colors.text_primary, letterSpacing, marginLeft },

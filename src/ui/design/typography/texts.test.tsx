@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { Kit } from '../../../../test/kit';
+import { GLYPHS } from '../icons/glyphs';
 import { MivraText } from './MivraText';
 import { QueltText } from './QueltText';
 
@@ -34,6 +35,21 @@ const cases: [what: string, text: ReactNode, expected: Look][] = [
 test.each(cases)('%s', async (_, text, expected) => {
   await render(text, { wrapper: Kit });
   expect(look(getComputedStyle(page.getByText('a').element()))).toMatchObject(expected);
+});
+
+test('a drawing of the icon font is read out by its name, and not at all without one', async () => {
+  const { char } = GLYPHS['pin-fill'];
+  await render(
+    <>
+      <QueltText BodyRegular role="img" aria-label="Pinned">
+        {char}
+      </QueltText>
+      <QueltText BodyRegular role="img">{char}</QueltText>
+    </>,
+    { wrapper: Kit },
+  );
+  await expect.element(page.getByRole('img', { name: 'Pinned' })).toBeVisible();
+  expect(page.getByRole('img').elements()).toHaveLength(1);
 });
 
 test('a text outside the font map says what is missing', async () => {

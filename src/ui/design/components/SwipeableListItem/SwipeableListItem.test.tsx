@@ -8,8 +8,8 @@ import { SwipeableListItem } from './SwipeableListItem';
 const done = vi.fn<(what: string) => void>();
 beforeEach(() => done.mockClear());
 
-const row = (name: string) => (
-  <SwipeableListItem rowId={name} onPress={() => done(`open ${name}`)}>
+const row = (name: string, isSelection = false) => (
+  <SwipeableListItem rowId={name} isSelection={isSelection} onPress={() => done(`open ${name}`)}>
     <SwipeableListItem.SwipeActions readStatus="unread" onToggleReadStatus={() => done('read')} onMute={() => done('mute')} />
     <SwipeableListItem.SwipeRightActions>
       <SwipeableListItem.SwipeRightAction onPress={() => done('pin')}>
@@ -62,6 +62,16 @@ test('an open row that shows something else comes back closed', async () => {
   await expect.element(shown('Pin')).not.toBeInTheDocument();
   await shown('Grace').click();
   expect(done).toHaveBeenLastCalledWith('open Grace');
+});
+
+test('an open row closes when rows are being selected', async () => {
+  const { rerender } = await render(row('Ada'), { wrapper: Kit });
+  const closed = left('Ada');
+  await swipe('Ada', 320, 40);
+  await expect.element(shown('Pin')).toBeVisible();
+  await rerender(row('Ada', true));
+  await expect.poll(() => left('Ada')).toBeCloseTo(closed, 0);
+  await expect.element(page.getByText('Pin')).not.toBeInTheDocument();
 });
 
 test('the arrow keys lead to the actions, Escape leads back', async () => {
