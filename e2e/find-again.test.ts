@@ -184,6 +184,20 @@ test('strangers wait for an answer: one is accepted, another refused', { timeout
       await write(asked.page, 'With pleasure');
       await message(stranger, 'With pleasure').waitFor();
       await stranger.page.getByRole('article', { name: /May I join you.*read/ }).waitFor();
+      await stranger.page.getByText('Online', { exact: true }).waitFor();
+      // Who isn't among the contacts can be blocked like everybody else, and is none afterwards.
+      await asked.page.getByRole('heading', { name: stranger.name }).click();
+      await asked.page.getByRole('button', { name: 'More' }).click();
+      await asked.page.getByRole('button', { name: 'Block' }).click();
+      await asked.page.getByRole('alertdialog').getByRole('button', { name: 'Block' }).click();
+      await stranger.page.getByText('Online', { exact: true }).waitFor({ state: 'detached' });
+      await back(asked.page);
+      await asked.page.getByText(`You have blocked ${stranger.name}.`).waitFor();
+      await asked.page.getByRole('button', { name: 'Unblock' }).click();
+      await stranger.page.getByText('Online', { exact: true }).waitFor();
+      await asked.page.getByRole('heading', { name: stranger.name }).click();
+      await asked.page.getByRole('button', { name: 'Save Contact' }).waitFor();
+      await back(asked.page);
       await back(asked.page);
     } else {
       await asked.page.getByRole('button', { name: 'New message' }).waitFor();

@@ -62,6 +62,15 @@ it('tells a stranger nothing of the person until they accept', async () => {
   await soon(() => expect(heard()).toEqual(['presence_state', 'read_receipt', 'typing_indicator', 'typing_update', 'user_typing']));
   expect(one.presence.got('presence_state').at(-1)).toHaveProperty(asked.id);
   expect((await place(asked, stranger)).last_read_at).not.toBeNull();
+
+  // Blocked without ever having been a contact, the stranger sees nothing again until they no longer are.
+  const row = { id: 'row', contact_user_id: stranger.id, is_blocked: true };
+  expect((await asked.ask('POST', '/api/contacts', row)).body).toMatchObject({ is_blocked: true, added_at: null });
+  await soon(() => expect(one.presence.got('presence_diff').at(-1)?.leaves).toHaveProperty(asked.id));
+  await expect(open.push('new:local_message', message('hello-blocked'))).rejects.toMatchObject(refused);
+  const before = one.presence.got('presence_state').length;
+  await asked.ask('DELETE', '/api/contacts/row');
+  await soon(() => expect(one.presence.got('presence_state').slice(before).at(-1)).toHaveProperty(asked.id));
 });
 
 it('lets nobody in because a link has led the person to them', async () => {

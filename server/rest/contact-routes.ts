@@ -38,7 +38,11 @@ export function contactRoutes(store: Store, presence: Presence): Route[] {
       const id = addContact(store, caller.userId, personId, optionalId(body, 'id'));
       if (!id) throw notFound('Person');
       update(id, body);
-      return asRecord(find(id, caller.userId));
+      // A stranger who is blocked is no contact for that. Clients leave out what is empty.
+      if (body.is_blocked && !body.added_at) store.update('contacts', id, { added_at: null });
+      const contact = find(id, caller.userId);
+      if (contact.is_blocked) presence.showTo(personId, caller.userId);
+      return asRecord(contact);
     }),
     route('PUT', '/api/contacts/:id', ({ params, body, caller }) => {
       const before = find(params.id as string, caller.userId);
@@ -48,8 +52,9 @@ export function contactRoutes(store: Store, presence: Presence): Route[] {
       return asRecord(contact);
     }),
     route('DELETE', '/api/contacts/:id', ({ params, caller }) => {
-      find(params.id as string, caller.userId);
+      const contact = find(params.id as string, caller.userId);
       store.run('DELETE FROM contacts WHERE id = ?', params.id as string);
+      if (contact.is_blocked) presence.showTo(contact.contact_user_id as string, caller.userId);
       return { success: true };
     }),
   ];

@@ -31,7 +31,7 @@ export class ContactRepository {
         id: contact.id || newId(),
         createdAt: timeOrNull(contact.createdAt) ?? now,
         updatedAt: timeOrNull(contact.updatedAt) ?? now,
-        addedAt: timeOrNull(contact.addedAt) ?? now,
+        addedAt: contact.addedAt === null ? null : (timeOrNull(contact.addedAt) ?? now),
         lastInteractionAt: timeOrNull(contact.lastInteractionAt),
         lastSeenAt: timeOrNull(contact.lastSeenAt),
         onlineAt: timeOrNull(contact.onlineAt),
@@ -113,6 +113,11 @@ export class ContactRepository {
   async toggleBlocked(id: string): Promise<Contact | undefined> {
     const contact = await readOr(undefined, 'Failed to toggle blocked:', () => this.first(eq(contacts.id, id)));
     return contact && this.updateContact(id, { isBlocked: !contact.isBlocked, status: contact.isBlocked ? 'active' : 'blocked' });
+  }
+
+  /** Somebody whom the person has never added gets a row all the same. It goes with the block, and doesn't make them a contact. */
+  blockStranger(person: Pick<NewContact, 'ownerUserId' | 'contactUserId' | 'alias' | 'avatarUrl'>): Promise<Contact> {
+    return this.createContact({ ...person, addedAt: null, isBlocked: true, status: 'blocked' });
   }
 
   updatePresence(id: string, isOnline: boolean, chatStatus?: string): Promise<Contact | undefined> {

@@ -106,6 +106,10 @@ it('keeps the address book: lists, presence, favourites and blocks', async () =>
   expect(await contacts.toggleBlocked('k1')).toMatchObject({ isBlocked: true, status: 'blocked' });
   expect(ids(await contacts.getBlockedContacts('cy'))).toEqual(['k1']);
   expect(await contacts.toggleBlocked('k1')).toMatchObject({ isBlocked: false, status: 'active' });
+  const stranger = await contacts.blockStranger({ ownerUserId: 'cy', contactUserId: 'eve', alias: 'Eve' });
+  expect(stranger).toMatchObject({ isBlocked: true, addedAt: null });
+  await contacts.deleteContact(stranger.id);
+  expect(await contacts.getBlockedContacts('cy')).toEqual([]);
   expect(await contacts.updatePresence('k1', true)).toMatchObject({ chatStatus: 'online', lastSeenAt: '2026-01-01' });
   const left = await contacts.updatePresence('k1', false, 'away');
   expect([left?.chatStatus, left?.onlineAt !== null, left?.lastSeenAt !== '2026-01-01']).toEqual(['away', true, true]);

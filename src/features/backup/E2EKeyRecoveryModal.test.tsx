@@ -2,6 +2,7 @@ import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { alerts } from '@/platform/system/alerts';
 import { Kit } from '../../../test/kit';
 import { E2EKeyRecoveryModal } from './E2EKeyRecoveryModal';
 
@@ -38,6 +39,16 @@ test('a wrong passphrase is told and can be corrected', async () => {
   await button('Restore Keys').click();
   await expect.element(button('Recovering...')).toBeDisabled();
   expect(onRecoverWithPassphrase).toHaveBeenLastCalledWith(' with blanks ');
+});
+
+test('new keys in place of those in the cloud are made only once the person has agreed', async () => {
+  const ask = vi.spyOn(alerts, 'show').mockImplementation(() => {});
+  const onSkipAndRegenerate = vi.fn(async () => {});
+  await render(sheet({ onSkipAndRegenerate }));
+  await button('Start Fresh Instead').click();
+  expect(onSkipAndRegenerate).not.toHaveBeenCalled();
+  ask.mock.lastCall?.[2]?.find(({ text }) => text === 'Start Fresh')?.onPress?.();
+  expect(onSkipAndRegenerate).toHaveBeenCalledOnce();
 });
 
 test('without a cloud backup the person makes new keys; a failure leaves them another try', async () => {

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { log } from '@/platform/basics/log';
+import { alerts } from '@/platform/system/alerts';
 import { useTheme } from '@/ui/design';
 import {
   KeySheet,
@@ -75,6 +76,16 @@ function RecoveryForm({ hasCloudBackup, onRecoverWithPassphrase, onSkipAndRegene
     }, failed);
   };
 
+  const startFresh = () =>
+    alerts.show(
+      'Start with new keys?',
+      'What others have written for your old keys, and you haven’t read on this device yet, can’t be read here any more. Your contacts may need to verify your new identity.',
+      [
+        { text: 'Cancel', style: 'cancel' },
+        { text: 'Start Fresh', style: 'destructive', onPress: regenerate },
+      ],
+    );
+
   if (!hasCloudBackup)
     return (
       <>
@@ -112,7 +123,7 @@ function RecoveryForm({ hasCloudBackup, onRecoverWithPassphrase, onSkipAndRegene
       />
       <KeySheetError>{error}</KeySheetError>
       <KeySheetButton title={disabled ? 'Recovering...' : 'Restore Keys'} onPress={recover} disabled={disabled} />
-      <KeySheetButton title="Start Fresh Instead" onPress={regenerate} disabled={disabled} secondary />
+      <KeySheetButton title="Start Fresh Instead" onPress={startFresh} disabled={disabled} secondary />
     </>
   );
 }

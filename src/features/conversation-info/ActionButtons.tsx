@@ -1,10 +1,11 @@
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { Touchable } from '@/platform/screen/touchable';
-import { GLYPHS, type GlyphName, QueltText, SPACING_8, useTheme } from '@/ui/design';
+import { GLYPHS, type GlyphName, QueltText, SPACING_4, SPACING_8, useTheme } from '@/ui/design';
 import { useConversationInfoContext } from './conversation-info-context';
 
 type Action = (() => void) | undefined;
 type Props = {
+  isMuted: boolean;
   onMutePress: () => void;
   onSearchPress: () => void;
   onSaveContactPress: () => void;
@@ -15,19 +16,19 @@ type Props = {
 };
 
 /** What is done most often with a conversation. */
-export function ActionButtons({ onMutePress, onSearchPress, onSaveContactPress, isSavingContact = false, ...others }: Props) {
+export function ActionButtons({ isMuted, onMutePress, onSearchPress, onSaveContactPress, isSavingContact = false, ...others }: Props) {
   const { conversation, isContactSynced } = useConversationInfoContext();
   const isGroup = conversation.type === 'group';
   const isDirect = conversation.type === 'direct';
   return (
     <View style={styles.row}>
       {isGroup && <Button glyph="video" label="Video Chat" onPress={others.onVideoChatPress} />}
-      <Button glyph="bell" label="Mute" onPress={onMutePress} />
+      <Button glyph={isMuted ? 'bell-slash-fill' : 'bell'} label={isMuted ? 'Muted' : 'Mute'} onPress={onMutePress} />
       <Button glyph="magnifying-glass" label="Search" onPress={onSearchPress} />
       {isDirect && !isContactSynced && (
         <Button glyph="contact" label="Save Contact" isBusy={isSavingContact} onPress={onSaveContactPress} />
       )}
-      {(isGroup || (isDirect && isContactSynced)) && <Button glyph="ellipsis-1" label="More" onPress={others.onMorePress} />}
+      {(isGroup || isDirect) && <Button glyph="ellipsis-1" label="More" onPress={others.onMorePress} />}
     </View>
   );
 }
@@ -40,7 +41,7 @@ function Button({ glyph, label, isBusy = false, onPress }: { glyph: GlyphName; l
       activeOpacity={0.6}
       disabled={isBusy}
       onPress={onPress}
-      style={[styles.button, { backgroundColor: colors.background_grouped_secondary }]}
+      style={[styles.button, label.length > 8 && styles.wide, { backgroundColor: colors.background_grouped_secondary }]}
     >
       <View style={styles.glyph}>
         {isBusy ? (
@@ -68,7 +69,10 @@ const styles = StyleSheet.create({
     alignItems: 'center',
     justifyContent: 'center',
     gap: 2,
-    padding: SPACING_8,
+    paddingVertical: SPACING_8,
+    paddingHorizontal: SPACING_4,
   },
+  // A long label needs more than its share of a narrow row.
+  wide: { flex: 1.5 },
   glyph: { height: 28, justifyContent: 'center' },
 });

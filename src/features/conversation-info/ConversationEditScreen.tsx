@@ -16,11 +16,10 @@ export const ConversationEditScreen = () => (
   <WithConversation title="Edit Conversation">{(conversation, own) => <Form conversation={conversation} own={own} />}</WithConversation>
 );
 
-const editable = ({ name, description, requireAdminApproval, messageSyncEnabled }: ChatConversation) => ({
+const editable = ({ name, description, requireAdminApproval }: ChatConversation) => ({
   name: name ?? '',
   description: description ?? '',
   requireAdminApproval: Boolean(requireAdminApproval),
-  messageSyncEnabled: Boolean(messageSyncEnabled),
 });
 type Values = ReturnType<typeof editable>;
 
@@ -89,13 +88,6 @@ function Form({ conversation, own }: { conversation: ChatConversation; own: Chat
             />
           </SettingsCard>
         )}
-        <SettingsCard title="Message sync" note="When enabled, messages will be stored on the server and synced across all your devices.">
-          <SwitchRow
-            label="Enable message sync"
-            isOn={values.messageSyncEnabled}
-            onChange={(messageSyncEnabled) => set({ messageSyncEnabled })}
-          />
-        </SettingsCard>
       </ScrollView>
     </InfoFrame>
   );

@@ -3,10 +3,12 @@ import { useCallback, useState } from 'react';
 import type { ChatConversation, ChatParticipant } from '@/chat/chat-message';
 import { useConversationLinksQuery } from '@/chat/conversation-queries';
 import { mayInGroup } from '@/chat/group-rights';
+import { isMutedNow } from '@/chat/mute';
 import { getConversationName } from '@/chat/people-names';
 import { useChatStoreApi, useUser } from '@/chat/store/chat-store';
 import { useBlock } from '@/features/block/use-block';
 import { MuteSheet } from '@/features/mute/MuteSheet';
+import { useMuteEnd } from '@/features/mute/use-conversation-mute';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
 import { BottomContainerModal } from '@/ui/components/sheets/BottomContainerModal';
@@ -40,6 +42,7 @@ function Details({ conversation, own }: { conversation: ChatConversation; own: C
   const sharedGroups = useSharedGroups(conversation, userId);
   const saveContact = useSaveContact();
   const { isBlocked, toggleBlocked } = useBlock(conversation);
+  useMuteEnd(own?.mutedUntil);
 
   const [openSheet, setOpenSheet] = useState<'mute' | 'options' | 'groups' | 'member'>();
   const close = () => setOpenSheet(undefined);
@@ -92,6 +95,7 @@ function Details({ conversation, own }: { conversation: ChatConversation; own: C
           <UserInfoCard onAddDescriptionPress={mayEdit ? edit : undefined} />
           <ConversationInfo.Container>
             <ConversationInfo.ActionButtons
+              isMuted={isMutedNow(own)}
               onMutePress={() => setOpenSheet('mute')}
               onSearchPress={search}
               onMorePress={type === 'direct' ? () => setOpenSheet('options') : undefined}

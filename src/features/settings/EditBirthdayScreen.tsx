@@ -18,6 +18,7 @@ export function EditBirthdayScreen() {
   const [day, setDay] = useState(() => birthdayOf(seconds));
   return (
     <SettingsFrame title="Birthday" done="Done">
+      <NotKeptNote />
       <CardView>
         <QueltTextInput
           label="Birthday"
@@ -28,7 +29,6 @@ export function EditBirthdayScreen() {
         />
       </CardView>
       <DateSelector selectedDate={day} onDateChange={setDay} minimumDate={hundredYearsAgo()} maximumDate={new Date()} />
-      <NotKeptNote />
     </SettingsFrame>
   );
 }

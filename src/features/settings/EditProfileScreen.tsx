@@ -21,6 +21,7 @@ export function EditProfileScreen() {
   const clear = GLYPHS['xmark-circle-fill'].char;
   return (
     <SettingsFrame title="Edit Profile" done="Done">
+      <NotKeptNote />
       <View>
         <View style={[styles.banner, { backgroundColor: colors.primary_accent_blue || colors.primary_blue }]}>
           <IconButton
@@ -67,7 +68,6 @@ export function EditProfileScreen() {
           handlePressListCard={() => navigation.navigate(ROUTES.EDIT_BIRTHDAY_SCREEN)}
         />
       </SettingsSection>
-      <NotKeptNote />
     </SettingsFrame>
   );
 }

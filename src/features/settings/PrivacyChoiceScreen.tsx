@@ -10,10 +10,10 @@ export function PrivacyChoiceScreen() {
   const screen = [DELETE_MESSAGE_TIMER, ...PRIVACY_CHOICES].find(({ route }) => route === name);
   return (
     <SettingsFrame title={screen?.title ?? ''}>
+      <NotKeptNote />
       {screen?.sections.map((section) => (
         <Choice key={section.heading ?? section.toggle} {...section} />
       ))}
-      <NotKeptNote />
     </SettingsFrame>
   );
 }

@@ -20,6 +20,7 @@ export function ProfileBannerScreen() {
 
   return (
     <SettingsFrame title="Profile Banner">
+      <NotKeptNote />
       <View style={[styles.preview, { backgroundColor: chosen }]} />
       <View style={{ gap: 8 }}>
         <QueltText role="heading" SubheadEmphasized color={colors.labels_secondary} style={{ paddingHorizontal: 16 }}>
@@ -49,7 +50,6 @@ export function ProfileBannerScreen() {
           ))}
         </View>
       </View>
-      <NotKeptNote />
     </SettingsFrame>
   );
 }

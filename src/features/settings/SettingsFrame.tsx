@@ -5,7 +5,7 @@ import { COLUMN } from '@/platform/screen/screen-size';
 import { HeaderCenterTitle } from '@/ui/components/headers/HeaderCenterTitle';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { CircleCard } from '@/ui/components/rows/CircleCard';
-import { Header, QueltText, SPACING_8, SPACING_16, SPACING_32, useTheme } from '@/ui/design';
+import { GLYPHS, Header, QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_32, useTheme } from '@/ui/design';
 
 type FrameProps = {
   title: string;
@@ -61,13 +61,18 @@ export function SettingsSection({ heading, footnote, children }: { heading?: str
   );
 }
 
-/** Nobody should rely on a choice that isn't kept. */
+/** Stands first, where it is read before anything is chosen: nobody should rely on a choice that isn't kept. */
 export function NotKeptNote() {
   const { colors } = useTheme();
   return (
-    <QueltText FootnoteRegular color={colors.figure_secondary} style={styles.inset}>
-      Mivra doesn't keep or apply what is set here yet.
-    </QueltText>
+    <View style={[styles.note, { backgroundColor: colors.primary_accent_blue_15 }]}>
+      <QueltText BodyEmphasized aria-hidden color={colors.primary_accent_blue}>
+        {GLYPHS['exclamation-mark-circle-fill'].char}
+      </QueltText>
+      <QueltText SubheadRegular style={styles.noteText}>
+        Mivra doesn't keep or apply what is set here yet.
+      </QueltText>
+    </View>
   );
 }
 
@@ -76,4 +81,6 @@ const styles = StyleSheet.create({
   sections: { flexGrow: 1, ...COLUMN, padding: SPACING_16, gap: SPACING_32 },
   section: { gap: SPACING_8 },
   inset: { paddingHorizontal: SPACING_16 },
+  note: { flexDirection: 'row', alignItems: 'center', gap: SPACING_12, borderRadius: 16, padding: SPACING_16 },
+  noteText: { flex: 1 },
 });

@@ -21,6 +21,7 @@ export function StatusScreen() {
   const close = () => setOpen(false);
   return (
     <ProfilePageFrame title="Status Message">
+      <NotKeptNote />
       <ProfileCard caption="Custom Status message">
         <TextInput
           aria-label="Custom Status message"
@@ -51,7 +52,6 @@ export function StatusScreen() {
           </MivraText>
         </ConversationBaseButton>
       </ProfileCard>
-      <NotKeptNote />
       {isOpen && (
         <BottomModal visible headerTitle="Duration" onRequestClose={close}>
           <View style={{ minHeight: height * 0.38, maxHeight: height * 0.8, padding: 16 }}>

@@ -3,7 +3,7 @@ import { useNotificationsStore } from '@/api/notifications/notifications-store';
 import { useUpdateParticipantStatus } from '@/api/queries/server-conversation';
 import { updateParticipant } from '@/api/requests/participants-api';
 import type { ChatConversation } from '@/chat/chat-message';
-import { isAskedBack, isRequest } from '@/chat/may-write';
+import { isAskedBack, isBlocked, isRequest } from '@/chat/may-write';
 import { useChatStoreApi, useUser } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
 import { clock } from '@/platform/basics/clock';
@@ -59,7 +59,7 @@ export function useMessageRequest(conversation: ChatConversation) {
   };
 
   return {
-    isPending: asksBack || (isUserRequestPending && !hasUserAcceptedRequest),
+    isPending: asksBack || (isUserRequestPending && !hasUserAcceptedRequest && !isBlocked(conversation)),
     asksBack,
     accept: () =>
       answer('active', 'accept', () => {

@@ -44,7 +44,9 @@ test('a drawing of the icon font is read out by its name, and not at all without
       <QueltText BodyRegular role="img" aria-label="Pinned">
         {char}
       </QueltText>
-      <QueltText BodyRegular role="img">{char}</QueltText>
+      <QueltText BodyRegular role="img">
+        {char}
+      </QueltText>
     </>,
     { wrapper: Kit },
   );
