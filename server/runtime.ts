@@ -109,6 +109,7 @@ export async function run(
   };
 
   const presence = new Presence(store, connections, mailbox);
+  membership.onAccept = (conversationId) => presence.introduce(membership.activeIds(conversationId));
   const sockets = new ChannelSocket(sessions, connections, {
     inbox: (channel) => {
       ownTopicOnly(channel.id, channel.caller.userId);
@@ -132,7 +133,7 @@ export async function run(
       endpoint: `http://${address}`,
     })),
     ...conversationRoutes({ store, membership, log, presence, notices }),
-    ...participantRoutes(store, membership, presence),
+    ...participantRoutes(store, membership),
     ...peopleRoutes(store, membership),
     ...contactRoutes(store, presence),
     ...deviceRoutes(store),

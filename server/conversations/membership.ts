@@ -26,6 +26,8 @@ export type MembershipChange = { conversation: Conversation; userId: string; byI
 export class Membership {
   /** hears of every change, once it is stored */
   onChange: (change: MembershipChange) => void = () => {};
+  /** hears of every request that was accepted */
+  onAccept: (conversationId: string) => void = () => {};
 
   constructor(private readonly store: Store) {}
 
@@ -129,8 +131,9 @@ export class Membership {
   accept(conversation: Conversation, userId: string) {
     if (this.add(conversation, userId)) return;
     const place = this.participant(conversation.id, userId);
-    if (place?.status === 'pending' && conversation.type === 'direct')
-      this.store.update('conversation_participants', place.id, { status: 'active', updated_at: now() });
+    if (place?.status !== 'pending' || conversation.type !== 'direct') return;
+    this.store.update('conversation_participants', place.id, { status: 'active', updated_at: now() });
+    this.onAccept(conversation.id);
   }
 
   /**

@@ -73,6 +73,15 @@ it('tells a stranger nothing of the person until they accept', async () => {
   await soon(() => expect(one.presence.got('presence_state').slice(before).at(-1)).toHaveProperty(asked.id));
 });
 
+it('shows whoever answers a request by writing', async () => {
+  const [one, two] = [await goOnline(server, stranger), await goOnline(server, asked)];
+  const [open, opposite] = [one.open(chat), two.open(chat)];
+  await Promise.all([open.joined, opposite.joined]);
+  await open.push('new:local_message', message('hello'));
+  await opposite.push('new:local_message', message('hello-yourself'));
+  await soon(() => expect(one.presence.got('presence_state').at(-1)).toHaveProperty(asked.id));
+});
+
 it('lets nobody in because a link has led the person to them', async () => {
   const opened = await asked.ask('POST', '/api/conversations', { type: 'direct', participants: [stranger.id] });
   expect([opened.body.id, (await place(asked)).status]).toEqual([chat, 'pending']);

@@ -1,7 +1,6 @@
 import { now } from '../accounts/sessions';
 import { participantRecord } from '../conversations/conversations';
 import type { Membership, Participant } from '../conversations/membership';
-import type { Presence } from '../realtime/presence';
 import type { Store } from '../store/store';
 import { type Route, route } from './http';
 import { type Input, optionalText, requiredText } from './input';
@@ -29,7 +28,7 @@ function endByOurClock(end: string, sentAt: unknown) {
   return behind > 0 ? new Date(timeOf(end) + behind).toISOString() : end;
 }
 
-export function participantRoutes(store: Store, membership: Membership, presence: Presence): Route[] {
+export function participantRoutes(store: Store, membership: Membership): Route[] {
   function find(id: string, userId: string): Participant {
     const participant = store.get<Participant>('SELECT * FROM conversation_participants WHERE id = ?', id);
     if (!participant) throw notFound('Participant');
@@ -71,7 +70,7 @@ export function participantRoutes(store: Store, membership: Membership, presence
     const { last_read_at: until } = changes;
     if (typeof until === 'string' && (until > now() || until < (participant.last_read_at ?? ''))) delete changes.last_read_at;
     store.update('conversation_participants', participant.id, { ...changes, updated_at: now() });
-    if (accepts) presence.introduce(membership.activeIds(participant.conversation_id));
+    if (accepts) membership.onAccept(participant.conversation_id);
   }
 
   function updateOther(participant: Participant, body: Input, userId: string) {
