@@ -1,5 +1,5 @@
 import { Portal } from '@gorhom/portal';
-import { type ReactNode, useCallback, useEffect, useId, useRef, useState } from 'react';
+import { type ReactNode, useCallback, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import {
   KeyboardAvoidingView,
   Platform,
@@ -22,6 +22,7 @@ import { useDialog } from '../overlay/use-dialog';
 import { useDragGuard } from '../overlay/use-drag-guard';
 import { SheetScrollContext, useSheetScroll } from './SheetScrollView';
 import { CLOSED_HEIGHT, settle, settleNear } from './sheet-drag';
+import { leave, whenNoneLeaves } from './sheet-order';
 
 type Props = {
   isOpen: boolean;
@@ -54,26 +55,35 @@ type Props = {
 
 const SETTLING = { duration: 200, easing: Easing.bezier(0.25, 0.1, 0.25, 1) };
 
-/** Every sheet that comes up from the bottom of the window. */
+/** Every sheet that comes up from the bottom of the window. One that is wanted while another leaves, itself or not, waits until that has gone. */
 export function SlideUpSheet({ onGone, ...props }: Props) {
-  const [isDrawn, setDrawn] = useState(props.isOpen);
-  if (props.isOpen && !isDrawn) setDrawn(true);
+  const { isOpen } = props;
+  const [phase, setPhase] = useState<'gone' | 'up' | 'leaving'>('gone');
+  if (phase === 'up' && !isOpen) setPhase('leaving');
+  // Before the effects below look: of two sheets that change places in one step the one that leaves counts first.
+  useLayoutEffect(() => (phase === 'leaving' ? leave() : undefined), [phase]);
+  useEffect(
+    () => (phase === 'gone' && isOpen ? whenNoneLeaves(() => latest.current.isOpen && setPhase('up')) : undefined),
+    [phase, isOpen],
+  );
+
+  const latest = useRef({ isOpen, onGone });
+  latest.current = { isOpen, onGone };
+  // On its way out it stays as it was: what is to be said next is for the one that comes up.
+  const shown = useRef(props);
+  if (phase === 'up' && isOpen) shown.current = props;
+  const gone = useCallback(() => {
+    setPhase('gone');
+    // Wanted again meanwhile, it comes up anew: nobody has closed it.
+    if (!latest.current.isOpen) latest.current.onGone?.();
+  }, []);
   // The host has all sheets side by side. One that goes must not take what is written in another along.
   const id = useId();
-  // What is drawn lags behind: a sheet that is opened again in its last moment hasn't gone, but comes up anew.
-  const [round, setRound] = useState(0);
-  const latest = useRef({ isOpen: props.isOpen, onGone });
-  latest.current = { isOpen: props.isOpen, onGone };
-  const gone = useCallback(() => {
-    if (latest.current.isOpen) return setRound((last) => last + 1);
-    setDrawn(false);
-    latest.current.onGone?.();
-  }, []);
-  return isDrawn ? (
+  return phase === 'gone' ? null : (
     <Portal hostName="message-portal">
-      <Sheet key={`${id}${round}`} {...props} onGone={gone} />
+      <Sheet key={id} {...shown.current} isOpen={phase === 'up'} onGone={gone} />
     </Portal>
-  ) : null;
+  );
 }
 
 function Sheet(props: Props & { onGone: () => void }) {

@@ -1,9 +1,10 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { Text, TextInput, View } from 'react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { useEntry } from '@/platform/screen/focus-scope';
 import { Touchable } from '@/platform/screen/touchable';
 import { drag } from '../../../../test/drag';
 import { Kit } from '../../../../test/kit';
@@ -140,6 +141,52 @@ test('what is written in a sheet stays while the one before it leaves', async ()
   await expect.element(page.getByRole('heading', { name: 'First' })).not.toBeInTheDocument();
   await button('Submit').click();
   await expect.element(page.getByText('written: plum jam')).toBeInTheDocument();
+});
+
+function Retry() {
+  const [sheet, setSheet] = useState<'question' | 'work' | null>(null);
+  // Refused at once, as by a device that needs no time for it.
+  const submit = () => {
+    setSheet('work');
+    queueMicrotask(() => setSheet('question'));
+  };
+  return (
+    <>
+      <Touchable onPress={() => setSheet('question')}>
+        <Text>Restore</Text>
+      </Touchable>
+      <BottomSheetModal visible={sheet === 'work'} headerTitle="Restoring" />
+      <BottomSheetModal visible={sheet === 'question'} headerTitle="Enter Passphrase">
+        <Entry onSubmit={submit} />
+      </BottomSheetModal>
+    </>
+  );
+}
+
+function Entry({ onSubmit }: { onSubmit: () => void }) {
+  const field = useRef<TextInput>(null);
+  useEntry(field, true);
+  return <TextInput ref={field} aria-label="Passphrase" onSubmitEditing={onSubmit} />;
+}
+
+test('a sheet that asks once more has the keyboard in its empty field', async () => {
+  await render(
+    <SafeAreaProvider>
+      <Kit>
+        <Retry />
+      </Kit>
+    </SafeAreaProvider>,
+  );
+  const field = page.getByRole('textbox', { name: 'Passphrase' });
+  await button('Restore').click();
+  await expect.element(field).toHaveFocus();
+  for (const wrong of ['plum jam', 'on toast']) {
+    await userEvent.keyboard(`${wrong}{Enter}`);
+    await expect.element(field).toHaveValue('');
+    await expect.element(field).toHaveFocus();
+  }
+  await userEvent.keyboard('a b c');
+  await expect.element(field).toHaveValue('a b c');
 });
 
 test('a slide-up sheet asks to be closed by its button, Escape, a tap above it and a flick of its header', async () => {
