@@ -86,7 +86,7 @@ async function tenPhotos(page: Page, folder: string) {
     };
     document.querySelector('[aria-label=Send]')?.addEventListener('click', () => requestAnimationFrame(look), { once: true });
   });
-  await page.getByRole('button', { name: 'Send' }).click();
+  await page.getByRole('button', { name: 'Send', exact: true }).click();
   await page.getByRole('article', { name: /ten photos.*(sent|delivered|read)/ }).waitFor({ timeout: 300_000 });
   return page.evaluate(() => (window as unknown as { seen: { frames: number; longest: number } }).seen);
 }
@@ -107,7 +107,7 @@ export async function measure() {
     const mostHeld = watch(profiles);
     const start = performance.now();
     await attach(mara.page, 'Select Files', [path], 'a large one');
-    await mara.page.getByRole('button', { name: 'Send' }).click();
+    await mara.page.getByRole('button', { name: 'Send', exact: true }).click();
     const message = jonas.page.getByRole('article', { name: /a large one/ });
     await message.getByRole('button', { name: 'Download' }).click({ timeout: 600_000 });
     await message.getByRole('button', { name: /Download/ }).waitFor({ state: 'detached', timeout: 600_000 });

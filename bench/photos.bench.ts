@@ -87,7 +87,7 @@ export async function measure() {
     const { name, buffer } = await makePhoto(mara.page, 1, 800, 600);
     await writeFile(join(folder, name), buffer);
     await attach(mara.page, 'Select Photos & Videos', [join(folder, name)], 'the newest');
-    await mara.page.getByRole('button', { name: 'Send' }).click();
+    await mara.page.getByRole('button', { name: 'Send', exact: true }).click();
     await jonas.page.getByRole('button', { name: /Mara.*the newest/ }).waitFor({ timeout: TIME_MS });
     const copies = await storeAgain(world, await inDatabase(jonas.page, namesOf, null), PHOTOS - 1);
     await inDatabase(jonas.page, receiveBefore, copies);

@@ -52,7 +52,7 @@ test('people mention each other, links become cards, a place opens on a map', as
   await field(jonas.page).tap();
   await field(jonas.page).pressSequentially('Thanks @ma');
   await jonas.page.getByRole('option', { name: 'Mara' }).tap();
-  await jonas.page.getByRole('button', { name: 'Send' }).tap();
+  await jonas.page.getByRole('button', { name: 'Send', exact: true }).tap();
   for (const { page } of [mara, jonas])
     for (const [mention, words] of [
       ['@Amina', /Hello @Amina and/],

@@ -33,7 +33,7 @@ afterAll(async () => {
 const message = (page: Page, words: string) => page.getByRole('article', { name: new RegExp(words) }).filter({ visible: true });
 async function send(page: Page, words: string) {
   await page.getByPlaceholder(/^Message /).fill(words);
-  await page.getByRole('button', { name: 'Send' }).click();
+  await page.getByRole('button', { name: 'Send', exact: true }).click();
 }
 /** Chooses files and doesn't wait for anything. */
 async function choose(page: Page, ...paths: string[]) {
@@ -106,7 +106,7 @@ test('what is too large is refused when it is chosen; what finds no room stays u
   await mara.getByRole('button', { name: 'OK' }).click();
   await mara.getByPlaceholder(/^Message /).fill('there is room again');
   await device.send('Storage.overrideQuotaForOrigin', { origin });
-  await mara.getByRole('button', { name: 'Send' }).click();
+  await mara.getByRole('button', { name: 'Send', exact: true }).click();
   await message(jonas.page, 'there is room again').getByRole('button', { name: 'late.txt' }).waitFor({ timeout: 60_000 });
   expect(jonas.problems).toEqual([]);
 }, 120_000);

@@ -13,7 +13,7 @@ test('a friend is found by name, and both are in the same conversation', async (
   await jonas.page.getByPlaceholder('Search your friend').fill('diallo');
   await jonas.page.getByRole('button', { name: /Amina Diallo/ }).click();
   await jonas.page.getByPlaceholder('Message Amina').fill('Hello from the station');
-  await jonas.page.getByRole('button', { name: 'Send' }).click();
+  await jonas.page.getByRole('button', { name: 'Send', exact: true }).click();
 
   const row = amina.page.getByRole('button', { name: /Jonas.*Hello from the station/ });
   await row.getByLabel('1 unread').waitFor();

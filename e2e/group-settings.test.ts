@@ -24,7 +24,7 @@ test('messages of a group go when their time is over, and an admin lets in whom 
   const [mara, jonas, amina] = await Promise.all([world.enter('Mara'), world.enter('Jonas'), world.enter('Amina')]);
   for (const { page } of [mara, jonas]) await page.getByRole('button', { name: 'Surprise' }).click();
   await mara.page.getByPlaceholder(/^Message /).fill('The cake is in the cellar');
-  await mara.page.getByRole('button', { name: 'Send' }).click();
+  await mara.page.getByRole('button', { name: 'Send', exact: true }).click();
   await message(jonas, 'The cake is in the cellar').waitFor();
   for (const person of [mara, jonas]) await message(person, 'The cake is in the cellar').waitFor({ state: 'detached' });
   for (const { page } of [mara, jonas]) expect(await page.getByText('deleted').count()).toBe(0);

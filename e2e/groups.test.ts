@@ -14,7 +14,7 @@ const farewell = ({ page }: Person) => page.getByText('You are no longer in this
 
 async function write({ page }: Person, text: string) {
   await page.getByPlaceholder(/^Message /).fill(text);
-  await page.getByRole('button', { name: 'Send' }).click();
+  await page.getByRole('button', { name: 'Send', exact: true }).click();
 }
 
 async function choose({ page }: Person, option: string) {

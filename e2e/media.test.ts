@@ -19,7 +19,7 @@ afterAll(() => world?.close());
 
 async function send(page: Page, words: string) {
   await page.getByPlaceholder(/^Message /).fill(words);
-  await page.getByRole('button', { name: 'Send' }).click();
+  await page.getByRole('button', { name: 'Send', exact: true }).click();
 }
 const message = (page: Page, words: string) => page.getByRole('article', { name: new RegExp(words) }).filter({ visible: true });
 const status = (page: Page, words: string) => expect.poll(() => message(page, words).getAttribute('aria-label'));
@@ -70,7 +70,7 @@ test('photos are there at once, for the other in a moment, full screen with a pr
   await jonas.page.getByRole('button', { name: 'Reply' }).click();
   await expect.poll(() => jonas.page.evaluate(() => document.activeElement?.getAttribute('placeholder'))).toBe('Message Mara');
   await jonas.page.keyboard.type('what a view');
-  await jonas.page.getByRole('button', { name: 'Send' }).filter({ visible: true }).last().click();
+  await jonas.page.getByRole('button', { name: 'Send', exact: true }).filter({ visible: true }).last().click();
   await message(jonas.page, 'what a view').waitFor();
   await pictures(mara.page, 'what a view').toBe(1);
 }, 120_000);

@@ -16,7 +16,7 @@ const open = (page: Page, name: string) =>
 async function write(page: Page, ...texts: string[]) {
   for (const text of texts) {
     await page.getByPlaceholder(/^Message /).fill(text);
-    await page.getByRole('button', { name: 'Send' }).click();
+    await page.getByRole('button', { name: 'Send', exact: true }).click();
   }
 }
 const message = (page: Page, words: string | RegExp) => page.getByRole('article', { name: words }).last();

@@ -95,7 +95,7 @@ test('photos go on to three conversations, before the words about them; one that
   for (const name of ['Allotment', 'Amina', 'Sunday hike']) await mara.page.getByRole('checkbox', { name }).click();
   expect(await mara.page.getByRole('checkbox', { name: 'Jonas' }).count()).toBe(0);
   await mara.page.getByPlaceholder('Add a message').fill('Look at this');
-  await mara.page.getByRole('button', { name: 'Send' }).filter({ visible: true }).click();
+  await mara.page.getByRole('button', { name: 'Send', exact: true }).filter({ visible: true }).click();
   await mara.page.getByText('Sent to 2 of 3 conversations').waitFor();
   await mara.page.getByText('1 of 3 conversations get it as soon as they can be reached.').waitFor({ timeout: 60_000 });
 
@@ -129,7 +129,7 @@ test('a text shared by address, with a picture, goes to two conversations; left 
   await mara.page.getByRole('checkbox', { name: 'Jonas' }).click();
   await attach(mara.page, 'Select Photos & Videos', [await makePhoto(mara.page, 7)]);
   await mara.page.getByRole('checkbox', { name: 'Sunday hike' }).click();
-  await mara.page.getByRole('button', { name: 'Send' }).filter({ visible: true }).click();
+  await mara.page.getByRole('button', { name: 'Send', exact: true }).filter({ visible: true }).click();
   await mara.page.getByRole('tab', { name: 'Chats' }).waitFor();
   for (const name of ['Mara', 'Sunday hike']) {
     await open(jonas.page, name);

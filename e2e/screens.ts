@@ -15,7 +15,7 @@ const DESK = { width: 1160, height: 760 };
 const write = async (page: Page, ...texts: string[]) => {
   for (const text of texts) {
     await page.getByPlaceholder(/^Message /).fill(text);
-    await page.getByRole('button', { name: 'Send' }).click();
+    await page.getByRole('button', { name: 'Send', exact: true }).click();
   }
 };
 const open = (page: Page, name: string) => page.getByRole('button', { name }).click();

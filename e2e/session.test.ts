@@ -11,7 +11,7 @@ afterAll(() => world?.close());
 const open = (page: Page, name: string) => page.getByRole('button', { name }).click();
 const write = async (page: Page, text: string) => {
   await page.getByPlaceholder(/^Message /).fill(text);
-  await page.getByRole('button', { name: 'Send' }).click();
+  await page.getByRole('button', { name: 'Send', exact: true }).click();
 };
 const shows = (page: Page, name: string | RegExp) => page.getByRole('article', { name }).waitFor();
 const signInForm = (page: Page) => page.getByRole('button', { name: 'Sign in' });

@@ -9,7 +9,7 @@ const menu = async (page: Page, item: string) => {
 const sheet = (page: Page) => page.getByRole('dialog', { name: 'Safety Number' });
 const write = async (page: Page, text: string) => {
   await page.getByPlaceholder(/^Message /).fill(text);
-  await page.getByRole('button', { name: 'Send' }).click();
+  await page.getByRole('button', { name: 'Send', exact: true }).click();
 };
 const message = (page: Page, name: string | RegExp) => page.getByRole('article', { name });
 const DIGITS = /^(\d{5} ?){12}$/;
