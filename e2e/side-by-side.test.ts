@@ -45,7 +45,7 @@ test('a wide window shows the list beside what is open, and a narrow one goes on
 
   // The menu of a message stands at the message; a picture covers the whole window.
   await attach(page, 'Select Photos & Videos', [await makePhoto(page, 1)]);
-  await press(page, 'Send');
+  await press(page, /^Send$/);
   const message = page.getByRole('article', { name: /half a thought/ });
   await message.focus();
   await page.keyboard.press('Enter');
