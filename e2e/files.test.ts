@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { chromium, type Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { attach } from './attach';
-import { makePhoto } from './made-files';
+import { makePhoto, makeSong } from './made-files';
 import { openWorld, type Person } from './world';
 
 let world: Awaited<ReturnType<typeof openWorld>>;
@@ -109,6 +109,50 @@ test('what is too large is refused when it is chosen; what finds no room stays u
   await mara.getByRole('button', { name: 'Send', exact: true }).click();
   await message(jonas.page, 'there is room again').getByRole('button', { name: 'late.txt' }).waitFor({ timeout: 60_000 });
   expect(jonas.problems).toEqual([]);
+}, 120_000);
+
+test('what goes to others from the "Forward" screen can be seen there: a song, a place, and a file that has to wait for room', async () => {
+  const context = mara.context();
+  await context.grantPermissions(['geolocation']);
+  await context.setGeolocation({ latitude: 47.37, longitude: 8.54 });
+  await send(mara, 'pass it on');
+  await message(mara, 'pass it on').click({ button: 'right' });
+  await mara.getByRole('menuitem', { name: 'Forward' }).click();
+  await mara.getByRole('checkbox', { name: 'Sunday hike' }).click();
+
+  await mara.getByRole('button', { name: 'Add attachment' }).last().click();
+  await mara.getByRole('button', { name: 'Share Current Location' }).click();
+  await mara.getByText('Your location is on its way to Sunday hike').waitFor();
+
+  await attach(mara, 'Select Files', [makeSong('waltz.wav', 2)]);
+  await mara.getByRole('button', { name: 'Play' }).filter({ visible: true }).click();
+  await mara
+    .getByRole('button', { name: /^(Delete|Remove)/ })
+    .filter({ visible: true })
+    .click();
+
+  const device = await context.newCDPSession(mara);
+  const origin = new URL(world.address).origin;
+  await device.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: 1000 });
+  await choose(mara, await written('wide.txt', 200_000));
+  await mara.getByText('No room left on this device').waitFor();
+  await mara.getByRole('button', { name: 'OK' }).click();
+  await device.send('Storage.overrideQuotaForOrigin', { origin });
+  await mara.getByPlaceholder('Add a message').fill('with the route');
+  await mara.getByRole('button', { name: 'Send' }).last().click();
+  await message(mara, 'with the route').waitFor();
+
+  await jonas.page.getByRole('button', { name: 'Back' }).click();
+  await jonas.page.getByRole('button', { name: /Sunday hike/ }).click();
+  await message(jonas.page, 'with the route').getByRole('button', { name: 'wide.txt' }).waitFor({ timeout: 60_000 });
+  expect(await message(jonas.page, 'Location').count()).toBe(1);
+  for (const [page, name] of [
+    [jonas.page, /Mara/],
+    [mara, /Jonas/],
+  ] as const) {
+    await page.getByRole('button', { name: 'Back' }).last().click();
+    await page.getByRole('button', { name }).click();
+  }
 }, 120_000);
 
 test('who receives on a full device reads why nothing comes, and has everything once there is room', async () => {

@@ -1,3 +1,4 @@
+import { madeAt } from '@/platform/basics/ids';
 import type { ChatMedia } from './chat-message';
 
 export type FileType = 'document' | 'spreadsheet' | 'presentation' | 'pdf' | 'archive' | 'audio' | 'video' | 'code' | 'image' | 'unknown';
@@ -31,3 +32,7 @@ export function fileTypeOf({ type, name }: Pick<ChatMedia, 'type' | 'name'>): Fi
   if (mimeType === 'application/pdf') return 'pdf';
   return VIEWED.includes(named) && !SAYS_NOTHING.test(mimeType) ? 'document' : named;
 }
+
+/** What was spoken into the app is called by its id; a song has a name that people know. */
+export const isVoiceNote = ({ type, name }: Pick<ChatMedia, 'type' | 'name'>) =>
+  type.startsWith('audio/') && (!name || madeAt(name) !== undefined);

@@ -3,7 +3,8 @@ import { memo, type Ref, useCallback, useContext, useEffect, useImperativeHandle
 import { type LayoutChangeEvent, StyleSheet, View } from 'react-native';
 import Animated, { useAnimatedStyle } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import type { ChatConversation, ChatMedia } from '@/chat/chat-message';
+import { type ChatConversation, type ChatMedia, MOST_ATTACHMENTS } from '@/chat/chat-message';
+import { isVoiceNote } from '@/chat/file-types';
 import { type GroupRight, mayInGroup } from '@/chat/group-rights';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { getConversationName } from '@/chat/people-names';
@@ -144,7 +145,7 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
             <MessageComposer.AudioButton
               isRecording={voice.isRecording}
               onPress={voice.handlePress}
-              disabled={!voice.isRecording && composer.media.some(({ type }) => type.startsWith('audio/'))}
+              disabled={!voice.isRecording && (composer.media.some(isVoiceNote) || composer.media.length >= MOST_ATTACHMENTS)}
               style={styles.send}
             />
           )}

@@ -56,6 +56,8 @@ export type MessageComposerApi = {
   isTakingIn: boolean;
   /** What was sent leaves as soon as its files are here. */
   isWaiting: boolean;
+  /** Ends when all that was chosen is here, and gives whether it can be sent. What has found no room is tried once more. */
+  untilTakenIn(): Promise<boolean>;
   composerKey: string;
   conversationCount: number;
   displayName: string;
@@ -145,6 +147,7 @@ export function useMessageComposer(options: Options): MessageComposerApi {
     addPicked: ({ files, refused }) => takeIn({ store, key: composerKey }, files, refused),
     isTakingIn: hasUnfinished,
     isWaiting,
+    untilTakenIn,
     composerKey,
     conversationCount: served.length,
     displayName: getComposerDisplayName(composerKey, served),

@@ -1,35 +1,36 @@
 import { type ReactNode, useState } from 'react';
 import { type ColorValue, StyleSheet, View } from 'react-native';
+import type { useSoundPlayer } from '@/messaging/media/sound-player';
 import { Touchable } from '@/platform/screen/touchable';
 import { IconButton } from '@/ui/components/icons/IconButton';
 import { mediaPaths } from '@/ui/components/icons/media-drawings';
 import { QueltText, SPACING_8, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
 import { BarsWaveform } from './BarsWaveform';
+import { FileName } from './FileName';
 
 /** Such as "1:05". */
 export const formatLength = (seconds: number) => `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, '0')}`;
 
 type Props = {
-  player: { state: string; speed: number; length: number; played: number; toggle: () => unknown; nextSpeed: () => void };
-  waveform: unknown;
+  player: ReturnType<typeof useSoundPlayer>;
+  /** what it is called, if not a voice note */
+  name?: string;
   ground: ColorValue;
   /** in place of the play button */
   button?: ReactNode;
 };
 
-const isSamples = (value: unknown): value is number[] => Array.isArray(value) && value.every((sample) => typeof sample === 'number');
-
-/** The strip with which a sound is played: the button, its shape, its length and the speed. */
-export function SoundControls({ player, waveform, ground, button }: Props) {
+/** The strip with which a sound is played: the button, its shape, its length and the speed, below its name if it has one. */
+export function SoundControls({ player, name, ground, button }: Props) {
   const { colors } = useTheme();
   const [width, setWidth] = useState(0);
   const isPlaying = player.state === 'playing';
-  return (
+  const strip = (
     <View style={styles.strip}>
       {button || (
         <IconButton
-          aria-label={isPlaying ? 'Pause' : 'Play'}
+          aria-label={[isPlaying ? 'Pause' : 'Play', name].join(' ').trim()}
           onPress={() => void player.toggle()}
           style={[styles.button, { backgroundColor: ground }]}
         >
@@ -39,7 +40,7 @@ export function SoundControls({ player, waveform, ground, button }: Props) {
       <View style={styles.waveform} onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}>
         {width > 0 && (
           <BarsWaveform
-            samples={isSamples(waveform) ? waveform : []}
+            samples={player.waveform}
             width={width}
             height={32}
             color={colors.labels_tertiary}
@@ -50,7 +51,7 @@ export function SoundControls({ player, waveform, ground, button }: Props) {
       </View>
       <View style={styles.end}>
         <QueltText Caption2Regular color={colors.labels_secondary}>
-          {formatLength(player.length)}
+          {player.length ? formatLength(player.length) : ''}
         </QueltText>
         {!button && (
           <Touchable
@@ -65,6 +66,13 @@ export function SoundControls({ player, waveform, ground, button }: Props) {
           </Touchable>
         )}
       </View>
+    </View>
+  );
+  if (!name) return strip;
+  return (
+    <View>
+      <FileName SubheadEmphasized color={colors.labels_primary} name={name} />
+      {strip}
     </View>
   );
 }

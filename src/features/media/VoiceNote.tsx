@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { ActivityIndicator, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useStore } from 'zustand';
 import type { ChatMessage } from '@/chat/chat-message';
+import { isVoiceNote } from '@/chat/file-types';
 import type { MessageMedia } from '@/data/schema/messages';
 import type { Attachments } from '@/messaging/media/attachments';
 import { isAutoDownloadEnabled } from '@/messaging/media/auto-download';
@@ -20,7 +21,7 @@ type Props = { message: ChatMessage; item: MessageMedia };
 const slot: SoundSlot = {};
 const WIDEST = 287;
 
-/** A voice note: it is fetched when somebody wants to hear it, and played at three speeds. */
+/** A voice note or a song: it is fetched when somebody wants to hear it, and played at three speeds. */
 export function VoiceNote(props: Props) {
   const attachments = useAttachments();
   return attachments && <Player attachments={attachments} {...props} />;
@@ -34,7 +35,8 @@ function Player({ attachments, message, item }: Props & { attachments: Attachmen
   const isFetching = useStore(attachments.known, ({ downloads }) => downloads[item.id] !== undefined);
   const isOnServer = state.availability === 'server';
   const address = isOnServer ? undefined : fullAddress(item, state, isOwn) || undefined;
-  const player = useSoundPlayer(slot, address, Number(item.metadata?.duration) || 0);
+  const player = useSoundPlayer(slot, address, item.metadata ?? undefined);
+  const name = isVoiceNote(item) ? undefined : item.name;
   const ground = isOwn ? colors.fill_tertiary_t : colors.fill_tertiary;
 
   useEffect(() => {
@@ -57,15 +59,15 @@ function Player({ attachments, message, item }: Props & { attachments: Attachmen
       </View>
     );
   return (
-    <View style={[styles.note, { width: Math.min(WIDEST, window.width * 0.6) }]}>
+    <View style={[styles.note, name && styles.named, { width: Math.min(WIDEST, window.width * 0.6) }]}>
       <SoundControls
         player={player}
-        waveform={item.metadata?.waveform}
+        name={name}
         ground={ground}
         button={
           isOnServer && (
             <IconButton
-              aria-label="Download voice note"
+              aria-label={`Download ${name ?? 'voice note'}`}
               disabled={isFetching}
               onPress={() => void attachments.downloadAll(message, [item])}
               style={[styles.button, { backgroundColor: ground }]}
@@ -85,6 +87,7 @@ function Player({ attachments, message, item }: Props & { attachments: Attachmen
 
 const styles = StyleSheet.create({
   note: { paddingHorizontal: SPACING_4 },
+  named: { paddingTop: SPACING_8, paddingLeft: SPACING_8 },
   button: { width: 32, height: 32 },
   missing: { borderRadius: 20, paddingHorizontal: SPACING_12, paddingVertical: SPACING_8, margin: SPACING_4 },
 });

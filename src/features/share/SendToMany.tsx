@@ -1,7 +1,9 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation } from '@/chat/chat-message';
+import { getConversationName } from '@/chat/people-names';
+import { useUser } from '@/chat/store/chat-store';
 import MessageComposer from '@/features/composer/MessageComposer';
 import type { SendProgress } from '@/features/composer/send-to-each';
 import type { MessageComposerApi } from '@/features/composer/use-message-composer';
@@ -28,13 +30,30 @@ type Props = {
 export function SendToMany({ header, composer, selected, onSelect, excludeConversationId, isPreparing = false }: Props) {
   const { colors } = useTheme();
   const { bottom } = useSafeAreaInsets();
+  const userId = useUser()?.id;
   const { showOverlay } = useOverlay();
   const goBack = useGoBack();
   const [progress, setProgress] = useState<SendProgress>();
-  const canSend = composer.canSend && !isPreparing && !composer.isTakingIn;
+  const canSend = composer.canSend && !isPreparing && !composer.isWaiting;
+  const isLeft = useRef(false);
+  useEffect(
+    () => () => {
+      isLeft.current = true;
+    },
+    [],
+  );
+
+  /** Nothing else here shows that it has left. */
+  const tellOfPlace = () => {
+    const [first = null, ...others] = selected;
+    const whom = others.length ? `${selected.length} conversations` : getConversationName(first, userId);
+    showOverlay({ type: 'toast', variant: 'info', position: 'bottom', message: `Your location is on its way to ${whom}.` });
+  };
 
   async function send() {
     if (!canSend || progress) return;
+    // What is chosen here is gone with the screen.
+    if (composer.isTakingIn && (!(await composer.untilTakenIn()) || isLeft.current)) return;
     const [first, ...others] = selected;
     let last: SendProgress = { count: selected.length, sent: 0, waiting: 0, failed: 0 };
     if (others.length) setProgress(last);
@@ -67,9 +86,10 @@ export function SendToMany({ header, composer, selected, onSelect, excludeConver
         ) : (
           <MessageComposer composer={composer}>
             <MessageComposer.LinkPreviews />
+            <MessageComposer.AudioPreview />
             <MessageComposer.MediaAttachments />
             <View style={[styles.row, { paddingBottom: bottom + SPACING_4 }]}>
-              <MessageComposer.AddMediaButton onMediaSelected={composer.addPicked} style={styles.button} />
+              <MessageComposer.AddMediaButton onMediaSelected={composer.addPicked} onPlaceSent={tellOfPlace} style={styles.button} />
               <View style={styles.field}>
                 <MessageComposer.TextInput
                   placeholder={selected.length ? 'Add a message' : 'Select conversations to share'}

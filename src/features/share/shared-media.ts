@@ -14,11 +14,16 @@ export const joinTexts = (items: ShareItem[]) => items.flatMap((item) => (isFile
 /** Takes over a shared file. A temporary copy is gone afterwards. */
 async function attachmentOf({ address, isTemporary, mimeType, fileName }: SharedFile, at: number): Promise<ChatMedia> {
   const name = fileNameOf(fileName ?? `shared-file-${at + 1}`);
-  if (!isTemporary) return createInstantMediaPreview({ uri: address, fileName: name, type: mimeType });
+  if (!isTemporary) {
+    const item = await createInstantMediaPreview({ uri: address, fileName: name, type: mimeType });
+    // Photos and videos are known by their looks, everything else by its name.
+    return /^(image|video)\//.test(item.type) ? item : { ...item, name };
+  }
   const stored = await MediaProcessingService.processShareIntent(address, name, mimeType);
-  const { width, height, thumbnailPath, stableFileName, originalSize, compressedSize } = stored;
+  const { width, height, thumbnailPath, stableFileName, originalSize, compressedSize, duration, waveform } = stored;
   const aspectRatio = width && height ? width / height : undefined;
-  const metadata = { width, height, aspectRatio, thumbnailPath, originalSize, compressedSize, stableFileName, isProcessed: true };
+  const about = { width, height, aspectRatio, thumbnailPath, duration, waveform };
+  const metadata = { ...about, originalSize, compressedSize, stableFileName, isProcessed: true };
   return { id: stored.mediaId, name, url: stored.filePath, type: stored.mimeType, size: compressedSize, status: 'pending', metadata };
 }
 

@@ -84,14 +84,18 @@ async function processed(item: MessageMedia, { keep, onProgress }: UploadSteps):
   const made = await MediaProcessingService.processShareIntentDirect(originalUri, item.name, item.type, (percent) =>
     onProgress(percent / 4),
   );
-  const { width = item.metadata?.width, height = item.metadata?.height, thumbnailPath, stableFileName } = made;
+  const { width = item.metadata?.width, height = item.metadata?.height, thumbnailPath, stableFileName, duration, waveform } = made;
   const changes = {
     url: made.filePath,
     type: made.mimeType,
     // A picture of another kind is a JPEG now, and says so.
     name: made.mimeType === item.type ? item.name : item.name.replace(/(\.[^.]*)?$/, '.jpg'),
     size: made.compressedSize,
-    metadata: { ...item.metadata, isProcessed: true, originalUri: made.filePath, width, height, thumbnailPath, stableFileName },
+    metadata: {
+      ...item.metadata,
+      ...{ isProcessed: true, originalUri: made.filePath, width, height, thumbnailPath, stableFileName },
+      ...(duration && { duration, waveform }),
+    },
   };
   // The picked copy stays: a message to several people has it too.
   await keep(changes);

@@ -89,7 +89,7 @@ async function processDocument(document: PickedDocument, onProgress: OnShare): P
   );
   // It is made smaller when it is sent.
   if (!stored) return { ...(await createInstantMediaPreview({ uri, fileName: name, type }, onProgress)), name };
-  const { width, height, thumbnailPath } = stored;
+  const { width, height, thumbnailPath, duration, waveform } = stored;
   return {
     id: stored.mediaId,
     name: stored.originalName,
@@ -97,7 +97,13 @@ async function processDocument(document: PickedDocument, onProgress: OnShare): P
     type: stored.mimeType,
     size: stored.compressedSize,
     status: 'pending',
-    metadata: { ...(width && { width }), ...(height && { height }), ...(thumbnailPath && { thumbnailPath }) },
+    metadata: {
+      ...(width && { width }),
+      ...(height && { height }),
+      ...(thumbnailPath && { thumbnailPath }),
+      ...(duration && { duration }),
+      ...(waveform && { waveform }),
+    },
   };
 }
 

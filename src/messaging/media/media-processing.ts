@@ -9,6 +9,7 @@ import { freeName } from '@/platform/files/free-name';
 import { isOutOfRoom } from '@/platform/files/no-room';
 import { mediaStorage } from '@/platform/media/media-storage';
 import { pictures } from '@/platform/media/pictures';
+import { readSound } from '@/platform/media/sound';
 import { videos } from '@/platform/media/videos';
 import { FilenameGenerationService } from './filename-generation';
 import { copyWithoutPlace } from './without-place';
@@ -30,6 +31,9 @@ export type ProcessedMedia = {
   width?: number;
   height?: number;
   thumbnailPath?: string;
+  /** of a sound: whole seconds, and how loud it is from its beginning to its end */
+  duration?: number;
+  waveform?: number[];
 };
 
 type Source = { path: string; name: string; mimeType: string; size: number; mediaId: string; onProgress?: (percent: number) => void };
@@ -94,6 +98,18 @@ const storePicture = (source: Source) =>
     return { mediaId, ...stored, ...dimensions, originalName: name, mimeType, originalSize: size, compressedSize };
   });
 
+/** Whoever gets it sees how long it is before it is there. */
+async function storeSound(source: Source): Promise<ProcessedMedia> {
+  const stored = await storeUnchanged(source, 'files');
+  try {
+    const { duration, waveform } = await readSound(source.path);
+    return { ...stored, ...(duration && { duration: Math.round(duration) }), ...(waveform.length && { waveform }) };
+  } catch (failure) {
+    log.warn('MediaProcessingService: The sound goes without its length:', failure);
+    return stored;
+  }
+}
+
 /** A video that can't be made smaller, or not even be played here, may well be played by others. */
 const storeVideo = (source: Source) =>
   withWorkingFiles(async (smaller, thumbnail): Promise<ProcessedMedia> => {
@@ -117,6 +133,7 @@ const storeVideo = (source: Source) =>
 
 async function process(source: Source): Promise<ProcessedMedia> {
   if (source.mimeType.startsWith('video/')) return storeVideo(source);
+  if (source.mimeType.startsWith('audio/')) return storeSound(source);
   if (!source.mimeType.startsWith('image/')) return storeUnchanged(source, 'files');
   return storePicture(source).catch((failure) => {
     // The photo as it was taken is large, and may say where that was.

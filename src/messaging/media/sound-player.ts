@@ -1,10 +1,17 @@
 import { useEffect, useRef, useState } from 'react';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
-import { openSound } from '@/platform/media/sound';
+import { isLocalAddress, pathOfFile } from '@/platform/files/file-address';
+import { openSound, readSound } from '@/platform/media/sound';
 import type { Sound, SoundState } from '@/platform/media/sound.types';
 
 const SPEEDS = [1, 1.5, 2];
+
+/** What its sender says of a sound. */
+type About = { duration?: unknown; waveform?: unknown };
+const samplesOf = (value: unknown): number[] =>
+  Array.isArray(value) && value.every((sample) => typeof sample === 'number') ? value : NO_SAMPLES;
+const NO_SAMPLES: number[] = [];
 
 /** Holds the sound that started last: its next one ends it. */
 export type SoundSlot = { current?: { stop(): void } };
@@ -13,16 +20,19 @@ export type SoundSlot = { current?: { stop(): void } };
  * Plays one file, which is opened with the first press. Presses are carried out one after the other, and a second one while the first
  * is under way does nothing.
  */
-export function useSoundPlayer(slot: SoundSlot, address: string | undefined, duration: number) {
+export function useSoundPlayer(slot: SoundSlot, address: string | undefined, { duration, waveform }: About = {}) {
   const [state, setState] = useState<SoundState>('stopped');
   const [progress, setProgress] = useState({ position: 0, length: 0 });
   const [speed, setSpeed] = useState(1);
   const [isBroken, setBroken] = useState(false);
+  const [ownShape, setOwnShape] = useState(NO_SAMPLES);
+  const told = samplesOf(waveform);
   const sound = useRef<Promise<Sound>>(undefined);
   const isBusy = useRef(false);
 
   useEffect(() => {
     setBroken(false);
+    setOwnShape(NO_SAMPLES);
     return () => {
       sound.current?.then((opened) => opened.close()).catch(() => {});
       sound.current = undefined;
@@ -44,6 +54,11 @@ export function useSoundPlayer(slot: SoundSlot, address: string | undefined, dur
   const toggle = async () => {
     if (!address || isBusy.current) return;
     isBusy.current = true;
+    if (!sound.current && !told.length && isLocalAddress(address))
+      readSound(pathOfFile(address)).then(
+        (read) => setOwnShape(read.waveform),
+        (failure) => log.warn('The sound keeps its shape to itself:', failure),
+      );
     try {
       sound.current ??= openSound(address, {
         onState: setState,
@@ -64,11 +79,13 @@ export function useSoundPlayer(slot: SoundSlot, address: string | undefined, dur
     }
   };
 
-  const length = progress.length || duration;
+  const length = progress.length || Number(duration) || 0;
   return {
     state,
     speed,
     length,
+    /** how loud it is from its beginning to its end, from 0 to 1 each */
+    waveform: told.length ? told : ownShape,
     isBroken,
     /** how much of it has been heard, from 0 to 1 */
     played: length ? Math.min(1, progress.position / length) : 0,

@@ -1,9 +1,9 @@
 import { createAudioPlayer, RecordingPresets, setAudioModeAsync } from 'expo-audio';
 import AudioModule from 'expo-audio/build/AudioModule';
 import { createRecordingOptions } from 'expo-audio/build/utils/options';
-import { pathOfFile } from '../files/file-address';
+import { pathOfFile, uriOf } from '../files/file-address';
 import { fileSystem } from '../files/file-system';
-import type { OpenSound, SoundState, StartRecording } from './sound.types';
+import type { OpenSound, ReadSound, SoundState, StartRecording } from './sound.types';
 import { waveformOf } from './waveform';
 
 const PROGRESS_MS = 50;
@@ -47,6 +47,25 @@ export const startRecording: StartRecording = async (path, { onProgress, onLost 
       return { path: target, mimeType: 'audio/m4a', waveform: waveformOf(levels) };
     },
   };
+};
+
+const MOST_SILENT_MS = 5000;
+
+/** Phones tell how loud a sound is only while it is played. */
+export const readSound: ReadSound = async (path) => {
+  const player = createAudioPlayer({ uri: uriOf(path) }, { updateInterval: PROGRESS_MS });
+  try {
+    const duration = await new Promise<number>((done, failed) => {
+      setTimeout(() => done(0), MOST_SILENT_MS);
+      player.addListener('playbackStatusUpdate', ({ duration, error }) => {
+        if (error) failed(new Error(error));
+        else if (duration > 0) done(duration);
+      });
+    });
+    return { duration, waveform: [] };
+  } finally {
+    player.remove();
+  }
 };
 
 export const openSound: OpenSound = async (address, { onState, onProgress, onError }) => {

@@ -22,6 +22,9 @@ export type RecordingListener = {
 /** Starts a recording under the path, which gets the extension of its kind. */
 export type StartRecording = (path: string, listener: RecordingListener) => Promise<Recording>;
 
+/** A sound's length in seconds, 0 when it doesn't say, and its shape, none where the platform can't tell. Fails when it can't be played here. */
+export type ReadSound = (path: string) => Promise<{ duration: number; waveform: number[] }>;
+
 export type SoundState = 'playing' | 'paused' | 'stopped';
 export type SoundListener = {
   onState(state: SoundState): void;

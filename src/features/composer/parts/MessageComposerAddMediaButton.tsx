@@ -15,6 +15,7 @@ type Props = {
   /** all, if not given */
   sources?: AttachmentSource[];
   onMediaSelected?: (picked: Picked) => void;
+  onPlaceSent?: () => void;
   allowMultiSelection?: boolean;
   size?: number;
   style?: StyleProp<ViewStyle>;
@@ -35,6 +36,7 @@ const ROW = 56;
 export function MessageComposerAddMediaButton({
   sources,
   onMediaSelected,
+  onPlaceSent,
   allowMultiSelection = true,
   size = SPACING_24 + SPACING_6,
   style,
@@ -42,7 +44,7 @@ export function MessageComposerAddMediaButton({
   const { colors } = useTheme();
   const { bottom } = useSafeAreaInsets();
   const [isOpen, setOpen] = useState(false);
-  const place = useLocationShare();
+  const place = useLocationShare(onPlaceSent);
   const options = sources ? allOptions.filter(({ id }) => id === 'location' || sources.includes(id)) : allOptions;
 
   const choose = (source: Option['id']) => {

@@ -1,9 +1,10 @@
 import { useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
-import { useStore } from 'zustand';
 import type { ChatMedia } from '@/chat/chat-message';
-import { fileTypeOf, getFileExtension } from '@/chat/file-types';
+import { type FileType, fileTypeOf, getFileExtension } from '@/chat/file-types';
+import { formatFileSize } from '@/chat/formats';
 import { FileIcon } from '@/features/media/FileIcon';
+import { FileName } from '@/features/media/FileName';
 import { VideoStill } from '@/features/media/later-video';
 import { usePdfThumbnail } from '@/messaging/media/pdf-thumbnail';
 import { marks } from '@/ui/components/icons/drawings';
@@ -13,22 +14,34 @@ import { ProgressiveImage } from '@/ui/components/pictures/ProgressiveImage';
 import { QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
 import { useMessageComposerContext } from '../message-composer-context';
-import { takingIn } from '../taking-in';
+import { Arriving } from './Arriving';
 
 type Props = { showCloseButton?: boolean; mediaSize?: number; horizontal?: boolean };
+
+const KINDS = { image: 'photo', video: 'video' };
 
 /** What waits to be sent along. A recorded voice note shows elsewhere. */
 export function MessageComposerMediaAttachments({ showCloseButton = true, mediaSize = 54, horizontal = true }: Props) {
   const { composer } = useMessageComposerContext();
+  const { colors } = useTheme();
   const shown = composer.media.filter(({ type }) => !type.startsWith('audio/'));
   if (!shown.length) return null;
-  const tiles = shown.map((item) => (
-    <View key={item.id} style={{ width: mediaSize, height: mediaSize }}>
-      <Tile item={item} />
-      <Arriving item={item} />
-      {showCloseButton && <RemoveButton onPress={() => composer.removeMedia(item.id)} />}
-    </View>
-  ));
+  const tiles = shown.map((item) => {
+    const kind = fileTypeOf(item);
+    const isSeen = kind === 'image' || kind === 'video';
+    return (
+      <View key={item.id} style={[styles.item, { height: mediaSize, backgroundColor: colors.fill_quaternary }]}>
+        <View style={{ width: mediaSize }}>
+          <Tile item={item} kind={kind} />
+          <Arriving item={item} style={styles.arriving} />
+        </View>
+        {!isSeen && <About item={item} />}
+        {showCloseButton && (
+          <RemoveButton label={isSeen ? `Remove ${KINDS[kind]}` : `Remove ${item.name}`} onPress={() => composer.removeMedia(item.id)} />
+        )}
+      </View>
+    );
+  });
   if (!horizontal) return <View style={[styles.row, styles.block]}>{tiles}</View>;
   return (
     <ScrollView horizontal showsHorizontalScrollIndicator={false} keyboardShouldPersistTaps="handled" contentContainerStyle={styles.row}>
@@ -37,15 +50,27 @@ export function MessageComposerMediaAttachments({ showCloseButton = true, mediaS
   );
 }
 
-function Tile({ item }: { item: ChatMedia }) {
+/** Two documents look the same: they are told apart by their names. */
+function About({ item }: { item: ChatMedia }) {
   const { colors } = useTheme();
-  const kind = fileTypeOf(item);
+  return (
+    <View style={styles.about}>
+      <FileName FootnoteEmphasized color={colors.labels_primary} name={item.name} />
+      <QueltText Caption1Regular color={colors.labels_secondary}>
+        {formatFileSize(item.size)}
+      </QueltText>
+    </View>
+  );
+}
+
+function Tile({ item, kind }: { item: ChatMedia; kind: FileType }) {
+  const { colors } = useTheme();
   const page = usePdfThumbnail(kind === 'pdf' ? (item.url ?? '') : '');
   const [undrawable, setUndrawable] = useState<string>();
   const { thumbnailPath } = item.metadata ?? {};
   const picture = page ?? (typeof thumbnailPath === 'string' ? thumbnailPath : kind === 'image' ? item.url : undefined);
   return (
-    <View style={[styles.tile, { backgroundColor: colors.fill_tertiary }]}>
+    <View style={styles.tile}>
       {picture && picture !== undrawable ? (
         <ProgressiveImage source={{ uri: picture }} resizeMode="cover" onError={() => setUndrawable(picture)} />
       ) : kind === 'video' ? (
@@ -70,24 +95,10 @@ function Tile({ item }: { item: ChatMedia }) {
   );
 }
 
-/** How much of a file that was just chosen is here. */
-function Arriving({ item }: { item: ChatMedia }) {
-  const taking = useStore(takingIn, (files) => files[item.id]);
-  if (!taking) return null;
-  const percent = Math.round(taking.share * 100);
-  return (
-    <View role="progressbar" aria-label={`Adding ${item.name || 'file'}`} aria-valuenow={percent} style={styles.arriving}>
-      <QueltText Caption2Emphasized color="#fff">
-        {taking.hasNoRoom ? 'No room' : `${percent}%`}
-      </QueltText>
-    </View>
-  );
-}
-
-function RemoveButton({ onPress }: { onPress: () => void }) {
+function RemoveButton({ label, onPress }: { label: string; onPress: () => void }) {
   const { colors } = useTheme();
   return (
-    <IconButton aria-label="Remove" hitSlop={8} onPress={onPress} style={[styles.remove, { backgroundColor: colors.figure_gray }]}>
+    <IconButton aria-label={label} hitSlop={8} onPress={onPress} style={[styles.remove, { backgroundColor: colors.figure_gray }]}>
       <Drawing path={marks.close} width={12} height={12} color={colors.fill_secondary} />
     </IconButton>
   );
@@ -97,6 +108,8 @@ const styles = StyleSheet.create({
   // The remove buttons reach out of their tiles.
   row: { flexDirection: 'row', gap: SPACING_12, paddingTop: SPACING_12, paddingHorizontal: SPACING_16 },
   block: { flexWrap: 'wrap' },
+  item: { flexDirection: 'row', borderRadius: SPACING_8 },
+  about: { width: 128, justifyContent: 'center', paddingRight: SPACING_12 },
   tile: { width: '100%', height: '100%', borderRadius: SPACING_8, overflow: 'hidden', alignItems: 'center', justifyContent: 'center' },
   layer: { ...StyleSheet.absoluteFill, alignItems: 'center', justifyContent: 'center', pointerEvents: 'none' },
   play: { backgroundColor: 'rgba(0, 0, 0, 0.2)' },
@@ -106,10 +119,6 @@ const styles = StyleSheet.create({
     left: 3,
     right: 3,
     bottom: 3,
-    alignItems: 'center',
-    borderRadius: 6,
-    backgroundColor: 'rgba(0, 0, 0, 0.7)',
-    pointerEvents: 'none',
   },
   remove: { position: 'absolute', top: -7, right: -7, width: 20, height: 20 },
 });

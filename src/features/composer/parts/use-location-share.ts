@@ -31,8 +31,8 @@ function askForPermission(status: PermissionStatus) {
   showWay('Location Permission Required', message);
 }
 
-/** Sends where the person is, at once. What they were writing stays. */
-export function useLocationShare() {
+/** Sends where the person is, at once, and tells `onSent`. What they were writing stays. */
+export function useLocationShare(onSent?: () => void) {
   const { composer } = useMessageComposerContext();
   const [isLoading, setLoading] = useState(false);
 
@@ -43,6 +43,7 @@ export function useLocationShare() {
     try {
       const position = await LocationService.getCurrentLocation();
       await composer.sendLocationMessage(await LocationService.createLocationData(position));
+      onSent?.();
     } catch (failure) {
       log.error('[useLocationShare] Error getting location:', failure);
       const { message } = failure as Error;
@@ -57,6 +58,8 @@ export function useLocationShare() {
     isEnabled: composer.composerKey !== '' && composer.conversationCount > 0,
     isLoading,
     async handleShareCurrentLocation() {
+      // It takes a while, and nobody wants to send it twice.
+      if (isLoading) return;
       setLoading(true);
       try {
         await share();

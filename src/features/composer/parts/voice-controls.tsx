@@ -1,5 +1,6 @@
-import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { ScrollView, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import type { ChatMedia } from '@/chat/chat-message';
+import { isVoiceNote } from '@/chat/file-types';
 import { SoundControls } from '@/features/media/SoundControls';
 import { type SoundSlot, useSoundPlayer } from '@/messaging/media/sound-player';
 import { marks } from '@/ui/components/icons/drawings';
@@ -7,6 +8,7 @@ import { IconButton } from '@/ui/components/icons/IconButton';
 import { GLYPHS, QueltText, SPACING_6, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
 import { useMessageComposerContext } from '../message-composer-context';
+import { Arriving } from './Arriving';
 import { formatDuration } from './use-audio-recording';
 
 type ButtonProps = {
@@ -66,18 +68,27 @@ const slot: SoundSlot = {};
 export function MessageComposerAudioPreview() {
   const { composer } = useMessageComposerContext();
   const notes = composer.media.filter(({ type }) => type.startsWith('audio/'));
-  return notes.map((note) => <Preview key={note.id} note={note} onDelete={() => composer.removeMedia(note.id)} />);
+  if (!notes.length) return null;
+  return (
+    <ScrollView keyboardShouldPersistTaps="handled" style={styles.sounds}>
+      {notes.map((note) => (
+        <Preview key={note.id} note={note} onDelete={() => composer.removeMedia(note.id)} />
+      ))}
+    </ScrollView>
+  );
 }
 
 function Preview({ note, onDelete }: { note: ChatMedia; onDelete: () => void }) {
   const { colors } = useTheme();
-  const player = useSoundPlayer(slot, note.url ?? undefined, Number(note.metadata?.duration) || 0);
+  const player = useSoundPlayer(slot, note.url ?? undefined, note.metadata ?? undefined);
+  const name = isVoiceNote(note) ? undefined : note.name;
   return (
     <View style={styles.preview}>
       <View style={styles.controls}>
-        <SoundControls player={player} waveform={note.metadata?.waveform} ground={colors.fill_quaternary} />
+        <SoundControls player={player} name={name} ground={colors.fill_quaternary} />
+        <Arriving item={note} style={styles.arriving} />
       </View>
-      <IconButton aria-label="Delete voice note" hitSlop={12} onPress={onDelete}>
+      <IconButton aria-label={name ? `Remove ${name}` : 'Delete voice note'} hitSlop={12} onPress={onDelete}>
         <Drawing path={marks.close} width={20} height={20} color={colors.figure_gray} />
       </IconButton>
     </View>
@@ -99,4 +110,6 @@ const styles = StyleSheet.create({
   dot: { width: 8, height: 8, borderRadius: 4 },
   preview: { flexDirection: 'row', alignItems: 'center', gap: SPACING_12, paddingHorizontal: SPACING_16, paddingTop: SPACING_12 },
   controls: { flex: 1 },
+  sounds: { flexGrow: 0, maxHeight: 220 },
+  arriving: { position: 'absolute', right: 0, top: 0, paddingHorizontal: SPACING_8 },
 });
