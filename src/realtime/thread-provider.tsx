@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, useCallback, useContext, useMemo } from 'react';
 import type { ChatMessage } from '@/chat/chat-message';
+import { withoutLocalFiles } from '@/chat/clean-incoming';
 import { EMPTY_OBJECT } from '@/chat/store/chat-state';
 import { type ChatStore, useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
 import { clock } from '@/platform/basics/clock';
@@ -8,7 +9,6 @@ import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
 import { useDeviceListener } from './channels-provider';
 import { toldMessages } from './conversations/told-messages';
-import { withoutLocalFiles } from './incoming/clean-incoming';
 import { useSocket } from './line/socket-provider';
 import { reasonOf, type Topic, withTopic } from './line/topic-registry';
 import { useTopic } from './line/use-topic';

@@ -1,5 +1,6 @@
 import { isUnanswered } from '@/api/requests/unanswered';
 import type { ChatMedia, ChatMessage } from '@/chat/chat-message';
+import { withoutLocalFiles } from '@/chat/clean-incoming';
 import { attachmentKeys, withoutAttachmentKeys } from '@/chat/encrypted-attachment';
 import { isGroupConversation } from '@/chat/group-conversation';
 import type { PushChannel } from '@/crypto/groups/key-distribution';
@@ -11,7 +12,6 @@ import type { Addressees } from '@/data/messages/unsent-messages';
 import type { Message } from '@/data/schema/messages';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
-import { withoutLocalFiles } from '@/realtime/incoming/clean-incoming';
 import type { OwnDevice } from '@/realtime/own-device';
 import { groupCiphertext, groupPayload } from './group-payload';
 import { withoutFileAddress } from './new-message';

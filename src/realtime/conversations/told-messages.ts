@@ -1,7 +1,7 @@
 import type { ChatMessage } from '@/chat/chat-message';
+import { cleanIncoming } from '@/chat/clean-incoming';
 import { isEncryptedPayload } from '@/crypto/payload-codec';
 import { isRecord } from '@/platform/basics/is-record';
-import { cleanIncoming } from '../incoming/clean-incoming';
 import { acceptsClearText } from '../incoming/open-incoming';
 import { type Envelope, isGroupEncryptedPayload } from '../incoming/payload-shapes';
 import type { OwnDevice } from '../own-device';

@@ -1,3 +1,4 @@
+import { withoutLocalFiles } from '@/chat/clean-incoming';
 import { isGroupConversationType } from '@/chat/group-conversation';
 import { messageToPlaintext } from '@/crypto/payload-codec';
 import { SessionBuilderService } from '@/crypto/sessions/session-builder';
@@ -9,7 +10,6 @@ import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { conversationTopic, type Topic, withTopic } from '../line/topic-registry';
 import type { OwnDevice } from '../own-device';
-import { withoutLocalFiles } from './clean-incoming';
 import { textOf, textsOf } from './payload-shapes';
 
 /** so long the tabs of a browser may take to hear of the same request: one of them answers. Whoever asks waits longer before asking again. */

@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { cleanIncoming, cleanLinks } from '@/chat/clean-incoming';
 import { isEncryptedPayload } from '@/crypto/payload-codec';
 import { RowCipher } from '@/crypto/row-cipher';
 import { type HistoryRecord, storeHistory } from '@/data/messages/history';
@@ -11,7 +12,6 @@ import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
 import { keyValue } from '@/platform/storage/key-value';
 import { type DeviceSyncState, NO_SYNC } from '../channels';
-import { cleanIncoming, cleanLinks } from '../incoming/clean-incoming';
 import type { Incoming } from '../incoming/incoming';
 import { showHistory } from '../incoming/message-windows';
 import { isGroupEncryptedPayload, normalizeIncomingMessage, textOf } from '../incoming/payload-shapes';

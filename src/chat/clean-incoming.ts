@@ -1,4 +1,3 @@
-import { MOST_ATTACHMENTS } from '@/chat/chat-message';
 import type { Message, MessageLink, MessageMedia } from '@/data/schema/messages';
 import { clock } from '@/platform/basics/clock';
 import { isId } from '@/platform/basics/ids';
@@ -7,6 +6,7 @@ import { leadsOutside } from '@/platform/basics/outside-address';
 import { parseUrl } from '@/platform/basics/parse-url';
 import { settings } from '@/platform/basics/settings';
 import { fileNameOf } from '@/platform/files/file-name';
+import { MOST_ATTACHMENTS } from './chat-message';
 
 type Fields = Record<string, unknown>;
 type Reader<Value> = (value: unknown) => Value | undefined;
