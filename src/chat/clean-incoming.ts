@@ -1,3 +1,4 @@
+import type { HistoryRecord } from '@/data/messages/history';
 import type { Message, MessageLink, MessageMedia } from '@/data/schema/messages';
 import { clock } from '@/platform/basics/clock';
 import { isId } from '@/platform/basics/ids';
@@ -181,6 +182,12 @@ export function cleanIncoming(value: unknown): IncomingMessage | undefined {
     if (clean !== undefined) message[field] = clean;
   }
   return message as IncomingMessage;
+}
+
+/** A message with all that the device that kept it had of it. */
+export function cleanStored(value: unknown): HistoryRecord | undefined {
+  const message = cleanIncoming(value);
+  return message && isRecord(value) ? { ...message, links: cleanLinks(value.links) } : undefined;
 }
 
 /** What may not come in from another device doesn't leave this one either: where its files lie. */

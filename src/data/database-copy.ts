@@ -1,6 +1,11 @@
-import type { CommonPowerSyncDatabase, LockContext } from '@powersync/common';
+import type { CommonPowerSyncDatabase, LockContext, Transaction } from '@powersync/common';
+import { groupBy } from '@/platform/basics/group-by';
 import { fileSystem } from '@/platform/files/file-system';
 import { databaseCopies } from '@/platform/storage/database-copies';
+import { type HistoryRecord, storeHistoryWithin } from './messages/history';
+import { messageRows } from './messages/message-upserts';
+import { rowCodec } from './row-codec';
+import { messageLinks, messageMedia } from './schema/messages';
 import { rowsOf } from './search/search-index';
 
 /** A file that isn't taken in. Nothing was changed for it. */
@@ -12,8 +17,11 @@ export class UnfitCopy extends Error {
 
 export type TakingIn = {
   userId: string;
-  /** Nobody but the person can have written the file: it was encrypted. */
-  isSealed: boolean;
+  /**
+   * Reads a message out of an open file, which anybody can have written, and gives nothing for what doesn't come in. Missing for a file that was
+   * encrypted: nobody but the person can have written that.
+   */
+  clean?: (record: unknown) => HistoryRecord | undefined;
   onStep?(step: 'checking' | 'closing' | 'replacing' | 'replaced', fraction: number): void;
   /** Throws when the person no longer wants it. Not asked any more once the copy is in force. */
   proceed?(): void;
@@ -94,7 +102,7 @@ export async function takeInCopy(powerSync: CommonPowerSyncDatabase, path: strin
         await tx.execute('BEGIN IMMEDIATE');
         try {
           proceed();
-          for await (const fraction of replaceHistory(tx, options.isSealed)) {
+          for await (const fraction of options.clean ? addHistory(tx, options.clean) : replaceHistory(tx)) {
             onStep('replacing', fraction);
             proceed();
           }
@@ -172,10 +180,75 @@ async function check(tx: LockContext, userId: string) {
   if (strangers.length) throw new UnfitCopy('foreign');
 }
 
+type StoredRow = { id: string; data: string };
+const media = rowCodec(messageMedia);
+const links = rowCodec(messageLinks);
+
+/** What is no row of its table is passed by. */
+const readable = <Row>({ parse }: { parse(row: StoredRow): Row }, rows: StoredRow[]): Row[] =>
+  rows.flatMap((row) => {
+    try {
+      return [parse(row)];
+    } catch {
+      return [];
+    }
+  });
+
+/** messages that are read at once out of an open file */
+const READ = 500;
+
+/**
+ * Takes over the messages of an open file that aren't here yet, as those of another device are. Nobody can say who has written it: it
+ * changes nothing that is here, and isn't asked whom the person has verified.
+ */
+async function* addHistory(tx: LockContext, clean: NonNullable<TakingIn['clean']>): AsyncGenerator<number> {
+  const there = await tablesOf(tx);
+  const [messages, ...tables] = ['messages', 'message_media', 'message_links'].map(rowsOf) as [string, string, string];
+  const attached = tables.filter((table) => there.has(table));
+  // They are found by their messages here: the file's own indexes may say anything.
+  await tx.execute('CREATE TEMP TABLE attached_in_copy (message_id TEXT, source TEXT, place INTEGER)');
+  try {
+    for (const table of attached)
+      await tx.execute(
+        `INSERT INTO attached_in_copy SELECT json_extract(data, '$.message_id'), ?, rowid FROM copy.${table} WHERE json_valid(data)`,
+        [table],
+      );
+    await tx.execute('CREATE INDEX temp.attached_in_copy_idx ON attached_in_copy (message_id)');
+    const end = (await tx.get<{ last: number | null }>(`SELECT max(rowid) AS last FROM copy.${messages}`)).last ?? 0;
+    for (let from = 0; from < end; from += READ) {
+      const part = `copy.${messages} AS old WHERE old.rowid > ${from} AND old.rowid <= ${from + READ}`;
+      const read = async <Row extends { messageId: string }>(table: string, codec: { parse(row: StoredRow): Row }) => {
+        const rows = attached.includes(table)
+          ? await tx.getAll<StoredRow>(
+              `SELECT id, data FROM copy.${table} WHERE rowid IN
+               (SELECT place FROM attached_in_copy WHERE source = ? AND message_id IN (SELECT old.id FROM ${part}))`,
+              [table],
+            )
+          : [];
+        return groupBy(readable(codec, rows), ({ messageId }) => messageId);
+      };
+      const [itemsOf, linksOf] = [await read(tables[0] as string, media), await read(tables[1] as string, links)];
+      const rows = await tx.getAll<StoredRow>(
+        `SELECT old.id, old.data FROM ${part} AND json_valid(old.data) AND old.id NOT IN (SELECT id FROM messages)
+         AND NOT EXISTS (SELECT 1 FROM taken_back AS gone WHERE gone.id = old.id AND gone.sender_id = json_extract(old.data, '$.sender_id'))`,
+      );
+      const records = readable(messageRows, rows).map((row) => ({ ...row, media: itemsOf(row.id), links: linksOf(row.id) }));
+      await storeHistoryWithin(
+        tx as Transaction,
+        records.flatMap((record) => clean(record) ?? []),
+      );
+      yield Math.min(from + READ, end) / (end + 1);
+    }
+  } finally {
+    await tx.execute('DROP TABLE temp.attached_in_copy');
+  }
+  yield 1;
+}
+
 /** rows that go over at once */
 const PART = 5000;
 
-async function* replaceHistory(tx: LockContext, isSealed: boolean): AsyncGenerator<number> {
+async function* replaceHistory(tx: LockContext): AsyncGenerator<number> {
   const there = await tablesOf(tx);
   const [messages, media, links, deleted, trust, takenBack] = [
     'messages',
@@ -227,8 +300,8 @@ async function* replaceHistory(tx: LockContext, isSealed: boolean): AsyncGenerat
       WHERE json_valid(old.data) AND NOT EXISTS (SELECT 1 FROM main.${deleted} AS now WHERE now.id = old.id)`);
   await tx.execute(`DELETE FROM main.${deleted} WHERE id IN (SELECT id FROM main.${messages})`);
 
-  // Whom the person has verified, but for devices that they have met again meanwhile. Anybody can write that into an open file.
-  if (isSealed && there.has(trust))
+  // Whom the person has verified, but for devices that they have met again meanwhile.
+  if (there.has(trust))
     await tx.execute(`INSERT INTO main.${trust} (id, data) SELECT old.id, old.data FROM copy.${trust} AS old
       WHERE json_valid(old.data) AND NOT EXISTS (SELECT 1 FROM main.${trust} AS now WHERE now.id = old.id
         OR (${value('now', 'user_id')} = ${value('old', 'user_id')} AND ${value('now', 'device_id')} = ${value('old', 'device_id')}))`);

@@ -195,7 +195,7 @@ export class PowerSyncBackupService {
     this.checkCancelled();
 
     const owner = options.allowDifferentUser ? manifest.userId : userId;
-    await takeInHistory(at(restored), { userId: owner, isSealed: true, report, proceed: this.checkCancelled });
+    await takeInHistory(at(restored), { userId: owner, report, proceed: this.checkCancelled });
     report(RestoreStatus.COMPLETED, 100, 'Restore complete');
   }
 

@@ -108,6 +108,31 @@ test('an open file says nothing about whom the person has verified', async () =>
   expect([outcome, await powerSync.getAll("SELECT id FROM signal_trust_state WHERE user_id = 'bo'")]).toEqual(['Restore Complete', []]);
 });
 
+test('what an open file wants sent, says of files on this device or of messages that are here stays out', async () => {
+  const path = `${fileSystem.folders.documents}/powersync-prod.db`;
+  const row = { conversation_id: 'c', sender_id: 'ada', sender_device_id: 'd', created_at: '2026-05-01T10:00:00.000Z', type: 'media' };
+  const item = { conversation_id: 'c', name: '../db', type: 'image/png', size: 1, created_at: row.created_at, url: `file://${path}` };
+  const outcome = await takeChanged((file) => {
+    const add = (table: string, id: string, data: object) =>
+      file.prepare(`INSERT OR REPLACE INTO ps_data_local__${table} (id, data) VALUES (?, ?)`).run(id, JSON.stringify(data));
+    add('messages', 'forged', { ...row, status: 'sending', content: 'I owe you a thousand' });
+    add('messages', 'refused', { ...row, status: 'failed', content: 'I owe you a million' });
+    add('messages', 'old', { ...row, status: 'sent', content: 'a photo' });
+    add('messages', 'odd', { ...row, status: 'sent', type: 'spell', content: 'x', mentions: '{' });
+    add('messages', 'now', { ...row, type: 'text', content: 'nothing', updated_at: '2100-01-01T00:00:00.000Z' });
+    add('message_media', 'p1', {
+      ...item,
+      message_id: 'old',
+      status: 'uploaded',
+      metadata: JSON.stringify({ uri: path, originalUri: path, width: 3 }),
+    });
+    add('message_media', 'p2', { ...item, message_id: 'old', status: 'pending', metadata: JSON.stringify({ path }) });
+  });
+  expect([outcome, await texts()]).toEqual(['Restore Complete', ['a photo', 'marzipan']]);
+  expect(await db.query.messageMedia.findMany()).toMatchObject([{ id: 'p1', name: 'db', url: '', metadata: { width: 3 } }]);
+  expect(JSON.stringify(await db.query.messageMedia.findMany())).not.toContain('powersync-prod');
+});
+
 test('a file that claims to be larger than it is, or unpacks to a thousand times its size, is refused before it is used', async () => {
   const bringIn = vi.spyOn(databaseCopies, 'bringIn');
   const changes: ((file: Buffer) => unknown)[] = [

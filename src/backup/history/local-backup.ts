@@ -1,4 +1,5 @@
 import { readSession } from '@/api/session/session';
+import { cleanStored } from '@/chat/clean-incoming';
 import { PowerSyncManager } from '@/data/power-sync-manager';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
@@ -73,6 +74,13 @@ async function pick(): Promise<string | undefined> {
   }
 }
 
+/** Anybody can have written such a file. What waits in it to be sent would leave from here, in this person's name. */
+function fromOpenFile(row: unknown) {
+  const record = cleanStored(row);
+  if (!record || record.status === 'sending' || record.status === 'failed') return undefined;
+  return { ...record, media: record.media?.filter(({ status }) => status === 'uploaded') };
+}
+
 /** Until the file is checked and whole in the database, the present history stays as it is. */
 export async function importBackup({ onProgress, signal }: Running = {}) {
   const address = await pick();
@@ -91,7 +99,7 @@ export async function importBackup({ onProgress, signal }: Running = {}) {
           { name: `${DATABASE}-wal`, path: `${database}-wal` },
         ]);
         if (!found.includes(DATABASE)) throw new Error('The archive holds no database.');
-        await takeInHistory(database, { userId, isSealed: false, report, proceed: () => stopIfAborted(signal) });
+        await takeInHistory(database, { userId, clean: fromOpenFile, report, proceed: () => stopIfAborted(signal) });
       }),
     );
   } catch (failure) {

@@ -4,7 +4,7 @@ import { BackupError } from '../backup-error';
 import { type BackupProgress, RestoreStatus } from './backup-progress';
 
 export type Report = (status: BackupProgress['status'], progress: number, currentStep: string, more?: Partial<BackupProgress>) => void;
-type Options = Pick<TakingIn, 'userId' | 'isSealed' | 'proceed'> & { report: Report };
+type Options = Pick<TakingIn, 'userId' | 'clean' | 'proceed'> & { report: Report };
 
 const unfit: Record<UnfitCopy['reason'], () => BackupError> = {
   damaged: () => new BackupError('Restored database failed integrity check', 'INTEGRITY_CHECK_FAILED'),

@@ -1,5 +1,5 @@
 import { createStore } from 'zustand/vanilla';
-import { cleanIncoming, cleanLinks } from '@/chat/clean-incoming';
+import { cleanStored } from '@/chat/clean-incoming';
 import { isEncryptedPayload } from '@/crypto/payload-codec';
 import { RowCipher } from '@/crypto/row-cipher';
 import { type HistoryRecord, storeHistory } from '@/data/messages/history';
@@ -337,8 +337,8 @@ export class HistoryReceiver {
 }
 
 /** A message as the other device keeps it. */
-function asRecord(row: unknown): HistoryRecord | undefined {
-  const message = cleanIncoming(row);
-  if (!message || !isRecord(row)) throw new Error('no message');
-  return { ...message, links: cleanLinks(row.links) };
+function asRecord(row: unknown): HistoryRecord {
+  const record = cleanStored(row);
+  if (!record) throw new Error('no message');
+  return record;
 }
