@@ -327,3 +327,17 @@ it('a message is lifted where it stands, alone, and put back with the focus', as
   expect(document.activeElement).toBe(article);
   expect(drawn()).toEqual([25]);
 });
+
+it('a press on the conversation puts away the emojis, and scrolling leaves them', async () => {
+  await conversation('emojis', 30);
+  const screen = await open('emojis');
+  await expect.element(screen.getByText('Message 29')).toBeInViewport();
+  const button = screen.getByRole('button', { name: 'Emojis and GIFs' });
+  await button.click();
+  await expect.element(button).toHaveAttribute('aria-expanded', 'true');
+  feed().scrollTop -= 50;
+  await wait(300);
+  await expect.element(button).toHaveAttribute('aria-expanded', 'true');
+  await userEvent.click(feed());
+  await expect.element(button).toHaveAttribute('aria-expanded', 'false');
+});

@@ -8,6 +8,7 @@ import { useLiftedMessage } from '@/features/message/box/lifted-message';
 import { MessagePortalRenderer } from '@/features/message/lifted/MessagePortal';
 import { useFeedKeys } from '@/platform/screen/feed-keys';
 import { KeyboardAvoidingView } from '@/platform/screen/keyboard-space';
+import { onTap } from '@/platform/screen/on-tap';
 import { fetchNotices } from '@/realtime/conversations/inbox';
 import { useSocket } from '@/realtime/line/socket-provider';
 import { useConversationChannel } from '@/realtime/use-conversation-channel';
@@ -106,6 +107,7 @@ function Conversation({ conversation, messageId, source, search }: Props & { sea
         <View
           ref={frame}
           style={{ flex: 1 }}
+          {...onTap(() => composerRef.current?.closeEmojiPicker())}
           onLayout={() =>
             frame.current?.measureInWindow((_, top, __, height) => useLiftedMessage.setState({ frame: { top, bottom: top + height } }))
           }
