@@ -5,17 +5,13 @@ const config = getDefaultConfig(__dirname);
 
 // These bundle for the web but throw as soon as the page loads: fail the build instead.
 const phoneOnly =
-  /^(@livekit\/react-native.*|react-native-(keyboard-controller|svg|quick-crypto|quick-base64|nitro-modules|callkeep|voip-push-notification|zip-archive|compressor)|@react-native-(documents|firebase)\/.*|@powersync\/react-native|@op-engineering\/op-sqlite|expo-(secure-store|file-system|media-library))(\/|$)/;
-// What a browser would load before the first screen and never use: a gesture engine that nothing switches on, widgets that no screen has,
-// and animations likewise (a new one that stays still in browsers is named here).
-const unusedInBrowsers =
-  /\/web_hammer\/|gesture-handler\/.*\/components\/(DrawerLayout|Pressable|Swipeable)$|layoutReanimation\/.*(Bounce|Flip|Lightspeed|Pinwheel|Roll|Rotate|Slide|Stretch|Zoom)(\.web)?\.js$/;
-const madeForNobody = /^\.\/abstract\/(frost|oprf)\.js$|\/validate-worklets-version$/;
+  /^(@livekit\/react-native.*|react-native-(gesture-handler|keyboard-controller|reanimated|svg|worklets|quick-crypto|quick-base64|nitro-modules|callkeep|voip-push-notification|zip-archive|compressor)|@react-native-(documents|firebase)\/.*|@powersync\/react-native|@op-engineering\/op-sqlite|expo-(secure-store|file-system|media-library))(\/|$)/;
+// What some packages make at every start of the page and no screen uses.
+const madeForNobody = /^\.\/abstract\/(frost|oprf)\.js$/;
 config.resolver.resolveRequest = (context, name, platform) => {
   if (platform === 'web' && phoneOnly.test(name) && !context.originModulePath.includes('/node_modules/'))
     throw new Error(`${name} is for phones only: import it in a file that has a .web.ts twin (${context.originModulePath})`);
   if (platform !== 'web') return context.resolveRequest(context, name, platform);
-  if (unusedInBrowsers.test(join(context.originModulePath, '..', name))) return { type: 'empty' };
   if (madeForNobody.test(name)) return { type: 'sourceFile', filePath: join(__dirname, 'scripts/unused-in-browsers.js') };
   // In one file instead of two dozen.
   return context.resolveRequest(context, name === '@zip.js/zip.js' ? '@zip.js/zip.js/index.min.js' : name, platform);

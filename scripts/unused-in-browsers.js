@@ -1,4 +1,3 @@
-// Takes the place of what some packages make at every start of the page and no screen uses: a check of versions that the lock file
-// already fixes, and protocols over the curve that Mivra doesn't speak.
-const nothing = () => ({ ok: true });
-module.exports = Object.assign(nothing, { createFROST: nothing, createOPRF: nothing });
+// Takes the place of what a package makes at every start of the page and no screen uses: protocols over the curve that Mivra doesn't speak.
+const nothing = () => ({});
+module.exports = { createFROST: nothing, createOPRF: nothing };

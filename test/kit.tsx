@@ -1,6 +1,6 @@
 import { PortalHost, PortalProvider } from '@gorhom/portal';
 import type { ReactNode } from 'react';
-import { GestureHandlerRootView } from 'react-native-gesture-handler';
+import { GestureHandlerRootView } from '@/platform/screen/gestures';
 import { FontProvider, ThemeContext } from '@/ui/design';
 import { AppThemeContext } from '@/ui/design/theme/app-theme';
 

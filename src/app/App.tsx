@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react';
-import { GestureHandlerRootView } from 'react-native-gesture-handler';
 import { initialWindowMetrics, SafeAreaProvider } from 'react-native-safe-area-context';
 import { settleOwedClearing } from '@/api/session/personal-data';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
 import { hideLaunchScreen } from '@/platform/app/launch-screen';
 import { startAnew } from '@/platform/app/start-anew';
 import { log } from '@/platform/basics/log';
+import { GestureHandlerRootView } from '@/platform/screen/gestures';
 import { AppLoader } from '@/ui/components/waiting/AppLoader';
 import { Blank } from '@/ui/components/waiting/Blank';
 import { Guard } from '@/ui/components/waiting/Guard';

@@ -1,6 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
 import { Animated, Easing, StyleSheet, useWindowDimensions, Vibration, View } from 'react-native';
-import { useReducedMotion } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { IncomingCall } from '@/calls/call-records';
 import { useIncomingCall } from '@/calls/call-store';
@@ -9,6 +8,7 @@ import { getInitials } from '@/chat/people-names';
 import { events } from '@/platform/basics/events';
 import { ringtones } from '@/platform/calls/ringtones';
 import { keyboard } from '@/platform/screen/keyboard';
+import { useReducedMotion } from '@/platform/screen/motion';
 import { Touchable } from '@/platform/screen/touchable';
 import { useDialog } from '@/ui/components/overlay/use-dialog';
 import { Avatar } from '@/ui/components/pictures/Avatar';

@@ -9,7 +9,7 @@ import Animated, {
   withDelay,
   withRepeat,
   withTiming,
-} from 'react-native-reanimated';
+} from '@/platform/screen/motion';
 
 const CYCLE_MS = 1500;
 const RINGS = [

@@ -1,7 +1,6 @@
 import { NavigationContext } from '@react-navigation/native';
 import { memo, type Ref, useCallback, useContext, useEffect, useImperativeHandle, useMemo, useRef, useState } from 'react';
 import { type LayoutChangeEvent, StyleSheet, View } from 'react-native';
-import Animated, { useAnimatedStyle } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { type ChatConversation, type ChatMedia, MOST_ATTACHMENTS } from '@/chat/chat-message';
 import { isVoiceNote } from '@/chat/file-types';
@@ -15,6 +14,7 @@ import { log } from '@/platform/basics/log';
 import { onBack } from '@/platform/screen/back';
 import { keyboard } from '@/platform/screen/keyboard';
 import { useReanimatedKeyboardAnimation } from '@/platform/screen/keyboard-space';
+import Animated, { useAnimatedStyle } from '@/platform/screen/motion';
 import { later } from '@/ui/components/waiting/later';
 import { SPACING_4, SPACING_12, SPACING_16 } from '@/ui/design';
 import MessageComposer from './MessageComposer';

@@ -1,9 +1,9 @@
 import { useEffect, useRef } from 'react';
 import { FlatList, StyleSheet, useWindowDimensions } from 'react-native';
-import Animated, { useAnimatedStyle, withTiming } from 'react-native-reanimated';
 import { fileTypeOf } from '@/chat/file-types';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useAttachment } from '@/messaging/media/use-attachments';
+import Animated, { useAnimatedStyle, useSharedValue, withTiming } from '@/platform/screen/motion';
 import { Touchable } from '@/platform/screen/touchable';
 import { SPACING_8, useTheme } from '@/ui/design';
 import { FileSign } from './FileSign';
@@ -55,9 +55,12 @@ function Thumbnail({ attachments, entry: { message, item }, isCurrent, label, on
   const kind = fileTypeOf(item);
   const isOwn = attachments.isOwn(message);
   const hasPicture = (kind === 'image' || kind === 'video') && smallAddress(item, state, isOwn) !== '';
-  const width = useAnimatedStyle(() => ({ width: withTiming(STRIP_HEIGHT * (isCurrent ? 1 : 2 / 3), { duration: 200 }) }), [isCurrent]);
+  const wanted = STRIP_HEIGHT * (isCurrent ? 1 : 2 / 3);
+  const width = useSharedValue(wanted);
+  useEffect(() => width.set(withTiming(wanted, { duration: 200 })), [width, wanted]);
+  const shape = useAnimatedStyle(() => ({ width: width.get() }), [width]);
   return (
-    <Animated.View style={[styles.thumbnail, { backgroundColor: colors.fill_tertiary }, width]}>
+    <Animated.View style={[styles.thumbnail, { backgroundColor: colors.fill_tertiary }, shape]}>
       <Touchable aria-label={label} aria-current={isCurrent} onPress={onPress} style={styles.press}>
         {hasPicture ? <Still item={item} state={state} isOwn={isOwn} /> : <FileSign item={item} />}
       </Touchable>

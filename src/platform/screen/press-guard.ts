@@ -3,6 +3,3 @@ import type { View } from 'react-native';
 
 /** While something is dragged, its release presses nothing inside it. Phones see to that by themselves. */
 export function usePressGuard(_box: RefObject<View | null>, _isDragged: boolean) {}
-
-/** Phones find the panel that can be seen. */
-export function useOpenPanels(_content: RefObject<View | null>) {}

@@ -15,15 +15,3 @@ export function usePressGuard(ref: RefObject<View | null>, isDragged: boolean) {
     return () => box.removeEventListener('click', swallow, true);
   }, [ref, isDragged]);
 }
-
-/**
- * The panels on both sides of a swiped row lie over one another, the open and the closed one. Each lets presses through beside its
- * cells, or the lower one could be seen but not pressed.
- */
-export function useOpenPanels(content: RefObject<View | null>) {
-  useEffect(() => {
-    let row = content.current as unknown as HTMLElement | null;
-    while (row && row.children.length < 3) row = row.parentElement;
-    for (const panel of [...(row?.children ?? [])].slice(0, -1)) (panel as HTMLElement).style.pointerEvents = 'none';
-  }, [content]);
-}

@@ -1,13 +1,12 @@
 import { useEffect, useRef, useState } from 'react';
 import { StyleSheet, type TextInput, useWindowDimensions, View } from 'react-native';
-import { Gesture, GestureDetector } from 'react-native-gesture-handler';
-import Animated, { useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { scheduleOnRN } from 'react-native-worklets';
 import { features } from '@/platform/basics/features';
 import { settings } from '@/platform/basics/settings';
+import { Gesture, GestureDetector } from '@/platform/screen/gestures';
 import { tabStop, useGroupKeys } from '@/platform/screen/group-keys';
 import { KeepsFocus } from '@/platform/screen/keeps-focus';
+import Animated, { scheduleOnRN, useAnimatedStyle, useSharedValue, withTiming } from '@/platform/screen/motion';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { Touchable } from '@/platform/screen/touchable';
 import { getDefaultKeyboardHeight, useKeyboardHeight } from '@/ui/components/fields/keyboard-height';

@@ -1,12 +1,12 @@
 import { useMemo } from 'react';
 import { StyleSheet } from 'react-native';
-import Animated, { FadeIn } from 'react-native-reanimated';
 import type { ChatConversation } from '@/chat/chat-message';
 import { onlyReads } from '@/chat/may-write';
 import { getConversationAvatar, getConversationName } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
 import { messagesElsewhere } from '@/data/messages/older-messages';
 import { useThrottledWatchedQuery } from '@/data/watched-query';
+import Animated, { FadeIn } from '@/platform/screen/motion';
 import { useDeviceListener } from '@/realtime/channels-provider';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { QueltText, SPACING_4, SPACING_16, SPACING_24, useTheme } from '@/ui/design';

@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import Animated from 'react-native-reanimated';
+import Animated from '@/platform/screen/motion';
 import { Touchable } from '@/platform/screen/touchable';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
 

@@ -1,9 +1,9 @@
 import { type RefObject, useEffect } from 'react';
 import { StyleSheet, View } from 'react-native';
-import Animated from 'react-native-reanimated';
 import type { ChatConversation } from '@/chat/chat-message';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import MessageBox from '@/features/message/box/MessageBox';
+import Animated from '@/platform/screen/motion';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { RowGuard } from '@/ui/components/rows/RowGuard';
 import { DateSeparator } from './DateSeparator';

@@ -1,6 +1,5 @@
 import { useEffect, useLayoutEffect, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import Animated, { useAnimatedStyle, useSharedValue, withSpring } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatMessage } from '@/chat/chat-message';
 import { isRequestTo } from '@/chat/may-write';
@@ -9,6 +8,7 @@ import { useDatabase } from '@/data/use-database';
 import { useMessageService } from '@/messaging/use-message-service';
 import { AboveKeyboard } from '@/platform/screen/above-keyboard';
 import { keyboard } from '@/platform/screen/keyboard';
+import Animated, { useAnimatedStyle, useSharedValue, withSpring } from '@/platform/screen/motion';
 import { useScreenFrame } from '@/platform/screen/screen-size';
 import { useDialog } from '@/ui/components/overlay/use-dialog';
 import { closePortalAnimation, type Lifted, useLiftedMessage } from '../box/lifted-message';

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
-import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from 'react-native-reanimated';
+import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from '@/platform/screen/motion';
 import { Touchable } from '@/platform/screen/touchable';
 import { QueltText, type ThemeColorTokens, useTheme } from '@/ui/design';
 import type { OverlayAction, OverlayOptions } from './overlay-options';

@@ -1,5 +1,5 @@
 import { useCallback, useRef } from 'react';
-import { scheduleOnRN } from 'react-native-worklets';
+import { scheduleOnRN } from '@/platform/screen/motion';
 import type { OverlayAction } from './overlay-options';
 import { runAction } from './run-action';
 

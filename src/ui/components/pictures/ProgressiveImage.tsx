@@ -1,8 +1,8 @@
 import { Image, type ImageErrorEventData, type ImageProps } from 'expo-image';
 import type { StyleProp, ViewProps, ViewStyle } from 'react-native';
-import Animated, { useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated';
 import { log } from '@/platform/basics/log';
 import { useShownAddress } from '@/platform/media/shown-address';
+import Animated, { useAnimatedStyle, useSharedValue, withTiming } from '@/platform/screen/motion';
 import { formatImageAddress } from './image-address';
 
 type Props = {

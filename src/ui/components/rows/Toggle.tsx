@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { View } from 'react-native';
-import Animated, { useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated';
+import Animated, { useAnimatedStyle, useSharedValue, withTiming } from '@/platform/screen/motion';
 import { Touchable } from '@/platform/screen/touchable';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
 

@@ -1,7 +1,7 @@
 import { createContext, use, useMemo } from 'react';
 import { ScrollView, type ScrollViewProps } from 'react-native';
-import { Gesture, GestureDetector, type NativeGesture } from 'react-native-gesture-handler';
-import { type SharedValue, useSharedValue } from 'react-native-reanimated';
+import { Gesture, GestureDetector, type NativeGesture } from '@/platform/screen/gestures';
+import { type SharedValue, useSharedValue } from '@/platform/screen/motion';
 
 type SheetScroll = { gesture: NativeGesture; offset: SharedValue<number> };
 

@@ -10,10 +10,9 @@ import {
   View,
   type ViewStyle,
 } from 'react-native';
-import { Gesture, GestureDetector, PointerType } from 'react-native-gesture-handler';
-import Animated, { Easing, useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { scheduleOnRN } from 'react-native-worklets';
+import { Gesture, GestureDetector, PointerType } from '@/platform/screen/gestures';
+import Animated, { Easing, scheduleOnRN, useAnimatedStyle, useSharedValue, withTiming } from '@/platform/screen/motion';
 import { useTheme } from '@/ui/design';
 import { useKeyboardStatus } from '../fields/keyboard-height';
 import { releaseSpeed } from '../overlay/release-speed';

@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import Animated, { FadeIn } from 'react-native-reanimated';
+import Animated, { FadeIn } from '@/platform/screen/motion';
 import { Touchable } from '@/platform/screen/touchable';
 import { GLYPHS, type GlyphName, QueltText, SPACING_8, SPACING_16, SPACING_24, SPACING_32, useTheme } from '@/ui/design';
 

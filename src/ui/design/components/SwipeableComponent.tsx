@@ -1,10 +1,10 @@
 import { type ReactNode, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { type ColorValue, View, type ViewProps } from 'react-native';
-import ReanimatedSwipeable, { type SwipeableMethods, SwipeDirection } from 'react-native-gesture-handler/ReanimatedSwipeable';
-import Animated, { Extrapolation, interpolate, type SharedValue, useAnimatedStyle } from 'react-native-reanimated';
 import { onBack } from '@/platform/screen/back';
 import { useFocusScope } from '@/platform/screen/focus-scope';
-import { useOpenPanels, usePressGuard } from '@/platform/screen/press-guard';
+import Animated, { Extrapolation, interpolate, type SharedValue, useAnimatedStyle } from '@/platform/screen/motion';
+import { usePressGuard } from '@/platform/screen/press-guard';
+import { type SwipeableMethods, SwipeDirection, SwipeRow } from '@/platform/screen/swipe-row';
 import { Touchable } from '@/platform/screen/touchable';
 
 /** One cell of a panel. */
@@ -81,7 +81,6 @@ export default function SwipeableComponent({
   }, [keyboardSide, close]);
 
   usePressGuard(content, shown !== undefined);
-  useOpenPanels(content);
 
   // The arrow keys do in a browser what a finger does.
   const openByKey = (event: { key: string; altKey: boolean; metaKey: boolean; preventDefault(): void }) => {
@@ -113,7 +112,7 @@ export default function SwipeableComponent({
 
   return (
     <View {...({ onKeyDown: openByKey } as ViewProps)}>
-      <ReanimatedSwipeable
+      <SwipeRow
         ref={row}
         friction={2}
         leftThreshold={15}
@@ -131,7 +130,7 @@ export default function SwipeableComponent({
         <View ref={content} style={{ pointerEvents: shown ? 'none' : 'auto' }}>
           {children}
         </View>
-      </ReanimatedSwipeable>
+      </SwipeRow>
     </View>
   );
 }
@@ -161,8 +160,8 @@ type CellProps = { action: SwipeAction; progress: SharedValue<number>; from: num
 function Cell({ action, progress, from, onPressed }: CellProps) {
   const slide = useAnimatedStyle(
     () => ({
-      opacity: interpolate(progress.value, [0, 0.3, 1], [0, 0.75, 1], Extrapolation.CLAMP),
-      transform: [{ translateX: interpolate(progress.value, [0, 1], [from, 0], Extrapolation.CLAMP) }],
+      opacity: interpolate(progress.get(), [0, 0.3, 1], [0, 0.75, 1], Extrapolation.CLAMP),
+      transform: [{ translateX: interpolate(progress.get(), [0, 1], [from, 0], Extrapolation.CLAMP) }],
     }),
     [progress, from],
   );
