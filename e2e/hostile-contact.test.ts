@@ -1,5 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { crc32, deflateSync } from 'node:zlib';
+import emojis from 'unicode-emoji-json/data-ordered-emoji.json';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createEncryptedPayload } from '@/crypto/payload-codec';
 import { clock } from '@/platform/basics/clock';
@@ -47,13 +49,15 @@ async function hostile(reader: string, email?: string) {
   const { userToken } = device.store.getState();
   const { body } = await request(world.server, 'POST', '/api/conversations', { type: 'direct', participants: [reader] }, userToken);
   device.openConversation(body.id);
-  return async (content: string, more: object) => {
+  const push = (event: string, payload: object) => device.on(() => device.topic(body.id)?.push(event, payload));
+  const send = async (content: string, more: object) => {
     const row = { id: newId(), conversationId: body.id, senderId: device.userId, createdAt: clock.iso(), type: 'media', content, ...more };
     // Whoever has just signed in publishes their keys in a moment.
     await expect.poll(() => device.on(() => device.device.encryption.canEncrypt(reader))).toBe(true);
     const payload = await device.on(() => createEncryptedPayload(device.device.encryption, row as never, reader));
-    expect(await device.on(() => device.topic(body.id)?.push('new:local_message', payload))).toMatchObject({ status: 'ok' });
+    return { id: row.id, ...(await push('new:local_message', payload)) };
   };
+  return Object.assign(send, { push });
 }
 const openChat = ({ page }: Person, name: string) =>
   page
@@ -108,6 +112,58 @@ test('what a contact sends fetches nothing inside the network, and can’t hold 
     .toBeGreaterThan(0);
   expect(asked).toEqual([]);
   expect(files.length).toBeLessThan(300);
+}, 120_000);
+
+/** Each copies the one before it ten times. */
+const COPIES = Array.from({ length: 6 }, (_, at) => `<g id="g${at + 1}">${`<use href="#g${at}" x="1"/>`.repeat(10)}</g>`);
+const HEAVY = `<svg xmlns="http://www.w3.org/2000/svg" width="400" height="300"><g id="g0"><circle r="90"/></g>${COPIES.join('')}</svg>`;
+
+/** A picture of one colour: its file says nothing of the memory that it takes. */
+function wide(side: number) {
+  const chunk = (type: string, data: Buffer) => {
+    const body = Buffer.concat([Buffer.from(type), data]);
+    const ends = Buffer.alloc(8);
+    ends.writeUInt32BE(data.length);
+    ends.writeUInt32BE(crc32(body), 4);
+    return Buffer.concat([ends.subarray(0, 4), body, ends.subarray(4)]);
+  };
+  const head = Buffer.alloc(13);
+  head.writeUInt32BE(side);
+  head.writeUInt32BE(side, 4);
+  head[8] = 1;
+  const rows = deflateSync(Buffer.alloc((side / 8 + 1) * side), { level: 9 });
+  return Buffer.concat([Buffer.from('89504e470d0a1a0a', 'hex'), chunk('IHDR', head), chunk('IDAT', rows), chunk('IEND', Buffer.alloc(0))]);
+}
+
+test('what would fill the reader’s memory or stop their page isn’t drawn', async () => {
+  const { page, context } = jonas;
+  const send = await hostile(world.server.people.find(({ alias }) => alias === 'Jonas')?.id ?? '', 'mara@mivra.example');
+  await context.route('https://gifs.example/**', (route) => {
+    const body = route.request().url().includes('wide') ? wide(16_000) : GIF;
+    return route.fulfill({ contentType: 'image/png', body });
+  });
+  await openChat(jonas, 'Mara');
+  await send('a wide cat', { media: [gif('https://gifs.example/wide.png')] });
+  const { id } = await send('a small cat', { media: [gif('https://gifs.example/small.gif')] });
+  await message(jonas, 'a small cat').locator('img[src*="small"]').waitFor();
+  expect(await message(jonas, 'a wide cat').locator('img[src*="wide"]').count()).toBe(0);
+
+  for (const emoji of emojis.slice(0, 300)) {
+    const reaction = { id: newId(), messageId: id, emoji, createdAt: clock.iso() };
+    void send.push('reaction:add', { reaction });
+  }
+  const chips = message(jonas, 'a small cat').getByRole('button', { name: / 1$/ });
+  await expect.poll(() => chips.count()).toBe(20);
+  expect(await send('x'.repeat(4_000_000), { type: 'text' })).toMatchObject({ status: 'error', response: { code: 'TOO_LARGE' } });
+
+  const mara = await world.enter('Mara');
+  await open(mara.page, 'Jonas');
+  await attach(mara.page, 'Select Files', [{ name: 'copies.svg', buffer: Buffer.from(HEAVY) }]);
+  await write(mara.page, 'another card');
+  await message(jonas, 'another card').getByRole('button', { name: 'Download' }).click();
+  await message(jonas, 'another card').getByRole('button', { name: 'Download' }).waitFor({ state: 'detached' });
+  await page.waitForTimeout(1000);
+  expect(await message(jonas, 'another card').locator('img[src^="blob:"]').count()).toBe(0);
 }, 120_000);
 
 test('nothing that a stranger sends is loaded before they are let in', async () => {

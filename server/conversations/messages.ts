@@ -12,6 +12,13 @@ export function isEncrypted(payload: Input) {
   return isWhole;
 }
 
+/** for all devices of its readers; a longest text with a hundred attachments has room in it */
+const LARGEST = 4_000_000;
+/** What nobody writes by hand would hold up the devices that read it. */
+export function refuseLarge(payload: Input) {
+  if (JSON.stringify(payload).length > LARGEST) throw new Refused('TOO_LARGE', 'The message is too large.');
+}
+
 function read(payload: Input): Input {
   if (isRecord(payload.messageWithMedia)) return payload.messageWithMedia;
   const message = camelKeys(payload.message);
@@ -24,6 +31,7 @@ export function receiveMessage({ store, log, membership, delivery, autoDelete }:
   const { status: _, ...message } = read(payload);
   const { id, conversationId } = message;
   if (!isId(id)) throw new Refused('INVALID_PAYLOAD', 'The message has no valid id.');
+  refuseLarge(message);
   if (conversationId !== undefined && conversationId !== channel.id) throw new Refused('INVALID_PAYLOAD', 'The message belongs elsewhere.');
 
   const known = log.message(id);

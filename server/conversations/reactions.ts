@@ -4,6 +4,9 @@ import { type Input, isEmoji, isId, isRecord } from '../rest/input';
 import { isRequest } from './reading';
 import type { ConversationServices } from './topic';
 
+/** of one person to one message */
+const MOST_REACTIONS = 20;
+
 /** Reactions reach those who have the conversation open at once, and everybody over the sync stream. */
 export function reactions({ store, log, membership, connections }: ConversationServices, channel: Channel) {
   const { userId } = channel.caller;
@@ -31,6 +34,13 @@ export function reactions({ store, log, membership, connections }: ConversationS
       if (membership.isBlocked(membership.conversation(channel.id), userId))
         throw new Refused('FORBIDDEN', 'This person takes no reactions from you.');
       const reaction = read(payload);
+      const given = store.get<{ count: number }>(
+        'SELECT count(*) AS count FROM message_reactions WHERE message_id = ? AND user_id = ? AND emoji <> ?',
+        reaction.messageId,
+        userId,
+        reaction.emoji,
+      );
+      if ((given?.count ?? 0) >= MOST_REACTIONS) throw new Refused('TOO_MANY', 'So many reactions to one message are enough.');
       store.run(
         `INSERT INTO message_reactions (id, message_id, user_id, user_name, emoji, conversation_id, created_at)
          SELECT ?1, ?2, ?3, (SELECT alias FROM users WHERE id = ?3), ?4, ?5, ?6 WHERE NOT EXISTS (

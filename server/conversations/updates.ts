@@ -3,7 +3,7 @@ import { type Channel, Refused } from '../realtime/channel';
 import { camelKeys } from '../rest/camel';
 import { entryOf, type Input, isId, textList } from '../rest/input';
 import type { Entry } from './log';
-import { isEncrypted } from './messages';
+import { isEncrypted, refuseLarge } from './messages';
 import { announcePin } from './notices';
 import { isRequest } from './reading';
 import type { ConversationServices } from './topic';
@@ -47,6 +47,7 @@ const ACTIONS: Record<string, Action> = {
     // It would be another way to write.
     if (services.membership.isBlocked(conversation, channel.caller.userId))
       throw new Refused('FORBIDDEN', 'This person takes no messages from you.');
+    refuseLarge(update);
     const encrypted = isEncrypted(update);
     if (!encrypted && conversation.is_encrypted) throw new Refused('ENCRYPTION_REQUIRED', 'This conversation is encrypted.');
     if (!encrypted && typeof update.content !== 'string') throw new Refused('INVALID_PAYLOAD', 'The new text is missing.');

@@ -18,6 +18,12 @@ export type ChatConversation = Conversation & { participants?: ChatParticipant[]
 /** Nobody who writes one can attach more, and of what comes no more is taken in. */
 export const MOST_ATTACHMENTS = 100;
 
+/** Some twenty pages. Nobody can write a longer text, and of one that comes no more is taken in. */
+export const LONGEST_TEXT = 50_000;
+
+/** One person can give a message so many different ones; of more than that no more are shown. */
+export const MOST_REACTIONS = 20;
+
 /** One attachment, as composers and payloads carry it; its stored form is the `MessageMedia` row. */
 export type ChatMedia = Pick<MessageMedia, 'id' | 'name' | 'type' | 'size'> & {
   url?: string | null;

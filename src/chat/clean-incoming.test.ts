@@ -77,6 +77,23 @@ test.each([
   now.mockRestore();
 });
 
+test('a text as long as a library and data as deep as a well come in as far as anybody can use them', () => {
+  let deep: object = {};
+  for (let depth = 0; depth < 1500; depth++) deep = { deep };
+  const library = 'x'.repeat(8_000_000);
+  const media = [{ id: 'a1', type: 'image/png', name: 'a.png', metadata: { width: 3, deep } }];
+  const clean = cleanIncoming({
+    ...base,
+    content: library,
+    replyPreview: library,
+    editHistory: [{ content: library, editedAt: 1 }],
+    media,
+  });
+  expect(JSON.stringify(clean).length).toBeLessThan(200_000);
+  expect(clean?.content).toMatch(/^x{50000}…$/);
+  expect(clean?.media?.[0]?.metadata).toMatchObject({ width: 3 });
+});
+
 test('fields of a wrong kind, empty ones and the marks of another device are left out', () => {
   const odd = {
     content: { html: '<b>' },

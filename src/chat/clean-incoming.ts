@@ -7,7 +7,7 @@ import { leadsOutside } from '@/platform/basics/outside-address';
 import { parseUrl } from '@/platform/basics/parse-url';
 import { settings } from '@/platform/basics/settings';
 import { fileNameOf } from '@/platform/files/file-name';
-import { MOST_ATTACHMENTS } from './chat-message';
+import { LONGEST_TEXT, MOST_ATTACHMENTS } from './chat-message';
 
 type Fields = Record<string, unknown>;
 type Reader<Value> = (value: unknown) => Value | undefined;
@@ -45,23 +45,39 @@ const mayBeFetched = (value: unknown): value is string => {
   return leadsOutside(value) || own.includes(parseUrl(value)?.origin ?? '');
 };
 
-/** Free-form data, at every depth. */
-function cleanData(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(cleanData);
+/** What lies deeper is made to break whoever reads it; the database itself gives up at a thousand. */
+const DEEPEST = 20;
+
+/** What may be drawn of a text that somebody else wrote. */
+export const fitting = (text: string) => (text.length > LONGEST_TEXT ? `${text.slice(0, LONGEST_TEXT)}…` : text);
+
+/** Free-form data, down to where nothing of ours goes any more. */
+function cleanData(value: unknown, depth = 0): unknown {
+  if (typeof value === 'string') return fitting(value);
+  if (depth === DEEPEST) return undefined;
+  if (Array.isArray(value)) return value.slice(0, MOST_RECORDS).map((inner) => cleanData(inner, depth + 1));
   if (!isRecord(value)) return value;
   const kept = Object.entries(value).filter(([key, inner]) => !DEVICE_ONLY.has(key) && (!/url$/i.test(key) || isWebAddress(inner)));
   return Object.fromEntries(
-    kept.map(([key, inner]) => [key, typeof inner === 'string' && /file_?name$/i.test(key) ? fileNameOf(inner) : cleanData(inner)]),
+    kept.map(([key, inner]) => [
+      key,
+      typeof inner === 'string' && /file_?name$/i.test(key) ? fileNameOf(inner) : cleanData(inner, depth + 1),
+    ]),
   );
 }
 
 const id: Reader<string> = (value) => (isId(value) ? value : undefined);
-const text: Reader<string> = (value) => (typeof value === 'string' ? value : undefined);
+const text: Reader<string> = (value) => (typeof value === 'string' ? fitting(value) : undefined);
 const count: Reader<number> = (value) => (Number.isSafeInteger(value) ? (value as number) : undefined);
 const flag: Reader<boolean> = (value) => (value === true || value === 1 ? true : value === false || value === 0 ? false : undefined);
 const data: Reader<Fields> = (value) => (isRecord(value) ? (cleanData(value) as Fields) : undefined);
 const records: Reader<Fields[]> = (value) =>
-  Array.isArray(value) ? (value.slice(-MOST_RECORDS).filter(isRecord).map(cleanData) as Fields[]) : undefined;
+  Array.isArray(value)
+    ? (value
+        .slice(-MOST_RECORDS)
+        .filter(isRecord)
+        .map((record) => cleanData(record)) as Fields[])
+    : undefined;
 const oneOf =
   <Value extends string>(...values: Value[]): Reader<Value> =>
   (value) =>

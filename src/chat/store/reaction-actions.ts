@@ -6,7 +6,7 @@ import { events } from '@/platform/basics/events';
 import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 import { workQueue } from '@/platform/basics/work-queue';
-import type { ChatMessage } from '../chat-message';
+import { type ChatMessage, MOST_REACTIONS } from '../chat-message';
 import { type By, type Change, type ChatState, put } from './chat-state';
 
 const isOf = (userId: string, emoji: string) => (reaction: MessageReaction) => reaction.userId === userId && reaction.emoji === emoji;
@@ -71,6 +71,8 @@ export function reactionActions(set: Change<ChatState>, get: () => ChatState) {
         removeReaction(messageId, user.id, emoji);
         const { id = newId(), createdAt = clock.iso() } = given;
         tell('reaction:remove', { id, messageId, userId: user.id, emoji, createdAt });
+      } else if ((reactions ?? []).filter(({ userId }) => userId === user.id).length >= MOST_REACTIONS) {
+        events.emit('notice', `You have given this message ${MOST_REACTIONS} reactions. Take one back to give another.`);
       } else {
         const userName = user.alias || (user.name as string | undefined);
         const reaction = await repository.createReaction({ messageId, userId: user.id, userName, emoji, conversationId });

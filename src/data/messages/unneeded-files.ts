@@ -22,7 +22,8 @@ const filesOf = ({ url, metadata }: Pick<MessageMedia, 'url' | 'metadata'>) =>
 async function unused(powerSync: CommonPowerSyncDatabase, paths: string[]): Promise<string[]> {
   if (!paths.length) return [];
   const names = paths.flatMap((path) => [path, addressOfFile(path)]);
-  const places = ['m.url', ...PLACES.map((name) => `json_extract(m.metadata, '$.${name}')`)];
+  // Another attachment's data may be nothing that SQLite can read.
+  const places = ['m.url', ...PLACES.map((name) => `iif(json_valid(m.metadata), json_extract(m.metadata, '$.${name}'), NULL)`)];
   const used = await powerSync.getAll<{ place: string }>(
     `SELECT DISTINCT place.value AS place FROM message_media m, json_each(json_array(${places})) place
      WHERE place.value IN (SELECT value FROM json_each(?))`,

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
-import { type ChatConversation, type ChatMedia, type ChatMessage, MOST_ATTACHMENTS } from '@/chat/chat-message';
+import { type ChatConversation, type ChatMedia, type ChatMessage, LONGEST_TEXT, MOST_ATTACHMENTS } from '@/chat/chat-message';
 import { endEdit, startEdit } from '@/chat/editing';
 import type { ForwardContext } from '@/chat/forward-context';
 import { type ComposerEditContext, type ComposerLinkPreview, type ComposerReplyContext, EMPTY_ARRAY } from '@/chat/store/chat-state';
@@ -10,6 +10,7 @@ import { removeUnsent } from '@/messaging/media/unsent-files';
 import type { LocationData } from '@/messaging/places/location-service';
 import { useMessageService } from '@/messaging/use-message-service';
 import { newId } from '@/platform/basics/ids';
+import { alerts } from '@/platform/system/alerts';
 import { useDeviceListener } from '@/realtime/channels-provider';
 import type { Picked } from './parts/pick-attachments';
 import { type SendProgress, sendToEach } from './send-to-each';
@@ -81,6 +82,17 @@ export type MessageComposerApi = {
   retryMessage(message: ChatMessage): Promise<void>;
   retryPendingMessages(conversationId: string): Promise<void>;
 };
+
+/** Says so. What was written stays where it is. */
+function isTooLong({ length }: string): boolean {
+  if (length <= LONGEST_TEXT) return false;
+  const most = LONGEST_TEXT.toLocaleString();
+  alerts.show(
+    'Text too long',
+    `A message takes ${most} characters, and this one has ${length.toLocaleString()}. Send it in parts, or as a file.`,
+  );
+  return true;
+}
 
 /** What a person writes to one conversation or several. It outlives the screen on which it was written. */
 export function useMessageComposer(options: Options): MessageComposerApi {
@@ -165,6 +177,7 @@ export function useMessageComposer(options: Options): MessageComposerApi {
       const { messageId, originalContent } = context;
       const words = getComposerText(composerKey).trim();
       if (!words) throw new Error('Cannot edit: message content cannot be empty');
+      if (isTooLong(words)) return;
       endEdit(store, composerKey);
       if (words === originalContent || (await editMessage(messageId, words)) === 'done') return;
       if (!getComposerEditContext(composerKey)) startEdit(store, composerKey, { id: messageId, content: originalContent }, words);
@@ -181,6 +194,7 @@ export function useMessageComposer(options: Options): MessageComposerApi {
       const attached = gif ? [...own, gif] : own;
       if ((!words && !attached.length && !forwardContext) || !served.length)
         throw new Error('Cannot send: no content or invalid composer key');
+      if (isTooLong(words)) return;
       const replyInfo = getComposerReplyContext(composerKey);
       clearComposerText(composerKey);
       if (own.length) setComposerMedia(composerKey, []);

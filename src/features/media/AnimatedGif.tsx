@@ -1,7 +1,9 @@
 import { Image } from 'expo-image';
 import { useEffect, useState } from 'react';
 import type { ChatMedia } from '@/chat/chat-message';
+import { useShownAddress } from '@/platform/media/shown-address';
 import { Touchable } from '@/platform/screen/touchable';
+import { MOST_POINTS } from '@/ui/components/pictures/ProgressiveImage';
 
 const SECONDS = 3;
 const text = (value: unknown) => (typeof value === 'string' ? value : '');
@@ -23,10 +25,11 @@ export function AnimatedGif({ item, onOpen }: { item: ChatMedia; onOpen: () => v
     if (isPlaying) onOpen();
     else setRound(round + 1);
   };
+  const shown = useShownAddress((isPlaying && item.url) || text(previewUrl) || item.url || '', MOST_POINTS.small);
   const fill = { width: '100%', height: '100%' } as const;
   return (
     <Touchable aria-label={isPlaying ? 'Open GIF' : 'Play GIF'} activeOpacity={0.8} onPress={press} style={fill}>
-      <Image source={{ uri: (isPlaying && item.url) || text(previewUrl) || item.url || '' }} contentFit="cover" style={fill} />
+      <Image source={shown ? { uri: shown } : undefined} contentFit="cover" style={fill} />
     </Touchable>
   );
 }

@@ -20,5 +20,7 @@ export function Still({ item, state, isOwn }: Props) {
   if (undrawable === small) return <FileSign item={item} />;
   // A video without a picture beside it shows its own.
   if (fileTypeOf(item) === 'video' && small === fullAddress(item, state, isOwn)) return <VideoStill address={small} isStill />;
-  return <ProgressiveImage source={{ uri: small }} resizeMode="cover" onError={() => setUndrawable(small)} />;
+  return (
+    <ProgressiveImage source={{ uri: small }} resizeMode="cover" isSmall={small === state.preview} onError={() => setUndrawable(small)} />
+  );
 }

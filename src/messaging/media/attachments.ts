@@ -62,6 +62,11 @@ events.on('attachmentsGone', (ids) => {
 });
 
 const PREVIEWS_AT_ONCE = 4;
+/** Nobody has asked for them, so none may take long. Ours have a twentieth of it. */
+const LARGEST_PREVIEW = 2 << 20;
+const refuseLarge = (bytes: number) => {
+  if (bytes > LARGEST_PREVIEW) throw new Error('This preview is too large for one.');
+};
 
 const isInside = (path: string, folder: string) => Boolean(folder) && path.startsWith(`${folder}/`) && !/(^|\/)\.\.?(\/|$)/.test(path);
 
@@ -157,7 +162,7 @@ export class Attachments {
       if (this.known.getState().files[item.id]?.availability === 'available') return;
       const encrypted = `${fileSystem.folders.temporary}/enc-preview-${newId()}`;
       try {
-        const status = await downloadFile(preview.address, encrypted);
+        const status = await downloadFile(preview.address, encrypted, refuseLarge);
         if (status !== 200) throw new Error(`Encrypted thumbnail download failed (${status})`);
         const plain = await AttachmentEncryptionService.decryptAttachment(encrypted, { ...preview, fileName: 'preview.jpg' });
         await fileSystem.move(plain, previewPath(item.id));

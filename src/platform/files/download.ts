@@ -9,7 +9,7 @@ const SLICE = 1 << 20;
 
 /**
  * Fetches an address into a file and gives the answer's status; the file is there only when that is 200. Fails when nothing has come
- * for half a minute.
+ * for half a minute, and when `onProgress` does.
  */
 export async function downloadFile(
   address: string,
@@ -44,6 +44,7 @@ export async function downloadFile(
       }
       await gathered.end();
     } catch (failure) {
+      abort.abort();
       await file.discard();
       throw failure;
     }

@@ -2,7 +2,7 @@ import { useEffect, useSyncExternalStore } from 'react';
 import { fileAt } from '../files/file-system.web';
 import { pickedFile } from '../files/picked-files.web';
 import { harmlessFile } from './harmless-file.web';
-import type { UseShownAddress } from './shown-address.types';
+import type { MostPoints, UseShownAddress } from './shown-address.types';
 
 type Lent = { url: string; users: number };
 
@@ -16,30 +16,52 @@ const listen = (listener: () => void) => {
   return () => listeners.delete(listener);
 };
 
-function borrow(address: string) {
-  const entry = lent.get(address) ?? { url: '', users: 0 };
+/** Nothing can be loaded from there: the view says what is missing. */
+const NOTHING = 'data:,';
+
+const nameOf = (address: string, mostPoints?: MostPoints) => (mostPoints ? `${mostPoints} ${address}` : address);
+
+function borrow(address: string, mostPoints?: MostPoints) {
+  const name = nameOf(address, mostPoints);
+  const entry = lent.get(name) ?? { url: '', users: 0 };
   entry.users++;
-  lent.delete(address);
-  lent.set(address, entry);
+  lent.delete(name);
+  lent.set(name, entry);
   if (entry.url || entry.users > 1) return;
-  const path = isPicked(address) ? address : decodeURI(address.slice('file://'.length));
-  fileAt(path)
-    .then(harmlessFile)
-    .then(
-      (file) => {
-        entry.url = URL.createObjectURL(file);
-        for (const listener of listeners) listener();
-      },
-      // The view that shows it says what is missing.
-      () => {
-        entry.url = 'data:,';
-        for (const listener of listeners) listener();
-      },
-    );
+  const tell = (url: string) => {
+    entry.url = url;
+    for (const listener of listeners) listener();
+  };
+  find(address, mostPoints).then(tell, () => tell(NOTHING));
 }
 
-function giveBack(address: string) {
-  const entry = lent.get(address);
+async function find(address: string, mostPoints?: MostPoints): Promise<string> {
+  let url = address;
+  if (isFile(address)) {
+    const path = isPicked(address) ? address : decodeURI(address.slice('file://'.length));
+    const file = await harmlessFile(await fileAt(path));
+    url = URL.createObjectURL(file);
+  }
+  if (!mostPoints || (await pointsOf(url)) <= mostPoints) return url;
+  if (url !== address) URL.revokeObjectURL(url);
+  return NOTHING;
+}
+
+/** An element that nobody sees knows a picture's measures from its first bytes, and never unpacks it. */
+async function pointsOf(url: string): Promise<number> {
+  const picture = new Image();
+  const isRead = new Promise((done) => {
+    picture.onload = done;
+    // The view will tell that it can't be loaded.
+    picture.onerror = done;
+  });
+  picture.src = url;
+  await isRead;
+  return picture.naturalWidth * picture.naturalHeight;
+}
+
+function giveBack(name: string) {
+  const entry = lent.get(name);
   if (!entry) return;
   entry.users--;
   const idle = [...lent].filter(([, { users }]) => !users);
@@ -50,14 +72,15 @@ function giveBack(address: string) {
 }
 
 const isPicked = (address: string) => pickedFile(address) !== undefined;
+const isFile = (address: string) => address.startsWith('file://') || isPicked(address);
 
-export const useShownAddress: UseShownAddress = (address) => {
-  const isFile = address.startsWith('file://') || isPicked(address);
+export const useShownAddress: UseShownAddress = (address, mostPoints) => {
+  const isLent = isFile(address) || Boolean(address && mostPoints);
   useEffect(() => {
-    if (!isFile) return;
-    borrow(address);
-    return () => giveBack(address);
-  }, [address, isFile]);
-  const url = useSyncExternalStore(listen, () => lent.get(address)?.url ?? '');
-  return isFile ? url : address;
+    if (!isLent) return;
+    borrow(address, mostPoints);
+    return () => giveBack(nameOf(address, mostPoints));
+  }, [address, mostPoints, isLent]);
+  const url = useSyncExternalStore(listen, () => lent.get(nameOf(address, mostPoints))?.url ?? '');
+  return isLent ? url : address;
 };

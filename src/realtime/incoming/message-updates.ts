@@ -1,4 +1,5 @@
 import type { ChatMessage } from '@/chat/chat-message';
+import { fitting } from '@/chat/clean-incoming';
 import type { EditedText } from '@/crypto/payload-codec';
 import type { Queries } from '@/data/power-sync-manager';
 import type { Message } from '@/data/schema/messages';
@@ -46,7 +47,12 @@ async function edit(update: Update, device: OwnDevice, opener: IncomingOpener): 
     if (isOld(written)) return undefined;
     const at = Number.isNaN(Date.parse(written ?? '')) ? undefined : written;
     return async (tx: Queries) => {
-      row = await messages.updateAfterEditWithin(tx, id, { content, isEdited: update.isEdited !== false, editedAt: at, updatedAt: at });
+      row = await messages.updateAfterEditWithin(tx, id, {
+        content: fitting(content),
+        isEdited: update.isEdited !== false,
+        editedAt: at,
+        updatedAt: at,
+      });
     };
   };
   const outcome = await opener.edit({ ...update, id, senderId, senderDeviceId: textOf(update, 'senderDeviceId') }, editedAt, keep);

@@ -1,7 +1,11 @@
+import { MOST_REACTIONS } from '@/chat/chat-message';
 import type { MessageReaction } from '@/data/schema/messages';
 import { countBigEmojis } from '../box/emoji-text';
 
 export type ReactionGroup = { emoji: string; count: number; users: MessageReaction[]; hasUserReacted: boolean };
+
+/** Drawing thousands would hold up the page. */
+const MOST_CHIPS = 100;
 
 /** Some clients leave out the sign that makes a heart a coloured one. */
 const isEmoji = (text: string) => [text, `${text}\ufe0f`].some((one) => countBigEmojis(one) === 1);
@@ -9,14 +13,17 @@ const isEmoji = (text: string) => [text, `${text}\ufe0f`].some((one) => countBig
 /** One for each emoji, the most given first. Reactions come unencrypted: a sentence among them would be the server's, in a friend's name. */
 export function groupReactions(reactions: MessageReaction[], currentUserId: string): ReactionGroup[] {
   const groups = new Map<string, ReactionGroup>();
+  const given = new Map<string, number>();
   for (const reaction of reactions) {
     const { emoji, userId } = reaction;
-    if (!isEmoji(emoji)) continue;
+    const before = given.get(userId) ?? 0;
+    if (before === MOST_REACTIONS || !isEmoji(emoji)) continue;
+    given.set(userId, before + 1);
     const group = groups.get(emoji) ?? { emoji, count: 0, users: [], hasUserReacted: false };
     groups.set(emoji, group);
     group.count++;
     group.users.push(reaction);
     group.hasUserReacted ||= userId === currentUserId;
   }
-  return [...groups.values()].sort((a, b) => b.count - a.count || a.emoji.localeCompare(b.emoji));
+  return [...groups.values()].sort((a, b) => b.count - a.count || a.emoji.localeCompare(b.emoji)).slice(0, MOST_CHIPS);
 }

@@ -49,6 +49,7 @@ export const Avatar = memo(function Avatar({ profilePicture, source, initial = '
         <ProgressiveImage
           source={{ uri: address }}
           resizeMode="cover"
+          isSmall
           style={{ width: size, height: size }}
           onError={() => setFailed(address)}
         />

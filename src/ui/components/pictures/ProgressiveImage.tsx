@@ -8,6 +8,8 @@ import { formatImageAddress } from './image-address';
 type Props = {
   source: { uri?: string | null };
   resizeMode?: 'cover' | 'contain' | 'stretch' | 'center';
+  /** It is shown unasked, and its maker had no reason to make it large. */
+  isSmall?: boolean;
   style?: StyleProp<ViewStyle>;
   setLoading?: (isLoaded: boolean) => void;
   onError?: () => void;
@@ -23,6 +25,9 @@ const fits: Record<NonNullable<Props['resizeMode']>, ImageProps['contentFit']> =
   stretch: 'fill',
   center: 'none',
 };
+
+/** So large a page can bear photos beside each other, and pictures that stand for people or for photos. */
+export const MOST_POINTS = { photo: 50_000_000, small: 4096 ** 2 };
 
 // What was on screen before is still in the image view's memory and shows at once.
 const seen = new Set<string>();
@@ -40,10 +45,10 @@ function remember(address: string) {
 const forLog = (address: string) => (address.startsWith('data:') ? 'data:' : address.replace(/[?#].*/s, ''));
 
 /** An image that fades in once it has loaded. */
-export function ProgressiveImage({ source, resizeMode, style, setLoading, onError, onTouchEnd }: Props) {
+export function ProgressiveImage({ source, resizeMode, isSmall = false, style, setLoading, onError, onTouchEnd }: Props) {
   const given = source.uri ?? '';
   const address = formatImageAddress(given);
-  const shown = useShownAddress(address);
+  const shown = useShownAddress(address, isSmall ? MOST_POINTS.small : MOST_POINTS.photo);
   const opacity = useSharedValue(seen.has(address) ? 1 : 0);
   const fade = useAnimatedStyle(() => ({ opacity: opacity.get() }), [opacity]);
 

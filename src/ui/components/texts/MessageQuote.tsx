@@ -54,7 +54,7 @@ export function MessageQuote({ quote, picture: known, ownName, mentionColor, sty
           </MivraText>
         )}
       </View>
-      {picture && <ProgressiveImage source={{ uri: picture }} style={styles.picture} />}
+      {picture && <ProgressiveImage source={{ uri: picture }} isSmall style={styles.picture} />}
     </View>
   );
 }
