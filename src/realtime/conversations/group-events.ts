@@ -1,8 +1,8 @@
 import { isUnanswered } from '@/api/requests/unanswered';
-import { isGroupConversationType } from '@/chat/group-conversation';
 import { E2EError, getE2EErrorCode } from '@/crypto/e2e-error';
 import { KeyGenerationService } from '@/crypto/keys/key-generation';
 import { registerKeys } from '@/crypto/keys/register-keys';
+import { isGroupConversationType } from '@/data/conversations/group-conversation';
 import { claim } from '@/platform/app/claim';
 import { clock } from '@/platform/basics/clock';
 import { isRecord } from '@/platform/basics/is-record';

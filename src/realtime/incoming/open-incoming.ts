@@ -1,4 +1,3 @@
-import { isGroupConversation } from '@/chat/group-conversation';
 import { getE2EErrorCode, isRecoverableGroupDecryptError } from '@/crypto/e2e-error';
 import type { GroupCiphertext } from '@/crypto/groups/group-cipher';
 import {
@@ -15,6 +14,7 @@ import {
 import { keepPayload } from '@/crypto/sessions/encryption-service';
 import type { Keep } from '@/crypto/sessions/open-together';
 import { friendIds } from '@/data/conversations/friend';
+import { isGroupConversation } from '@/data/conversations/group-conversation';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import type { OwnDevice } from '../own-device';

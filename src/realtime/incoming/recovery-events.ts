@@ -1,9 +1,9 @@
 import { withoutLocalFiles } from '@/chat/clean-incoming';
-import { isGroupConversationType } from '@/chat/group-conversation';
 import { messageToPlaintext } from '@/crypto/payload-codec';
 import { SessionBuilderService } from '@/crypto/sessions/session-builder';
 import { awaitsAgreement, Withheld } from '@/crypto/sessions/withheld';
 import { findFriend } from '@/data/conversations/friend';
+import { isGroupConversationType } from '@/data/conversations/group-conversation';
 import type { MessageWithRelations } from '@/data/messages/message-reader';
 import { claim } from '@/platform/app/claim';
 import { clock } from '@/platform/basics/clock';
