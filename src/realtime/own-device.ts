@@ -4,6 +4,7 @@ import { groupServices } from '@/crypto/groups/group-services';
 import { PendingGroupMessageStore } from '@/crypto/groups/pending-group-messages';
 import { EncryptionService } from '@/crypto/sessions/encryption-service';
 import { ConversationRepository } from '@/data/conversations/conversation-repository';
+import { findCircle } from '@/data/conversations/friend';
 import { MessageRepository } from '@/data/messages/message-repository';
 import type { PowerSyncInstance } from '@/data/power-sync-manager';
 import { exclusively } from '@/platform/app/exclusively';
@@ -49,6 +50,9 @@ export class OwnDevice {
   connected() {
     for (const task of this.waiting) task();
   }
+
+  /** Who belongs to a conversation. Nothing while nobody knows. */
+  circleOf = (conversationId: string) => findCircle(this.instance.powerSync, conversationId, this);
 
   isItself = (userId: string, deviceId: string | undefined | null) => userId === this.userId && deviceId === this.deviceId;
 }

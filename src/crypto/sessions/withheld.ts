@@ -6,7 +6,9 @@ type Reason =
   /** it was written for a former identity, or for the person's other devices, and was read there */
   | 'read-before'
   /** the server names somebody as a member of a group whom the writer can't see there */
-  | 'not-shown';
+  | 'not-shown'
+  /** it was written to a group that the server now calls a chat for two */
+  | 'no-group';
 
 /** What could be encrypted, but must not leave for those whom the server names now. */
 export class Withheld extends E2EError {

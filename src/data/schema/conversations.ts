@@ -77,7 +77,12 @@ export const conversationParticipants = sqliteTable(
 );
 
 /** To whom this device writes in a chat for two, under the chat's id. */
-export const chatsForTwo = sqliteTable('chats_for_two', { id: key(), friendId: text('friend_id').notNull() });
+export const chatsForTwo = sqliteTable('chats_for_two', {
+  id: key(),
+  friendId: text('friend_id').notNull(),
+  /** nothing encrypted was written there yet */
+  isClear: flag('is_clear').default(false),
+});
 
 export const conversationRoles = sqliteTable(
   'conversation_roles',

@@ -6,6 +6,7 @@ import { E2EError, getE2EErrorCode } from '@/crypto/e2e-error';
 import type { PushChannel } from '@/crypto/groups/key-distribution';
 import { messageToPlaintext } from '@/crypto/payload-codec';
 import { Withheld } from '@/crypto/sessions/withheld';
+import { isGroupConversation } from '@/data/conversations/group-conversation';
 import type { Addressees } from '@/data/messages/unsent-messages';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
@@ -93,6 +94,7 @@ export async function groupCiphertext(
   failures = MESSAGE_FAILURES,
 ): Promise<object> {
   try {
+    if (!isGroupConversation(conversation)) throw new Withheld('no-group', device.userId);
     if (!(await isEncryptionReady(device, conversation))) throw new SendFailure(failures.notReady);
     return await encryptForGroup(device, conversation.id, text, channel);
   } catch (failure) {

@@ -130,6 +130,7 @@ export class Outbox {
     }
     const leaving: Message[] = [];
     try {
+      await this.payloads.remember(conversation);
       const replies = await this.post.exchange(conversationId, 'new:local_message', async (channel) => {
         await this.payloads.prepare(messages, conversation);
         const payloads: object[] = [];

@@ -6,7 +6,7 @@ import type { PushChannel } from '@/crypto/groups/key-distribution';
 import { fetchUserDevices } from '@/crypto/keys/key-server';
 import { createEncryptedEditPayload, createEncryptedPayload, createEncryptedPayloads } from '@/crypto/payload-codec';
 import { awaitsAgreement } from '@/crypto/sessions/withheld';
-import { findFriend, rememberedFriend, rememberFriend } from '@/data/conversations/friend';
+import { type Friend, rememberedFriend, rememberFriend, rememberGroup } from '@/data/conversations/friend';
 import { isGroupConversation } from '@/data/conversations/group-conversation';
 import type { Addressees } from '@/data/messages/unsent-messages';
 import type { Message } from '@/data/schema/messages';
@@ -38,7 +38,8 @@ type Prepared = { updatedAt: string; payload: object };
 export class Payloads {
   private readonly prepared = new Map<string, Prepared>();
   /** to whom this device writes in chats for two, as the database remembers it */
-  private readonly friends = new Map<string, string>();
+  private readonly friends = new Map<string, Friend>();
+  private readonly groups = new Set<string>();
 
   constructor(private readonly device: OwnDevice) {}
 
@@ -61,12 +62,12 @@ export class Payloads {
     if (await this.isGroup(conversation)) return;
     const first = messages.findIndex(({ type, id }) => type === 'media' || this.prepared.has(id));
     const texts = first < 0 ? messages : messages.slice(0, first);
-    const recipientId = texts.length > 1 && (await this.friendIn(conversation.id));
+    const friend = texts.length > 1 ? await this.friendIn(conversation.id) : undefined;
     // Whom this device hasn't written to yet gets the first one alone.
-    if (!recipientId || !conversation.participants.some(({ userId }) => userId === recipientId)) return;
+    if (!friend || friend.isClear || !conversation.participants.some(({ userId }) => userId === friend.id)) return;
     const copies = texts.map((message) => outgoingCopy(message as ChatMessage) as never);
     const payloads = await this.sealed('Failed to send message', () =>
-      createEncryptedPayloads(this.device.encryption, copies, conversation.id, recipientId),
+      createEncryptedPayloads(this.device.encryption, copies, conversation.id, friend.id),
     );
     for (const [at, { id, updatedAt }] of texts.entries()) this.prepared.set(id, { updatedAt, payload: payloads[at] as object });
   }
@@ -91,12 +92,27 @@ export class Payloads {
     return { encryption_version: 1, recipients };
   }
 
-  isGroup = async (conversation: Addressees) => isGroupConversation(conversation) && !(await this.friendIn(conversation.id));
+  isGroup = async (conversation: Addressees) => {
+    if (await this.friendIn(conversation.id)) return false;
+    return isGroupConversation(conversation) || (await this.device.circleOf(conversation.id))?.isGroup === true;
+  };
 
-  private async friendIn(conversationId: string): Promise<string | undefined> {
-    const friendId = this.friends.get(conversationId) ?? (await rememberedFriend(this.device.instance.powerSync, conversationId));
-    if (friendId) this.friends.set(conversationId, friendId);
-    return friendId;
+  /** What is written is for those whom its writer sees there now: the server may name others before it can leave. */
+  async remember({ id }: Addressees) {
+    const { instance, userId } = this.device;
+    if (this.groups.has(id) || (await this.friendIn(id))) return;
+    const { isGroup, friendIds } = (await this.device.circleOf(id)) ?? { friendIds: [] };
+    const [friendId, ...others] = friendIds;
+    if (isGroup) {
+      await rememberGroup(instance.powerSync, id, userId);
+      this.groups.add(id);
+    } else if (friendId && !others.length) await rememberFriend(instance.powerSync, id, { id: friendId, isClear: true });
+  }
+
+  private async friendIn(conversationId: string): Promise<Friend | undefined> {
+    const friend = this.friends.get(conversationId) ?? (await rememberedFriend(this.device.instance.powerSync, conversationId));
+    if (friend && !friend.isClear) this.friends.set(conversationId, friend);
+    return friend;
   }
 
   forget(messageId: string) {
@@ -113,7 +129,8 @@ export class Payloads {
       return { messageWithMedia: { ...message, replyMedia } };
     }
 
-    if (!this.friends.has(conversation.id)) await rememberFriend(this.device.instance.powerSync, conversation.id, recipientId);
+    const friend = { id: recipientId, isClear: false };
+    if (!this.friends.has(conversation.id)) await rememberFriend(this.device.instance.powerSync, conversation.id, friend);
     const payload = await this.sealed('Failed to send message', () => createEncryptedPayload(encryption, message as never, recipientId));
     if (!conversation.isEncrypted)
       void conversations.updateConversation(conversation.id, { isEncrypted: true, encryptionEnabledAt: clock.iso() });
@@ -122,17 +139,18 @@ export class Payloads {
 
   /** Whom to encrypt for; nobody when the text may travel in the clear. Fails with the notice when there is nobody to write to. */
   private async recipientOf(conversation: Addressees, failed: string): Promise<string | undefined> {
-    const { userId, encryption, instance } = this.device;
-    const friendId = await this.friendIn(conversation.id);
-    const isFriend = friendId ? (id: string) => id === friendId : await findFriend(instance.powerSync, conversation.id, userId);
-    const recipientId = conversation.participants.find(
-      (participant) => participant.userId !== userId && isFriend(participant.userId),
-    )?.userId;
+    const { encryption } = this.device;
+    const friend = await this.friendIn(conversation.id);
+    const friendIds = friend ? [friend.id] : (await this.device.circleOf(conversation.id))?.friendIds;
+    const recipientId = conversation.participants.find((participant) => friendIds?.includes(participant.userId))?.userId;
     if (!recipientId) throw new SendFailure(failed);
     // Only the server's own word that there is nobody to encrypt for lets a text out in the clear. No answer is no such word, and for
     // somebody whose keys were seen, here or on another device of the writer's, it doesn't count.
     const mustEncrypt =
-      friendId || conversation.isEncrypted || encryptionCapableRecipients.has(recipientId) || (await encryption.hasKeys(recipientId));
+      friend?.isClear === false ||
+      conversation.isEncrypted ||
+      encryptionCapableRecipients.has(recipientId) ||
+      (await encryption.hasKeys(recipientId));
     if (!mustEncrypt && !(await fetchUserDevices(recipientId)).length) return undefined;
     encryptionCapableRecipients.add(recipientId);
     return recipientId;

@@ -2,7 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import type { ChatMessage } from '@/chat/chat-message';
 import type { PendingGroupMessage } from '@/crypto/groups/pending-group-messages';
 import { isEncryptedPayload } from '@/crypto/payload-codec';
-import { findFriend, friendIds, rememberFriend } from '@/data/conversations/friend';
+import { awaitCircle, rememberFriend, rememberGroup } from '@/data/conversations/friend';
 import { wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { isId } from '@/platform/basics/ids';
@@ -13,10 +13,12 @@ import type { OwnDevice } from '../own-device';
 import { Intake } from './intake';
 import { applyUpdate } from './message-updates';
 import { MissingMessages } from './missing-messages';
-import { IncomingOpener, type Outcome } from './open-incoming';
+import { IncomingOpener, isClear, type Outcome } from './open-incoming';
 import { type Envelope, isGroupEncryptedPayload, normalizeIncomingMessage, textOf } from './payload-shapes';
 
 type Show = (messages: ChatMessage[]) => void;
+/** where somebody's words belong: in the conversation that they name, or not, or nobody can say yet */
+type Place = 'here' | 'elsewhere' | 'unknown';
 
 /** so many messages are shown at a time */
 const SLICE = 50;
@@ -38,6 +40,9 @@ export class Incoming {
   private readonly waiting = new Map<string, unknown[]>();
   /** how messages were pinned, or no longer, that are still missing here */
   private readonly earlyPins = new Map<string, unknown>();
+  /** the conversations in which words came before anybody knows whose they may be, until they have been taken in */
+  private readonly early = new Map<string, Promise<unknown>>();
+  private readonly knownGroups = new Set<string>();
   /** While a whole history comes in, ends whenever more of it is stored. */
   moreHistory: () => Promise<unknown> | undefined = () => undefined;
 
@@ -101,8 +106,11 @@ export class Incoming {
       void this.postpone([...envelopes.values()], conversationId, show);
       return { messages: [], waiting: new Set(envelopes.keys()) };
     }
-    const [known, isHeard] = found;
-    const unknown = [...envelopes.values()].filter((envelope) => !known.has(envelope.id) && isHeard(envelope));
+    const [known, hear] = found;
+    const unseen = [...envelopes.values()].filter(({ id }) => !known.has(id)).map((envelope) => ({ envelope, place: hear(envelope) }));
+    const placed = (wanted: Place) => unseen.flatMap(({ envelope, place }) => (place === wanted ? envelope : []));
+    const [unknown, early] = [placed('here'), placed('unknown')];
+    if (early.length) this.awaitCircle(early, conversationId, show);
     const intake = new Intake(this.device);
     const outcomes = await this.opener.messages(unknown, intake.take);
     // Opened, but not stored: nothing is used up.
@@ -112,11 +120,10 @@ export class Incoming {
     if (missing.length && !(await this.missing.note(missing))) unstored.push(...missing);
     if (keyless.length && !(await this.missing.note(keyless, true))) unstored.push(...keyless);
     if (unstored.length) void this.postpone(unstored, conversationId, show);
-    const waiting = new Set([...unstored, ...keyless].map(({ id }) => id));
+    const waiting = new Set([...unstored, ...keyless, ...early].map(({ id }) => id));
     const read = unknown.filter((_, at) => outcomes[at] === 'read');
     this.noteHeard(read.filter(isGroupEncryptedPayload));
-    if (read.some((envelope) => envelope.senderId === this.device.userId && isEncryptedPayload(envelope)))
-      await this.noteFriend(conversationId).catch((failure) => log.warn('[E2E] A friend’s keys could not be remembered:', failure));
+    await this.noteCircle(conversationId, read).catch((failure) => log.warn('[E2E] Who belongs there could not be remembered:', failure));
     const fresh = new Map(unknown.flatMap(({ id }, at) => (outcomes[at] === 'read' ? intake.shown(id) : [])).map((row) => [row.id, row]));
     const messages = [...envelopes.keys()].flatMap((id) => fresh.get(id) ?? known.get(id) ?? []);
     show(messages);
@@ -139,11 +146,21 @@ export class Incoming {
         .catch((failure) => log.warn('[E2E] How far somebody has read could not be written down:', failure));
   }
 
-  /** What another device of the person has encrypted for their friend shows that the friend has keys: no clear text goes there any more. */
-  private async noteFriend(conversationId: string) {
+  /**
+   * What another device of the person has encrypted for their friend shows that the friend has keys: no clear text goes there any more. And
+   * where the person has read what was written to a group, there is one.
+   */
+  private async noteCircle(conversationId: string, read: Envelope[]) {
     const { instance, userId } = this.device;
-    const [friendId, ...others] = (await friendIds(instance.powerSync, conversationId, userId)) ?? [];
-    if (friendId && !others.length) await rememberFriend(instance.powerSync, conversationId, friendId);
+    const isOwn = read.some((envelope) => envelope.senderId === userId && isEncryptedPayload(envelope));
+    const isToGroup = !this.knownGroups.has(conversationId) && read.some(isGroupEncryptedPayload);
+    if (!isOwn && !isToGroup) return;
+    const { isGroup, friendIds } = (await this.device.circleOf(conversationId)) ?? { friendIds: [] };
+    const [friendId, ...others] = friendIds;
+    if (isOwn && friendId && !others.length) await rememberFriend(instance.powerSync, conversationId, { id: friendId, isClear: false });
+    if (!isToGroup || !isGroup) return;
+    await rememberGroup(instance.powerSync, conversationId, userId);
+    this.knownGroups.add(conversationId);
   }
 
   private untilRoom = singleFlight(async () => {
@@ -161,14 +178,38 @@ export class Incoming {
   }
 
   /** In a chat for two nobody bears a name: anybody else would pass for the friend. */
-  private async findSpeakers(conversationId: string): Promise<(envelope: Envelope) => boolean> {
+  private async findSpeakers(conversationId: string): Promise<(envelope: Envelope) => Place> {
     const { instance, userId } = this.device;
-    const isFriend = await findFriend(instance.powerSync, conversationId, userId);
-    return ({ id, senderId }) => {
-      if (senderId === userId || isFriend(senderId)) return true;
-      log.warn(`[Messages] ${senderId} has no place in the chat for two that ${id} names`);
-      return false;
+    const circle = await this.device.circleOf(conversationId);
+    if (circle)
+      return ({ id, senderId }) => {
+        if (circle.isGroup || senderId === userId || circle.friendIds.includes(senderId)) return 'here';
+        log.warn(`[Messages] ${senderId} has no place in the chat for two that ${id} names`);
+        return 'elsewhere';
+      };
+    // The rows may come a moment later. Until then only those speak there who did before, or the first one in a new conversation.
+    const sql = 'SELECT DISTINCT sender_id AS id FROM messages WHERE conversation_id = ? AND sender_id <> ?';
+    const writers = await instance.powerSync.getAll<{ id: string }>(sql, [conversationId, userId]);
+    const heard = new Set(writers.map(({ id }) => id));
+    return (envelope) => {
+      if (isClear(envelope)) return 'unknown';
+      if (!heard.size && envelope.senderId !== userId) heard.add(envelope.senderId);
+      return envelope.senderId === userId || heard.has(envelope.senderId) ? 'here' : 'unknown';
     };
+  }
+
+  private awaitCircle(envelopes: Envelope[], conversationId: string, show: Show) {
+    const { instance, store, userId } = this.device;
+    // Should the app end before that, their authors are asked for them.
+    const encrypted = envelopes.filter((envelope) => !isClear(envelope));
+    if (encrypted.length) void this.missing.note(encrypted, true);
+    const taking = Promise.all([this.early.get(conversationId), awaitCircle(instance.powerSync, conversationId, this.device)]).then(() =>
+      store.getState().user?.id === userId ? this.receive(envelopes, conversationId, show) : undefined,
+    );
+    this.early.set(
+      conversationId,
+      taking.catch((failure) => log.error('[Messages] What came early is lost:', failure)),
+    );
   }
 
   /** The messages that are stored already; null stands for one that the person removed, and for somebody else's with the same id. */
@@ -212,6 +253,7 @@ export class Incoming {
     const needsMessage = update.action !== 'delete' || update.isDeletedForAll === true;
     if (needsMessage && typeof messageId === 'string') await this.arrivalOf(messageId);
     if (!conversationId) return;
+    if (update.action === 'edit') await this.placeOf(conversationId, update);
     const outcome = await this.inTurn(conversationId, async () => {
       const isPin = update.action === 'pin' || update.action === 'unpin';
       if (isPin && (await this.missing.of(conversationId)).some(({ id }) => id === messageId))
@@ -220,6 +262,13 @@ export class Incoming {
     });
     // On a full device the server gives it once more.
     if (outcome === 'waiting') void this.untilRoom();
+  }
+
+  /** A correction waits for its text, and in clear text for somebody to say whose it may be. */
+  private async placeOf(conversationId: string, update: Record<string, unknown>) {
+    await this.early.get(conversationId);
+    const isEncrypted = isEncryptedPayload(update) || isGroupEncryptedPayload(update);
+    if (!isEncrypted) await awaitCircle(this.device.instance.powerSync, conversationId, this.device);
   }
 
   /** While a whole history comes in, a change may be here long before its message, which the other device has read without it. */

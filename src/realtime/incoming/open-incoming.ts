@@ -13,8 +13,6 @@ import {
 } from '@/crypto/payload-codec';
 import { keepPayload } from '@/crypto/sessions/encryption-service';
 import type { Keep } from '@/crypto/sessions/open-together';
-import { friendIds } from '@/data/conversations/friend';
-import { isGroupConversation } from '@/data/conversations/group-conversation';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import type { OwnDevice } from '../own-device';
@@ -26,7 +24,7 @@ import { type Envelope, either, isGroupEncryptedPayload, normalizeGroupCiphertex
  * sent again, and what is 'unreadable' is no message for here.
  */
 export type Outcome = 'read' | 'waiting' | 'missing' | 'unreadable';
-const isClear = (envelope: Envelope) => !isGroupEncryptedPayload(envelope) && !isEncryptedPayload(envelope);
+export const isClear = (envelope: Envelope) => !isGroupEncryptedPayload(envelope) && !isEncryptedPayload(envelope);
 type KeepMessage = (content: unknown, envelope: Envelope) => ReturnType<Keep>;
 type Writer = Pick<Envelope, 'id' | 'conversationId' | 'senderId'> & { senderDeviceId?: string | null };
 
@@ -36,14 +34,15 @@ type Writer = Pick<Envelope, 'id' | 'conversationId' | 'senderId'> & { senderDev
  * somebody else's.
  */
 export async function acceptsClearText(device: OwnDevice, envelope: Writer, writtenAt: string | undefined): Promise<boolean> {
-  const { conversations, encryption, instance, userId } = device;
+  const { conversations, encryption, userId } = device;
   const { id, conversationId, senderId, senderDeviceId } = envelope;
   const conversation = await conversations.getConversation(conversationId);
+  const circle = conversation && (await device.circleOf(conversationId));
   const { isEncrypted, encryptionEnabledAt } = conversation ?? {};
   const isOlder = Date.parse(writtenAt ?? '') < Date.parse(encryptionEnabledAt ?? '');
-  const writers = senderId === userId ? await friendIds(instance.powerSync, conversationId, userId) : [senderId];
-  const isPossible = !device.isItself(senderId, senderDeviceId) && !(conversation && isGroupConversation(conversation));
-  if (isPossible && (!isEncrypted || isOlder) && writers?.length) {
+  const isPossible = circle?.isGroup === false && !device.isItself(senderId, senderDeviceId);
+  if (isPossible && (!isEncrypted || isOlder)) {
+    const writers = senderId === userId ? circle.friendIds : [senderId];
     const met = await Promise.all(writers.map(encryption.hasMet));
     if (!met.includes(true)) return true;
   }

@@ -2,8 +2,7 @@ import { withoutLocalFiles } from '@/chat/clean-incoming';
 import { messageToPlaintext } from '@/crypto/payload-codec';
 import { SessionBuilderService } from '@/crypto/sessions/session-builder';
 import { awaitsAgreement, Withheld } from '@/crypto/sessions/withheld';
-import { findFriend } from '@/data/conversations/friend';
-import { isGroupConversationType } from '@/data/conversations/group-conversation';
+import type { Circle } from '@/data/conversations/friend';
 import type { MessageWithRelations } from '@/data/messages/message-reader';
 import { claim } from '@/platform/app/claim';
 import { clock } from '@/platform/basics/clock';
@@ -15,6 +14,9 @@ import { textOf, textsOf } from './payload-shapes';
 /** so long the tabs of a browser may take to hear of the same request: one of them answers. Whoever asks waits longer before asking again. */
 const TOGETHER_MS = 5000;
 const MEMBERS: unknown[] = ['active', 'pending'];
+
+/** Of several who could be the friend nobody is. */
+const isFriend = (userId: string, circle?: Circle) => circle?.friendIds.join() === userId;
 
 type Request = { conversationId: string; requesterUserId: string; requesterDeviceId: string };
 type Payload = Record<string, unknown>;
@@ -66,12 +68,17 @@ export class RecoveryEvents {
     return !target || target === this.device.deviceId;
   }
 
-  /** Whoever has left a conversation gets nothing of it any more, nor does a third person in a chat for two. */
+  /**
+   * Whoever has left a conversation gets nothing of it any more, nor does a third person in a chat for two. While nobody knows which of both
+   * it is, nobody gets anything.
+   */
   private async isMember({ conversationId, requesterUserId }: Request) {
-    const { conversations, instance, userId } = this.device;
+    const { conversations, userId } = this.device;
     const participant = await conversations.getParticipant(conversationId, requesterUserId);
     if (!MEMBERS.includes(participant?.status)) return false;
-    return requesterUserId === userId || (await findFriend(instance.powerSync, conversationId, userId))(requesterUserId);
+    if (requesterUserId === userId) return true;
+    const circle = await this.device.circleOf(conversationId);
+    return circle?.isGroup === true || isFriend(requesterUserId, circle);
   }
 
   private async exchange<Result>(conversationId: string, push: (channel: Topic['channel']) => Promise<Result>) {
@@ -86,6 +93,8 @@ export class RecoveryEvents {
   };
 
   private sendSenderKey = async ({ conversationId, requesterUserId, requesterDeviceId }: Request) => {
+    // A chat for two has none, and making one would make a group of it.
+    if (!(await this.device.circleOf(conversationId))?.isGroup) return;
     const { cipher, distribution } = this.device.groups;
     const epoch = await cipher.fetchGroupEpoch(conversationId);
     await this.exchange(conversationId, (channel) =>
@@ -142,14 +151,14 @@ export class RecoveryEvents {
 
   /** Whoever joins a group reads from then on; so does a device that signs in with this account, which may be anybody's. */
   private async isOfTheirTime(message: MessageWithRelations, { requesterUserId, requesterDeviceId }: Request) {
-    const { conversations, encryption, groups, userId } = this.device;
+    const { encryption, groups, userId } = this.device;
     const { conversationId, createdAt, status, statusUpdatedAt } = message;
     if (requesterUserId === userId) {
       const since = await encryption.signedInSince(userId, requesterDeviceId);
       return since !== undefined && (status === 'sending' || since <= Date.parse(statusUpdatedAt ?? createdAt));
     }
-    const isGroup = isGroupConversationType((await conversations.getConversation(conversationId))?.type);
-    return !isGroup || groups.readers.couldRead(message, requesterUserId);
+    const circle = await this.device.circleOf(conversationId);
+    return isFriend(requesterUserId, circle) || groups.readers.couldRead(message, requesterUserId);
   }
 
   private encryptFor(message: MessageWithRelations, userId: string, deviceId: string) {
