@@ -90,6 +90,7 @@ describe.each(systems)('two people on %s', (os) => {
     await jonas.find('Accept call');
     await done('CallRingtoneModule.playIncomingRingtone');
     jonas.show('background');
-    for (const step of ['CallForegroundService.start(', 'CallRingtoneModule.stopRingtone']) await done(step);
+    await done('CallRingtoneModule.stopRingtone');
+    await expect.poll(jonas.rings).toBeTruthy();
   });
 });

@@ -14,11 +14,11 @@ type Caller = Awaited<ReturnType<typeof enter>>;
 
 async function enter(email: string, deviceId: string) {
   const person = await signIn(server, email, deviceId);
-  const { socket } = await goOnline(server, person);
+  const { socket, leave } = await goOnline(server, person);
   const topic = joinTopic(socket, `call:${person.id}`);
   await topic.joined;
   const events = () => topic.received.map(({ event }) => event.replace('call:', ''));
-  return { ...person, events, got: (event: string) => topic.got(`call:${event}`) };
+  return { ...person, events, leave, got: (event: string) => topic.got(`call:${event}`) };
 }
 
 const call = (who: TestPerson, path: string, body = {}) => who.ask('POST', `/api/calls/${path}`, body);
@@ -148,4 +148,18 @@ it('notices when a phone in a call is gone without a word', async () => {
   } finally {
     vi.useRealTimers();
   }
+});
+
+it('rings on the devices on which nobody talks, and calls somebody busy who has no other', async () => {
+  const amina = await enter('amina@mivra.example', 'amina');
+  const { id } = (await amina.ask('POST', '/api/conversations', { type: 'direct', participants: [mara.id] })).body;
+  const tablet = await enter('mara@mivra.example', 'tablet');
+  await ring();
+  const second = (await call(amina, 'initiate', { conversation_id: id })).body.call_id;
+  await soon(() => expect(tablet.got('incoming')).toHaveLength(1));
+  await call(amina, `${second}/end`);
+  await tablet.leave();
+  await call(amina, 'initiate', { conversation_id: id });
+  await soon(() => expect(amina.got('declined')[0]).toMatchObject({ disconnectReason: 'busy' }));
+  expect(amina.got('cancelled')[0]).toMatchObject({ callId: second });
 });

@@ -14,6 +14,7 @@ type Guest = {
   actionToken: string;
   state: 'ringing' | 'in' | 'out';
   deviceId?: string;
+  /** leaves the call for who can't */
   gone?: NodeJS.Timeout;
 };
 export type Call = {
@@ -32,6 +33,8 @@ type End = 'declined' | 'cancelled' | 'timeout' | 'ended';
 
 /** A page that is loaded anew, or a line that broke, is soon back. */
 const ARRIVES_WITHIN_MS = 30_000;
+/** So long it rings for somebody who can't hear it. */
+const BUSY_AFTER_MS = 2000;
 
 const topic = (userId: string) => `call:${userId}`;
 const secret = (bytes: number) => randomBytes(bytes).toString('base64');
@@ -111,8 +114,18 @@ export class Calls {
     this.calls.set(id, call);
     this.awaitArrival(id, userId, caller);
     this.store.insert('calls', { id, conversation_id: conversationId, call_type: type, started_by: userId, started_at: now() });
-    for (const other of others) this.tell(other, 'call:incoming', this.invitation(call, other));
+    for (const [other, guest] of call.guests) {
+      if (other === userId) continue;
+      if (this.isBusy(other)) guest.gone = setTimeout(() => this.leave(id, other, 'busy'), BUSY_AFTER_MS);
+      this.tell(other, 'call:incoming', this.invitation(call, other));
+    }
     return call;
+  }
+
+  /** Somebody talks, and no other device of theirs is here to ring. */
+  private isBusy(userId: string) {
+    const talksOn = this.activeFor(userId)?.guests.get(userId)?.deviceId;
+    return Boolean(talksOn) && this.connections.channels(userId, topic(userId)).every(({ caller }) => caller.deviceId === talksOn);
   }
 
   private invitation({ id, startedBy, conversationId, type, guests }: Call, userId: string) {

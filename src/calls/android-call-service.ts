@@ -42,6 +42,13 @@ class AndroidCallService {
     else this.ring(call);
   }
 
+  /** Somebody has answered: it rings no more, also when the app is covered before the call is connected. */
+  stopRinging(callId: string) {
+    if (this.ringing?.callId !== callId) return;
+    this.ringing = null;
+    this.stop();
+  }
+
   /** From here on the notification tells of the call under way. */
   updateServiceState(callId: string, text: string) {
     this.ringing = null;

@@ -35,6 +35,7 @@ useCallStore.subscribe(({ activeCallId: callId, isMuted }, before) => {
 export const enterCall: typeof callActions.setActiveCall = (call, ...rest) => {
   callsOver.delete(call.callId);
   callWindow.take();
+  phoneCalls.answered(call.callId);
   events.emit('listens', 'call');
   callActions.setActiveCall(call, ...rest);
 };
@@ -126,6 +127,7 @@ export function failCall(callId: string, text: string, tell: (callId: string) =>
   if (state().activeCallId !== callId || callsOver.has(callId)) return;
   callsOver.add(callId);
   callActions.setCallError(callId, text);
+  callWindow.leave();
   phoneCalls.end(callId);
   return tell(callId);
 }

@@ -25,6 +25,15 @@ const shownInApp = ({ callId, conversationId, callerName, roomName, callActionTo
   callActionToken,
 });
 
+/** By the call's age: timers stand still while a phone or a computer sleeps. */
+function ringOut(callId: string, since = clock.now()) {
+  const timer = setInterval(() => {
+    if (isRinging(callId) && (isAnswering(callId) || clock.now() - since < RINGS_FOR_MS)) return;
+    clearInterval(timer);
+    if (isRinging(callId)) dismissCall(callId);
+  }, 1000);
+}
+
 /** The channel and a push may both tell of a call, one long after the other. */
 export function ring(call: IncomingCallInfo) {
   const { callId, callActionToken } = call;
@@ -35,14 +44,14 @@ export function ring(call: IncomingCallInfo) {
     if (callActionToken) callActions.setIncomingCall({ ...incomingCall, callActionToken });
     return;
   }
-  // Whoever talks to somebody, or is being rung by somebody, is busy for the next one; not who reads why a call has failed.
-  if ((activeCallId && !callsOver.has(activeCallId)) || incomingCall) return rejectCall(callId, 'busy', callActionToken);
+  // Whoever talks, or is about to, isn't disturbed; the person's other devices ring on. Nobody is busy by reading why a call has failed.
+  if ((activeCallId && !callsOver.has(activeCallId)) || (incomingCall && isAnswering(incomingCall.callId))) return dismissCall(callId);
   events.emit('callRings', undefined);
   phoneCalls.ring(call);
   callActions.setIncomingCall(shownInApp(call));
-  setTimeout(() => {
-    if (isRinging(callId) && !answers.has(callId)) dismissCall(callId);
-  }, RINGS_FOR_MS);
+  // The end of the one that rang until now may have been told while the line was away.
+  if (incomingCall) dismissCall(incomingCall.callId);
+  ringOut(callId);
 }
 
 /** The phone's own interface may have answered already; then the call has a token for whoever answered. */

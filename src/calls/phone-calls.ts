@@ -9,6 +9,7 @@ export const phoneCalls = {
     if (nativeCalls.ringInApp) androidCallService.handleIncomingCall(call);
     else callKeepService.displayIncomingCall(call);
   },
+  answered: (callId: string) => androidCallService.stopRinging(callId),
   start: (call: IncomingCallInfo) => callKeepService.startOutgoingCall(call),
   connected(callId: string) {
     callKeepService.reportCallConnected(callId);

@@ -1,5 +1,6 @@
 import { useCallback, useEffect } from 'react';
 import type { UserData } from '@/chat/user-data';
+import { callWindow } from '@/platform/calls/call-window';
 import type { Topic } from '@/realtime/line/topic-registry';
 import { useChannelOf, useTopic } from '@/realtime/line/use-topic';
 import { CALL_EVENTS, receiveCallEvent, receiveRinging } from './call-events';
@@ -12,7 +13,8 @@ export function useCallChannel(user: UserData | null) {
   const userId = user?._id;
   const follow = useCallback(
     (topic: Topic) => {
-      topic.on('call:incoming', (told) => void receiveRinging(told));
+      // Each tab of a browser hears it, and none rings while somebody talks in another.
+      topic.on('call:incoming', (told) => void callWindow.isTaken().then((isTaken) => isTaken || receiveRinging(told)));
       for (const type of CALL_EVENTS) topic.on(`call:${type}`, (told) => receiveCallEvent(type, told as Record<string, unknown>, userId));
       return undefined;
     },
@@ -22,14 +24,15 @@ export function useCallChannel(user: UserData | null) {
   const { isConnected } = channel;
 
   useEffect(() => {
-    voipPushService.setUserId(userId);
     // The other side is waiting: this comes before the socket is there.
     if (userId) void resumeCall(userId);
+    return () => voipPushService.setUserId(undefined);
   }, [userId]);
 
   // What happened meanwhile was told to nobody.
   useEffect(() => {
     if (!isConnected || !userId) return;
+    voipPushService.setUserId(userId);
     void catchUpOnRinging();
     void resumeCall(userId);
   }, [isConnected, userId]);

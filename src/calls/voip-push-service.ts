@@ -1,4 +1,4 @@
-import { getDeviceId } from '@/api/session/device-id';
+import { nameTokenInRow } from '@/api/requests/push-token';
 import { DeviceRepository } from '@/data/people/device-repository';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
 import { wait } from '@/platform/basics/clock';
@@ -31,6 +31,7 @@ class VoipPushService {
     });
   }
 
+  /** Comes after each connection, which has made sure of the device's row. */
   setUserId(userId: string | undefined) {
     this.userId = userId;
     void this.saveTokenToDevice();
@@ -42,16 +43,14 @@ class VoipPushService {
     if (!token || !userId) return;
     for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
       try {
-        const devices = new DeviceRepository(getPowerSyncInstance().db);
-        const row = await devices.getDeviceByDeviceId(userId, await getDeviceId());
         if (this.token !== token || this.userId !== userId) return;
-        if (row) return void (await devices.updateVoipToken(row.id, token, 'ios'));
+        if (await nameTokenInRow(new DeviceRepository(getPowerSyncInstance().db), userId, token, 'ios')) return;
       } catch (failure) {
         log.warn('[VoipPushService] The token is not saved yet:', failure);
       }
       if (attempt < ATTEMPTS) await wait(1000);
     }
-    log.error('[VoipPushService] The token could not be saved; the next sign-in or token tries again');
+    log.error('[VoipPushService] The token could not be saved; the next connection or token tries again');
   }
 }
 

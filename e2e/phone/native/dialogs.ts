@@ -53,5 +53,6 @@ export function createDialogs(host: Host) {
       },
     },
   };
-  return { shown, modules };
+  const ask = (question: string) => new Promise<void>((done) => show(question, undefined, [{ text: 'Allow', press: done }]));
+  return { shown, modules, ask };
 }

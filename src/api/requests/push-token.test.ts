@@ -8,7 +8,6 @@ import { fetchPushToken, keepPushToken } from './push-token';
 
 let server: RunningServer;
 let phone: SignedInDevice;
-const devices = { getDeviceByDeviceId: async () => undefined, updateVoipToken: async () => undefined };
 const tokens = vi.spyOn(pushMessages, 'token');
 
 beforeAll(async () => {
@@ -25,7 +24,7 @@ afterAll(async () => {
 test('the server is told of the last token when there is a new one, and takes none for somebody else', async () => {
   const failed = vi.spyOn(console, 'error').mockImplementation(() => {});
   vi.spyOn(apiClient, 'post');
-  const keep = (token: string, userId = phone.userId) => phone.on(() => keepPushToken(userId, token, devices));
+  const keep = (token: string, userId = phone.userId) => phone.on(() => keepPushToken(userId, token));
   for (const token of ['first', 'first', 'second']) await keep(token);
   expect(failed).not.toHaveBeenCalled();
   const told = vi.mocked(apiClient.post).mock.calls.map(([, body]) => (body as { variables: { input: object } }).variables.input);

@@ -24,24 +24,26 @@ export async function fetchPushToken(): Promise<string> {
 }
 
 /** Keeps the token, and tells the server where the person's pushes go now and where they no longer do. */
-export async function keepPushToken(
-  userID: string,
-  token: string,
-  devices: Pick<DeviceRepository, 'getDeviceByDeviceId' | 'updateVoipToken'>,
-) {
+export async function keepPushToken(userID: string, token: string) {
   const known = await keyValue.read(KEY);
   await keyValue.write(KEY, token);
   try {
-    if (pushMessages.hasOneToken) {
-      const row = await devices.getDeviceByDeviceId(userID, await getDeviceId());
-      if (row) await devices.updateVoipToken(row.id, token, 'android');
-      // The connection writes the row, and the next start names the token.
-      else log.warn('[useFcmToken] Device record not found!');
-    }
     const input = { userID, insertFcmToken: token, removeFcmToken: known && known !== token ? known : '' };
     const { data } = await apiClient.post(settings.graphqlUrl, { query: MUTATION, variables: { input } });
     if (data.errors?.length) throw new Error(data.errors[0].message);
   } catch (failure) {
     log.error('[useFcmToken] Error updating FCM token on server:', failure);
   }
+}
+
+/** By the device's own row the server knows whom to ring. False while there is none: each connection sees to it that there is one. */
+export async function nameTokenInRow(
+  devices: Pick<DeviceRepository, 'getDeviceByDeviceId' | 'updateVoipToken'>,
+  userId: string,
+  token: string,
+  platform: 'ios' | 'android',
+): Promise<boolean> {
+  const row = await devices.getDeviceByDeviceId(userId, await getDeviceId());
+  if (row && row.voipToken !== token) await devices.updateVoipToken(row.id, token, platform);
+  return Boolean(row);
 }
