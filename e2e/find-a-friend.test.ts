@@ -7,10 +7,11 @@ beforeAll(async () => {
 });
 afterAll(() => world?.close());
 
-test('a friend is found by name, and both are in the same conversation', async () => {
+test('a friend is found by name, wherever they are looked for, and both are in the same conversation', async () => {
   const [jonas, amina] = await Promise.all([world.enter('Jonas'), world.enter('Amina')]);
-  await jonas.page.getByRole('button', { name: 'New message' }).click();
-  await jonas.page.getByPlaceholder('Search your friend').fill('diallo');
+  // Who isn't among the chats yet is found from there all the same.
+  await jonas.page.getByPlaceholder('Search').fill('amina@mivra.example');
+  await jonas.page.getByRole('button', { name: 'Search all people' }).click();
   await jonas.page.getByRole('button', { name: /Amina Diallo/ }).click();
   await jonas.page.getByPlaceholder('Message Amina').fill('Hello from the station');
   await jonas.page.getByRole('button', { name: 'Send', exact: true }).click();
@@ -40,6 +41,9 @@ test('a friend is found by name, and both are in the same conversation', async (
   await jonas.page.getByRole('button', { name: /Amina.*Hello from the station/ }).waitFor();
   await jonas.page.getByRole('button', { name: 'New message' }).click();
   await jonas.page.getByPlaceholder('Search your friend').fill('amina');
-  await jonas.page.getByText('Nobody found').waitFor();
+  await jonas.page.getByRole('button', { name: 'Search your chats' }).click();
+  await jonas.page.getByRole('heading', { name: 'Conversations' }).waitFor();
+  await jonas.page.getByRole('button', { name: /Amina.*Hello from the station/ }).click();
+  await jonas.page.getByPlaceholder('Message Amina').waitFor();
   expect([...jonas.problems, ...amina.problems]).toEqual([]);
 }, 120_000);

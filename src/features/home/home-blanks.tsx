@@ -1,4 +1,6 @@
-import { useNavigation } from '@react-navigation/native';
+import { type NavigationProp, useNavigation } from '@react-navigation/native';
+import { useHomeSearchText } from '@/navigation/home-search';
+import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
 import { Blank } from '@/ui/components/waiting/Blank';
 
@@ -15,6 +17,21 @@ export function FirstStep() {
   );
 }
 
-export const NoHits = ({ query }: { query: string }) => (
-  <Blank glyph="magnifying-glass" title="Nothing found" text={`No chat and no message matches “${query.trim()}”.`} />
-);
+/** Whoever is looked for may not be among the chats yet. */
+export function NoHits({ query }: { query: string }) {
+  const navigation = useNavigation<NavigationProp<RouteParams>>();
+  const searchPeople = () => {
+    // Whoever comes back wants to see the chat that they have begun.
+    useHomeSearchText.setState({ text: '' });
+    navigation.navigate(ROUTES.ADD_CONVERSATION_SCREEN, { query });
+  };
+  return (
+    <Blank
+      glyph="magnifying-glass"
+      title="Nothing found"
+      text={`No chat and no message matches “${query}”. Somebody you don’t chat with yet is found among the people.`}
+      action="Search all people"
+      onAction={searchPeople}
+    />
+  );
+}

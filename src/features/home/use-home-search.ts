@@ -1,26 +1,18 @@
-import { useDeferredValue, useEffect, useMemo, useState } from 'react';
+import { useDeferredValue, useEffect, useMemo } from 'react';
 import type { ConversationWithNotifications } from '@/api/notifications/conversations-with-notifications';
 import { useUnifiedHomeSearch } from '@/data/home-search';
 import { useDatabase } from '@/data/use-database';
-import { onClearPersonalData } from '@/platform/basics/personal-data';
+import { useHomeSearchText } from '@/navigation/home-search';
 import { buildSearchList } from './home-list';
 
-/** When the window becomes wide or narrow, the list begins anew in another place. */
-let lastText = '';
-onClearPersonalData('home search', () => {
-  lastText = '';
-});
+const setText = (text: string) => useHomeSearchText.setState({ text });
 
 type Listed = { items: ConversationWithNotifications[]; byId: Map<string, ConversationWithNotifications>; userId: string | undefined };
 
 /** The search field over the listed conversations and their messages. `hits` is null while nothing is searched. */
 export function useHomeSearch({ items, byId, userId }: Listed) {
   const { conversationsRepo, messagesRepo } = useDatabase();
-  const [text, show] = useState(lastText);
-  const setText = (next: string) => {
-    lastText = next;
-    show(next);
-  };
+  const text = useHomeSearchText((state) => state.text);
   const deferredText = useDeferredValue(text);
   const search = useUnifiedHomeSearch({
     conversationsRepo,

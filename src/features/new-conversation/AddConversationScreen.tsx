@@ -1,4 +1,4 @@
-import { type NavigationProp, useNavigation } from '@react-navigation/native';
+import { type NavigationProp, useNavigation, useRoute } from '@react-navigation/native';
 import { useUser } from '@/chat/store/chat-store';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
@@ -9,10 +9,11 @@ import { PickerScreen } from './PickerScreen';
 /** Where a chat with somebody new begins. */
 export function AddConversationScreen() {
   const navigation = useNavigation<NavigationProp<RouteParams>>();
+  const { query } = (useRoute().params ?? {}) as { query?: string };
   return (
     <PickerScreen>
       <PickerHeader title="New Message" />
-      <AddConversation.Provider conversationType="direct" currentUser={useUser()}>
+      <AddConversation.Provider key={query} conversationType="direct" currentUser={useUser()} initialSearchQuery={query}>
         <AddConversation.Container>
           <AddConversation.SearchBar />
           <AddConversation.ContactPermissionBanner />

@@ -1,3 +1,5 @@
+import { useNavigation } from '@react-navigation/native';
+import type { NativeStackNavigationProp } from '@react-navigation/native-stack';
 import { useEffect, useMemo } from 'react';
 import { ActivityIndicator, SectionList, StyleSheet } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
@@ -5,6 +7,10 @@ import { useUserDiscoverySearch } from '@/api/queries/people-queries';
 import { usePowerSyncContext } from '@/data/use-database';
 import { useContactSearch } from '@/features/contacts/contact-search';
 import { useOwnContacts } from '@/features/contacts/own-contacts';
+import { useHomeSearchText } from '@/navigation/home-search';
+import type { RouteParams } from '@/navigation/navigation-ref';
+import { ROUTES } from '@/navigation/routes';
+import { tabsName } from '@/navigation/tabs-name';
 import { RowGuard } from '@/ui/components/rows/RowGuard';
 import { Blank } from '@/ui/components/waiting/Blank';
 import { SPACING_24, useTheme } from '@/ui/design';
@@ -86,7 +92,7 @@ export function ContactsList() {
         contentContainerStyle={{ flexGrow: 1, paddingBottom: bottom + SPACING_24 }}
         ListEmptyComponent={
           isSearch && isSearching ? null : (
-            <Nobody isSearch={isSearch} isDirect={isDirect} isOnline={isOnline} hasFailed={discovery.isError} />
+            <Nobody query={searchQuery.trim()} isDirect={isDirect} isOnline={isOnline} hasFailed={discovery.isError} />
           )
         }
       />
@@ -94,20 +100,28 @@ export function ContactsList() {
   );
 }
 
-type NobodyProps = { isSearch: boolean; isDirect: boolean; isOnline: boolean; hasFailed: boolean };
+type NobodyProps = { query: string; isDirect: boolean; isOnline: boolean; hasFailed: boolean };
 
-function Nobody({ isSearch, isDirect, isOnline, hasFailed }: NobodyProps) {
-  if (!isSearch)
+function Nobody({ query, isDirect, isOnline, hasFailed }: NobodyProps) {
+  const navigation = useNavigation<NativeStackNavigationProp<RouteParams>>();
+  const searchChats = () => {
+    useHomeSearchText.setState({ text: query });
+    navigation.popTo(ROUTES.HOME, { screen: tabsName.chats });
+  };
+  if (!query)
     return <Blank glyph="magnifying-glass" title="Who are you looking for?" text="Type a name, a username or an e-mail address." />;
   if (!isOnline)
     return <Blank glyph="magnifying-glass" title="You are offline" text="Only your own contacts can be found until you are back." />;
   if (hasFailed)
     return <Blank glyph="magnifying-glass" title="The search failed" text="The server didn't answer. Please try again in a moment." />;
+  if (!isDirect) return <Blank glyph="magnifying-glass" title="Nobody found" text="Check the spelling, or try their username." />;
   return (
     <Blank
       glyph="magnifying-glass"
-      title="Nobody found"
-      text={isDirect ? 'People you already chat with are in your list of chats.' : 'Check the spelling, or try their username.'}
+      title="Nobody new found"
+      text="People you already chat with are among your chats."
+      action="Search your chats"
+      onAction={searchChats}
     />
   );
 }

@@ -64,6 +64,7 @@ type Props = {
   /** the conversation that members are added to */
   conversationId?: string;
   initialParticipantIds?: string[];
+  initialSearchQuery?: string;
   children: ReactNode;
 };
 
@@ -71,7 +72,7 @@ export function AddConversationProvider({ conversationType, currentUser, showInv
   const store = useChatStoreApi();
   const { selected: participants } = useSelection();
   const conversations = useConversations();
-  const [searchQuery, setSearchQuery] = useState('');
+  const [searchQuery, setSearchQuery] = useState(props.initialSearchQuery ?? '');
   const deferredSearchQuery = useDeferredValue(searchQuery);
   usePreselection(props.initialParticipantIds ?? NOBODY);
 
