@@ -1,5 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { signIn } from '../server/test-person';
+import { attach } from './attach';
+import { makeFile, makePhoto } from './made-files';
 import { openWorld, type Person } from './world';
 
 let world: Awaited<ReturnType<typeof openWorld>>;
@@ -15,6 +17,51 @@ async function openSettings({ page }: Person) {
   await page.getByRole('button', { name: 'Chat options' }).click();
   await page.getByRole('menuitem', { name: 'Settings' }).click();
 }
+
+test('photos that a group keeps for its admins go no way there, and everything else does', { timeout: 120_000 }, async () => {
+  const phone = await signIn(world.server, 'mara@mivra.example', 'tablet');
+  const jonasId = world.server.people.find(({ alias }) => alias === 'Jonas')?.id;
+  await phone.ask('POST', '/api/conversations', { type: 'group', name: 'Silence', participants: [jonasId] });
+  const [mara, jonas] = await Promise.all([world.enter('Mara'), world.enter('Jonas')]);
+  await mara.page.getByRole('button', { name: 'Silence' }).click();
+  await openSettings(mara);
+  await mara.page.getByRole('button', { name: 'Group Settings' }).click();
+  await mara.page.getByRole('button', { name: /^Send Media/ }).click();
+  await mara.page.getByRole('switch', { name: 'Send Photos' }).click();
+
+  const { page } = jonas;
+  const photo = await makePhoto(page, 1, 80, 60);
+  const refused = async () => {
+    await page.getByText('Only admins can send photos in Silence.').waitFor();
+    await page.getByRole('button', { name: 'OK' }).click();
+  };
+  await page.getByRole('button', { name: 'Mara' }).click();
+  await attach(page, 'Select Files', [photo]);
+  await page.getByRole('button', { name: 'Send' }).click();
+  await page.getByRole('article', { name: /Photo/ }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Forward' }).click();
+  await page.getByRole('checkbox', { name: 'Silence' }).click();
+  await page.getByRole('button', { name: 'Send' }).click();
+  await refused();
+  await page.getByRole('button', { name: 'Back' }).last().click();
+  await page.getByRole('button', { name: 'Back' }).click();
+
+  await page.getByRole('button', { name: 'Silence' }).click();
+  await page.getByRole('button', { name: 'Add attachment' }).click();
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Select Files' }).click();
+  await (await chooser).setFiles([
+    { ...photo, mimeType: 'image/jpeg' },
+    { ...makeFile('rules.pdf', 500), mimeType: 'application/pdf' },
+  ]);
+  await refused();
+  await page.getByPlaceholder(/^Message /).fill('The rules of the house');
+  await page.getByRole('button', { name: 'Send' }).click();
+  await mara.page.getByRole('button', { name: 'Back' }).last().click();
+  await mara.page.getByRole('button', { name: 'Back' }).last().click();
+  await message(mara, 'The rules of the house').getByText('rules.pdf').waitFor();
+  expect([mara, jonas].flatMap(({ problems }) => problems)).toEqual([]);
+});
 
 test('messages of a group go when their time is over, and an admin lets in whom a member adds', { timeout: 120_000 }, async () => {
   const phone = await signIn(world.server, 'mara@mivra.example', 'phone');

@@ -33,6 +33,12 @@ it('lets only admins write and add where members may not', async () => {
   await expect(two.push('new:local_message', message('a'))).rejects.toMatchObject({ code: 'FORBIDDEN' });
   expect(await one.push('new:local_message', message('b'))).toMatchObject({ local_id: 'b' });
   expect((await jonas.ask('POST', `/api/conversations/${id}/participants`, { participant_ids: [amina.id] })).status).toBe(403);
+
+  await mara.ask('PUT', `/api/conversations/${id}/powersync`, { can_send_messages: true, can_send_media: false });
+  const photo = (name: string) => ({ message: { ...message(name).message, type: 'media' } });
+  await expect(two.push('new:local_message', photo('c'))).rejects.toMatchObject({ code: 'FORBIDDEN' });
+  expect(await two.push('new:local_message', message('d'))).toMatchObject({ local_id: 'd' });
+  expect(await one.push('new:local_message', photo('e'))).toMatchObject({ local_id: 'e' });
 });
 
 it('lets members pin while the group says that they may, from its beginning on', async () => {

@@ -43,8 +43,10 @@ export function receiveMessage({ store, log, membership, delivery, autoDelete }:
   const conversation = membership.conversation(channel.id);
   const encrypted = isEncrypted(message);
   if (conversation.is_encrypted && !encrypted) throw new Refused('ENCRYPTION_REQUIRED', 'This conversation is encrypted.');
-  if (!conversation.can_send_messages && conversation.type !== 'direct' && !membership.isAdmin(channel.id, userId))
-    throw new Refused('FORBIDDEN', 'Only admins can write here.');
+  // Which kinds of attachments a message has is encrypted: those are up to the clients.
+  const mayWrite = conversation.can_send_messages && (message.type !== 'media' || conversation.can_send_media);
+  if (!mayWrite && conversation.type !== 'direct' && !membership.isAdmin(channel.id, userId))
+    throw new Refused('FORBIDDEN', 'Only admins can write this here.');
   if (membership.isBlocked(conversation, userId)) throw new Refused('FORBIDDEN', 'This person takes no messages from you.');
 
   const sent = {

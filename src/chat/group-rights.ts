@@ -1,19 +1,47 @@
-import type { ChatConversation, ChatParticipant } from './chat-message';
+import type { ChatConversation, ChatMedia, ChatParticipant } from './chat-message';
+import { fileTypeOf } from './file-types';
 import { isAskedBack } from './may-write';
+import { getConversationName } from './people-names';
 import { hasAdminRole } from './roles';
 
 type Own = ChatParticipant | null | undefined;
-export type GroupRight =
-  | 'canEditGroupSettings'
-  | 'canAddMembers'
-  | 'canSendMedia'
-  | 'canSendPhotos'
-  | 'canSendVideoMessages'
-  | 'canSendFiles'
-  | 'canSendVoiceMessages';
+
+/** What an attachment may be, by the right that it takes. */
+const KINDS = {
+  canSendPhotos: 'photos',
+  canSendStickersGifs: 'GIFs',
+  canSendMusic: 'music',
+  canSendFiles: 'files',
+  canSendVoiceMessages: 'voice messages',
+  canSendVideoMessages: 'videos',
+} as const;
+
+export type GroupRight = keyof typeof KINDS | 'canEditGroupSettings' | 'canAddMembers' | 'canSendMedia' | 'canEmbedLinks';
 
 /** Whether somebody may do something in a group: what isn't forbidden to its members, admins everything, and who has left nothing. */
 export const mayInGroup = (conversation: ChatConversation, own: Own, ...rights: GroupRight[]) =>
   own?.status !== 'left' &&
   !isAskedBack(conversation, own) &&
   (hasAdminRole(own) || rights.every((right) => conversation[right] !== false));
+
+/** A photo stays one, whichever way it comes: from the camera, as a file, or forwarded. */
+function rightFor(item: Pick<ChatMedia, 'name' | 'type' | 'metadata'>): keyof typeof KINDS {
+  if (item.metadata?.isGif || item.type === 'image/gif') return 'canSendStickersGifs';
+  const type = fileTypeOf(item);
+  if (type === 'image') return 'canSendPhotos';
+  if (type === 'video') return 'canSendVideoMessages';
+  if (type === 'audio') return item.metadata?.waveform ? 'canSendVoiceMessages' : 'canSendMusic';
+  return 'canSendFiles';
+}
+
+/** Why somebody can't send these attachments to all of the conversations; nothing when they can. */
+export function refusalOf(conversations: ChatConversation[], userId: string | undefined, items: ChatMedia[]): string | undefined {
+  const sentences = conversations.flatMap((conversation) => {
+    if (conversation.type !== 'group') return [];
+    const own = conversation.participants?.find((participant) => participant.userId === userId);
+    const refused = items.map(rightFor).filter((right) => !mayInGroup(conversation, own, 'canSendMedia', right));
+    const kinds = [...new Set(refused.map((right) => KINDS[right]))];
+    return kinds.length ? `Only admins can send ${kinds.join(' and ')} in ${getConversationName(conversation, userId)}.` : [];
+  });
+  return sentences.join('\n') || undefined;
+}

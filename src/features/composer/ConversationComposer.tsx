@@ -36,19 +36,19 @@ type Props = {
   ref?: Ref<MessageInputHandle>;
 };
 
-/** What somebody may attach. Photos and videos are chosen together, so both have to be allowed. */
+/** What is offered to somebody. Several kinds are chosen in one place, so what is chosen there counts by its own kind. */
 function allowedMedia(conversation: ChatConversation | null, userId: string | undefined) {
-  if (conversation?.type !== 'group') return { mayRecord: true, mayGif: true };
+  if (conversation?.type !== 'group') return { mayRecord: true, mayGif: true, mayEmbed: true };
   const own = conversation.participants?.find((participant) => participant.userId === userId);
-  const may = (...rights: GroupRight[]) => mayInGroup(conversation, own, 'canSendMedia', ...rights);
+  const may = (right: GroupRight) => mayInGroup(conversation, own, 'canSendMedia', right);
   const all: Record<AttachmentSource, boolean> = {
     capture: may('canSendPhotos'),
     video: may('canSendVideoMessages'),
-    media: may('canSendPhotos', 'canSendVideoMessages'),
-    files: may('canSendFiles'),
+    media: may('canSendPhotos') || may('canSendVideoMessages'),
+    files: may('canSendFiles') || may('canSendMusic'),
   };
   const sources = (Object.keys(all) as AttachmentSource[]).filter((source) => all[source]);
-  return { sources, mayRecord: may('canSendVoiceMessages'), mayGif: may('canSendPhotos') };
+  return { sources, mayRecord: may('canSendVoiceMessages'), mayGif: may('canSendStickersGifs'), mayEmbed: may('canEmbedLinks') };
 }
 
 const ExpressiveMediaSelector = later(() => import('./panel/ExpressiveMediaSelector').then((loaded) => loaded.ExpressiveMediaSelector));
@@ -67,7 +67,7 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
   const suggestions = useRef<MentionSuggestionsHandle>(null);
   const userId = useUser()?.id;
   const name = getConversationName(conversation, userId);
-  const { sources, mayRecord, mayGif } = useMemo(() => allowedMedia(conversation, userId), [conversation, userId]);
+  const { sources, mayRecord, mayGif, mayEmbed } = useMemo(() => allowedMedia(conversation, userId), [conversation, userId]);
   const { canSend, editContext, handleEditMessage, sendMessage } = composer;
 
   useImperativeHandle(
@@ -83,13 +83,14 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
   const markNames = (text: string) => composer.refineText(text, mentionByName(text, conversation?.participants ?? []));
 
   /** A GIF goes at once, with all that is in the composer; the correction of another message isn't. */
-  const send = (gif?: GifItem) => {
-    if (!gif && !canSend) return;
+  const send = (item?: GifItem) => {
+    const gif = item && gifAttachment(item);
+    if ((!gif && !canSend) || composer.isRefused(gif)) return;
     typing.stop();
     markNames(composer.text);
     if (editContext && !gif) return void handleEditMessage().catch((failure) => log.error('Failed to edit message:', failure));
     if (composer.text.trim()) void saveEmojisFromText(composer.text).then(() => setRefreshKey((key) => key + 1));
-    sendMessage({ gif: gif && gifAttachment(gif) }).catch((failure) => log.error('Failed to send message:', failure));
+    sendMessage({ gif }).catch((failure) => log.error('Failed to send message:', failure));
     onSend?.();
   };
 
@@ -124,7 +125,7 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
         <MessageComposer.EditPreview />
         <MessageComposer.ReplyPreview />
         <MessageComposer.MediaAttachments />
-        <MessageComposer.LinkPreviews />
+        {mayEmbed && <MessageComposer.LinkPreviews />}
         {voice.isRecording && <MessageComposer.RecordingTimer duration={voice.recordingDuration} />}
         <Animated.View style={[styles.row, edge]}>
           {!editContext && <MessageComposer.AddMediaButton sources={sources} onMediaSelected={composer.addPicked} style={styles.send} />}

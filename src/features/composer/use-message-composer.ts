@@ -3,8 +3,9 @@ import { useStore } from 'zustand';
 import { type ChatConversation, type ChatMedia, type ChatMessage, LONGEST_TEXT, MOST_ATTACHMENTS } from '@/chat/chat-message';
 import { endEdit, startEdit } from '@/chat/editing';
 import type { ForwardContext } from '@/chat/forward-context';
+import { refusalOf } from '@/chat/group-rights';
 import { type ComposerEditContext, type ComposerLinkPreview, type ComposerReplyContext, EMPTY_ARRAY } from '@/chat/store/chat-state';
-import { useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
+import { useChatStore, useChatStoreApi, useUser } from '@/chat/store/chat-store';
 import { getComposerDisplayName, NEW_SHARE_KEY, normalizeConversationInput } from '@/chat/store/composer-keys';
 import { removeUnsent } from '@/messaging/media/unsent-files';
 import type { LocationData } from '@/messaging/places/location-service';
@@ -18,6 +19,7 @@ import { addMade, hasAll, isTakingIn, takeIn, takingIn } from './taking-in';
 import { useLinkPreviews } from './use-link-previews';
 
 const DRAFT_PAUSE_MS = 1000;
+const NOT_ALLOWED = 'Not allowed in this group';
 
 type Options = {
   /** the one conversation that is written to */
@@ -64,6 +66,8 @@ export type MessageComposerApi = {
   displayName: string;
   isMultiConversation: boolean;
   canSend: boolean;
+  /** Whether a group keeps something of what is to be sent for its admins. The person is told which. */
+  isRefused(gif?: ChatMedia): boolean;
   replyContext: ComposerReplyContext | null;
   setReplyContext(context: ComposerReplyContext | null): void;
   /** the message that is being corrected */
@@ -109,6 +113,7 @@ export function useMessageComposer(options: Options): MessageComposerApi {
   // Until then a message would have nowhere to go.
   const isReady = useDeviceListener() !== null;
   const linkPreviews = useLinkPreviews(composerKey, text);
+  const userId = useUser()?.id;
 
   const hasUnfinished = useStore(takingIn, (files) => media.some(({ id }) => files[id]));
   const [waitsFor, setWaitsFor] = useState<string>();
@@ -139,6 +144,13 @@ export function useMessageComposer(options: Options): MessageComposerApi {
     return isHere && !store.getState().getComposerEditContext(composerKey);
   };
 
+  /** Those that may be sent to whoever is picked. Of the others the person is told. */
+  const allowed = <Item>(items: Item[], mediaOf: (item: Item) => ChatMedia) => {
+    const complaint = refusalOf(served, userId, items.map(mediaOf));
+    if (complaint) alerts.show(NOT_ALLOWED, complaint);
+    return complaint ? items.filter((item) => !refusalOf(served, userId, [mediaOf(item)])) : items;
+  };
+
   return {
     text,
     setText: (next) => store.getState().setComposerText(composerKey, next),
@@ -147,7 +159,11 @@ export function useMessageComposer(options: Options): MessageComposerApi {
       if (before !== after && getComposerText(composerKey) === before) setComposerText(composerKey, after);
     },
     media,
-    addMedia: (items) => addMade({ store, key: composerKey }, items),
+    addMedia(items) {
+      const taken = allowed(items, (item) => item);
+      addMade({ store, key: composerKey }, taken);
+      for (const item of items) if (!taken.includes(item)) void removeUnsent(item);
+    },
     removeMedia(id) {
       const removed = store
         .getState()
@@ -156,7 +172,12 @@ export function useMessageComposer(options: Options): MessageComposerApi {
       store.getState().removeComposerMediaItem(composerKey, id);
       for (const item of removed) void removeUnsent(item);
     },
-    addPicked: ({ files, refused }) => takeIn({ store, key: composerKey }, files, refused),
+    addPicked: ({ files, refused }) =>
+      takeIn(
+        { store, key: composerKey },
+        allowed(files, ({ item }) => item),
+        refused,
+      ),
     isTakingIn: hasUnfinished,
     isWaiting,
     untilTakenIn,
@@ -165,6 +186,11 @@ export function useMessageComposer(options: Options): MessageComposerApi {
     displayName: getComposerDisplayName(composerKey, served),
     isMultiConversation: served.length > 1,
     canSend: isReady && served.length > 0 && (text.trim() !== '' || (media.length > 0 && !editContext) || Boolean(forwardContext)),
+    isRefused(gif) {
+      const complaint = refusalOf(served, userId, [...(gif ? [gif] : []), ...media, ...(forwardContext?.media ?? [])]);
+      if (complaint) alerts.show(NOT_ALLOWED, complaint);
+      return complaint !== undefined;
+    },
     replyContext,
     setReplyContext: (context) => store.getState().setComposerReplyContext(composerKey, context),
     editContext,

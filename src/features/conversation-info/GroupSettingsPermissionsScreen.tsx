@@ -30,6 +30,7 @@ type MediaItem = {
   color: 'primary_accent_blue' | 'colors_orange' | 'colors_pink' | 'colors_green';
 };
 
+/** The kinds that there are: what nobody can send yet isn't granted either. */
 const MEDIA: MediaItem[] = [
   { key: 'canSendPhotos', label: 'Send Photos', glyph: 'photo-fill', color: 'primary_accent_blue' },
   { key: 'canSendStickersGifs', label: 'Send Stickers & GIFs', glyph: 'sticker-fill', color: 'colors_orange' },
@@ -38,7 +39,6 @@ const MEDIA: MediaItem[] = [
   { key: 'canSendVoiceMessages', label: 'Send Voice Messages', glyph: 'mic-fill', color: 'colors_orange' },
   { key: 'canSendVideoMessages', label: 'Send Video Messages', glyph: 'video-fill', color: 'colors_pink' },
   { key: 'canEmbedLinks', label: 'Embed Links', glyph: 'chain-link', color: 'colors_green' },
-  { key: 'canSendPolls', label: 'Send Polls', glyph: 'poll-custom-fill', color: 'primary_accent_blue' },
 ];
 
 /** The server counts in seconds. */
@@ -91,7 +91,6 @@ function Permissions({ conversation, isAdmin }: { conversation: ChatConversation
               ))}
             {permission('canAddMembers', 'Add Members')}
             {permission('canPinMessages', 'Pin Messages')}
-            {permission('canCreateTopics', 'Create Topics')}
             {permission('canEditGroupSettings', 'Change Group Info')}
           </SettingsCard>
         )}

@@ -51,7 +51,7 @@ export function SendToMany({ header, composer, selected, onSelect, excludeConver
   };
 
   async function send() {
-    if (!canSend || progress) return;
+    if (!canSend || progress || composer.isRefused()) return;
     // What is chosen here is gone with the screen.
     if (composer.isTakingIn && (!(await composer.untilTakenIn()) || isLeft.current)) return;
     const [first, ...others] = selected;

@@ -1,4 +1,5 @@
 import { isRequest } from '@/chat/may-write';
+import { hasAdminRole } from '@/chat/roles';
 import type { MessageLink } from '@/data/schema/messages';
 import { type AppEvents, events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
@@ -24,12 +25,19 @@ export function followMessageLinks(device: OwnDevice): () => void {
     `${userId}:${deviceId}`,
   );
 
-  /** Whoever wasn't let in yet can't make this device open anything. Its own person may write before the conversation itself is here. */
+  /**
+   * Whoever wasn't let in yet can't make this device open anything, nor a member of a group that has no previews from its members. Its own
+   * person may write before the conversation itself is here.
+   */
   const mayLookUp = async (conversationId: string) => {
     const conversation = await conversations.getConversation(conversationId);
     if (!conversation) return (message: Text) => message.senderId === userId;
-    const own = conversation.participants.find((participant) => participant.userId === userId);
-    return () => !isRequest(conversation, own);
+    const placeOf = (id: string) => conversation.participants.find((participant) => participant.userId === id);
+    if (isRequest(conversation, placeOf(userId))) return () => false;
+    if (conversation.type === 'direct') return () => true;
+    const admins = conversation.participants.filter(hasAdminRole).map((participant) => participant.userId);
+    const isOpen = conversation.canSendMedia !== false && conversation.canEmbedLinks !== false;
+    return ({ senderId }: Text) => isOpen || admins.includes(senderId);
   };
 
   const finish = async () => {
