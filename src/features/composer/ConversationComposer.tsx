@@ -85,7 +85,7 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
   /** A GIF goes at once, with all that is in the composer; the correction of another message isn't. */
   const send = (item?: GifItem) => {
     const gif = item && gifAttachment(item);
-    if ((!gif && !canSend) || composer.isRefused(gif)) return;
+    if ((!gif && !canSend) || (!editContext && composer.isRefused(gif))) return;
     typing.stop();
     markNames(composer.text);
     if (editContext && !gif) return void handleEditMessage().catch((failure) => log.error('Failed to edit message:', failure));
