@@ -79,9 +79,16 @@ test('a group is made, grows, loses members and gets them back', async () => {
   await write(mara, 'Jonas has lost his voice');
   await message(amina, 'Jonas has lost his voice').waitFor();
 
-  // Who leaves is back among their chats, which list this one no longer.
+  // Who leaves right after a tunnel is heard to the last word, and back among their chats, which list this one no longer.
+  await amina.context.setOffline(true);
+  for (const text of ['It was lovely', 'Farewell']) await write(amina, text);
+  await choose(amina, 'Leave Chat');
+  await amina.page.getByText("2 messages can't be sent without a connection.").waitFor();
+  await amina.page.getByRole('button', { name: 'Cancel' }).click();
+  await amina.context.setOffline(false);
   await choose(amina, 'Leave Chat');
   await amina.page.getByRole('button', { name: 'Leave', exact: true }).click();
+  await message(mara, 'Farewell').waitFor();
   await amina.page.getByRole('button', { name: 'Sunday hike' }).waitFor();
   await expect.poll(() => amina.page.getByRole('button', { name: 'Choir' }).count()).toBe(0);
 

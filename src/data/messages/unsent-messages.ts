@@ -66,11 +66,16 @@ export async function findConversationsWithUnsent(powerSync: CommonPowerSyncData
   return rows.map(({ id }) => id);
 }
 
-/** How many messages, and changes to messages, are left to send. */
-export async function countUnsent(powerSync: CommonPowerSyncDatabase, { userId, deviceId }: Author): Promise<number> {
+/** How many messages, and changes to messages, are left to send, in one conversation or in all. */
+export async function countUnsent(
+  powerSync: CommonPowerSyncDatabase,
+  { userId, deviceId }: Author,
+  conversationId: string | null = null,
+): Promise<number> {
   const { count } = await powerSync.get<{ count: number }>(
-    `SELECT (SELECT count(*) FROM messages WHERE ${UNSENT}) + (SELECT count(*) FROM message_changes) AS count`,
-    [userId, deviceId],
+    `SELECT (SELECT count(*) FROM messages WHERE ${UNSENT} AND +conversation_id = coalesce(?, conversation_id))
+       + (SELECT count(*) FROM message_changes WHERE conversation_id = coalesce(?, conversation_id)) AS count`,
+    [userId, deviceId, conversationId, conversationId],
   );
   return count;
 }

@@ -144,10 +144,13 @@ export class MessageService extends ExistingMessages {
     );
   };
 
-  /** How many messages haven't left this device yet. */
-  countUnsent = async (): Promise<number> => {
+  /** How many messages haven't left this device yet, in one conversation or in all. */
+  countUnsent = async (conversationId?: string): Promise<number> => {
     await this.recovered;
-    return this.waitingMessages().length + (await countUnsent(this.device.instance.powerSync, this.device));
+    // What was written a moment ago counts as well.
+    await Promise.all([...this.underWay.values()].map(({ stored }) => stored));
+    const waiting = this.waitingMessages().filter((message) => !conversationId || message.conversationId === conversationId);
+    return waiting.length + (await countUnsent(this.device.instance.powerSync, this.device, conversationId));
   };
 
   /** The person tries again with a message that failed. Never fails. */

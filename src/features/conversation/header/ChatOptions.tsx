@@ -1,11 +1,12 @@
 import { type NavigationProp, useNavigation } from '@react-navigation/native';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useDeleteChatNotificationsByConversationMutation } from '@/api/notifications/notification-operations';
 import { idOf, useNotificationsStore } from '@/api/notifications/notifications-store';
 import { useUpdateParticipantStatus } from '@/api/queries/server-conversation';
 import { graphqlNotificationClient } from '@/api/requests/graphql-client';
 import type { ChatConversation } from '@/chat/chat-message';
 import { useChatStoreApi, useUser } from '@/chat/store/chat-store';
+import { useFarewell } from '@/messaging/use-farewell';
 import { useMessageService } from '@/messaging/use-message-service';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
@@ -15,6 +16,7 @@ import { Touchable } from '@/platform/screen/touchable';
 import { alerts } from '@/platform/system/alerts';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { DropdownTrigger } from '@/ui/components/menu/DropdownTrigger';
+import { useOverlay } from '@/ui/components/overlay/overlay';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
 import { SafetyNumberBottomSheet } from '../notices/SafetyNumberBottomSheet';
 
@@ -87,25 +89,34 @@ function useClearChat(conversationId: string) {
     );
 }
 
-/** Asks first. The device writes it down at once and tells the server as soon as there is a connection. */
-function useLeaveChat({ participants }: ChatConversation) {
+/** The device writes it down at once and tells the server as soon as there is a connection. */
+function useLeaveChat({ id, participants }: ChatConversation) {
   const userId = useUser()?.id;
   const goBack = useGoBack();
+  const { isFocused } = useNavigation();
   const { mutateAsync } = useUpdateParticipantStatus();
   const leave = () => {
     const own = participants?.find((participant) => participant.userId === userId);
     if (!own) return;
-    mutateAsync({ participantId: own.id, status: 'left' }).then(goBack, () =>
-      alerts.show("Couldn't leave the chat", 'Try again in a moment.'),
+    mutateAsync({ participantId: own.id, status: 'left' }).then(
+      () => isFocused() && goBack(),
+      () => alerts.show("Couldn't leave the chat", 'Try again in a moment.'),
     );
   };
-  return () =>
-    alerts.show(
-      'Leave Chat',
-      'You will be marked as left and no longer receive notifications. Your message history will be preserved and visible.',
-      [
-        { text: 'Cancel', style: 'cancel' },
-        { text: 'Leave', style: 'destructive', onPress: leave },
-      ],
-    );
+  const { ask, isSending } = useFarewell({
+    title: 'Leave Chat',
+    question: 'You will be marked as left and no longer receive notifications. Your message history will be preserved and visible.',
+    action: 'Leave',
+    verb: 'leave',
+    isDestructive: true,
+    conversationId: id,
+    end: leave,
+  });
+  const { showOverlay, hideOverlay } = useOverlay();
+  useEffect(() => {
+    if (!isSending) return;
+    const toast = showOverlay({ type: 'toast', message: 'Sending your last messages…', duration: 0 });
+    return () => hideOverlay(toast);
+  }, [isSending, showOverlay, hideOverlay]);
+  return ask;
 }
