@@ -104,6 +104,8 @@ export class DeviceSync {
     const transfer = this.transfers.get(userId);
     this.transfers.delete(userId);
     clearTimeout(transfer?.timer);
-    if (transfer?.isDone === false) transfer.to.push('sync_cancelled', { reason });
+    if (transfer?.isDone !== false) return;
+    transfer.to.push('sync_cancelled', { reason });
+    transfer.from.push('stop_sync_publishing', { sessionId: transfer.id });
   }
 }

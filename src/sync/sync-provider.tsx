@@ -3,7 +3,6 @@ import { backupScheduler } from '@/backup/history/backup-scheduler';
 import { removeLeftovers } from '@/backup/history/working-files';
 import { useUser, useUserToken } from '@/chat/store/chat-store';
 import { PowerSyncValueContext } from '@/data/use-database';
-import { askToKeepData } from '@/platform/storage/keep-data';
 import { SyncConnection } from './sync-connection';
 
 /** Hands the database to the screens and keeps it in step with the server while somebody is signed in. */
@@ -17,7 +16,6 @@ export function PowerSyncProvider({ children }: { children: ReactNode }) {
   useEffect(() => connection.setAccount(token && userId ? { token, userId } : null), [connection, token, userId]);
   useEffect(() => {
     if (!userId) return backupScheduler.cleanup();
-    askToKeepData();
     void backupScheduler.initialize(userId);
     void removeLeftovers();
   }, [userId]);

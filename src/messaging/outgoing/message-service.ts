@@ -4,7 +4,9 @@ import { EMPTY_QUOTE } from '@/data/messages/message-upserts';
 import { countUnsent } from '@/data/messages/unsent-messages';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
+import { once } from '@/platform/basics/once';
 import { singleFlight } from '@/platform/basics/single-flight';
+import { askToKeepData } from '@/platform/storage/keep-data';
 import { alerts } from '@/platform/system/alerts';
 import { showChange } from '@/realtime/incoming/message-windows';
 import type { OwnDevice } from '@/realtime/own-device';
@@ -24,6 +26,8 @@ export class MessageService extends ExistingMessages {
   /** what others may follow: when it is stored, and when it has left or can't for now */
   private readonly underWay = new Map<string, Record<'stored' | 'ended', Promise<unknown>>>();
   private hasTold = false;
+  /** Whoever writes here has something to lose, and knows what a question about this site is for. */
+  private readonly askToKeepData = once(askToKeepData);
   private retry: ReturnType<typeof setTimeout> | undefined;
 
   /** `show` puts messages into the window of their conversation. */
@@ -121,6 +125,7 @@ export class MessageService extends ExistingMessages {
       try {
         await this.store(message);
         unstored.drop(message.id);
+        void this.askToKeepData();
         return true;
       } catch (failure) {
         log.error('A message could not be stored:', failure);

@@ -1,2 +1,2 @@
 /** A phone keeps what an app has stored. */
-export const askToKeepData = () => {};
+export const askToKeepData = async () => {};

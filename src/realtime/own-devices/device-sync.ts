@@ -43,6 +43,7 @@ export class DeviceSync {
     });
     topic.on('message:update', (payload) => this.incoming.update(payload));
     topic.on('start_sync_publishing', (payload) => this.publisher.start(topic, payload));
+    topic.on('stop_sync_publishing', (payload) => this.publisher.stop(payload));
     this.receiver.follow(topic);
     topic.onJoin((reply) => {
       if (reply.status === 'ok') {

@@ -6,12 +6,14 @@ import type { MessageWithRelations } from '@/data/messages/message-reader';
 import type { Place } from '@/data/page-place';
 import { stayInUse } from '@/platform/app/in-use';
 import { pause } from '@/platform/app/pause';
-import { nextTask } from '@/platform/basics/clock';
+import { nextTask, wait } from '@/platform/basics/clock';
+import { events } from '@/platform/basics/events';
 import { isId, newId } from '@/platform/basics/ids';
 import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
 import { keyValue } from '@/platform/storage/key-value';
 import { alerts } from '@/platform/system/alerts';
+import type { AlertButton } from '@/platform/system/alerts.types';
 import { NOTHING_SENT, type PublishProgress } from '../channels';
 import { textOf } from '../incoming/payload-shapes';
 import { reasonOf, type Topic } from '../line/topic-registry';
@@ -36,20 +38,18 @@ export const NOT_SENT = 'The other device doesn’t send its messages';
 const ASKED_FOR =
   'Another device that is signed in with your account asks for them. Only agree if you have just started this there. If not, somebody else may be using your account.';
 
-const ask = (title: string, text: string) =>
-  new Promise<boolean>((answer) =>
-    alerts.show(title, text, [
-      { text: 'Don’t send', style: 'cancel', onPress: () => answer(false) },
-      { text: 'Send', style: 'destructive', onPress: () => answer(true) },
-    ]),
-  );
+/** so long after the end of one request another device may ask again by itself */
+const AGAIN_MS = 3000;
+const NOBODY_WAITS = 'Your other device no longer asks for your messages.';
 
 /** Hands this device's messages to another one of the person. */
 export class HistoryPublisher {
   readonly progress = createStore<PublishProgress>(() => NOTHING_SENT);
   private current: string | undefined;
-  /** what the person is being asked, by the identity of the device that wants to know */
-  private readonly questions = new Map<string, Promise<boolean>>();
+  /** the latest request that the other device has called off */
+  private over: string | undefined;
+  /** what the person is being asked, by the device that wants to know */
+  private readonly questions = new Map<string, { answer: Promise<boolean>; withdraw(): void }>();
 
   constructor(private readonly device: OwnDevice) {}
 
@@ -58,19 +58,58 @@ export class HistoryPublisher {
     const [sessionId, targetDeviceId] = [textOf(payload, 'sessionId'), textOf(payload, 'targetDeviceId')];
     if (!sessionId || !targetDeviceId || targetDeviceId === this.device.deviceId) return;
     const run = { sessionId, targetDeviceId, isSealed: payload.sealed === true, after: placeOf(payload.after) };
-    if (!(await this.mayLeave(run))) return void topic.push('cancel_sync', { reason: NOT_SENT });
     // Whoever asks anew has given up what was asked for before.
     this.current = sessionId;
+    if (!(await this.mayLeave(run))) return void (this.isWanted() && topic.push('cancel_sync', { reason: NOT_SENT }));
     this.show({ ...NOTHING_SENT, isPublishing: true });
     try {
       await this.publish(topic, run);
       this.showOf(run, { isPublishing: false, percentage: 100 });
     } catch (failure) {
+      if (!this.isWanted()) return void this.showOf(run, NOTHING_SENT);
       log.error('❌ Error during publishing:', failure);
       const error = failure instanceof Error ? failure.message : 'Failed to publish messages';
       this.showOf(run, { isPublishing: false, error });
       if (error === NOT_SENT) void topic.push('cancel_sync', { reason: error });
     }
+  }
+
+  /** The other device has called it off, or can't be reached. Unless it asks again, nobody waits for the person's answer. */
+  async stop(payload: unknown) {
+    const sessionId = isRecord(payload) ? textOf(payload, 'sessionId') : undefined;
+    if (!sessionId || sessionId !== this.current) return;
+    this.over = sessionId;
+    await wait(AGAIN_MS);
+    if (!this.isWanted()) for (const question of this.questions.values()) question.withdraw();
+  }
+
+  private isWanted = () => this.over !== this.current;
+
+  /** Whoever waits long asks again, but the person is asked once. */
+  private ask(device: string, title: string, text: string): Promise<boolean> {
+    const known = this.questions.get(device);
+    if (known) return known.answer;
+    const withdrawal = new AbortController();
+    let end = (_isAgreed: boolean) => {};
+    const answer = new Promise<boolean>((done) => {
+      end = done;
+    }).finally(() => this.questions.delete(device));
+    const agree = async () => {
+      if (!this.isWanted()) await wait(AGAIN_MS);
+      if (!this.isWanted()) events.emit('notice', NOBODY_WAITS);
+      end(this.isWanted());
+    };
+    const buttons: AlertButton[] = [
+      { text: 'Don’t send', style: 'cancel', onPress: () => end(false) },
+      { text: 'Send', style: 'destructive', onPress: () => void agree() },
+    ];
+    const withdraw = () => {
+      withdrawal.abort();
+      end(false);
+    };
+    this.questions.set(device, { answer, withdraw });
+    alerts.show(title, text, buttons, { signal: withdrawal.signal });
+    return answer;
   }
 
   private show = (progress: Partial<PublishProgress>) => this.progress.setState(progress);
@@ -87,7 +126,8 @@ export class HistoryPublisher {
       log.warn('[History] A device that opens sealed messages is said to want them in clear text: refused');
       return false;
     }
-    return ask(
+    return this.ask(
+      targetDeviceId,
       'Send your messages unprotected?',
       'Another of your devices asks for your messages, but its version of Mivra can’t receive them encrypted. The server could read them on their way.',
     );
@@ -99,10 +139,7 @@ export class HistoryPublisher {
     const identity = (await encryption.getTrustState(userId, normalizeDeviceId(deviceId)))?.fingerprint ?? '';
     const key = `@mivra_history_for_${userId}_${deviceId}`;
     if ((await keyValue.read(key)) === identity) return;
-    // Whoever waits long asks again.
-    const answer = this.questions.get(identity) ?? ask('Send all your messages?', ASKED_FOR).finally(() => this.questions.delete(identity));
-    this.questions.set(identity, answer);
-    if (!(await answer)) throw new Error(NOT_SENT);
+    if (!(await this.ask(identity, 'Send all your messages?', ASKED_FOR))) throw new Error(NOT_SENT);
     await encryption.agreeToIdentities(userId, [identity]);
     await keyValue.write(key, identity);
   }

@@ -190,6 +190,13 @@ test('nobody gets a history unasked: the person agrees once for each device, and
     const { buttons = [] } = questions.pop() ?? {};
     buttons.find((button) => button.text === text)?.onPress?.();
   };
+  // The question goes when the new device calls it off. Phones leave it there, and then "Send" permits nothing.
+  await pull();
+  await soon(() => expect(questions).toHaveLength(1));
+  young.listener.others.receiver.cancel('User cancelled');
+  await soon(() => expect(questions[0]?.signal?.aborted).toBe(true));
+  await answer('Send');
+
   await pull();
   await answer('Don’t send');
   await soon(() => expect(state().error).toBe('The other device doesn’t send its messages'));

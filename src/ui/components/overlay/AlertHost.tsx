@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { Modal } from 'react-native';
 import { randomId } from '@/platform/basics/ids';
 import { alerts } from '@/platform/system/alerts';
@@ -26,22 +26,25 @@ const toActions = (buttons: AlertButton[]): OverlayAction[] => {
  */
 export function AlertHost() {
   const [waiting, setWaiting] = useState<Alert[]>([]);
+  const remove = useCallback((id: string) => setWaiting((alerts) => alerts.filter((alert) => alert.id !== id)), []);
   useEffect(
     () =>
-      alerts.setPresenter(({ title, message, buttons, isOptional }) => {
+      alerts.setPresenter(({ title, message, buttons, isOptional, signal }) => {
+        if (signal?.aborted) return;
         const actions = toActions(buttons);
         const answer = buttons.length === 1 ? actions[0] : actions[buttons.findIndex(({ style }) => style === 'cancel')];
         const alert = { id: randomId(), title, message, actions, wayOut: answer ?? (isOptional ? undefined : null) };
         setWaiting((alerts) => [...alerts, alert]);
+        signal?.addEventListener('abort', () => remove(alert.id));
       }),
-    [],
+    [remove],
   );
 
   const [alert] = waiting;
   if (!alert) return null;
   return (
     <Modal transparent>
-      <ModalItem key={alert.id} modal={alert} isTopmost wayOut={alert.wayOut} onHide={() => setWaiting((alerts) => alerts.slice(1))} />
+      <ModalItem key={alert.id} modal={alert} isTopmost wayOut={alert.wayOut} onHide={() => remove(alert.id)} />
     </Modal>
   );
 }
