@@ -22,7 +22,7 @@ type TrustRow = typeof trust.$inferSelect;
 
 /** The identity under which a device was last met. */
 export type KnownIdentity = Pick<TrustState, 'trustLevel' | 'fingerprint' | 'verifiedAt'> &
-  Pick<TrustRow, 'id' | 'userId' | 'deviceId' | 'needsAgreement' | 'unansweredFrom' | 'readUntil' | 'closedUntil'>;
+  Pick<TrustRow, 'id' | 'userId' | 'deviceId' | 'needsAgreement' | 'unansweredFrom' | 'readUntil' | 'closedUntil' | 'changedAt'>;
 
 type Trusted = Pick<TrustState, 'trustLevel' | 'fingerprint'> | undefined;
 
@@ -36,6 +36,16 @@ const isLocal = eq(identity.id, 'local');
 /** so long a message may be on its way to a device that is there */
 const UNDER_WAY_MS = 10_000;
 const shortlyBefore = () => idsFrom(clock.now() - UNDER_WAY_MS);
+
+/**
+ * Whether an identity must not get again what was read before it came. For the writer's own devices that goes by when the text left: on one
+ * of them all of it has been read.
+ */
+export function isClosed({ closedUntil, changedAt }: Pick<TrustRow, 'closedUntil' | 'changedAt'>, messageId: string, leftAt?: number) {
+  if (leftAt === undefined) return closedUntil !== null && messageId <= closedUntil;
+  return changedAt !== null && leftAt < changedAt - UNDER_WAY_MS;
+}
+
 /** when each device was last heard in a group */
 const heard = new WeakMap<Queries, Map<string, number>>();
 const latest = (messageIds: (string | null)[]) => messageIds.reduce((one, other) => ((other ?? '') > (one ?? '') ? other : one), null);
@@ -133,9 +143,9 @@ export class SignalIdentityKeyStore {
         : devices.some(({ trustLevel, needsAgreement }) => trustLevel === 'verified' || needsAgreement),
       unansweredFrom: null,
       readUntil: null,
-      closedUntil: same
-        ? same.closedUntil
-        : (known?.readUntil ?? known?.closedUntil ?? latest(devices.flatMap(({ readUntil, closedUntil }) => [readUntil, closedUntil]))),
+      // What one device of the person has read needn't be given to any other.
+      closedUntil: same ? same.closedUntil : latest(devices.flatMap(({ readUntil, closedUntil }) => [readUntil, closedUntil])),
+      changedAt: same ? same.changedAt : known ? clock.now() : null,
     } as const;
     if (known) await this.db.update(trust).set(identity).where(of(userId, deviceId));
     else await this.db.insert(trust).values({ id: randomId(), userId, deviceId, firstSeenAt: clock.iso(), ...identity });
@@ -145,9 +155,21 @@ export class SignalIdentityKeyStore {
   /** The devices that were met, each once. */
   async getKnownIdentities(userIds: string[]): Promise<KnownIdentity[]> {
     const { id, userId, deviceId, trustLevel, verifiedAt, identityKeyFingerprint: fingerprint } = trust;
-    const { needsAgreement, unansweredFrom, readUntil, closedUntil } = trust;
+    const { needsAgreement, unansweredFrom, readUntil, closedUntil, changedAt } = trust;
     const rows = await this.db
-      .select({ id, userId, deviceId, trustLevel, verifiedAt, fingerprint, needsAgreement, unansweredFrom, readUntil, closedUntil })
+      .select({
+        id,
+        userId,
+        deviceId,
+        trustLevel,
+        verifiedAt,
+        fingerprint,
+        needsAgreement,
+        unansweredFrom,
+        readUntil,
+        closedUntil,
+        changedAt,
+      })
       .from(trust)
       .where(inArray(userId, userIds));
     return [...new Map(rows.reverse().map((row) => [`${row.userId}.${row.deviceId}`, row])).values()];

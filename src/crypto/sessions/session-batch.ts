@@ -1,7 +1,7 @@
 import type { Queries } from '@/data/power-sync-manager';
 import { once } from '@/platform/basics/once';
 import type { Bytes } from '@/platform/crypto/crypto.types';
-import { isTrusted, mayStillWrite, SignalIdentityKeyStore } from '../keys/identity-key-store';
+import { isClosed, isTrusted, mayStillWrite, SignalIdentityKeyStore } from '../keys/identity-key-store';
 import type { ProtocolStore } from '../signal/store';
 import { type Device, protocolAddress } from './device-address';
 import { createProtocolStore } from './protocol-store';
@@ -13,7 +13,7 @@ export type PairwiseStore = ProtocolStore & {
   /** Fails while the writer has to agree to the device's identity. */
   requireAgreement(): Promise<void>;
   /** Fails for a message that was read before the device's identity came. */
-  requireUnread(messageId: string): Promise<void>;
+  requireUnread(messageId: string, leftAt?: number): Promise<void>;
   noteWritten(messageId: string): Promise<void>;
 };
 
@@ -99,9 +99,9 @@ export class SessionBatch {
       requireAgreement: async () => {
         if ((await this.identities()).get(`${userId}.${deviceId}`)?.needsAgreement) throw new Withheld('not-agreed', userId);
       },
-      requireUnread: async (messageId: string) => {
-        const closedUntil = (await this.identities()).get(`${userId}.${deviceId}`)?.closedUntil;
-        if (closedUntil && messageId <= closedUntil) throw new Withheld('read-before', userId);
+      requireUnread: async (messageId: string, leftAt?: number) => {
+        const known = (await this.identities()).get(`${userId}.${deviceId}`);
+        if (known && isClosed(known, messageId, leftAt)) throw new Withheld('read-before', userId);
       },
       noteWritten: async (messageId: string) => {
         const known = (await this.identities()).get(`${userId}.${deviceId}`);

@@ -121,6 +121,8 @@ type SendOptions = EncryptOptions & {
   name?: string;
   /** It was sent before, and some device couldn't read it. */
   isAgain?: boolean;
+  /** when it was sent, in milliseconds, if one of the writer's own devices gets it again */
+  leftAt?: number;
   /** Whoever writes waits for no device of their own: one that they haven't agreed to gets nothing, and the others get theirs. */
   writerId?: string;
 };
@@ -131,9 +133,9 @@ const asError = (failure: unknown) => (failure instanceof Error ? failure : new 
 
 /** The one way out. */
 async function encrypt({ store, cipher, rebuilt }: Pairwise, plaintext: Uint8Array, options: SendOptions): Promise<Message> {
-  const { messageId = newId(), name = messageId, isAgain, ...session } = options;
+  const { messageId = newId(), name = messageId, isAgain, leftAt, ...session } = options;
   await store.requireAgreement();
-  if (isAgain) await store.requireUnread(messageId);
+  if (isAgain) await store.requireUnread(messageId, leftAt);
   const message = await cipher.encrypt(plaintext, session);
   rebuilt?.written.add(name);
   if (!isAgain) await store.noteWritten(messageId);

@@ -97,6 +97,8 @@ export const signalTrustState = sqliteTable(
     readUntil: text('read_until'),
     /** the latest one that was read before this identity came; it gets none again up to there */
     closedUntil: text('closed_until'),
+    /** when this identity took a former one's place, in milliseconds */
+    changedAt: integer('changed_at'),
   },
   (t) => [index('signal_trust_state_idx').on(t.userId, t.deviceId)],
 );

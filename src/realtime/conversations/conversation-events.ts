@@ -75,7 +75,9 @@ export class ConversationEvents {
   private followDevices() {
     const { instance, encryption } = this.device;
     const subscription = new AbortController();
-    instance.powerSync.onChange({ onChange: encryption.forgetAllDevices }, { tables: ['signal_device_keys'], signal: subscription.signal });
+    const onChange = () =>
+      encryption.devicesChanged().catch((failure) => log.warn('[E2E] Another device’s new keys are unknown yet:', failure));
+    instance.powerSync.onChange({ onChange }, { tables: ['signal_device_keys'], signal: subscription.signal });
     return () => subscription.abort();
   }
 

@@ -4,6 +4,7 @@ import { SessionBuilderService } from '@/crypto/sessions/session-builder';
 import { awaitsAgreement, Withheld } from '@/crypto/sessions/withheld';
 import type { Circle } from '@/data/conversations/friend';
 import type { MessageWithRelations } from '@/data/messages/message-reader';
+import type { Message } from '@/data/schema/messages';
 import { claim } from '@/platform/app/claim';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
@@ -17,6 +18,10 @@ const MEMBERS: unknown[] = ['active', 'pending'];
 
 /** Of several who could be the friend nobody is. */
 const isFriend = (userId: string, circle?: Circle) => circle?.friendIds.join() === userId;
+
+/** What is still to leave leaves now. */
+const leftAt = ({ status, statusUpdatedAt, createdAt }: Message) =>
+  status === 'sending' ? clock.now() : Date.parse(statusUpdatedAt ?? createdAt);
 
 type Request = { conversationId: string; requesterUserId: string; requesterDeviceId: string };
 type Payload = Record<string, unknown>;
@@ -152,10 +157,10 @@ export class RecoveryEvents {
   /** Whoever joins a group reads from then on; so does a device that signs in with this account, which may be anybody's. */
   private async isOfTheirTime(message: MessageWithRelations, { requesterUserId, requesterDeviceId }: Request) {
     const { encryption, groups, userId } = this.device;
-    const { conversationId, createdAt, status, statusUpdatedAt } = message;
+    const { conversationId } = message;
     if (requesterUserId === userId) {
       const since = await encryption.signedInSince(userId, requesterDeviceId);
-      return since !== undefined && (status === 'sending' || since <= Date.parse(statusUpdatedAt ?? createdAt));
+      return since !== undefined && since <= leftAt(message);
     }
     const circle = await this.device.circleOf(conversationId);
     return isFriend(requesterUserId, circle) || groups.readers.couldRead(message, requesterUserId);
@@ -165,6 +170,7 @@ export class RecoveryEvents {
     const plaintext = messageToPlaintext(withoutLocalFiles(message));
     return this.device.encryption.encryptMessageForDevice(plaintext, userId, deviceId, message.conversationId, message.id, {
       forceSessionRebuild: true,
+      ...(userId === this.device.userId && { leftAt: leftAt(message) }),
     });
   }
 }
