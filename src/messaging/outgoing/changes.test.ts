@@ -263,14 +263,20 @@ test('reactions are seen at once, whichever conversation their giver has open, a
   await give('🔥');
   await seen('❤️', '🔥');
 
-  // Who was away may have the reaction before its message.
+  // Who was away may have the reaction, and the mark of a reader, before their message.
   id = newId();
   await give('🎉');
-  for (const { device } of all()) await soon(async () => expect(await device.messages.getReactionsForMessage(id)).toHaveLength(1));
+  await device.messages.createReadReceipt({ messageId: id, userId, userName: '', readAt: clock.iso(), conversationId: chats.direct });
+  for (const { device } of all())
+    await soon(async () => {
+      expect(await device.messages.getReactionsForMessage(id)).toHaveLength(1);
+      expect(await device.messages.getReadReceiptsForMessage(id)).toHaveLength(1);
+    });
   // Nothing more is to be told of the rows.
   await wait(300);
   await mara.on(() => mara.service.sendMessage({ id, conversationId: chats.direct, content: 'later', type: 'text' }));
   await seen('🎉');
+  await soon(() => expect(find(tablet, id)?.readReceipts).toMatchObject([{ userId }]));
 });
 
 test('a cleared chat stays empty on all own devices, also when the app ends on the way, and the other keeps it', async () => {

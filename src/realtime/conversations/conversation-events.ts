@@ -15,7 +15,7 @@ import { endMissing, tellMissing } from './missing-notices';
 import { Reading } from './reading';
 import { showTyping } from './receipts';
 import { SyncedReactions } from './synced-reactions';
-import { followReceiptRows } from './synced-receipts';
+import { followReceiptRows, showReaders } from './synced-receipts';
 
 /** What the screen of a conversation tells, and wants to know. */
 export type ConversationView = {
@@ -138,7 +138,9 @@ export class ConversationEvents {
     const isOpen = this.views.has(conversationId);
     showMessages(this.device, conversationId, messages, isOpen);
     endMissing(messages);
-    if (isOpen) void this.reactions.look(conversationId, messages);
+    if (!isOpen) return;
+    void this.reactions.look(conversationId, messages);
+    void showReaders(this.device, conversationId, messages);
   }
 
   private defer(conversationId: string, change: () => void) {

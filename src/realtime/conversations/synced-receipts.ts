@@ -1,3 +1,4 @@
+import type { ChatMessage } from '@/chat/chat-message';
 import { oneOf } from '@/data/one-of';
 import { messageReadReceipts } from '@/data/schema/messages';
 import { groupBy } from '@/platform/basics/group-by';
@@ -7,15 +8,18 @@ import type { OwnDevice } from '../own-device';
 /** Marks the person's messages as read that others read while this device heard nothing of it. Ends with the returned function. */
 export function followReceiptRows(device: OwnDevice, conversationId: string): () => void {
   const subscription = new AbortController();
-  const onChange = () =>
-    showReaders(device, conversationId).catch((failure) => log.warn('[Messages] Read marks may be missing on the screen:', failure));
+  const onChange = () => showReaders(device, conversationId);
   const options = { tables: ['message_read_receipts'], signal: subscription.signal, throttleMs: 100 };
   device.instance.powerSync.onChange({ onChange }, options);
   return () => subscription.abort();
 }
 
-async function showReaders({ instance, store, userId }: OwnDevice, conversationId: string) {
-  const own = (store.getState().messages[conversationId] ?? []).filter(({ senderId }) => senderId === userId);
+/** To be called for new messages too: of those from another device of the person the readers may have come first. */
+export const showReaders = (device: OwnDevice, conversationId: string, among = device.store.getState().messages[conversationId] ?? []) =>
+  mark(device, conversationId, among).catch((failure) => log.warn('[Messages] Read marks may be missing on the screen:', failure));
+
+async function mark({ instance, store, userId }: OwnDevice, conversationId: string, among: ChatMessage[]) {
+  const own = among.filter(({ senderId }) => senderId === userId);
   if (!own.length) return;
   const ids = own.map(({ id }) => id);
   const found = await instance.db.select().from(messageReadReceipts).where(oneOf(messageReadReceipts.messageId, ids));
