@@ -46,17 +46,19 @@ async function main() {
   const pictures = new Map<string, { name: string; picture: string }[]>();
   try {
     const canvas = (await world.person()).page;
-    const guest = (await world.person()).page;
-    const [mara, jonas, amina] = await Promise.all(['Mara', 'Jonas', 'Amina'].map(async (name) => (await world.enter(name)).page));
-    if (!mara || !jonas || !amina) throw new Error('somebody is missing');
-    for (const page of [mara, jonas]) {
+    const [guest, visitor] = [(await world.person()).page, (await world.person()).page];
+    const [mara, jonas, amina, laptop, other] = await Promise.all(
+      ['Mara', 'Jonas', 'Amina', 'Mara', 'Amina'].map(async (name) => (await world.enter(name)).page),
+    );
+    if (!mara || !jonas || !amina || !laptop || !other) throw new Error('somebody is missing');
+    for (const page of [mara, jonas, laptop]) {
       const skip = page.getByRole('button', { name: 'Skip for now' });
       await page.addLocatorHandler(skip, () => skip.click());
     }
     await open(jonas, 'Mara');
     await write(jonas, 'Are you coming on Sunday?', 'There is a bakery on the way. It opens at eight.');
     await open(mara, 'Jonas');
-    await mara.getByText('opens at eight').first().waitFor();
+    await mara.getByRole('article', { name: /opens at eight/ }).waitFor();
     await write(mara, 'Yes! I take the early train, the one at 7:42.', 'See https://mivra.example for the map');
     await attach(mara, 'Select Photos & Videos', 'image/jpeg', [await makePhoto(mara, 1), await makePhoto(mara, 2)]);
     await write(mara, 'The lake');
@@ -64,7 +66,13 @@ async function main() {
     await write(mara, 'and the notes');
     await mara.waitForTimeout(1500);
 
-    mara.setDefaultTimeout(6000);
+    for (const page of [mara, laptop]) page.setDefaultTimeout(6000);
+    /** Each form has windows of its own: these for the phone, those for the wide one. */
+    const wide = new Map([
+      [mara, laptop],
+      [guest, visitor],
+      [amina, other],
+    ]);
     const at = (path: string, ...then: Go[]): Go[] => [(page) => page.goto(`${world.address}/${path}`), ...then];
     const screens: Record<string, { page?: Page; steps: Go[] }> = {
       landing: { page: guest, steps: [] },
@@ -135,9 +143,10 @@ async function main() {
       'qr-code': { steps: at('my-qr-code') },
     };
 
-    for (const { form, viewport, width } of FORMS)
-      for (const [name, { page = mara, steps }] of Object.entries(screens)) {
+    const photograph = async ({ form, viewport, width }: (typeof FORMS)[number]) => {
+      for (const [name, { page: own = mara, steps }] of Object.entries(screens)) {
         if (wanted.length && !wanted.some((word) => name.includes(word))) continue;
+        const page = (form === 'wide' && wide.get(own)) || own;
         await page.setViewportSize(viewport);
         await page.emulateMedia({ colorScheme: 'light' });
         await page.goto(world.address);
@@ -158,6 +167,8 @@ async function main() {
           pictures.set(`${form}-${colorScheme}`, rows);
         }
       }
+    };
+    await Promise.all(FORMS.map(photograph));
 
     await rm(folder, { recursive: true, force: true });
     await mkdir(folder, { recursive: true });

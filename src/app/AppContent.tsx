@@ -55,6 +55,9 @@ function Outgoing() {
   return null;
 }
 
+/** What the browser's tab is called. */
+const tabTitle = (screen?: string) => (screen && screen !== 'Mivra' ? `${screen} – Mivra` : 'Mivra');
+
 function Navigation({ children }: { children: ReactNode }) {
   const { colors, colorScheme } = useTheme();
   const theme = { ...DefaultTheme, dark: colorScheme === 'dark', colors: { ...DefaultTheme.colors, background: colors.surface_elevated } };
@@ -63,7 +66,7 @@ function Navigation({ children }: { children: ReactNode }) {
       ref={navigationRef}
       theme={theme}
       linking={linking}
-      documentTitle={{ formatter: () => 'Mivra' }}
+      documentTitle={{ formatter: (screen) => tabTitle(screen?.title) }}
       onReady={handleNavigationReady}
     >
       <StatusBar

@@ -5,9 +5,10 @@ import { momentText, sizeText } from '@/backup/backup-texts';
 import { getCloudProviderName } from '@/backup/cloud-storage';
 import { features } from '@/platform/basics/features';
 import { alerts } from '@/platform/system/alerts';
-import { ProfileCard, ProfilePageFrame } from '@/ui/components/headers/ProfilePageFrame';
+import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
 import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
+import { ProfileCard } from '@/ui/components/rows/ProfileCard';
 import { Toggle } from '@/ui/components/rows/Toggle';
 import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
@@ -50,7 +51,7 @@ export function StorageDataScreen() {
 
   return (
     <>
-      <ProfilePageFrame title="Storage and Data">
+      <ScreenFrame title="Storage and Data" isList scrolls>
         {features.cloudBackup && (
           <ProfileCard caption={`Cloud Backup (${provider})`}>
             <ConversationBaseButton
@@ -98,7 +99,7 @@ export function StorageDataScreen() {
           <FileRow name="Export backup" onPress={() => askToExport(data.exportFile)} />
           <FileRow name="Import backup" onPress={() => askToImport(data.importFile)} />
         </ProfileCard>
-      </ProfilePageFrame>
+      </ScreenFrame>
       <BackupProgressModal {...data.progressSheet} />
       <PassphraseModal {...data.passphraseSheet} />
       <BackupSelectionModal {...data.selectionSheet} />

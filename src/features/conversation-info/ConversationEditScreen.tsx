@@ -4,10 +4,10 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation, ChatParticipant } from '@/chat/chat-message';
 import { hasAdminRole } from '@/chat/roles';
 import { COLUMN } from '@/platform/screen/screen-size';
+import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { SettingsCard, SwitchRow } from '@/ui/components/rows/SettingsCard';
 import { GLYPHS, QueltText, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
-import { InfoFrame } from './InfoFrame';
 import { useChangeConversation } from './use-change-conversation';
 import { WithConversation } from './WithConversation';
 
@@ -43,7 +43,7 @@ function Form({ conversation, own }: { conversation: ChatConversation; own: Chat
 
   const field = [styles.field, { color: colors.figure_gray }];
   return (
-    <InfoFrame
+    <ScreenFrame
       title={isGroup ? 'Edit Group' : 'Edit Conversation'}
       action={{ label: isPending ? 'Saving...' : 'Save', isDisabled: isPending, onPress: save }}
     >
@@ -89,7 +89,7 @@ function Form({ conversation, own }: { conversation: ChatConversation; own: Chat
           </SettingsCard>
         )}
       </ScrollView>
-    </InfoFrame>
+    </ScreenFrame>
   );
 }
 

@@ -11,12 +11,12 @@ import { MuteSheet } from '@/features/mute/MuteSheet';
 import { useMuteEnd } from '@/features/mute/use-conversation-mute';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
+import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { BottomContainerModal } from '@/ui/components/sheets/BottomContainerModal';
 import { OptionSheet } from '@/ui/components/sheets/OptionSheet';
 import { ConversationInfo } from './ConversationInfo';
 import { ConversationOptionsModal } from './ConversationOptionsModal';
 import { GroupOptionsModal } from './GroupOptionsModal';
-import { InfoFrame } from './InfoFrame';
 import { SharedGroupsModal } from './SharedGroupsModal';
 import { useSharedGroups } from './shared-groups';
 import { UserInfoCard } from './UserInfoCard';
@@ -86,7 +86,7 @@ function Details({ conversation, own }: { conversation: ChatConversation; own: C
   };
 
   return (
-    <InfoFrame
+    <ScreenFrame
       title={type === 'group' ? 'Group Info' : 'Conversation Info'}
       action={mayEdit ? { label: 'Edit', onPress: edit } : undefined}
     >
@@ -134,6 +134,6 @@ function Details({ conversation, own }: { conversation: ChatConversation; own: C
       <OptionSheet title="Shared Groups" visible={openSheet === 'groups'} onClose={close}>
         <SharedGroupsModal sharedGroups={sharedGroups} onPress={showGroup} />
       </OptionSheet>
-    </InfoFrame>
+    </ScreenFrame>
   );
 }

@@ -6,12 +6,12 @@ import { hasAdminRole } from '@/chat/roles';
 import type { Conversation } from '@/data/schema/conversations';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { Touchable } from '@/platform/screen/touchable';
+import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { AutoDeleteSetting, TimerDisc } from '@/ui/components/rows/AutoDeleteSetting';
 import { CircleCheckbox } from '@/ui/components/rows/CircleCheckbox';
 import { RowEnd, SettingsCard, SettingsRow, SwitchRow } from '@/ui/components/rows/SettingsCard';
 import { Toggle } from '@/ui/components/rows/Toggle';
 import { GLYPHS, type GlyphName, QueltText, SPACING_8, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
-import { InfoFrame } from './InfoFrame';
 import { useChangeConversation } from './use-change-conversation';
 import { WithConversation } from './WithConversation';
 
@@ -57,7 +57,7 @@ function Permissions({ conversation, isAdmin }: { conversation: ChatConversation
   const time = Object.keys(SECONDS).find((code) => SECONDS[code] === conversation.autoDeleteMessages) ?? 'off';
 
   return (
-    <InfoFrame title="Permissions">
+    <ScreenFrame title="Permissions">
       <ScrollView showsVerticalScrollIndicator={false} contentContainerStyle={[styles.page, { paddingBottom: bottom + SPACING_24 }]}>
         {isAdmin && (
           <SettingsCard title="What can members of this group do?">
@@ -102,7 +102,7 @@ function Permissions({ conversation, isAdmin }: { conversation: ChatConversation
           </AutoDeleteSetting>
         </SettingsCard>
       </ScrollView>
-    </InfoFrame>
+    </ScreenFrame>
   );
 }
 

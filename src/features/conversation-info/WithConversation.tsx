@@ -4,9 +4,9 @@ import { ActivityIndicator } from 'react-native';
 import { useConversationQuery } from '@/api/queries/server-conversation';
 import type { ChatConversation, ChatParticipant } from '@/chat/chat-message';
 import { useUser } from '@/chat/store/chat-store';
+import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { Blank } from '@/ui/components/waiting/Blank';
 import { useTheme } from '@/ui/design';
-import { InfoFrame } from './InfoFrame';
 
 type Props = { title: string; children: (conversation: ChatConversation, own: ChatParticipant | null) => ReactNode };
 
@@ -18,12 +18,12 @@ export function WithConversation({ title, children }: Props) {
   const { data: conversation, isPending } = useConversationQuery(conversationId);
   if (conversation) return children(conversation, conversation.participants?.find((one) => one.userId === userId) ?? null);
   return (
-    <InfoFrame title={title}>
+    <ScreenFrame title={title}>
       {conversationId && isPending ? (
         <ActivityIndicator size="large" color={colors.figure_secondary} style={{ flex: 1 }} />
       ) : (
         <Blank glyph="person-2-fill" title="Nothing to show" text="You are not in this conversation, or it doesn't exist any more." />
       )}
-    </InfoFrame>
+    </ScreenFrame>
   );
 }

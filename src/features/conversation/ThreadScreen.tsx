@@ -14,7 +14,7 @@ import MessageBox from '@/features/message/box/MessageBox';
 import { log } from '@/platform/basics/log';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { useLiveThread, useThread } from '@/realtime/thread-provider';
-import { MivraHeader } from '@/ui/components/headers/MivraHeader';
+import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { RowGuard } from '@/ui/components/rows/RowGuard';
 import { QueltText, useTheme } from '@/ui/design';
 
@@ -24,7 +24,6 @@ type Params = { threadId?: string; conversationId?: string };
 export function ThreadScreen() {
   const { threadId = '', conversationId = '' } = (useRoute().params ?? {}) as Params;
   const { colors } = useTheme();
-  const { top } = useSafeAreaInsets();
   const { powerSync, messagesRepo } = useDatabase();
   const userId = useUser()?.id;
   const { setActiveThread } = useThread();
@@ -43,16 +42,14 @@ export function ThreadScreen() {
 
   if (!userId || !thread || !conversation) return <View style={{ flex: 1, backgroundColor: colors.fill_primary }} />;
   return (
-    <View style={{ flex: 1, paddingTop: top, backgroundColor: colors.fill_primary }}>
-      <MivraHeader
-        title={conversation.type === 'direct' ? 'Thread' : `Thread in ${getConversationName(conversation, userId)}`}
-        onBackPress={() => {
-          setActiveThread(null);
-          leave();
-        }}
-      />
+    <ScreenFrame
+      isList
+      title={conversation.type === 'direct' ? 'Thread' : `Thread in ${getConversationName(conversation, userId)}`}
+      onLeave={() => setActiveThread(null)}
+      goBack={leave}
+    >
       <ThreadView threadId={threadId} parentMessage={thread.parent} replies={thread.replies} conversation={conversation} />
-    </View>
+    </ScreenFrame>
   );
 }
 

@@ -9,7 +9,7 @@ import { useUser } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { SearchBox } from '@/ui/components/fields/SearchBox';
-import { HeaderComponent as Header } from '@/ui/components/headers/HeaderComponent';
+import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { RowGuard } from '@/ui/components/rows/RowGuard';
 import { LoaderAnimation } from '@/ui/components/waiting/LoaderAnimation';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
@@ -51,16 +51,7 @@ export function ArchivedConversationsScreen() {
   };
 
   return (
-    <View style={[styles.screen, { backgroundColor: colors.fill_primary, paddingBottom: bottom }]}>
-      <Header>
-        <Header.Left>
-          <Header.BackButton />
-        </Header.Left>
-        <Header.Center>
-          <Header.Title>Archived</Header.Title>
-        </Header.Center>
-        <Header.Right />
-      </Header>
+    <ScreenFrame title="Archived" isList>
       {error ? (
         <QueltText BodyRegular role="alert" style={styles.note}>
           Error: Something went wrong
@@ -100,7 +91,7 @@ export function ArchivedConversationsScreen() {
             keyboardShouldPersistTaps="handled"
             keyboardDismissMode="on-drag"
             showsVerticalScrollIndicator={false}
-            contentContainerStyle={styles.content}
+            contentContainerStyle={[styles.content, { paddingBottom: bottom }]}
             ListEmptyComponent={
               <View style={styles.middle}>
                 <QueltText BodyRegular role="status" color={colors.figure_secondary}>
@@ -112,12 +103,11 @@ export function ArchivedConversationsScreen() {
         </View>
       )}
       {muteSheet}
-    </View>
+    </ScreenFrame>
   );
 }
 
 const styles = StyleSheet.create({
-  screen: { flex: 1 },
   column: { flex: 1, ...COLUMN },
   search: { minHeight: 42, height: 42, borderRadius: 36, marginHorizontal: SPACING_16, marginBottom: SPACING_8 },
   content: { flexGrow: 1, paddingTop: SPACING_8 },

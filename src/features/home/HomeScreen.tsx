@@ -11,6 +11,7 @@ import { keyboard } from '@/platform/screen/keyboard';
 import { COLUMN, usePlace } from '@/platform/screen/screen-size';
 import { Sight } from '@/platform/screen/sight';
 import { Touchable } from '@/platform/screen/touchable';
+import { ScreenTitle } from '@/ui/components/frames/ScreenTitle';
 import { AppLoader } from '@/ui/components/waiting/AppLoader';
 import { Blank } from '@/ui/components/waiting/Blank';
 import { GLYPHS, Header, QueltText, useTheme } from '@/ui/design';
@@ -37,9 +38,7 @@ export function HomeScreen() {
           <Header.Row rowStyle={styles.column}>
             <Header.Left>
               <View style={styles.title}>
-                <QueltText Title1_Emphasized role="heading">
-                  {isSelection ? 'Selected' : 'Messages'}
-                </QueltText>
+                <ScreenTitle title={isSelection ? 'Selected' : 'Messages'} Title1_Emphasized />
                 {!isOnline && (
                   <QueltText FootnoteRegular role="status" color={colors.figure_secondary}>
                     Offline

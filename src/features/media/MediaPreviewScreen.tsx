@@ -21,6 +21,7 @@ import { useAttachments } from '@/messaging/media/use-attachments';
 import { onArrowKeys } from '@/platform/screen/arrow-keys';
 import { KeyboardAvoidingView } from '@/platform/screen/keyboard-space';
 import { Touchable } from '@/platform/screen/touchable';
+import { ScreenTitle } from '@/ui/components/frames/ScreenTitle';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { marks } from '@/ui/components/icons/drawings';
 import { IconButton } from '@/ui/components/icons/IconButton';
@@ -202,9 +203,7 @@ function Bar({ title, children }: { title: string; children?: ReactNode }) {
         </QueltText>
       </Touchable>
       <View style={styles.names}>
-        <QueltText HeadlineRegular role="heading" numberOfLines={1} color={colors.figure_gray}>
-          {title}
-        </QueltText>
+        <ScreenTitle title={title} HeadlineRegular color={colors.figure_gray} />
         {children}
       </View>
       <IconButton aria-label="Close" hitSlop={20} onPress={close}>

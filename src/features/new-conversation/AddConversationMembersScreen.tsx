@@ -5,9 +5,8 @@ import { addParticipants } from '@/api/requests/participants-api';
 import { conversationKeys } from '@/chat/conversation-queries';
 import { useUser } from '@/chat/store/chat-store';
 import { alerts } from '@/platform/system/alerts';
+import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { AddConversation } from './AddConversation';
-import { HeaderButton, PickerHeader } from './PickerHeader';
-import { PickerScreen } from './PickerScreen';
 import { useSelectionOfScreen } from './use-selection';
 
 const REFUSED = 'Only admins add people to this group.';
@@ -33,18 +32,17 @@ export function AddConversationMembersScreen() {
     onError: (failure) => alerts.show("Couldn't add the members", isRefusal(failure) ? REFUSED : 'Check your connection and try again.'),
   });
   return (
-    <PickerScreen>
-      <PickerHeader
-        title="Add Members"
-        subtitle={`${selected.length} members selected`}
-        right={<HeaderButton label="Add" disabled={!selected.length || isPending || !conversationId} onPress={() => add()} />}
-      />
+    <ScreenFrame
+      title="Add Members"
+      subtitle={`${selected.length} members selected`}
+      action={{ label: 'Add', isDisabled: !selected.length || isPending || !conversationId, onPress: () => add() }}
+    >
       <AddConversation.Provider conversationType="add_members" currentUser={useUser()} conversationId={conversationId}>
         <AddConversation.Container>
           <AddConversation.SearchBar />
           <AddConversation.ContactsList />
         </AddConversation.Container>
       </AddConversation.Provider>
-    </PickerScreen>
+    </ScreenFrame>
   );
 }

@@ -2,17 +2,15 @@ import { type NavigationProp, useNavigation, useRoute } from '@react-navigation/
 import { useUser } from '@/chat/store/chat-store';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
+import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { AddConversation } from './AddConversation';
-import { PickerHeader } from './PickerHeader';
-import { PickerScreen } from './PickerScreen';
 
 /** Where a chat with somebody new begins. */
 export function AddConversationScreen() {
   const navigation = useNavigation<NavigationProp<RouteParams>>();
   const { query } = (useRoute().params ?? {}) as { query?: string };
   return (
-    <PickerScreen>
-      <PickerHeader title="New Message" />
+    <ScreenFrame title="New Message">
       <AddConversation.Provider key={query} conversationType="direct" currentUser={useUser()} initialSearchQuery={query}>
         <AddConversation.Container>
           <AddConversation.SearchBar />
@@ -32,6 +30,6 @@ export function AddConversationScreen() {
           <AddConversation.ContactsList />
         </AddConversation.Container>
       </AddConversation.Provider>
-    </PickerScreen>
+    </ScreenFrame>
   );
 }

@@ -2,8 +2,7 @@ import { useRoute } from '@react-navigation/native';
 import { useUser } from '@/chat/store/chat-store';
 import { ROUTES } from '@/navigation/routes';
 import { AddConversation } from './AddConversation';
-import { HeaderButton, NewGroupHeader } from './PickerHeader';
-import { PickerScreen } from './PickerScreen';
+import { NewGroupFrame } from './NewGroupFrame';
 import { useSelectionOfScreen } from './use-selection';
 
 /** Picks the people of a new group. */
@@ -11,13 +10,14 @@ export function AddGroupMembersScreen() {
   const { navigation, selected } = useSelectionOfScreen();
   const { participants } = (useRoute().params ?? {}) as { participants?: string[] };
   return (
-    <PickerScreen>
-      <NewGroupHeader
-        members={selected.length}
-        right={
-          <HeaderButton label="Next" disabled={!selected.length} onPress={() => navigation.navigate(ROUTES.MANAGE_GROUP_SETTINGS_SCREEN)} />
-        }
-      />
+    <NewGroupFrame
+      members={selected.length}
+      action={{
+        label: 'Next',
+        isDisabled: !selected.length,
+        onPress: () => navigation.navigate(ROUTES.MANAGE_GROUP_SETTINGS_SCREEN),
+      }}
+    >
       <AddConversation.Provider conversationType="group" currentUser={useUser()} initialParticipantIds={participants}>
         <AddConversation.Container>
           <AddConversation.SearchBar />
@@ -25,6 +25,6 @@ export function AddGroupMembersScreen() {
           <AddConversation.ContactsList />
         </AddConversation.Container>
       </AddConversation.Provider>
-    </PickerScreen>
+    </NewGroupFrame>
   );
 }

@@ -2,11 +2,10 @@ import { ScrollView, StyleSheet } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { NewConversationSettings } from '@/chat/store/chat-state';
 import { COLUMN } from '@/platform/screen/screen-size';
+import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { AutoDeleteSetting, TimerDisc } from '@/ui/components/rows/AutoDeleteSetting';
 import { RowEnd, SettingsCard, SettingsRow, SwitchRow } from '@/ui/components/rows/SettingsCard';
 import { type GlyphName, SPACING_16, SPACING_24 } from '@/ui/design';
-import { PickerHeader } from './PickerHeader';
-import { PickerScreen } from './PickerScreen';
 import { useNewConversationSettings } from './use-new-conversation-settings';
 
 type Permission = {
@@ -23,8 +22,7 @@ export function GroupPermissionsScreen() {
   );
 
   return (
-    <PickerScreen>
-      <PickerHeader title="Group Permissions" />
+    <ScreenFrame title="Group Permissions">
       <ScrollView contentContainerStyle={[styles.page, { paddingBottom: bottom + SPACING_24 }]}>
         <SettingsCard title="Members">
           {permission(
@@ -47,7 +45,7 @@ export function GroupPermissionsScreen() {
           </AutoDeleteSetting>
         </SettingsCard>
       </ScrollView>
-    </PickerScreen>
+    </ScreenFrame>
   );
 }
 

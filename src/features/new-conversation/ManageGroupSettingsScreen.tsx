@@ -8,8 +8,7 @@ import { openConversation } from '@/navigation/open-conversation';
 import { ROUTES } from '@/navigation/routes';
 import { alerts } from '@/platform/system/alerts';
 import { NewGroupCreationSettings } from './NewGroupCreationSettings';
-import { HeaderButton, NewGroupHeader } from './PickerHeader';
-import { PickerScreen } from './PickerScreen';
+import { NewGroupFrame } from './NewGroupFrame';
 import { useSelection } from './use-selection';
 
 /** The last step to a new group: its name, its settings, its people. */
@@ -29,19 +28,16 @@ export function ManageGroupSettingsScreen() {
   });
   const create = () => mutate({ type: 'group', name: name?.trim() || undefined, participants: selected.map(({ id }) => id), settings });
   return (
-    <PickerScreen>
-      <NewGroupHeader
-        members={selected.length}
-        right={
-          <HeaderButton
-            label={isPending ? 'Creating...' : 'Create'}
-            disabled={isPending}
-            onPress={selected.length ? create : choosePeople}
-          />
-        }
-      />
+    <NewGroupFrame
+      members={selected.length}
+      action={{
+        label: isPending ? 'Creating...' : 'Create',
+        isDisabled: isPending,
+        onPress: selected.length ? create : choosePeople,
+      }}
+    >
       <NewGroupCreationSettings />
-    </PickerScreen>
+    </NewGroupFrame>
   );
 }
 

@@ -1,24 +1,20 @@
-import { ScrollView, StyleSheet, View } from 'react-native';
+import { ScrollView, StyleSheet } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { buildAddLink } from '@/api/requests/user-search';
-import { useGlobalState } from '@/api/session/global-state';
 import { useUser } from '@/chat/store/chat-store';
 import { log } from '@/platform/basics/log';
 import { Touchable } from '@/platform/screen/touchable';
 import { shareText } from '@/platform/system/share-text';
-import { HeaderCenterTitle } from '@/ui/components/headers/HeaderCenterTitle';
-import { useGoBack } from '@/ui/components/headers/use-go-back';
+import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { useOverlay } from '@/ui/components/overlay/overlay';
-import { Header, QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { QrCard } from './QrCard';
 
 /** The person's own code: whoever scans it starts a conversation with them. */
 export function MyQrCodeScreen() {
   const { colors } = useTheme();
-  const { statusBarvalue } = useGlobalState();
   const { bottom } = useSafeAreaInsets();
   const { showOverlay } = useOverlay();
-  const goBack = useGoBack();
   const { alias = '', firstName, lastName } = useUser() ?? {};
   const link = alias && buildAddLink(alias);
 
@@ -33,13 +29,7 @@ export function MyQrCodeScreen() {
   }
 
   return (
-    <View style={[styles.screen, { backgroundColor: colors.background_grouped_primary }]}>
-      <Header statusBarValue={statusBarvalue} style={{ backgroundColor: colors.background_grouped_primary }}>
-        <Header.Row>
-          <Header.Left backIcon onBackPress={goBack} />
-          <HeaderCenterTitle title="My QR code" />
-        </Header.Row>
-      </Header>
+    <ScreenFrame title="My QR code">
       <ScrollView contentContainerStyle={[styles.body, { paddingBottom: bottom + SPACING_24 }]}>
         {link && (
           <QrCard>
@@ -66,12 +56,11 @@ export function MyQrCodeScreen() {
           </Touchable>
         )}
       </ScrollView>
-    </View>
+    </ScreenFrame>
   );
 }
 
 const styles = StyleSheet.create({
-  screen: { flex: 1 },
   body: { width: '100%', maxWidth: 420, alignSelf: 'center', padding: SPACING_24, gap: SPACING_24 },
   hint: { textAlign: 'center', paddingHorizontal: SPACING_16 },
   button: { minHeight: 50, alignItems: 'center', justifyContent: 'center', borderRadius: 12 },

@@ -1,6 +1,7 @@
 import { StyleSheet, View } from 'react-native';
 import { useGlobalState } from '@/api/session/global-state';
-import { ProfileCard, ProfilePageFrame } from '@/ui/components/headers/ProfilePageFrame';
+import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
+import { ProfileCard } from '@/ui/components/rows/ProfileCard';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { fullName } from './account-rows';
@@ -16,7 +17,7 @@ export function AccountScreen() {
     ['Phone', userData.phone || 'Not set'],
   ];
   return (
-    <ProfilePageFrame title="Account">
+    <ScreenFrame title="Account" isList scrolls>
       <ProfileCard caption="Account Information">
         {rows.map(([label, value]) => (
           <View key={label} style={styles.row}>
@@ -29,7 +30,7 @@ export function AccountScreen() {
           </View>
         ))}
       </ProfileCard>
-    </ProfilePageFrame>
+    </ScreenFrame>
   );
 }
 

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useGlobalState } from '@/api/session/global-state';
 import { birthdayOf, formatDateFromUnix } from '@/chat/formats';
+import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { CardView, DateSelector, QueltTextInput } from '@/ui/design';
 import { NotKeptNote, SettingsFrame } from './SettingsFrame';
 
@@ -14,10 +15,11 @@ const hundredYearsAgo = () => {
 /** The field keeps the birthday as it is; the calendar marks the day that was tapped. */
 export function EditBirthdayScreen() {
   const { userData } = useGlobalState();
+  const goBack = useGoBack();
   const seconds = Number(userData.dateOfBirth) || 0;
   const [day, setDay] = useState(() => birthdayOf(seconds));
   return (
-    <SettingsFrame title="Birthday" done="Done">
+    <SettingsFrame title="Birthday" action={{ label: 'Done', onPress: goBack }}>
       <NotKeptNote />
       <CardView>
         <QueltTextInput

@@ -5,6 +5,7 @@ import { useGlobalState } from '@/api/session/global-state';
 import { formatDateFromUnix } from '@/chat/formats';
 import { getInitials } from '@/chat/people-names';
 import { ROUTES } from '@/navigation/routes';
+import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { IconButton } from '@/ui/components/icons/IconButton';
 import { Avatar } from '@/ui/components/pictures/Avatar';
 import { CardView, GLYPHS, ListCard, QueltText, QueltTextInput, useTheme } from '@/ui/design';
@@ -14,13 +15,14 @@ import { NotKeptNote, SettingsFrame, SettingsSection } from './SettingsFrame';
 export function EditProfileScreen() {
   const { colors } = useTheme();
   const { userData } = useGlobalState();
+  const goBack = useGoBack();
   const navigation = useNavigation<{ navigate(name: string): void }>();
   const [firstName, setFirstName] = useState(userData.firstName || '');
   const [lastName, setLastName] = useState(userData.lastName || '');
   const initials = getInitials(userData.firstName) + getInitials(userData.lastName);
   const clear = GLYPHS['xmark-circle-fill'].char;
   return (
-    <SettingsFrame title="Edit Profile" done="Done">
+    <SettingsFrame title="Edit Profile" action={{ label: 'Done', onPress: goBack }}>
       <NotKeptNote />
       <View>
         <View style={[styles.banner, { backgroundColor: colors.primary_accent_blue || colors.primary_blue }]}>

@@ -1,8 +1,9 @@
 import { useState } from 'react';
 import { StyleSheet, TextInput, useWindowDimensions, View } from 'react-native';
-import { ProfileCard, ProfilePageFrame } from '@/ui/components/headers/ProfilePageFrame';
+import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
 import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
+import { ProfileCard } from '@/ui/components/rows/ProfileCard';
 import { SelectableListItem } from '@/ui/components/rows/SelectableListItem';
 import { BottomModal } from '@/ui/components/sheets/BottomModal';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
@@ -20,7 +21,7 @@ export function StatusScreen() {
   const [isOpen, setOpen] = useState(false);
   const close = () => setOpen(false);
   return (
-    <ProfilePageFrame title="Status Message">
+    <ScreenFrame title="Status Message" isList scrolls>
       <NotKeptNote />
       <ProfileCard caption="Custom Status message">
         <TextInput
@@ -63,7 +64,7 @@ export function StatusScreen() {
           </View>
         </BottomModal>
       )}
-    </ProfilePageFrame>
+    </ScreenFrame>
   );
 }
 

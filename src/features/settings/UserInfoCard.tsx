@@ -2,6 +2,7 @@ import { StyleSheet, View } from 'react-native';
 import { useGlobalState } from '@/api/session/global-state';
 import { getInitials } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
+import { ScreenTitle } from '@/ui/components/frames/ScreenTitle';
 import { Avatar } from '@/ui/components/pictures/Avatar';
 import { QueltText, useTheme } from '@/ui/design';
 
@@ -25,9 +26,7 @@ export function UserInfoCard({ status }: { status: 'online' | 'offline' }) {
           />
         )}
       </View>
-      <QueltText role="heading" Title2_Emphasized numberOfLines={2} style={styles.centred}>
-        {name}
-      </QueltText>
+      <ScreenTitle title={name} Title2_Emphasized numberOfLines={2} style={styles.centred} />
       <QueltText CalloutRegular numberOfLines={1} color={colors.labels_secondary}>
         @{user?.alias || 'user'}
       </QueltText>

@@ -6,7 +6,6 @@ import { useChatStoreApi } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
 import { useMessageComposer } from '@/features/composer/use-message-composer';
 import { log } from '@/platform/basics/log';
-import { HeaderComponent as Header } from '@/ui/components/headers/HeaderComponent';
 import { SendToMany } from './SendToMany';
 
 /** What the route "forward" takes: a message, or one of its attachments. */
@@ -21,16 +20,7 @@ export function ForwardToListScreen() {
   const composer = useMessageComposer({ conversations: selected, mode: 'forward', forwardContext, autoSaveDrafts: false });
   return (
     <SendToMany
-      header={
-        <Header>
-          <Header.Left>
-            <Header.BackButton />
-          </Header.Left>
-          <Header.Center>
-            <Header.Title>Forward to</Header.Title>
-          </Header.Center>
-        </Header>
-      }
+      title="Forward to"
       composer={composer}
       selected={selected}
       onSelect={setSelected}

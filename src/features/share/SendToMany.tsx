@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation } from '@/chat/chat-message';
@@ -11,13 +11,15 @@ import { openConversation } from '@/navigation/open-conversation';
 import { log } from '@/platform/basics/log';
 import { KeyboardAvoidingView } from '@/platform/screen/keyboard-space';
 import { COLUMN } from '@/platform/screen/screen-size';
+import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { useOverlay } from '@/ui/components/overlay/overlay';
 import { QueltText, SPACING_4, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { ConversationPicker } from './ConversationPicker';
 
 type Props = {
-  header: ReactNode;
+  title: string;
+  subtitle?: string;
   composer: MessageComposerApi;
   selected: ChatConversation[];
   onSelect: (conversations: ChatConversation[]) => void;
@@ -27,8 +29,7 @@ type Props = {
 };
 
 /** Picks conversations for something that is there already, takes a few words along, and sends it to all of them. */
-export function SendToMany({ header, composer, selected, onSelect, excludeConversationId, isPreparing = false }: Props) {
-  const { colors } = useTheme();
+export function SendToMany({ title, subtitle, composer, selected, onSelect, excludeConversationId, isPreparing = false }: Props) {
   const { bottom } = useSafeAreaInsets();
   const userId = useUser()?.id;
   const { showOverlay } = useOverlay();
@@ -73,8 +74,7 @@ export function SendToMany({ header, composer, selected, onSelect, excludeConver
   }
 
   return (
-    <View style={[styles.screen, { backgroundColor: colors.fill_primary }]}>
-      {header}
+    <ScreenFrame title={title} subtitle={subtitle} isList>
       <KeyboardAvoidingView behavior="padding" style={styles.screen}>
         <ConversationPicker
           selectedConversations={selected}
@@ -101,7 +101,7 @@ export function SendToMany({ header, composer, selected, onSelect, excludeConver
           </MessageComposer>
         )}
       </KeyboardAvoidingView>
-    </View>
+    </ScreenFrame>
   );
 }
 

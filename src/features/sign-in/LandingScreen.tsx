@@ -7,6 +7,7 @@ import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
 import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
+import { ScreenTitle } from '@/ui/components/frames/ScreenTitle';
 import { Logo } from '@/ui/components/headers/Logo';
 import { QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { FormButton } from './FormButton';
@@ -40,7 +41,7 @@ export function LandingScreen() {
         <View style={styles.product}>
           {/* In a wide window the drawing would outgrow the column. */}
           <Logo width={Math.min(width * 0.32, 180)} height={Math.min(height * 0.225, 180)} />
-          <QueltText Title1_Emphasized>Mivra</QueltText>
+          <ScreenTitle title="Mivra" Title1_Emphasized />
         </View>
         <View style={styles.words}>
           <QueltText Title3_Emphasized>Private messaging, end to end.</QueltText>

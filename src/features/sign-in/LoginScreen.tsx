@@ -8,7 +8,8 @@ import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
 import { useKeyboardHeight } from '@/ui/components/fields/keyboard-height';
 import { MivraTextInput } from '@/ui/components/fields/MivraTextInput';
-import { MivraHeader } from '@/ui/components/headers/MivraHeader';
+import { ScreenHeader } from '@/ui/components/frames/ScreenFrame';
+import { ScreenTitle } from '@/ui/components/frames/ScreenTitle';
 import { QueltText, SPACING_16, useTheme } from '@/ui/design';
 import { FormButton } from './FormButton';
 import { FormColumn } from './FormColumn';
@@ -58,10 +59,10 @@ export function LoginScreen() {
       style={[styles.screen, { backgroundColor: colors.surface_elevated, paddingBottom: insets.bottom }]}
     >
       <StatusBar translucent backgroundColor="transparent" barStyle={colorScheme === 'light' ? 'dark-content' : 'light-content'} />
-      <MivraHeader iosPaddingTop />
+      <ScreenHeader backgroundColor="transparent" />
       <FormColumn>
         <View style={styles.fields}>
-          <QueltText Title3_Emphasized>Login</QueltText>
+          <ScreenTitle title="Login" Title3_Emphasized />
           <MivraTextInput
             label="Email"
             placeholder="Email"

@@ -7,6 +7,7 @@ import { getConversationAvatar, getConversationName } from '@/chat/people-names'
 import { useUser } from '@/chat/store/chat-store';
 import { Touchable } from '@/platform/screen/touchable';
 import { useChannels } from '@/realtime/channels';
+import { ScreenTitle } from '@/ui/components/frames/ScreenTitle';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
@@ -46,9 +47,7 @@ export const ChatHeader = memo(function ChatHeader({ conversation, title: givenT
       </Touchable>
       {conversation && <NameAvatar name={title} picture={getConversationAvatar(conversation, userId)} size={40} />}
       <Touchable disabled={!conversation || hasLeft} onPress={showDetails} style={styles.names}>
-        <QueltText HeadlineRegular role="heading" numberOfLines={1}>
-          {title}
-        </QueltText>
+        <ScreenTitle title={title} HeadlineRegular />
         {Boolean(presence) && (
           <QueltText FootnoteRegular numberOfLines={1} color={colors.labels_secondary}>
             {presence}

@@ -2,7 +2,7 @@ import { type ComponentType, useEffect, useState } from 'react';
 import { Platform, View } from 'react-native';
 import { whenIdle } from '@/platform/basics/clock';
 import { Button } from '@/ui/design';
-import { HeaderComponent as Header } from '../headers/HeaderComponent';
+import { ScreenHeader } from '../frames/ScreenFrame';
 
 /** the screens that nobody has opened yet */
 const unopened = new Set<() => Promise<void>>();
@@ -47,11 +47,7 @@ export function later<Props extends object>(load: () => Promise<ComponentType<Pr
     if (Screen) return <Screen {...props} />;
     return (
       <View style={{ flex: 1 }}>
-        {isWhole && (
-          <Header>
-            <Header.BackButton />
-          </Header>
-        )}
+        {isWhole && <ScreenHeader backgroundColor="transparent" />}
         <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center' }}>
           {state === 'failed' && isNeeded && (
             <Button name="Try again" containerStyle={{ flex: 0 }} handlePressButton={() => setState('loading')} />

@@ -1,4 +1,4 @@
-import { memo } from 'react';
+import { memo, type Ref } from 'react';
 import { type ColorValue, Text, type TextProps } from 'react-native';
 import { useTheme } from '../theme/theme-context';
 import { drawable } from './drawable';
@@ -56,6 +56,7 @@ const variants = {
 } as const satisfies Record<string, Variant>;
 
 export type QueltTextProps = TextProps & {
+  ref?: Ref<Text>;
   color?: ColorValue | null;
   letterSpacing?: number;
   marginLeft?: number;

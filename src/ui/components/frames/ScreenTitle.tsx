@@ -1,0 +1,31 @@
+import { NavigationContext } from '@react-navigation/native';
+import { useCallback, useContext, useEffect, useSyncExternalStore } from 'react';
+import { useHeadingFocus } from '@/platform/screen/heading-focus';
+import { QueltText, type QueltTextProps } from '@/ui/design';
+
+type Navigation = { isFocused(): boolean; addListener(event: 'focus' | 'blur', listener: () => void): () => void };
+
+function useIsInFront(navigation: Navigation | undefined): boolean {
+  const follow = useCallback(
+    (onChange: () => void) => {
+      const ends = [navigation?.addListener('focus', onChange), navigation?.addListener('blur', onChange)];
+      return () => {
+        for (const end of ends) end?.();
+      };
+    },
+    [navigation],
+  );
+  return useSyncExternalStore(follow, () => navigation?.isFocused() ?? false);
+}
+
+/** A screen's heading. The browser's tab is called after it, and the focus begins there. */
+export function ScreenTitle({ title, ...text }: QueltTextProps & { title: string | undefined }) {
+  const navigation = useContext(NavigationContext);
+  const heading = useHeadingFocus(useIsInFront(navigation));
+  useEffect(() => navigation?.setOptions({ title }), [navigation, title]);
+  return (
+    <QueltText ref={heading} role="heading" numberOfLines={1} {...text}>
+      {title}
+    </QueltText>
+  );
+}
