@@ -8,7 +8,7 @@ beforeAll(async () => {
 });
 afterAll(() => world?.close());
 
-test('the settings are left by mouse, by touch and by keyboard', async () => {
+test('each screen has its title and begins at its heading; the settings are left by mouse, by touch and by keyboard', async () => {
   const { page, problems } = await world.person({ hasTouch: true });
   const back = page.getByRole('button', { name: 'Back', exact: true });
   const settings = page.getByRole('heading', { name: 'Settings', exact: true });
@@ -29,10 +29,12 @@ test('the settings are left by mouse, by touch and by keyboard', async () => {
   for (const goBack of Object.values(ways)) {
     await page.getByRole('button', { name: 'Settings' }).click();
     await page.getByText('Data and storage').click();
-    await dataSettings.waitFor();
+    await expect.poll(() => focused(page)).toBe('Data Settings');
+    expect(await page.title()).toBe('Data Settings – Mivra');
     await goBack();
     await settings.waitFor();
     await dataSettings.waitFor({ state: 'detached' });
+    await expect.poll(() => page.title()).toBe('Settings – Mivra');
     await goBack();
     await settings.waitFor({ state: 'detached' });
   }
