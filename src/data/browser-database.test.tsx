@@ -3,7 +3,7 @@ import { conversationListQuery } from './conversations/conversation-list';
 import { ConversationRepository } from './conversations/conversation-repository';
 import { MessageRepository } from './messages/message-repository';
 import { ContactRepository } from './people/contact-repository';
-import { getPowerSyncInstance } from './power-sync-manager';
+import { getPowerSyncInstance, PowerSyncManager } from './power-sync-manager';
 
 afterAll(() => getPowerSyncInstance().powerSync.close());
 
@@ -42,4 +42,12 @@ it("stores, lists and finds the same in the browser's own database", async () =>
   expect(await contacts.searchContactsFTS('me', 'bor')).toMatchObject([{ contactUserId: 'bo', isBlocked: false }]);
   await messages.softDeleteMessage('b', true);
   expect(await messages.getMessage('b')).toMatchObject({ content: null, isDeletedForAll: true, media: [] });
+
+  const manager = PowerSyncManager.getInstance();
+  await manager.clearInPlace();
+  expect(await manager.getTableStats()).toEqual({ messages: 0, conversations: 0, contacts: 0, media: 0 });
+  await messages.upsertMany([{ id: 'n', conversationId: 'd', senderId: 'bo', content: 'for the next one' }]);
+  expect((await messages.searchMessages('next')).map(({ id }) => id)).toEqual(['n']);
+  expect(await messages.searchMessages("don't")).toEqual([]);
+  expect(await manager.verifyIntegrity()).toBe(true);
 });

@@ -7,6 +7,7 @@ import { log } from '@/platform/basics/log';
 import { databasePlatform } from '@/platform/storage/database';
 import { databaseCopies } from '@/platform/storage/database-copies';
 import { type TakingIn, takeInCopy, writeCopy } from './database-copy';
+import { emptyDatabase } from './empty-database';
 import { AppSchema, tables } from './schema/schema';
 
 const FILENAME = 'powersync-prod.db';
@@ -123,16 +124,11 @@ export class PowerSyncManager {
   async clearInPlace() {
     this.clearings++;
     const { powerSync } = this.getPowerSyncInstance();
+    await powerSync.disconnect();
+    await powerSync.waitForReady();
+    await emptyDatabase(powerSync);
+    // There is nothing left to clear, but the sync client has to know it.
     await powerSync.disconnectAndClear();
-    const searchTables = await powerSync.getAll<{ name: string }>(
-      "SELECT name FROM sqlite_master WHERE type = 'table' AND sql LIKE 'CREATE VIRTUAL TABLE%fts5%'",
-    );
-    for (const { name } of searchTables) {
-      await powerSync.execute(`DELETE FROM "${name}"`);
-      // The index of a full-text table keeps the words of deleted entries until it is written anew.
-      await powerSync.execute(`INSERT INTO "${name}"("${name}") VALUES ('rebuild')`);
-    }
-    await powerSync.execute('VACUUM');
   }
 
   async deleteCorruptedDatabase(): Promise<boolean> {

@@ -23,6 +23,7 @@ function keepLocked(adapter: WebDBAdapter) {
 }
 
 export const databasePlatform: DatabasePlatform = {
+  readsSlowly: true,
   open(filename, schema) {
     const database = new PowerSyncDatabase({ schema, database: { dbFilename: filename, worker }, sync: { worker } });
     keepLocked(database.database as WebDBAdapter);

@@ -1,0 +1,42 @@
+import type { CommonPowerSyncDatabase, LockContext } from '@powersync/common';
+import { databasePlatform } from '@/platform/storage/database';
+
+type Made = { type: 'table' | 'trigger'; name: string; sql: string };
+
+/** Deleting rows reads the pages that they lie in. What no table holds any more is left out by the next VACUUM, unread. */
+async function forgetTables(connection: LockContext, schema: string) {
+  try {
+    await connection.execute('PRAGMA writable_schema = ON');
+    await connection.execute('DELETE FROM sqlite_master');
+  } finally {
+    await connection.execute('PRAGMA writable_schema = RESET');
+  }
+  await connection.execute('SELECT powersync_replace_schema(?)', [schema]);
+}
+
+/** Leaves the open database as a new one, with empty search tables where there were any. Whoever holds it goes on with it. */
+export async function emptyDatabase(powerSync: CommonPowerSyncDatabase) {
+  const schema = JSON.stringify(powerSync.schema.toJSON());
+  await powerSync.writeLock(async (connection) => {
+    // The sync client makes all the others.
+    const search = await connection.getAll<Made>(
+      `SELECT type, name, sql FROM sqlite_master
+       WHERE sql LIKE 'CREATE VIRTUAL TABLE%fts5%' OR (type = 'trigger' AND sql LIKE '%\\_fts%' ESCAPE '\\') ORDER BY type`,
+    );
+    await connection.execute('BEGIN IMMEDIATE');
+    try {
+      if (databasePlatform.readsSlowly) await forgetTables(connection, schema);
+      else {
+        // Otherwise each deleted row would be looked for in the search tables.
+        for (const { type, name } of [...search].reverse()) await connection.execute(`DROP ${type} "${name}"`);
+        await connection.execute('SELECT powersync_clear(1)');
+      }
+      for (const { sql } of search) await connection.execute(sql);
+      await connection.execute('COMMIT');
+    } catch (failure) {
+      await connection.execute('ROLLBACK');
+      throw failure;
+    }
+    await connection.execute('VACUUM');
+  });
+}
