@@ -5,7 +5,8 @@ import {
   type SyncOptions,
   SyncStreamConnectionMethod,
 } from '@powersync/common';
-import { apiClient } from '@/api/requests/api-client';
+import { apiClient, type RequestError } from '@/api/requests/api-client';
+import { isUnanswered } from '@/api/requests/unanswered';
 import { readSession } from '@/api/session/session';
 import type { UserSession } from '@/chat/user-data';
 import { clock, growingPause, wait } from '@/platform/basics/clock';
@@ -28,11 +29,6 @@ const PATHS: Record<string, string> = {
 
 const LONGEST_PAUSE_MS = 60_000;
 const HANDOVER_MS = 5000;
-
-const statusOf = (failure: unknown) => (failure as { response?: { status?: number } } | undefined)?.response?.status;
-
-/** Asking again would only bring the same answer. */
-const isRefusal = (status = 0) => status >= 400 && status < 500 && ![401, 408, 425, 429].includes(status);
 
 /** Without a session nothing is asked or sent: what waits goes on waiting. */
 async function signedIn(): Promise<UserSession> {
@@ -108,13 +104,14 @@ async function upload(change: CrudEntry, { userId, database }: Uploader) {
   try {
     await uploadOperation(table, op, await bodyOf(change, database), id);
   } catch (failure) {
-    const status = statusOf(failure);
+    const isFinal = !isUnanswered(failure);
+    const status = isFinal && (failure as RequestError).response?.status;
     // The reply to an earlier try was lost: the server has the row already, or no longer.
     const isDone = (op === 'PUT' && status === 409) || (op === 'DELETE' && status === 404);
     if (isDone) return;
     log.error(`[PowerSync] Failed to upload ${op} to ${table}: ${id}`, failure);
     // While a change waits, nothing from the server is applied. One that is refused for good gives way to the server's row.
-    if (!isRefusal(status)) throw failure;
+    if (!isFinal) throw failure;
     const notice = noticeOf(change);
     if (notice) events.emit('notice', notice);
   }

@@ -2,7 +2,7 @@ import { sendRequest } from '@/platform/app/send-request';
 import type { Answer, Request } from '@/platform/app/send-request.types';
 import { log, reasonOf } from '@/platform/basics/log';
 import { UNREACHABLE } from '../session/auth-requests';
-import { endSession } from '../session/end-session';
+import { hasSignedOut, useToken } from '../session/auth-token';
 import { useErrorDialog } from '../session/error-dialog';
 import { readSession } from '../session/session';
 import { ensureToken, renewRefusedToken } from '../session/token-refresh';
@@ -14,9 +14,9 @@ const HEADERS = {
   Pragma: 'no-cache',
 };
 const TIMEOUT_MS = 5000;
-const SESSION_OVER = 'Authentication failed. Please log in again.';
 
 const { showErrorDialog } = useErrorDialog();
+const { removeToken } = useToken();
 
 type Settings = Partial<Pick<Request, 'headers' | 'timeout' | 'signal' | 'onSent'>> & {
   /** what stands behind the address's question mark */
@@ -41,16 +41,27 @@ export class RequestError extends Error {
   }
 }
 
+/** The request never left: its token can't be renewed any more. */
+export class SessionOver extends RequestError {
+  constructor() {
+    super('Authentication failed. Please log in again.');
+  }
+}
+
 function addressOf({ url, params = {} }: Call) {
   const given = Object.entries(params).flatMap(([name, value]) => (value === undefined ? [] : [[name, `${value}`]]));
   return given.length ? `${url}?${new URLSearchParams(given)}` : url;
 }
 
+const INVALID_TOKEN = 'Invalid token';
+
+/** The server speaks JSON, but for one sentence. A network that blocks, or wants its own sign-in first, answers with a page in its place. */
 function read(text: string): unknown {
+  if (!text || text === INVALID_TOKEN) return text;
   try {
     return JSON.parse(text);
   } catch {
-    return text;
+    throw new RequestError(UNREACHABLE);
   }
 }
 
@@ -59,7 +70,7 @@ async function send(call: Call): Promise<Response> {
   if (await readSession()) {
     const state = await ensureToken();
     if (state === 'refused') await tellEnd(call);
-    if (state !== 'valid') throw new RequestError(state === 'refused' ? SESSION_OVER : UNREACHABLE);
+    if (state !== 'valid') throw state === 'refused' ? new SessionOver() : new RequestError(UNREACHABLE);
   }
   // Read anew each time, so that the request after a refresh carries the new token.
   const token = (await readSession())?.token;
@@ -89,18 +100,18 @@ async function request(call: Call): Promise<Response> {
     const state = await renewRefusedToken(sent);
     const current = (await readSession())?.token;
     if (state === 'valid' && current && current !== sent) return request(call);
-    if (state === 'refused' || (state === 'valid' && response.data === 'Invalid token')) await tellEnd(call);
+    if (state === 'refused' || (state === 'valid' && response.data === INVALID_TOKEN)) await tellEnd(call);
     throw failure;
   }
 }
 
 async function tellEnd({ validateStatus }: Call) {
   // Who takes a refusal for an answer, or has signed out meanwhile, needn't hear of it.
-  if (validateStatus?.(401) || !(await readSession())) return;
+  if (validateStatus?.(401) || hasSignedOut() || !(await readSession())) return;
   showErrorDialog({
     message: 'Your session has ended. Please log back in to continue.',
     buttonText: 'Login',
-    onButtonPress: () => void endSession('data'),
+    onButtonPress: () => void removeToken(),
   });
 }
 

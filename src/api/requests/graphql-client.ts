@@ -1,10 +1,10 @@
 import { settings } from '@/platform/basics/settings';
 import { singleFlight } from '@/platform/basics/single-flight';
 import { alerts } from '@/platform/system/alerts';
-import { endSession } from '../session/end-session';
+import { hasSignedOut, useToken } from '../session/auth-token';
 import { readSession } from '../session/session';
 import { renewRefusedToken } from '../session/token-refresh';
-import { apiClient } from './api-client';
+import { apiClient, SessionOver } from './api-client';
 
 type GraphQLFault = { message: string; extensions?: { code?: string } };
 type Refusal = { status: number; statusText: string; errors?: GraphQLFault[] };
@@ -21,18 +21,20 @@ const SESSION_IS_OVER = 'E0001';
 const TOKEN_IS_OLD = 'E0002';
 const READING_MS = 2000;
 
-const requireLogin = singleFlight(async ({ status, statusText }: Refusal) => {
+const { removeToken } = useToken();
+
+const requireLogin = singleFlight(async ({ status, statusText }: Pick<Refusal, 'status' | 'statusText'>) => {
   // The first of several refused requests has ended it.
-  if (!(await readSession())) return;
+  if (hasSignedOut() || !(await readSession())) return;
   alerts.show('ERROR! Login Required.', `ERRCODE: ${status} ${statusText}`);
-  await endSession('data');
+  await removeToken();
 });
 
 /** Leaves time to read why, and ends no session but the one that was refused. */
 async function endSoon() {
   const refused = (await readSession())?.refreshToken;
   setTimeout(async () => {
-    if (refused && (await readSession())?.refreshToken === refused) await endSession('data');
+    if (refused && !hasSignedOut() && (await readSession())?.refreshToken === refused) await removeToken();
   }, READING_MS);
 }
 
@@ -55,11 +57,15 @@ export type GraphQLClient = {
 
 const createGraphQLClient = (): GraphQLClient => ({
   async request<Data>(document: string, variables: object = {}, headers?: Record<string, string>) {
-    const { status, statusText, data, request } = await apiClient.post<Answer | string>(
+    const sending = apiClient.post<Answer | string>(
       settings.graphqlUrl,
       { query: document, variables },
       { headers, validateStatus: () => true },
     );
+    const { status, statusText, data, request } = await sending.catch(async (failure) => {
+      if (failure instanceof SessionOver) await requireLogin({ status: 401, statusText: 'Unauthorized' });
+      throw failure;
+    });
     const answer = typeof data === 'object' && data ? data : {};
     const errors = Array.isArray(answer.errors) && answer.errors.length ? (answer.errors as GraphQLFault[]) : undefined;
     if (status < 300 && !errors && answer.data) return answer.data as Data;

@@ -54,7 +54,8 @@ export async function isTokenValid(): Promise<boolean> {
   }
 }
 
-const isFinal = (status: number) => status >= 400 && status < 500 && ![408, 425, 429].includes(status);
+const isFinal = ({ status, isFromServer }: AuthRequestError) =>
+  isFromServer && status >= 400 && status < 500 && ![408, 425, 429].includes(status);
 
 async function refresh(): Promise<TokenState> {
   const { session: text, error } = await retrieveUserSessionWithStatus();
@@ -67,7 +68,7 @@ async function refresh(): Promise<TokenState> {
     token = await refreshAccessToken(session.refreshToken);
   } catch (failure) {
     log.error('[Auth] Token refresh failed', failure);
-    return failure instanceof AuthRequestError && isFinal(failure.status) ? 'refused' : 'unreachable';
+    return failure instanceof AuthRequestError && isFinal(failure) ? 'refused' : 'unreachable';
   }
   const refreshed = await replaceToken(session.refreshToken, token);
   // Somebody signed out, or in anew, while the request was under way: that stands.
@@ -112,7 +113,10 @@ export async function renewRefusedToken(refused?: string): Promise<TokenState> {
   if (!token) return 'refused';
   const isRenewed = refused !== undefined && refused !== token;
   if (isRenewed || (renewal?.token === token && clock.now() - renewal.time < REFUSAL_PAUSE_MS)) return 'valid';
-  const state = await run(true);
-  if (state === 'valid') renewal = { token: (await readSession())?.token, time: clock.now() };
+  const hasChanged = async () => (await readSession())?.token !== token;
+  let state = await run(true);
+  // A check that was under way has only looked at the token's age.
+  if (state === 'valid' && !(await hasChanged())) state = await run(true);
+  if (state === 'valid' && (await hasChanged())) renewal = { token: (await readSession())?.token, time: clock.now() };
   return state;
 }

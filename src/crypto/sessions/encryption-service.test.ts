@@ -28,7 +28,7 @@ beforeAll(async () => {
   const { send } = apiClient;
   apiClient.send = async (request) => {
     const path = request.url.split('/api')[1] ?? '';
-    if (refused.test(path)) return { status: 400, statusText: '', headers: {}, text: '' };
+    if (refused.test(path)) return { status: 400, statusText: '', headers: {}, text: '{}' };
     asked.push(path);
     return send(request);
   };
