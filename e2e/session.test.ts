@@ -37,22 +37,65 @@ test('with a clock an hour fast people chat, and tokens are renewed no more ofte
 
 test('an ended session is told once, and the sign-in form stays as it is', async () => {
   const { page, context } = await world.enter('Amina');
-  await page.route(/\/api\//, (route) =>
-    route.fulfill({ status: 401, body: 'Invalid token', headers: { 'access-control-allow-origin': '*' } }),
-  );
+  await page.route(/\/api\//, (route) => {
+    const body = route.request().url().includes('/public/') ? '{"error":"Your session has ended."}' : 'Invalid token';
+    return route.fulfill({ status: 401, body, headers: { 'access-control-allow-origin': '*' } });
+  });
   await open(page, 'New message');
   await page
     .getByPlaceholder(/Search/)
     .last()
     .fill('Jonas');
   await page.getByRole('button', { name: 'Login' }).click();
-  await signInForm(page).waitFor();
+  const password = page.getByLabel('Password', { exact: true });
+  await password.fill('something typed');
   await page.waitForTimeout(6000);
-  expect(await page.getByText('Your session has ended').count()).toBe(0);
+  expect([await page.getByRole('alertdialog').count(), await password.inputValue()]).toEqual([0, 'something typed']);
   await page.unrouteAll();
-  await world.signIn(page, 'Amina');
   await context.close();
 });
+
+test('whose session ended while the app was closed finds the way back, and nobody removes their chats without a question', async () => {
+  const { page, context, problems } = await world.enter('Mara');
+  const mara = world.server.people.find(({ alias }) => alias === 'Mara');
+  await open(page, 'Jonas');
+  await write(page, 'The spare key is with Amina');
+  await shows(page, /spare key.*sent/);
+  /** The server has given the same device another session, and an hour has passed. */
+  let hours = 0;
+  const endSession = async () => {
+    const deviceId = await page.evaluate(() => localStorage.getItem('mivra-device-id'));
+    const body = JSON.stringify({ email: mara?.email, password: mara?.password, deviceId });
+    const headers = { 'content-type': 'application/json' };
+    expect((await fetch(`${world.server.url}/api/public/auth/login`, { method: 'POST', headers, body })).status).toBe(200);
+    await context.clock.setSystemTime(Date.now() + ++hours * 3_600_000);
+    await page.goto(world.address);
+    await page.getByText('Your session has ended. Log in again').waitFor();
+  };
+  const tryDemo = async (answer: string) => {
+    await page.getByRole('button', { name: 'Back' }).click();
+    await page.getByRole('button', { name: 'Try the demo' }).click();
+    await page.getByText(/^Mara .+’s chats are still on this device$/).waitFor();
+    await page.getByRole('button', { name: answer }).click();
+  };
+
+  await endSession();
+  await tryDemo('Cancel');
+  await signInForm(page).click();
+  expect(await page.getByLabel('Email').inputValue()).toBe(mara?.email);
+  await page.getByLabel('Password', { exact: true }).fill(mara?.password ?? '');
+  await page.getByRole('button', { name: 'Log in' }).click();
+  await open(page, 'Jonas');
+  await shows(page, /spare key/);
+
+  await endSession();
+  await tryDemo('Delete and go on');
+  await page.getByRole('tab', { name: 'Chats' }).waitFor();
+  await page.waitForTimeout(1000);
+  expect(await page.getByText('spare key').count()).toBe(0);
+  expect(problems).toEqual([]);
+  await context.close();
+}, 120_000);
 
 test('a browser that lost the mark of its installation keeps the person and their keys', async () => {
   const { page, context } = await world.enter('Amina');

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { initialWindowMetrics, SafeAreaProvider } from 'react-native-safe-area-context';
-import { settleOwedClearing } from '@/api/session/personal-data';
+import { resumeLogout } from '@/api/session/end-session';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
 import { hideLaunchScreen } from '@/platform/app/launch-screen';
 import { startAnew } from '@/platform/app/start-anew';
@@ -24,7 +24,7 @@ async function checkInstallation() {
   } catch (failure) {
     log.error('[App] Error checking new install:', failure);
   }
-  await settleOwedClearing().catch((failure) => log.error('[App] Clearing is still owed:', failure));
+  await resumeLogout().catch((failure) => log.error('[App] An interrupted sign-out could not go on:', failure));
 }
 
 function Interrupted() {

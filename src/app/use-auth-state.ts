@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { endSession } from '@/api/session/end-session';
+import { dropSession } from '@/api/session/end-session';
+import { rememberPerson } from '@/api/session/last-person';
 import { clearSnapshots } from '@/api/session/personal-data';
 import { readSession, retrieveUserSessionWithStatus } from '@/api/session/session';
 import { ensureToken } from '@/api/session/token-refresh';
@@ -7,7 +8,7 @@ import { useChatStore, useUserToken } from '@/chat/store/chat-store';
 import type { UserSession } from '@/chat/user-data';
 import { appState } from '@/platform/app/app-state';
 import { network } from '@/platform/app/network';
-import { startOthersAnew } from '@/platform/app/other-windows';
+import { showsSignIn, startOthersAnew } from '@/platform/app/other-windows';
 import { growingPause } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
@@ -48,10 +49,10 @@ export function useAuthState(): AuthState {
       }
       setLocked(false);
       const stored = JSON.parse(session) as Partial<UserSession>;
-      if (!stored.token || !stored.user) return void (await endSession('data'));
+      if (!stored.token || !stored.user) return void (await dropSession());
       const token = await ensureToken();
       if (overtaken()) return;
-      if (token === 'refused') return void (await endSession('data'));
+      if (token === 'refused') return void (await dropSession());
       // A refresh has replaced the token meanwhile.
       const current = await readSession();
       if (overtaken()) return;
@@ -61,6 +62,7 @@ export function useAuthState(): AuthState {
       }
       setUnconfirmed(token === 'unreachable');
       settle(current);
+      rememberPerson(current.user).catch((failure) => log.warn('Whose chats are here could not be noted:', failure));
     } catch (failure) {
       log.error('Error in getUserData:', failure);
       if (overtaken()) return;
@@ -79,10 +81,12 @@ export function useAuthState(): AuthState {
         // Whoever signs in has handed the person over already.
         if (token) setInitialized(true);
         else settle(null);
-        startOthersAnew();
+        startOthersAnew(token ? 'signed in' : 'signed out');
       }),
     [settle],
   );
+
+  useEffect(() => showsSignIn(initialized && !userToken), [initialized, userToken]);
 
   // Before the first unlock the key store can't be read: that is no sign-out, so ask again.
   useEffect(() => {
@@ -110,7 +114,7 @@ export function useAuthState(): AuthState {
         return;
       }
       setUnconfirmed(false);
-      if (token === 'refused') await endSession('data');
+      if (token === 'refused') await dropSession();
     };
     timer = setTimeout(ask, growingPause(0, 2000, 60_000));
     const stop = network.onChange((reachable) => reachable && ask());

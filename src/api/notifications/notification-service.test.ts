@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { findUnread, setReadUntil, unreadCounts } from '@/data/conversations/unread';
+import { events } from '@/platform/basics/events';
 import { features } from '@/platform/basics/features';
 import { settings } from '@/platform/basics/settings';
 import { alerts } from '@/platform/system/alerts';
@@ -8,7 +9,6 @@ import { request } from '../../../server/test-person';
 import { type ChattingDevice, chattingDevice } from '../../../test/chatting-device';
 import { apiClient } from '../requests/api-client';
 import { graphqlNotificationClient } from '../requests/graphql-client';
-import { readSession } from '../session/session';
 import * as operations from './notification-operations';
 import { keepNotices, useNotificationsStore } from './notifications-store';
 import { markNotificationsAsRead } from './use-notifications';
@@ -130,12 +130,15 @@ it.each([
   'when the service answers with %s, the person hears of it, and stays signed in unless it is over',
   async (_, status, codes, texts, stays) => {
     const show = vi.spyOn(alerts, 'show').mockImplementation(() => {});
+    const ended = vi.fn();
+    const stop = events.on('token', ended);
     const errors = codes.map((code) => ({ message: 'no', extensions: { code } }));
     const post = vi.spyOn(apiClient, 'post').mockResolvedValue({ status, data: { errors }, request: { headers: {} } } as never);
     await expect(mara.on(() => graphqlNotificationClient.request('{ health }'))).rejects.toThrow();
     expect(show.mock.calls.map(([, message]) => message).join(', ')).toBe(texts);
-    if (stays) expect(await mara.on(readSession)).toBeTruthy();
-    else await vi.waitFor(async () => expect(await mara.on(readSession)).toBeFalsy(), 4000);
+    if (stays) expect(ended).not.toHaveBeenCalled();
+    else await vi.waitFor(() => expect(ended).toHaveBeenCalledWith(null), 4000);
+    stop();
     post.mockRestore();
     show.mockRestore();
   },

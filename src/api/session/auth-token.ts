@@ -5,8 +5,13 @@ import { secrets } from '@/platform/storage/secrets';
 
 const SERVICE = `${settings.applicationId}.auth.prod`;
 
+let isSignedOut = false;
+/** Whoever was led to the sign-in screens needn't hear that their session has ended, though its record may still be there. */
+export const hasSignedOut = () => isSignedOut;
+
 /** The key store's copy of the access token. Requests take theirs from the session record. */
 export async function saveAuthToken(token: string) {
+  isSignedOut = false;
   try {
     await secrets.write(SERVICE, 'auth_token', token, 'first-unlock');
   } catch (failure) {
@@ -42,5 +47,12 @@ async function saveToken(token: string) {
   }
 }
 
+/** Leads to the sign-in screens. The session record stays: the next start asks the server about it once more. */
+async function removeToken() {
+  isSignedOut = true;
+  events.emit('token', null);
+  await deleteAuthToken().catch((failure) => log.warn('The key store still holds a copy of the token:', failure));
+}
+
 /** Holds no screen state and may be called anywhere. */
-export const useToken = () => ({ saveToken });
+export const useToken = () => ({ saveToken, removeToken });

@@ -5,7 +5,8 @@ import { getPowerSyncInstance } from '@/data/power-sync-manager';
 import { messages } from '@/data/schema/messages';
 import { secrets } from '@/platform/storage/secrets';
 import { getConversationSnapshot, setConversationSnapshot } from '../queries/snapshot-cache';
-import { clearPersonalData, prepareDeviceFor } from './personal-data';
+import { performLocalLogout } from './end-session';
+import { prepareDeviceFor, settleOwedClearing } from './personal-data';
 import { readSession, storeUserSession } from './session';
 
 it('a browser forgets the person who signs out, but for their keys, and those too when somebody else comes', async () => {
@@ -26,7 +27,8 @@ it('a browser forgets the person who signs out, but for their keys, and those to
   await secrets.write('mivra-signal-identity', 'identity', 'private');
   expect(await traces()).toEqual([true, 1, true, true]);
 
-  await clearPersonalData();
+  await performLocalLogout();
+  await settleOwedClearing();
   expect(await traces()).toEqual([false, 0, false, true]);
   await prepareDeviceFor('jonas');
   expect(await traces()).toEqual([false, 0, false, false]);

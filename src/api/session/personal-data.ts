@@ -2,7 +2,6 @@ import { PowerSyncManager } from '@/data/power-sync-manager';
 import { exclusively } from '@/platform/app/exclusively';
 import { log } from '@/platform/basics/log';
 import { clearingSteps, onClearPersonalData } from '@/platform/basics/personal-data';
-import { workQueue } from '@/platform/basics/work-queue';
 import { keyValue } from '@/platform/storage/key-value';
 import { secrets } from '@/platform/storage/secrets';
 import { deleteAuthToken } from './auth-token';
@@ -26,37 +25,42 @@ const removeKeys = () =>
     for (const service of DEVICE_KEY_SERVICES) await secrets.remove(service);
   });
 
-onClearPersonalData('vault', clearVault);
+/** Empties the whole encrypted store and the database. */
+export async function clearStorage() {
+  await clearVault();
+  await PowerSyncManager.getInstance().clearInPlace();
+}
+
+onClearPersonalData('storage', clearStorage);
 onClearPersonalData('token', deleteAuthToken);
 onClearPersonalData('push token', () => keyValue.remove('fcmToken'));
-onClearPersonalData('database', () => PowerSyncManager.getInstance().clearInPlace());
 
-const queue = workQueue();
+const owe = (names: string[]) => (names.length ? keyValue.write(OWED, JSON.stringify(names)) : keyValue.remove(OWED));
 
-const run = (names: string[]) =>
-  queue('clearing', async () => {
-    // Keys are removed only for somebody else, whose next try runs every step again.
-    const remember = (owed: string[]) => {
-      const later = owed.filter((name) => name !== 'keys');
-      return later.length ? keyValue.write(OWED, JSON.stringify(later)) : keyValue.remove(OWED);
-    };
-    // Written down first: the app may be closed in the middle.
-    await remember(names).catch((failure) => log.error('What has to be cleared could not be written down:', failure));
-    const owed: string[] = [];
-    for (const name of names) {
+/** Writes down that everything which belongs to the person has to go, for whoever settles it: the app may be closed in the middle. */
+export const oweClearing = () =>
+  owe([...clearingSteps.keys()]).catch((failure) => log.error('What has to be cleared could not be written down:', failure));
+
+export const isClearingOwed = async () => Boolean(await keyValue.read(OWED));
+
+/**
+ * Empties what an ended session has left. One window does it and the others wait, also with a sign-in, so that nothing of the next
+ * person's goes with it. What fails stays owed, and is given back.
+ */
+export const settleOwedClearing = () =>
+  exclusively('clearing', async () => {
+    const failed: string[] = [];
+    for (const name of JSON.parse((await keyValue.read(OWED)) ?? '[]') as string[]) {
       try {
-        await (name === 'keys' ? removeKeys() : clearingSteps.get(name)?.());
+        await clearingSteps.get(name)?.();
       } catch (failure) {
         log.error(`Clearing "${name}" failed and is owed:`, failure);
-        owed.push(name);
+        failed.push(name);
       }
     }
-    await remember(owed).catch((failure) => log.error('What is still to be cleared could not be written down:', failure));
-    return owed;
+    await owe(failed).catch((failure) => log.error('What is still to be cleared could not be written down:', failure));
+    return failed;
   });
-
-/** Empties everything that belongs to the person who signs out. What fails is done at the next start or before the next session. */
-export const clearPersonalData = async () => void (await run([...clearingSteps.keys()]));
 
 const SNAPSHOTS = ['home list', 'open conversation', 'conversation snapshots', 'runs of messages'];
 
@@ -65,12 +69,6 @@ export const clearSnapshots = () => {
   for (const name of SNAPSHOTS) void clearingSteps.get(name)?.();
 };
 
-/** Runs what an earlier clearing still owes. */
-export async function settleOwedClearing() {
-  const owed = await keyValue.read(OWED);
-  if (owed) await run(JSON.parse(owed));
-}
-
 /**
  * Comes before a new session is stored. Someone else than the last person must find nothing of them, also when that session merely
  * expired, so this fails when something of it can't be removed.
@@ -78,8 +76,13 @@ export async function settleOwedClearing() {
 export async function prepareDeviceFor(userId: string) {
   const last = await keyValue.read(LAST_USER);
   if (last && last !== userId) {
-    const owed = await run([...clearingSteps.keys(), 'keys']);
-    if (owed.length) throw new Error("Couldn't remove the last person's data from this device. Please try again.");
+    await oweClearing();
+    const failed = await settleOwedClearing();
+    const areKeysGone = await removeKeys().then(
+      () => true,
+      (failure) => log.error("The last person's keys could not be removed:", failure),
+    );
+    if (failed.length || !areKeysGone) throw new Error("Couldn't remove the last person's data from this device. Please try again.");
   } else {
     await settleOwedClearing();
     // What still can't be cleared belongs to this very person. Clearing it after the sign-in would end their session.

@@ -19,11 +19,14 @@ import { useNotificationsStore } from '../notifications/notifications-store';
 import { queryClient } from '../notifications/query-client';
 import { getConversationSnapshot, setConversationSnapshot } from '../queries/snapshot-cache';
 import { apiClient } from '../requests/api-client';
-import { signInAsGuest, signInWithPassword } from './auth-requests';
+import { isUnanswered } from '../requests/unanswered';
+import { signInAsGuest, signInWithPassword, UNREACHABLE } from './auth-requests';
 import { getAuthToken, saveAuthToken } from './auth-token';
-import { clearPersonalData, prepareDeviceFor, settleOwedClearing } from './personal-data';
+import { performLocalLogout, resumeLogout } from './end-session';
+import { lastPerson } from './last-person';
+import { oweClearing, prepareDeviceFor, settleOwedClearing } from './personal-data';
 import { readSession, retrieveUserSessionWithStatus, storeUserSession } from './session';
-import { ensureToken, isTokenRefreshing, triggerTokenRefresh } from './token-refresh';
+import { ensureToken, isTokenRefreshing, renewRefusedToken, triggerTokenRefresh } from './token-refresh';
 
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
@@ -46,6 +49,11 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
+async function signOut() {
+  await performLocalLogout();
+  return settleOwedClearing();
+}
+
 const personOf = (index: number) => server.people[index] ?? expect.fail('the server has three people');
 
 async function enter(session: UserSession) {
@@ -67,7 +75,6 @@ describe('signing in', () => {
     expect((await signInAsGuest()).user.accessRole).toBe('guest');
   });
 
-  const UNREACHABLE = "Couldn't reach the server. Check your connection and try again.";
   it.each([
     ['its own words', 401, 'application/json', '{"error":"This account is closed."}', 'This account is closed.', 401],
     ['a page in place of an answer', 500, 'text/html', '<h1>Oh no</h1>', 'Request failed (500)', 500],
@@ -150,14 +157,15 @@ describe('refreshing the token', () => {
     const shown = vi.spyOn(alerts, 'show').mockImplementation(() => {});
     const ended: unknown[] = [];
     const stop = events.on('token', (token) => ended.push(token));
-    await signIn();
+    const session = await signIn();
     await apiClient.post(`${apiUrl()}/auth/logout`, {});
     const ask = () => apiClient.get(`${apiUrl()}/powersync/token`).catch(({ response }) => response?.status);
     expect(await Promise.all([ask(), ask()])).toEqual([401, 401]);
     expect(shown.mock.calls.map(([title]) => title)).toEqual(['Your session has ended. Please log back in to continue.']);
     shown.mock.calls[0]?.[2]?.[0]?.onPress?.();
     await vi.waitFor(() => expect(ended).toEqual([null]));
-    expect(await readSession()).toBeNull();
+    // The next start asks once more: a guest has no other way back.
+    expect(await readSession()).toEqual(session);
     await ask();
     expect(shown).toHaveBeenCalledTimes(1);
     stop();
@@ -191,12 +199,35 @@ describe('refreshing the token', () => {
     expect(await readSession()).toEqual(session);
   });
 
+  it("a network's own page in place of the answer says nothing about the session", async () => {
+    await signIn();
+    vi.spyOn(clock, 'now').mockReturnValue(Date.now() + HOUR_MS);
+    const page = () => new Response('<h1>Blocked by your school</h1>', { status: 403, headers: { 'content-type': 'text/html' } });
+    globalThis.fetch = vi.fn(async () => page());
+    expect(await ensureToken()).toBe('unreachable');
+    globalThis.fetch = realFetch;
+    expect(await ensureToken()).toBe('valid');
+    const send = vi.spyOn(apiClient, 'send').mockResolvedValue({ status: 403, statusText: '', headers: {}, text: await page().text() });
+    const failure = await apiClient.put(`${apiUrl()}/participants/x`, {}).catch((reason) => reason);
+    expect([failure.message, isUnanswered(failure)]).toEqual([UNREACHABLE, true]);
+    send.mockRestore();
+  });
+
+  it('a refused token is renewed also while its age is being looked at', async () => {
+    const { token } = await signIn();
+    const check = triggerTokenRefresh();
+    expect(await renewRefusedToken(token)).toBe('valid');
+    expect(await check).toBe(true);
+    expect(refreshed).toHaveLength(1);
+    expect((await readSession())?.token).not.toBe(token);
+  });
+
   it('a sign-out meanwhile stands, and so does a new sign-in', async () => {
     await signIn();
     const { release, fetched } = holdAnswers();
     const refresh = triggerTokenRefresh(true);
     await vi.waitFor(() => expect(fetched).toHaveBeenCalled());
-    await clearPersonalData();
+    await signOut();
     release();
     expect(await refresh).toBe(false);
     expect(await retrieveUserSessionWithStatus()).toEqual({ session: null });
@@ -274,12 +305,42 @@ describe('what stays on the device', () => {
     await leaveTraces();
     await signIn(0);
     expect(await traces()).toEqual(EVERYTHING);
-    await clearPersonalData();
+    await signOut();
     expect(await traces()).toEqual({ ...NOTHING, keys: 1 });
     await signIn(0);
     await leaveTraces();
     await signIn(1);
     expect(await traces()).toEqual(NOTHING);
+  });
+
+  it('signs out before the device is empty, and lets nobody in until it is, also when the app ended meanwhile', async () => {
+    let release = () => {};
+    const gate = new Promise<void>((open) => {
+      release = open;
+    });
+    const told: unknown[] = [];
+    const stop = events.on('token', (token) => told.push(token));
+    await signIn(0);
+    onClearPersonalData('test', () => gate);
+    await leaveTraces();
+    await performLocalLogout();
+    expect([told, await readSession(), await lastPerson()]).toEqual([[null], null, null]);
+
+    const entering = signIn(1);
+    await new Promise((done) => setTimeout(done, 100));
+    expect(await readSession()).toBeNull();
+    release();
+    expect(await entering).toEqual(await readSession());
+    expect(await traces()).toEqual(NOTHING);
+
+    await leaveTraces();
+    await oweClearing();
+    await resumeLogout();
+    expect(await readSession()).toBeNull();
+    await settleOwedClearing();
+    expect(await traces()).toEqual({ ...NOTHING, keys: 1 });
+    onClearPersonalData('test', () => {});
+    stop();
   });
 
   it('a step that fails is done at the next start, and keeps somebody else out until then', async () => {
@@ -290,7 +351,7 @@ describe('what stays on the device', () => {
     onClearPersonalData('test', step);
     await signIn(0);
     isBroken = true;
-    await clearPersonalData();
+    await signOut();
     await expect(signIn(1)).rejects.toThrow("Couldn't remove the last person's data");
     isBroken = false;
     step.mockClear();

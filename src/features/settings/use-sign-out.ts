@@ -1,6 +1,6 @@
 import { apiClient } from '@/api/requests/api-client';
 import { getDeviceId } from '@/api/session/device-id';
-import { endSession } from '@/api/session/end-session';
+import { performLocalLogout } from '@/api/session/end-session';
 import { useGlobalState } from '@/api/session/global-state';
 import { leaveCall } from '@/calls/call-control';
 import { useFarewell } from '@/messaging/use-farewell';
@@ -34,7 +34,7 @@ export function useSignOut() {
       .then(() => logoutUser(authToken, fcmToken))
       .catch((failure) => log.error('Error in API Logout (proceeding with local logout):', failure));
     await Promise.race([logout, wait(LOGOUT_MS)]);
-    await endSession('keys');
+    await performLocalLogout();
   };
   const { ask, isSending } = useFarewell({
     title: 'Confirm Logout',

@@ -2,7 +2,6 @@ import { useNavigation } from '@react-navigation/native';
 import { useState } from 'react';
 import { StatusBar, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { signInAsGuest } from '@/api/session/auth-requests';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
 import { log } from '@/platform/basics/log';
@@ -12,20 +11,21 @@ import { Logo } from '@/ui/components/headers/Logo';
 import { QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { FormButton } from './FormButton';
 import { FormColumn } from './FormColumn';
-import { useCompleteSignIn } from './use-complete-sign-in';
+import { useDemo } from './use-complete-sign-in';
 
-export function LandingScreen() {
+/** `hasEnded` is for a guest whose session did: the account has no password to sign in with. */
+export function LandingScreen({ hasEnded = false }) {
   const { colors, colorScheme } = useTheme();
   const insets = useSafeAreaInsets();
   const { width, height } = useWindowDimensions();
   const navigation = useNavigation<{ navigate(name: keyof RouteParams): void }>();
-  const completeSignIn = useCompleteSignIn();
+  const enterDemo = useDemo();
   const [isRunning, setRunning] = useState(false);
 
   const tryDemo = async () => {
     setRunning(true);
     try {
-      await completeSignIn(await signInAsGuest());
+      await enterDemo();
     } catch (failure) {
       log.error('The demo could not start:', failure);
       alerts.show("Couldn't start the demo", failure instanceof Error ? failure.message : 'Please try again.');
@@ -44,6 +44,11 @@ export function LandingScreen() {
           <ScreenTitle title="Mivra" Title1_Emphasized />
         </View>
         <View style={styles.words}>
+          {hasEnded && (
+            <QueltText SubheadEmphasized role="status">
+              Your session has ended. A guest account has no password, so it can’t be entered again.
+            </QueltText>
+          )}
           <QueltText Title3_Emphasized>Private messaging, end to end.</QueltText>
           <QueltText SubheadRegular color={colors.text_secondary}>
             End-to-end encrypted chat with offline sync, typing indicators, read receipts and voice and video calls. Try it with a guest

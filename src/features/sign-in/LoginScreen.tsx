@@ -1,8 +1,8 @@
 import { useRef, useState } from 'react';
 import { ActivityIndicator, KeyboardAvoidingView, Platform, Pressable, StatusBar, StyleSheet, type TextInput, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { signInAsGuest, signInWithPassword } from '@/api/session/auth-requests';
-import type { UserSession } from '@/chat/user-data';
+import { signInWithPassword } from '@/api/session/auth-requests';
+import type { LastPerson } from '@/api/session/last-person';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
@@ -13,27 +13,29 @@ import { ScreenTitle } from '@/ui/components/frames/ScreenTitle';
 import { QueltText, SPACING_16, useTheme } from '@/ui/design';
 import { FormButton } from './FormButton';
 import { FormColumn } from './FormColumn';
-import { useCompleteSignIn } from './use-complete-sign-in';
+import { useCompleteSignIn, useDemo } from './use-complete-sign-in';
 import { validateEmail, validatePassword } from './validation';
 
-export function LoginScreen() {
+/** `ended` is whose session did, without a sign-out. */
+export function LoginScreen({ ended }: { ended: LastPerson | null }) {
   const { colors, colorScheme } = useTheme();
   const insets = useSafeAreaInsets();
   const completeSignIn = useCompleteSignIn();
+  const enterDemo = useDemo();
   // Later screens then know the keyboard's height from the start.
   useKeyboardHeight();
   const passwordField = useRef<TextInput>(null);
-  const [email, setEmail] = useState('');
+  const [email, setEmail] = useState(ended?.email ?? '');
   const [password, setPassword] = useState('');
   const [isSubmitted, setSubmitted] = useState(false);
   const [isRunning, setRunning] = useState(false);
   const emailCheck = validateEmail(email);
   const passwordCheck = validatePassword(password);
 
-  const signIn = async (request: () => Promise<UserSession>) => {
+  const attempt = async (signIn: () => Promise<void>) => {
     setRunning(true);
     try {
-      await completeSignIn(await request());
+      await signIn();
     } catch (failure) {
       log.error('Sign-in failed:', failure);
       alerts.show('Login Error', failure instanceof Error ? failure.message : 'Login failed. Please try again.');
@@ -45,7 +47,7 @@ export function LoginScreen() {
   const logIn = async () => {
     setSubmitted(true);
     if (emailCheck.isValid && passwordCheck.isValid) {
-      await signIn(() => signInWithPassword(email, password));
+      await attempt(async () => completeSignIn(await signInWithPassword(email, password)));
       events.emit('loader', false);
       return;
     }
@@ -63,6 +65,11 @@ export function LoginScreen() {
       <FormColumn>
         <View style={styles.fields}>
           <ScreenTitle title="Login" Title3_Emphasized />
+          {ended && (
+            <QueltText SubheadRegular color={colors.text_secondary}>
+              Your session has ended. Log in again, and your chats are as you left them.
+            </QueltText>
+          )}
           <MivraTextInput
             label="Email"
             placeholder="Email"
@@ -74,7 +81,7 @@ export function LoginScreen() {
             autoComplete="username"
             textContentType="username"
             maxLength={80}
-            autoFocus
+            autoFocus={!ended}
             enterKeyHint="next"
             submitBehavior="submit"
             onSubmitEditing={() => passwordField.current?.focus()}
@@ -90,6 +97,7 @@ export function LoginScreen() {
             value={password}
             onChange={setPassword}
             password
+            autoFocus={Boolean(ended)}
             inputRef={passwordField}
             autoComplete="current-password"
             textContentType="password"
@@ -107,7 +115,7 @@ export function LoginScreen() {
         </View>
         <View style={[styles.actions, isRunning && styles.faded]}>
           <FormButton title="Log in" onPress={logIn} disabled={isRunning} />
-          <Pressable accessibilityRole="button" disabled={isRunning} onPress={() => signIn(signInAsGuest)} style={styles.link}>
+          <Pressable accessibilityRole="button" disabled={isRunning} onPress={() => attempt(enterDemo)} style={styles.link}>
             <QueltText SubheadRegular color={colors.text_secondary}>
               No account? Try the demo
             </QueltText>

@@ -1,24 +1,52 @@
 import { useCallback } from 'react';
-import { AuthRequestError } from '@/api/session/auth-requests';
+import { AuthRequestError, closeSession, signInAsGuest } from '@/api/session/auth-requests';
 import { useToken } from '@/api/session/auth-token';
+import { lastPerson, rememberPerson } from '@/api/session/last-person';
 import { prepareDeviceFor } from '@/api/session/personal-data';
 import { storeUserSession } from '@/api/session/session';
 import { useChatStore } from '@/chat/store/chat-store';
 import type { UserSession } from '@/chat/user-data';
+import { alerts } from '@/platform/system/alerts';
 
-/** Turns a sign-in response into a signed-in app. */
+/** A session may have ended by itself: that person's chats are still here, and perhaps nowhere else. */
+async function mayReplaceChats(userId?: string): Promise<boolean> {
+  const last = await lastPerson();
+  if (!last || last.id === userId) return true;
+  return new Promise((answer) =>
+    alerts.show(
+      `${last.name}’s chats are still on this device`,
+      'Before somebody else comes in they are deleted here, with the keys that open them. What isn’t in a backup or on another device is lost.',
+      [
+        { text: 'Cancel', style: 'cancel', onPress: () => answer(false) },
+        { text: 'Delete and go on', style: 'destructive', onPress: () => answer(true) },
+      ],
+    ),
+  );
+}
+
+/** Turns a sign-in response into a signed-in app, unless that would delete somebody else's chats and the person decides against it. */
 export function useCompleteSignIn() {
   const { saveToken } = useToken();
   const setSession = useChatStore((state) => state.setSession);
 
   return useCallback(
-    async (session: UserSession) => {
+    async (session: UserSession, { isDecided = false } = {}) => {
       if (!session.token || !session.user?._id) throw new AuthRequestError("The server's answer can't be used. Please try again.", 200);
+      if (!isDecided && !(await mayReplaceChats(session.user._id))) return void closeSession(session.token);
       await prepareDeviceFor(session.user._id);
       if (!(await storeUserSession(session))) throw new Error("Couldn't keep your sign-in on this device. Please try again.");
+      await rememberPerson(session.user);
       setSession(session);
       await saveToken(session.token);
     },
     [saveToken, setSession],
   );
+}
+
+/** A guest is always somebody new, so the question comes before there is one. */
+export function useDemo() {
+  const completeSignIn = useCompleteSignIn();
+  return useCallback(async () => {
+    if (await mayReplaceChats()) await completeSignIn(await signInAsGuest(), { isDecided: true });
+  }, [completeSignIn]);
 }

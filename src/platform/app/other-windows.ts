@@ -1,2 +1,3 @@
 /** A phone shows the app once. */
-export const startOthersAnew = () => {};
+export const startOthersAnew = (_change: 'signed in' | 'signed out') => {};
+export const showsSignIn = (_isShown: boolean) => {};

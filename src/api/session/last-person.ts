@@ -1,0 +1,21 @@
+import type { UserData } from '@/chat/user-data';
+import { onClearPersonalData } from '@/platform/basics/personal-data';
+import { keyValue } from '@/platform/storage/key-value';
+
+const KEY = 'mivra-last-person';
+
+/** Whose chats are on this device: the person who is signed in, or whose session has ended without a sign-out. */
+export type LastPerson = { id: string; name: string; email: string; isGuest: boolean };
+
+export async function lastPerson(): Promise<LastPerson | null> {
+  const text = await keyValue.read(KEY);
+  return text ? (JSON.parse(text) as LastPerson) : null;
+}
+
+export function rememberPerson({ _id: id, firstName, lastName, alias, email, accessRole }: UserData) {
+  const name = [firstName, lastName].filter(Boolean).join(' ') || alias;
+  return keyValue.write(KEY, JSON.stringify({ id, name, email, isGuest: accessRole === 'guest' } satisfies LastPerson));
+}
+
+export const forgetPerson = () => keyValue.remove(KEY);
+onClearPersonalData('last person', forgetPerson);
