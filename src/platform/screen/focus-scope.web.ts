@@ -1,4 +1,4 @@
-import { type RefObject, useEffect } from 'react';
+import { type RefObject, useLayoutEffect } from 'react';
 import type { TextInput, View } from 'react-native';
 
 const CONTROLS = 'a[href], button, input, textarea, [tabindex="0"]';
@@ -32,12 +32,26 @@ const controlsOf = (box: HTMLElement) =>
     (one) => !one.matches(':disabled, [aria-disabled="true"]') && one.checkVisibility(),
   );
 
+/** Gives the keyboard back to where it was before a box had it. */
+function leave(box: HTMLElement, before: Element | null) {
+  // Whoever has gone elsewhere meanwhile, and writes there, stays.
+  const { activeElement: now } = document;
+  const isMoved = now && now !== document.body && !box.contains(now);
+  if (isMoved || !(before instanceof HTMLElement)) return;
+  // A question that opened a sheet and leaves after it gives the keyboard to the sheet, not to what lies behind.
+  const above = open.at(-1);
+  const next = above && !above.contains(before) ? (fieldIn(above) ?? controlsOf(above)[0]) : before;
+  if (next?.isConnected) next.focus({ preventScroll: true });
+}
+
+// Both of these act before anybody can see the box: who is quick types into what they see.
+
 /**
  * Brings the keyboard into a box above the screen, keeps it there (Tab goes round, in a menu the arrow keys too) and back to
  * where it was when the box closes. Of several open boxes the last has the keyboard.
  */
 export function useFocusScope(ref: RefObject<View | null>, isOpen: boolean, keys?: 'menu') {
-  useEffect(() => {
+  useLayoutEffect(() => {
     const box = ref.current as unknown as HTMLElement | null;
     if (!isOpen || !box) return;
     const before = document.activeElement;
@@ -65,14 +79,8 @@ export function useFocusScope(ref: RefObject<View | null>, isOpen: boolean, keys
     return () => {
       document.removeEventListener('keydown', move, true);
       open.splice(open.indexOf(box), 1);
-      // Whoever has gone elsewhere meanwhile, and writes there, stays.
-      const { activeElement: now } = document;
-      const isMoved = now && now !== document.body && !box.contains(now);
-      if (isMoved || !(before instanceof HTMLElement)) return;
-      // A question that opened a sheet and leaves after it gives the keyboard to the sheet, not to what lies behind.
-      const above = open.at(-1);
-      const next = above && !above.contains(before) ? (fieldIn(above) ?? controlsOf(above)[0]) : before;
-      if (next?.isConnected) next.focus({ preventScroll: true });
+      // Once React has ended its work: it puts the focus back to where that found it.
+      queueMicrotask(() => leave(box, before));
     };
   }, [ref, isOpen, keys]);
 }
@@ -82,7 +90,7 @@ let entry: HTMLElement | null = null;
 const fieldIn = (box: HTMLElement) => (entry && !wasFinger && box.contains(entry) ? entry : undefined);
 
 export function useEntry(field: RefObject<TextInput | null>, isFirst: boolean) {
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!isFirst) return;
     entry = field.current as unknown as HTMLElement | null;
     // After the box around it has noted where the keyboard was.

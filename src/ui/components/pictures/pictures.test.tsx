@@ -11,7 +11,7 @@ const picture = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www
 test('a picture fades in when it comes, and is there at once when it was shown before', async () => {
   const setLoading = vi.fn<() => void>();
   const image = <ProgressiveImage source={{ uri: picture }} setLoading={setLoading} />;
-  const opacity = () => Number(getComputedStyle(document.querySelector('img')?.closest('[style*="opacity"]') as Element).opacity);
+  const opacity = () => Number(getComputedStyle(document.querySelector('[style*="opacity"]') as Element).opacity);
   const first = await render(image, { wrapper: Kit });
   expect(opacity()).toBe(0);
   await expect.poll(opacity).toBe(1);
