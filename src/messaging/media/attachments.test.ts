@@ -194,6 +194,11 @@ test('what was chosen and never sent goes at the next start; what a message show
   await send('kept', [sent]);
   const unsent = await picked('unsent.pdf', words(10));
   const waiting = await picked('waiting.pdf', words(10));
+  // One attachment that SQLite can't read keeps nobody else's files.
+  await mara.powerSync.execute(
+    `INSERT INTO message_media (id, message_id, conversation_id, name, type, size, metadata, created_at) VALUES (?, 'odd', 'odd', 'a', 'image/png', 1, ?, '')`,
+    [newId(), `${'{"a":'.repeat(1500)}1${'}'.repeat(1500)}`],
+  );
   await mara.on(async () => {
     unstored.keep(newMessage({ conversationId: chat, type: 'media', media: [waiting] }, mara.device));
     await removeForgottenFiles(mara.device);
