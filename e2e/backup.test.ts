@@ -64,6 +64,9 @@ test('the phone is lost, and the history comes back with the passphrase', async 
     await phone.page.getByLabel('Backup Passphrase').fill(LATER_PASSPHRASE);
     await phone.page.keyboard.press('Enter');
     await phone.page.getByText(/This backup was made with Chrome on .+ It opens with the passphrase that was set there/).waitFor();
+    // What was interrupted goes on.
+    await phone.page.reload();
+    await phone.page.getByText(/It holds your messages up to/).waitFor();
     await phone.page.getByLabel('Passphrase', { exact: true }).fill(PASSPHRASE);
     await press(phone, 'Submit');
     await phone.page.getByText('Restore Complete', { exact: true }).waitFor();

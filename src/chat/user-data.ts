@@ -15,6 +15,9 @@ export type UserData = {
   [further: string]: unknown;
 };
 
+/** Somebody who tries the demo has no password, and can't come back. */
+export const isGuest = ({ accessRole }: Pick<UserData, 'accessRole'>) => accessRole === 'guest';
+
 /** The sign-in response as the server gave it, stored whole. */
 export type UserSession = { token: string; refreshToken: string; user: UserData; [further: string]: unknown };
 

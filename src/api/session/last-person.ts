@@ -1,4 +1,4 @@
-import type { UserData } from '@/chat/user-data';
+import { isGuest, type UserData } from '@/chat/user-data';
 import { onClearPersonalData } from '@/platform/basics/personal-data';
 import { keyValue } from '@/platform/storage/key-value';
 
@@ -12,9 +12,10 @@ export async function lastPerson(): Promise<LastPerson | null> {
   return text ? (JSON.parse(text) as LastPerson) : null;
 }
 
-export function rememberPerson({ _id: id, firstName, lastName, alias, email, accessRole }: UserData) {
+export function rememberPerson(user: UserData) {
+  const { _id: id, firstName, lastName, alias, email } = user;
   const name = [firstName, lastName].filter(Boolean).join(' ') || alias;
-  return keyValue.write(KEY, JSON.stringify({ id, name, email, isGuest: accessRole === 'guest' } satisfies LastPerson));
+  return keyValue.write(KEY, JSON.stringify({ id, name, email, isGuest: isGuest(user) } satisfies LastPerson));
 }
 
 export const forgetPerson = () => keyValue.remove(KEY);

@@ -1,14 +1,18 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { initialUserData } from '@/chat/user-data';
 import { appState } from '@/platform/app/app-state.node';
+import { features } from '@/platform/basics/features';
 import { keyValue } from '@/platform/storage/key-value';
 import { getBackupSettings, updateLastBackupInfo, useBackupSettingsStore } from '../backup-settings';
 import { BackupScheduler } from './backup-scheduler';
+import { oweHistory, settleHistory } from './owed-history';
 
 const DAY = 86_400_000;
 const backup = vi.fn(async () => ({ timestamp: Date.now(), size: 7 }));
 const scheduler = new BackupScheduler({ backup, isOperationInProgress: () => false });
 
 beforeEach(async () => {
+  Object.assign(features, { cloudBackup: true });
   vi.useFakeTimers();
   backup.mockClear();
   await scheduler.initialize('ada');
@@ -55,6 +59,18 @@ it('runs nothing after the app went to the background, the setting was switched 
   scheduler.cleanup();
   await vi.advanceTimersByTimeAsync(300_000);
   expect(backup).not.toHaveBeenCalled();
+});
+
+it('makes no backup before the history that the device lacks is back', async () => {
+  await oweHistory({ ...initialUserData, _id: 'ada' });
+  const pass = async () => {
+    scheduler.scheduleBackupIfDue({ force: true });
+    await vi.advanceTimersByTimeAsync(182_000);
+    return backup.mock.calls.length;
+  };
+  expect(await pass()).toBe(0);
+  await settleHistory('ada');
+  expect(await pass()).toBe(1);
 });
 
 it('backs up in one window at a time, and not again what another has backed up or switched off', async () => {

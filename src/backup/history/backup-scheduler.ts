@@ -8,6 +8,7 @@ import { BACKUP_CONSTANTS, BACKUP_PERIOD_MS, type BackupFrequency } from '../bac
 import { getBackupSettings, updateLastBackupInfo, useBackupSettingsStore } from '../backup-settings';
 import { backupMutex } from './backup-mutex';
 import { loadBackupService } from './load-backup-service';
+import { isHistoryOwed } from './owed-history';
 
 export type BackupService = {
   isOperationInProgress(): boolean;
@@ -69,7 +70,7 @@ export class BackupScheduler {
         await wait(SETTLING_MS);
         if (getBackupSettings().userId === userId) await useBackupSettingsStore.getState().initializeForUser(userId);
         const { enabled, lastBackupAt, frequency } = getBackupSettings();
-        if (!enabled || !(isForced || this.isBackupDue(lastBackupAt, frequency))) return;
+        if (!enabled || !(isForced || this.isBackupDue(lastBackupAt, frequency)) || (await isHistoryOwed(userId))) return;
         const result = await this.service?.backup(userId);
         if (result && getBackupSettings().userId === userId) updateLastBackupInfo(result.timestamp, result.size);
       });

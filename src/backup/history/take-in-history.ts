@@ -1,7 +1,9 @@
 import { type TakingIn, UnfitCopy } from '@/data/database-copy';
 import { PowerSyncManager } from '@/data/power-sync-manager';
+import { log } from '@/platform/basics/log';
 import { BackupError } from '../backup-error';
 import { type BackupProgress, RestoreStatus } from './backup-progress';
+import { settleHistory } from './owed-history';
 
 export type Report = (status: BackupProgress['status'], progress: number, currentStep: string, more?: Partial<BackupProgress>) => void;
 type Options = Pick<TakingIn, 'userId' | 'clean' | 'proceed'> & { report: Report };
@@ -25,4 +27,5 @@ export async function takeInHistory(path: string, { report, ...options }: Option
   } catch (failure) {
     throw failure instanceof UnfitCopy ? unfit[failure.reason]() : failure;
   }
+  await settleHistory(options.userId).catch((failure) => log.warn('[Backup] The history is offered once more:', failure));
 }

@@ -7,7 +7,7 @@ import { KeyRecoveryService } from './key-recovery-service';
 /** How a device stands once its keys were looked after. */
 export type KeysOutcome =
   /** The person has to choose: the cloud copy of the keys, or new ones. */
-  | { outcome: 'undecided'; hasCloudBackup: boolean; isNewDevice: boolean }
+  | { outcome: 'undecided'; hasCloudBackup: boolean }
   /** Others can write to this device. */
   | { outcome: 'published'; sessionsReset: boolean; mayOfferBackup: boolean };
 
@@ -37,7 +37,7 @@ export async function settleKeys(db: Database, deviceId: string, proceed: () => 
   const { status, details } = await recovery.getKeyIntegrityStatus();
   if (status === 'sqlite_only' || status === 'mismatch' || status === 'none') {
     const { exists } = await recovery.getCloudBackupStatus();
-    if (exists || status !== 'none') return { outcome: 'undecided', hasCloudBackup: exists, isNewDevice: status === 'none' };
+    if (exists || status !== 'none') return { outcome: 'undecided', hasCloudBackup: exists };
   }
   proceed();
 

@@ -22,8 +22,6 @@ export type E2EInitializationState = {
   /** the person has to say where the keys are to come from */
   needsKeyRecovery: boolean;
   hasCloudBackup: boolean;
-  /** Nothing of the person's was on this device when they signed in. */
-  isNewDevice: boolean;
   error: Error | null;
   /** sessions or the identity were replaced since the sign-in */
   sessionsReset: boolean;
@@ -37,7 +35,6 @@ const INITIAL: E2EInitializationState = {
   isInitialized: false,
   needsKeyRecovery: false,
   hasCloudBackup: false,
-  isNewDevice: false,
   error: null,
   sessionsReset: false,
   showBackupOnboarding: false,
@@ -246,8 +243,7 @@ export class KeyBootstrap {
   private conclude(result: KeysOutcome, isOffered: boolean) {
     this.failures = 0;
     if (result.outcome === 'undecided') {
-      const { hasCloudBackup, isNewDevice } = result;
-      this.change({ isInitializing: false, needsKeyRecovery: true, hasCloudBackup, isNewDevice });
+      this.change({ isInitializing: false, needsKeyRecovery: true, hasCloudBackup: result.hasCloudBackup });
       return;
     }
     const { sessionsReset, showBackupOnboarding } = this.state;

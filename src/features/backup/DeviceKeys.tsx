@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import { useE2EInitialization } from '@/backup/keys/use-e2e-initialization';
 import { alerts } from '@/platform/system/alerts';
 import { BackupProgressModal } from './BackupProgressModal';
@@ -13,11 +14,15 @@ export function DeviceKeys() {
   const history = useHistoryReturn();
 
   const recover = async (passphrase: string) => {
-    const { isNewDevice } = keys;
-    const isBack = await keys.recoverWithPassphrase(passphrase);
-    if (isBack && isNewDevice) void history.bringBack(passphrase);
-    return isBack;
+    history.tryWith(passphrase);
+    return keys.recoverWithPassphrase(passphrase);
   };
+  const isQuiet = keys.isInitialized && !keys.needsKeyRecovery && !keys.showBackupOnboarding && !keys.needsPassphraseVerification;
+  // One question after the other.
+  useEffect(() => {
+    if (isQuiet) void history.begin();
+  }, [isQuiet]);
+
   const complete = (passphrase: string) =>
     void keys.completeBackupOnboarding(passphrase).catch((failure) => alerts.show('Error', `Failed to set passphrase: ${failure.message}`));
 

@@ -1,19 +1,61 @@
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { BackupError } from '@/backup/backup-error';
+import { momentText } from '@/backup/backup-texts';
 import type { BackupProgress } from '@/backup/history/backup-progress';
 import { loadBackupService } from '@/backup/history/load-backup-service';
+import { isHistoryOwed, settleHistory } from '@/backup/history/owed-history';
 import { useUser } from '@/chat/store/chat-store';
+import { claim } from '@/platform/app/claim';
 import { log } from '@/platform/basics/log';
+import { alerts } from '@/platform/system/alerts';
 
-/** Brings the newest backup to a new device, with the passphrase that has just opened the keys, or the one that it has of its own. */
+/** so long one window of a browser may take to bring the history back, while the others leave it to that one */
+const LONGEST_MS = 6 * 3_600_000;
+
+/**
+ * Brings the newest backup to a device that has none of the person's messages, with the passphrase that has just opened the keys, or the
+ * one that it has of its own. What was interrupted goes on at the next start.
+ */
 export function useHistoryReturn() {
   const userId = useUser()?.id;
   const [progress, setProgress] = useState<BackupProgress>();
   const [sheet, setSheet] = useState<'progress' | 'passphrase'>();
   const [wanted, setWanted] = useState({ path: '', note: '', isRetry: false });
   const running = useRef<AbortController>(undefined);
+  const known = useRef('');
+  const giveBack = useRef<() => void>(undefined);
+  useEffect(() => () => giveBack.current?.(), []);
 
   const close = (closed: typeof sheet) => setSheet((shown) => (shown === closed ? undefined : shown));
+
+  /** Once the keys are there. */
+  const begin = async () => {
+    if (!userId || giveBack.current || !(await isHistoryOwed(userId))) return;
+    giveBack.current = await claim('history return', LONGEST_MS);
+    if (!giveBack.current) return;
+    if (known.current) return restore(known.current);
+    try {
+      const [newest] = await (await loadBackupService()).listBackups();
+      if (!newest) return await settleHistory(userId);
+      setWanted({ path: newest.path, note: `It holds your messages up to ${momentText(newest.createdAt)}.`, isRetry: false });
+      setSheet('passphrase');
+    } catch (failure) {
+      log.warn('[E2E] Whether there is a backup of the messages is asked again at the next start:', failure);
+    }
+  };
+
+  /** A device without its messages makes no backups, lest they pass for the latest. The person may want it to. */
+  const leave = async () => {
+    if (!userId || !(await isHistoryOwed(userId))) return;
+    alerts.show(
+      'Your messages are still in the backup',
+      'Mivra offers them again at its next start. Until they are back, this device makes no backups by itself.',
+      [
+        { text: 'Go on without them', onPress: () => void settleHistory(userId) },
+        { text: 'Later', style: 'cancel' },
+      ],
+    );
+  };
 
   const restore = async (passphrase: string, chosen?: string) => {
     if (!userId) return;
@@ -29,7 +71,8 @@ export function useHistoryReturn() {
     try {
       const backupService = await loadBackupService();
       path ??= (await backupService.listBackups())[0]?.path;
-      if (!path || signal.aborted) return;
+      if (!path) return await settleHistory(userId);
+      if (signal.aborted) return;
       setSheet('progress');
       await backupService.restore(path, userId, { passphrase, signal, onProgress });
     } catch (failure) {
@@ -42,13 +85,20 @@ export function useHistoryReturn() {
   };
 
   return {
-    bringBack: (passphrase: string) => restore(passphrase),
+    begin,
+    /** It has opened the keys, or is about to. */
+    tryWith: (passphrase: string) => {
+      known.current = passphrase;
+    },
     progressSheet: {
       visible: sheet === 'progress',
       progress,
       mode: 'restore' as const,
       onCancel: () => {
-        if (sheet === 'progress') running.current?.abort();
+        if (sheet === 'progress') {
+          running.current?.abort();
+          void leave();
+        }
         close('progress');
       },
     },
@@ -58,7 +108,10 @@ export function useHistoryReturn() {
       note: wanted.note,
       isRetry: wanted.isRetry,
       onSubmit: (passphrase: string) => void restore(passphrase, wanted.path),
-      onCancel: () => close('passphrase'),
+      onCancel: () => {
+        if (sheet === 'passphrase') void leave();
+        close('passphrase');
+      },
     },
   };
 }

@@ -4,6 +4,7 @@ import { useToken } from '@/api/session/auth-token';
 import { lastPerson, rememberPerson } from '@/api/session/last-person';
 import { prepareDeviceFor } from '@/api/session/personal-data';
 import { storeUserSession } from '@/api/session/session';
+import { oweHistory } from '@/backup/history/owed-history';
 import { useChatStore } from '@/chat/store/chat-store';
 import type { UserSession } from '@/chat/user-data';
 import { alerts } from '@/platform/system/alerts';
@@ -33,7 +34,9 @@ export function useCompleteSignIn() {
     async (session: UserSession, { isDecided = false } = {}) => {
       if (!session.token || !session.user?._id) throw new AuthRequestError("The server's answer can't be used. Please try again.", 200);
       if (!isDecided && !(await mayReplaceChats(session.user._id))) return void closeSession(session.token);
+      const isBack = (await lastPerson())?.id === session.user._id;
       await prepareDeviceFor(session.user._id);
+      if (!isBack) await oweHistory(session.user);
       if (!(await storeUserSession(session))) throw new Error("Couldn't keep your sign-in on this device. Please try again.");
       await rememberPerson(session.user);
       setSession(session);
