@@ -1,9 +1,9 @@
 import { StyleSheet, View } from 'react-native';
 import type { BackupProgress } from '@/backup/history/backup-progress';
+import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
 import { SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
-import { KeySheetButton } from './KeySheet';
 
 export type BackupMode = 'backup' | 'restore';
 type Props = { visible: boolean; progress?: BackupProgress; mode: BackupMode; onCancel: () => void };
@@ -58,9 +58,9 @@ export function BackupProgressModal({ visible, progress, mode, onCancel }: Props
         >
           {progress.error ?? progress.currentStep}
         </QueltResponsiveText>
-        <KeySheetButton
+        <ActionButton
           title={hasEnded ? 'Close' : 'Cancel'}
-          color={hasEnded ? colors.primary_blue : colors.soft_red}
+          look={hasEnded ? 'main' : 'stop'}
           disabled={!hasEnded && progress.isFinal}
           onPress={onCancel}
         />

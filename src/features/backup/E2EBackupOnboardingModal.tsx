@@ -1,9 +1,10 @@
 import { useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
 import { SPACING_8, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
-import { KeySheet, KeySheetButton, KeySheetHead, KeySheetWarning, NewPassphrase, passphraseError, SHIELD } from './KeySheet';
+import { KeySheet, KeySheetHead, KeySheetWarning, NewPassphrase, passphraseError, SHIELD } from './KeySheet';
 
 type Props = { visible: boolean; onComplete: (passphrase: string) => void; onSkip: () => void; isLoading?: boolean };
 
@@ -56,8 +57,8 @@ function OnboardingForm({ kept, onComplete, onSkip, isLoading = false }: Omit<Pr
             </QueltResponsiveText>
           </View>
         ))}
-        <KeySheetButton title="Set Up Backup" onPress={() => change({ step: 'passphrase' })} />
-        <KeySheetButton title="Skip for now" onPress={onSkip} secondary />
+        <ActionButton title="Set Up Backup" onPress={() => change({ step: 'passphrase' })} />
+        <ActionButton title="Skip for now" onPress={onSkip} look="plain" />
       </>
     );
 
@@ -83,8 +84,8 @@ function OnboardingForm({ kept, onComplete, onSkip, isLoading = false }: Omit<Pr
         onConfirmation={(text) => change({ confirmation: text })}
         onSubmitEditing={submit}
       />
-      <KeySheetButton title={isLoading ? 'Setting Up...' : 'Enable Backup'} onPress={submit} disabled={isLoading} />
-      <KeySheetButton title="Back" onPress={() => change({ step: 'info' })} disabled={isLoading} secondary />
+      <ActionButton title={isLoading ? 'Setting Up...' : 'Enable Backup'} onPress={submit} disabled={isLoading} />
+      <ActionButton title="Back" onPress={() => change({ step: 'info' })} disabled={isLoading} look="plain" />
     </>
   );
 }

@@ -1,17 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
 import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
+import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { useTheme } from '@/ui/design';
-import {
-  KeySheet,
-  KeySheetButton,
-  KeySheetError,
-  KeySheetHead,
-  KeySheetWarning,
-  PassphraseField,
-  passphraseError,
-  WARNING_SIGN,
-} from './KeySheet';
+import { KeySheet, KeySheetError, KeySheetHead, KeySheetWarning, PassphraseField, passphraseError, WARNING_SIGN } from './KeySheet';
 
 type Props = {
   visible: boolean;
@@ -99,7 +91,7 @@ function RecoveryForm({ hasCloudBackup, onRecoverWithPassphrase, onSkipAndRegene
           Previous message history encrypted with old keys cannot be recovered. Your contacts may need to verify your new identity.
         </KeySheetWarning>
         <KeySheetError>{error}</KeySheetError>
-        <KeySheetButton title={disabled ? 'Generating...' : 'Generate New Keys'} onPress={regenerate} disabled={disabled} />
+        <ActionButton title={disabled ? 'Generating...' : 'Generate New Keys'} onPress={regenerate} disabled={disabled} />
       </>
     );
 
@@ -122,8 +114,8 @@ function RecoveryForm({ hasCloudBackup, onRecoverWithPassphrase, onSkipAndRegene
         onSubmitEditing={recover}
       />
       <KeySheetError>{error}</KeySheetError>
-      <KeySheetButton title={disabled ? 'Recovering...' : 'Restore Keys'} onPress={recover} disabled={disabled} />
-      <KeySheetButton title="Start Fresh Instead" onPress={startFresh} disabled={disabled} secondary />
+      <ActionButton title={disabled ? 'Recovering...' : 'Restore Keys'} onPress={recover} disabled={disabled} />
+      <ActionButton title="Start Fresh Instead" onPress={startFresh} disabled={disabled} look="plain" />
     </>
   );
 }

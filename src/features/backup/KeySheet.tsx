@@ -1,5 +1,5 @@
 import { type ReactNode, type RefObject, useRef } from 'react';
-import { type ColorValue, Pressable, ScrollView, StyleSheet, TextInput, View } from 'react-native';
+import { type ColorValue, ScrollView, StyleSheet, TextInput, View } from 'react-native';
 import { useEntry } from '@/platform/screen/focus-scope';
 import { useScreenSize } from '@/platform/screen/screen-size';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
@@ -165,31 +165,6 @@ export function KeySheetError({ children }: { children: string }) {
   );
 }
 
-type ButtonProps = {
-  title: string;
-  onPress(): void;
-  disabled?: boolean;
-  secondary?: boolean;
-  color?: ColorValue;
-  textColor?: ColorValue;
-};
-
-export function KeySheetButton({ title, onPress, disabled = false, secondary = false, color, textColor }: ButtonProps) {
-  const { colors } = useTheme();
-  return (
-    <Pressable
-      role="button"
-      disabled={disabled}
-      onPress={onPress}
-      style={[styles.button, !secondary && { backgroundColor: color ?? colors.primary_blue, opacity: disabled ? 0.6 : 1 }]}
-    >
-      <QueltResponsiveText Body_strong color={textColor ?? (secondary ? colors.text_secondary : colors.white)}>
-        {title}
-      </QueltResponsiveText>
-    </Pressable>
-  );
-}
-
 const styles = StyleSheet.create({
   content: { padding: SPACING_24, paddingTop: SPACING_8, gap: SPACING_12 },
   head: { alignItems: 'center', gap: SPACING_8 },
@@ -199,5 +174,4 @@ const styles = StyleSheet.create({
   warningText: { flex: 1 },
   field: { gap: SPACING_4 },
   input: { height: 52, borderWidth: 1, borderRadius: 12, paddingHorizontal: SPACING_16, fontFamily: 'Quelt-Regular', fontSize: 17 },
-  button: { minHeight: 52, borderRadius: 12, alignItems: 'center', justifyContent: 'center', paddingHorizontal: SPACING_16 },
 });

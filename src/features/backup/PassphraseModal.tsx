@@ -1,10 +1,11 @@
 import { useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { useScreenSize } from '@/platform/screen/screen-size';
+import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
 import { SPACING_8, SPACING_12, SPACING_24, useTheme } from '@/ui/design';
-import { KeySheetButton, KeySheetError, KeySheetWarning, NewPassphrase, PassphraseField, passphraseError } from './KeySheet';
+import { KeySheetError, KeySheetWarning, NewPassphrase, PassphraseField, passphraseError } from './KeySheet';
 
 export type PassphraseMode = 'set' | 'enter';
 type Props = {
@@ -78,10 +79,10 @@ function PassphraseForm({ mode, note, isRetry = false, onSubmit, onCancel }: Omi
       <KeySheetError>{error}</KeySheetError>
       <View style={styles.buttons}>
         <View style={styles.half}>
-          <KeySheetButton title="Cancel" color={colors.border_secondary} textColor={colors.labels_primary} onPress={onCancel} />
+          <ActionButton title="Cancel" look="second" onPress={onCancel} />
         </View>
         <View style={styles.half}>
-          <KeySheetButton title={mode === 'set' ? 'Save' : 'Submit'} onPress={submit} />
+          <ActionButton title={mode === 'set' ? 'Save' : 'Submit'} onPress={submit} />
         </View>
       </View>
     </ScrollView>

@@ -1,7 +1,8 @@
 import { useState } from 'react';
 import { log } from '@/platform/basics/log';
+import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { useTheme } from '@/ui/design';
-import { KeySheet, KeySheetButton, KeySheetError, KeySheetHead, PassphraseField, passphraseError, SHIELD } from './KeySheet';
+import { KeySheet, KeySheetError, KeySheetHead, PassphraseField, passphraseError, SHIELD } from './KeySheet';
 
 type Props = {
   visible: boolean;
@@ -58,8 +59,8 @@ function VerificationForm({ onVerified, onDismiss, isLoading = false }: Omit<Pro
         onSubmitEditing={() => void verify()}
       />
       <KeySheetError>{error}</KeySheetError>
-      <KeySheetButton title={disabled ? 'Verifying...' : 'Verify'} onPress={() => void verify()} disabled={disabled} />
-      <KeySheetButton title="Remind Me Later" onPress={onDismiss} disabled={disabled} secondary />
+      <ActionButton title={disabled ? 'Verifying...' : 'Verify'} onPress={() => void verify()} disabled={disabled} />
+      <ActionButton title="Remind Me Later" onPress={onDismiss} disabled={disabled} look="plain" />
     </>
   );
 }

@@ -1,15 +1,16 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { BACKUP_PERIOD_MS, type BackupFrequency } from '@/backup/backup-constants';
 import { useBackupSettingsStore } from '@/backup/backup-settings';
 import { momentText, sizeText } from '@/backup/backup-texts';
 import { getCloudProviderName } from '@/backup/cloud-storage';
 import { features } from '@/platform/basics/features';
 import { alerts } from '@/platform/system/alerts';
+import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
 import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
 import { ProfileCard } from '@/ui/components/rows/ProfileCard';
-import { Toggle } from '@/ui/components/rows/Toggle';
+import { RowSwitch } from '@/ui/components/rows/RowSwitch';
 import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
 import { BackupProgressModal } from './BackupProgressModal';
@@ -59,7 +60,7 @@ export function StorageDataScreen() {
               aria-label="Auto Backup"
               aria-checked={enabled}
               onPress={() => (enabled || passphraseConfigured ? setEnabled(!enabled) : data.askForPassphrase())}
-              rightContent={<Toggle value={enabled} />}
+              rightContent={<RowSwitch isOn={enabled} />}
             >
               <Named
                 name="Auto Backup"
@@ -88,10 +89,12 @@ export function StorageDataScreen() {
             )}
             <View style={styles.buttons}>
               <View style={styles.row}>
-                <CardButton title="Back Up Now" onPress={data.backUpNow} isFilled />
-                <CardButton title="Restore from Cloud" onPress={data.restoreFromCloud} />
+                <ActionButton title="Back Up Now" onPress={data.backUpNow} style={styles.half} />
+                <ActionButton title="Restore from Cloud" look="outlined" onPress={data.restoreFromCloud} style={styles.half} />
               </View>
-              {passphraseConfigured && <CardButton title="Change Passphrase" onPress={() => askToChange(data.askForPassphrase)} />}
+              {passphraseConfigured && (
+                <ActionButton title="Change Passphrase" look="outlined" onPress={() => askToChange(data.askForPassphrase)} />
+              )}
             </View>
           </ProfileCard>
         )}
@@ -151,23 +154,10 @@ function FileRow({ name, onPress }: { name: string; onPress: () => void }) {
   );
 }
 
-function CardButton({ title, onPress, isFilled = false }: { title: string; onPress: () => void; isFilled?: boolean }) {
-  const { colors } = useAppTheme();
-  const fill = isFilled ? colors.figure_gray : undefined;
-  return (
-    <Pressable role="button" onPress={onPress} style={[styles.button, { borderColor: colors.figure_gray, backgroundColor: fill }]}>
-      <QueltResponsiveText Headline color={isFilled ? colors.fill_primary : colors.figure_gray} style={styles.centred}>
-        {title}
-      </QueltResponsiveText>
-    </Pressable>
-  );
-}
-
 const styles = StyleSheet.create({
   line: { paddingVertical: 12, gap: 4 },
   pair: { flexDirection: 'row', justifyContent: 'space-between', gap: 16 },
   buttons: { paddingVertical: 12, gap: 12 },
   row: { flexDirection: 'row', gap: 12 },
-  button: { flex: 1, minHeight: 48, borderWidth: 1, borderRadius: 12, padding: 8, alignItems: 'center', justifyContent: 'center' },
-  centred: { textAlign: 'center' },
+  half: { flex: 1 },
 });

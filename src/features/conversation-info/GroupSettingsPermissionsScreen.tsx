@@ -9,8 +9,8 @@ import { Touchable } from '@/platform/screen/touchable';
 import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { AutoDeleteSetting, TimerDisc } from '@/ui/components/rows/AutoDeleteSetting';
 import { CircleCheckbox } from '@/ui/components/rows/CircleCheckbox';
+import { RowSwitch } from '@/ui/components/rows/RowSwitch';
 import { RowEnd, SettingsCard, SettingsRow, SwitchRow } from '@/ui/components/rows/SettingsCard';
-import { Toggle } from '@/ui/components/rows/Toggle';
 import { GLYPHS, type GlyphName, QueltText, SPACING_8, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { useChangeConversation } from './use-change-conversation';
 import { WithConversation } from './WithConversation';
@@ -69,7 +69,7 @@ function Permissions({ conversation, isAdmin }: { conversation: ChatConversation
                   {`${allowed}/${MEDIA.length} ${showsMedia ? '▲' : '▼'}`}
                 </QueltText>
               </Touchable>
-              <Toggle aria-label="Send Media" value={isOn('canSendMedia')} onValueChange={(canSendMedia) => change({ canSendMedia })} />
+              <RowSwitch aria-label="Send Media" isOn={isOn('canSendMedia')} onChange={(canSendMedia) => change({ canSendMedia })} />
             </View>
             {showsMedia &&
               MEDIA.map(({ key, label, glyph, color }) => (

@@ -1,8 +1,9 @@
 import { useNavigation } from '@react-navigation/native';
 import { StyleSheet, View } from 'react-native';
 import { ROUTES } from '@/navigation/routes';
+import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
-import { Button, QueltText, useTheme } from '@/ui/design';
+import { QueltText, useTheme } from '@/ui/design';
 import { ChatHeader } from './header/ChatHeader';
 
 type Props = { conversationId: string; error?: Error | null };
@@ -35,15 +36,8 @@ export function ConversationNotFound({ conversationId, error }: Props) {
             </QueltText>
           )}
           <View style={styles.buttons}>
-            {isConnection && (
-              <Button
-                name="Try Again"
-                handlePressButton={goBack}
-                textColor={colors.white}
-                containerStyle={{ backgroundColor: colors.primary_accent_blue }}
-              />
-            )}
-            <Button name="Back to Conversations" handlePressButton={() => navigate(ROUTES.HOME, undefined, { pop: true })} />
+            {isConnection && <ActionButton title="Try Again" onPress={goBack} />}
+            <ActionButton look="second" title="Back to Conversations" onPress={() => navigate(ROUTES.HOME, undefined, { pop: true })} />
           </View>
         </View>
       </View>

@@ -3,8 +3,8 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { buildAddLink } from '@/api/requests/user-search';
 import { useUser } from '@/chat/store/chat-store';
 import { log } from '@/platform/basics/log';
-import { Touchable } from '@/platform/screen/touchable';
 import { shareText } from '@/platform/system/share-text';
+import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { useOverlay } from '@/ui/components/overlay/overlay';
 import { QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
@@ -43,18 +43,7 @@ export function MyQrCodeScreen() {
             ? "Scan this with another phone's camera to start chatting right away. On a computer, share the link and open it in a browser."
             : "Your QR code isn't available right now."}
         </QueltText>
-        {link && (
-          <Touchable
-            role="button"
-            activeOpacity={0.7}
-            onPress={share}
-            style={[styles.button, { backgroundColor: colors.primary_accent_blue }]}
-          >
-            <QueltText BodyEmphasized color={colors.primary_white}>
-              Share link
-            </QueltText>
-          </Touchable>
-        )}
+        {link && <ActionButton title="Share link" onPress={share} />}
       </ScrollView>
     </ScreenFrame>
   );
@@ -63,5 +52,4 @@ export function MyQrCodeScreen() {
 const styles = StyleSheet.create({
   body: { width: '100%', maxWidth: 420, alignSelf: 'center', padding: SPACING_24, gap: SPACING_24 },
   hint: { textAlign: 'center', paddingHorizontal: SPACING_16 },
-  button: { minHeight: 50, alignItems: 'center', justifyContent: 'center', borderRadius: 12 },
 });

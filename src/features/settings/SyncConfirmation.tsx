@@ -1,6 +1,7 @@
 import { Modal, Pressable, StyleSheet, View } from 'react-native';
+import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { useDialog } from '@/ui/components/overlay/use-dialog';
-import { Button, QueltText, SPACING_8, SPACING_12, SPACING_24, useTheme } from '@/ui/design';
+import { QueltText, SPACING_8, SPACING_12, SPACING_24, useTheme } from '@/ui/design';
 
 type Props = { device: string; onCancel: () => void; onStart: () => void };
 
@@ -27,18 +28,8 @@ export function SyncConfirmation({ device, onCancel, onStart }: Props) {
             </QueltText>
           </View>
           <View style={styles.buttons}>
-            <Button
-              name="Cancel"
-              textColor={colors.labels_primary}
-              containerStyle={[styles.button, { backgroundColor: 'transparent', borderColor: colors.separator_non_opaque }]}
-              handlePressButton={onCancel}
-            />
-            <Button
-              name="Start Sync"
-              textColor={colors.white}
-              containerStyle={[styles.button, { backgroundColor: colors.colors_blue, borderColor: colors.colors_blue }]}
-              handlePressButton={onStart}
-            />
+            <ActionButton look="second" title="Cancel" onPress={onCancel} style={styles.half} />
+            <ActionButton title="Start Sync" onPress={onStart} style={styles.half} />
           </View>
         </View>
       </View>
@@ -52,5 +43,5 @@ const styles = StyleSheet.create({
   card: { width: '100%', maxWidth: 400, borderRadius: 16, padding: SPACING_24, gap: SPACING_12 },
   text: { textAlign: 'center' },
   buttons: { flexDirection: 'row', gap: SPACING_12, marginTop: SPACING_8 },
-  button: { height: 50, paddingVertical: 0, borderWidth: 1 },
+  half: { flex: 1 },
 });

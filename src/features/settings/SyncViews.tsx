@@ -1,6 +1,7 @@
 import { ActivityIndicator, type ColorValue, StyleSheet, View } from 'react-native';
+import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
-import { Button, GLYPHS, type GlyphName, QueltText, SPACING_4, SPACING_8, SPACING_16, SPACING_32, useTheme } from '@/ui/design';
+import { GLYPHS, type GlyphName, QueltText, SPACING_4, SPACING_8, SPACING_16, SPACING_32, useTheme } from '@/ui/design';
 
 type ProgressProps = { title: string; lines: string[]; percentage?: number; onCancel?: () => void };
 
@@ -30,11 +31,7 @@ export function SyncProgress({ title, lines, percentage, onCancel }: ProgressPro
           {line}
         </QueltText>
       ))}
-      {onCancel && (
-        <View style={styles.button}>
-          <Button name="Cancel" textColor={colors.colors_red} handlePressButton={onCancel} />
-        </View>
-      )}
+      {onCancel && <ActionButton look="second" title="Cancel" onPress={onCancel} style={styles.button} />}
     </View>
   );
 }
@@ -70,9 +67,7 @@ export function SyncOutcome({ glyph, color, title, text, note, button, goesBack,
           {line}
         </QueltText>
       ))}
-      <View style={styles.button}>
-        <Button name={button} handlePressButton={press} />
-      </View>
+      <ActionButton title={button} onPress={press} style={styles.button} />
     </View>
   );
 }
@@ -83,5 +78,5 @@ const styles = StyleSheet.create({
   track: { width: '100%', maxWidth: 320, height: 8, borderRadius: 4, overflow: 'hidden', marginVertical: SPACING_8 },
   line: { textAlign: 'center', fontVariant: ['tabular-nums'], marginBottom: SPACING_4 },
   glyph: { fontSize: 64, lineHeight: 72 },
-  button: { width: '100%', maxWidth: 320, height: 50, marginTop: SPACING_16 },
+  button: { width: '100%', maxWidth: 320, marginTop: SPACING_16 },
 });

@@ -6,10 +6,10 @@ import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
 import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
+import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { ScreenTitle } from '@/ui/components/frames/ScreenTitle';
 import { Logo } from '@/ui/components/headers/Logo';
 import { QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
-import { FormButton } from './FormButton';
 import { FormColumn } from './FormColumn';
 import { useDemo } from './use-complete-sign-in';
 
@@ -56,7 +56,8 @@ export function LandingScreen({ hasEnded = false }) {
           </QueltText>
         </View>
         <View style={styles.buttons}>
-          <FormButton
+          <ActionButton
+            look="ink"
             title="Try the demo"
             testID="try-demo-button"
             onPress={tryDemo}
@@ -64,7 +65,13 @@ export function LandingScreen({ hasEnded = false }) {
             busy={isRunning}
             style={styles.half}
           />
-          <FormButton title="Sign in" outlined onPress={() => navigation.navigate(ROUTES.LOGIN)} disabled={isRunning} style={styles.half} />
+          <ActionButton
+            title="Sign in"
+            look="outlined"
+            onPress={() => navigation.navigate(ROUTES.LOGIN)}
+            disabled={isRunning}
+            style={styles.half}
+          />
         </View>
       </FormColumn>
     </View>

@@ -6,12 +6,12 @@ import type { LastPerson } from '@/api/session/last-person';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
+import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { useKeyboardHeight } from '@/ui/components/fields/keyboard-height';
 import { MivraTextInput } from '@/ui/components/fields/MivraTextInput';
 import { ScreenHeader } from '@/ui/components/frames/ScreenFrame';
 import { ScreenTitle } from '@/ui/components/frames/ScreenTitle';
 import { QueltText, SPACING_16, useTheme } from '@/ui/design';
-import { FormButton } from './FormButton';
 import { FormColumn } from './FormColumn';
 import { useCompleteSignIn, useDemo } from './use-complete-sign-in';
 import { validateEmail, validatePassword } from './validation';
@@ -114,7 +114,7 @@ export function LoginScreen({ ended }: { ended: LastPerson | null }) {
           />
         </View>
         <View style={[styles.actions, isRunning && styles.faded]}>
-          <FormButton title="Log in" onPress={logIn} disabled={isRunning} />
+          <ActionButton look="ink" title="Log in" onPress={logIn} disabled={isRunning} />
           <Pressable accessibilityRole="button" disabled={isRunning} onPress={() => attempt(enterDemo)} style={styles.link}>
             <QueltText SubheadRegular color={colors.text_secondary}>
               No account? Try the demo

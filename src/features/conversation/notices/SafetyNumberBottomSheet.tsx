@@ -2,7 +2,7 @@ import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import type { ChatConversation } from '@/chat/chat-message';
 import { getParticipantDisplayName } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
-import { Touchable } from '@/platform/screen/touchable';
+import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { SheetScrollView } from '@/ui/components/sheets/SheetScrollView';
 import { QueltText, SPACING_4, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
@@ -82,28 +82,9 @@ function Comparison({ name, number, isFound, busy, error, load, mark }: Comparis
           {error}
         </QueltText>
       )}
-      <SheetButton title={busy ? 'Updating...' : action} onPress={mark} disabled={Boolean(busy) || !number} isPrimary />
-      <SheetButton title="Refresh" onPress={load} disabled={Boolean(busy) || !isFound} />
+      <ActionButton title={busy ? 'Updating...' : action} onPress={mark} disabled={Boolean(busy) || !number} />
+      <ActionButton look="second" title="Refresh" onPress={load} disabled={Boolean(busy) || !isFound} />
     </>
-  );
-}
-
-type ButtonProps = { title: string; onPress: () => void; disabled: boolean; isPrimary?: boolean };
-
-function SheetButton({ title, onPress, disabled, isPrimary = false }: ButtonProps) {
-  const { colors } = useTheme();
-  const backgroundColor = isPrimary ? colors.primary_blue : colors.fill_tertiary;
-  return (
-    <Touchable
-      role="button"
-      disabled={disabled}
-      onPress={onPress}
-      style={[styles.button, { backgroundColor, opacity: disabled ? 0.6 : 1 }]}
-    >
-      <QueltText BodyEmphasized color={isPrimary ? colors.white : colors.labels_primary}>
-        {title}
-      </QueltText>
-    </Touchable>
   );
 }
 
@@ -115,5 +96,4 @@ const styles = StyleSheet.create({
   // Four groups of digits in a line.
   number: { maxWidth: 240, textAlign: 'center', fontVariant: ['tabular-nums'] },
   status: { flexDirection: 'row', justifyContent: 'space-between', paddingHorizontal: SPACING_4 },
-  button: { minHeight: 44, borderRadius: 12, alignItems: 'center', justifyContent: 'center', paddingHorizontal: SPACING_16 },
 });

@@ -3,7 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
 import { GLYPHS, type GlyphName, QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { Separator } from '@/ui/design/components/Separator';
-import { Toggle } from './Toggle';
+import { RowSwitch } from './RowSwitch';
 
 /** A group of rows under a title in capitals. */
 export function SettingsCard({ title, note, children }: { title?: string; note?: string; children: ReactNode }) {
@@ -81,7 +81,7 @@ type SwitchProps = Pick<RowProps, 'label' | 'text' | 'glyph' | 'start'> & { isOn
 
 /** The whole row is the switch; its end shows how it stands. */
 export const SwitchRow = ({ isOn, onChange, ...row }: SwitchProps) => (
-  <SettingsRow {...row} role="switch" isOn={isOn} onPress={() => onChange(!isOn)} end={<Toggle value={isOn} />} />
+  <SettingsRow {...row} role="switch" isOn={isOn} onPress={() => onChange(!isOn)} end={<RowSwitch isOn={isOn} />} />
 );
 
 /** Says what a row is set to, and that it leads on. */

@@ -1,7 +1,7 @@
 import { StyleSheet, View } from 'react-native';
 import Animated, { FadeIn } from '@/platform/screen/motion';
-import { Touchable } from '@/platform/screen/touchable';
-import { GLYPHS, type GlyphName, QueltText, SPACING_8, SPACING_16, SPACING_24, SPACING_32, useTheme } from '@/ui/design';
+import { ActionButton } from '@/ui/components/buttons/ActionButton';
+import { GLYPHS, type GlyphName, QueltText, SPACING_8, SPACING_16, SPACING_32, useTheme } from '@/ui/design';
 
 type Props = { glyph: GlyphName; title: string; text: string; action?: string; onAction?: () => void };
 
@@ -21,13 +21,7 @@ export function Blank({ glyph, title, text, action, onAction }: Props) {
       <QueltText SubheadRegular color={colors.figure_secondary} style={styles.centred}>
         {text}
       </QueltText>
-      {action && (
-        <Touchable activeOpacity={0.8} onPress={onAction} style={[styles.button, { backgroundColor: colors.primary_blue }]}>
-          <QueltText BodyEmphasized color={colors.primary_white}>
-            {action}
-          </QueltText>
-        </Touchable>
-      )}
+      {action && onAction && <ActionButton title={action} onPress={onAction} style={styles.button} />}
     </Animated.View>
   );
 }
@@ -35,6 +29,6 @@ export function Blank({ glyph, title, text, action, onAction }: Props) {
 const styles = StyleSheet.create({
   blank: { flexGrow: 1, alignItems: 'center', justifyContent: 'center', gap: SPACING_8, padding: SPACING_32 },
   disc: { width: 88, height: 88, borderRadius: 44, alignItems: 'center', justifyContent: 'center', marginBottom: SPACING_16 },
-  button: { marginTop: SPACING_16, paddingHorizontal: SPACING_24, minHeight: 48, borderRadius: 24, justifyContent: 'center' },
+  button: { marginTop: SPACING_16 },
   centred: { textAlign: 'center', maxWidth: 280 },
 });

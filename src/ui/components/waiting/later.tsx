@@ -1,7 +1,7 @@
 import { type ComponentType, useEffect, useState } from 'react';
 import { Platform, View } from 'react-native';
 import { whenIdle } from '@/platform/basics/clock';
-import { Button } from '@/ui/design';
+import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { ScreenHeader } from '../frames/ScreenFrame';
 
 /** the screens that nobody has opened yet */
@@ -49,9 +49,7 @@ export function later<Props extends object>(load: () => Promise<ComponentType<Pr
       <View style={{ flex: 1 }}>
         {isWhole && <ScreenHeader backgroundColor="transparent" />}
         <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center' }}>
-          {state === 'failed' && isNeeded && (
-            <Button name="Try again" containerStyle={{ flex: 0 }} handlePressButton={() => setState('loading')} />
-          )}
+          {state === 'failed' && isNeeded && <ActionButton title="Try again" onPress={() => setState('loading')} />}
         </View>
       </View>
     );
