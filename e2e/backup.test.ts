@@ -64,8 +64,15 @@ test('the phone is lost, and the history comes back with the passphrase', async 
     await phone.page.getByLabel('Backup Passphrase').fill(LATER_PASSPHRASE);
     await phone.page.keyboard.press('Enter');
     await phone.page.getByText(/This backup was made with Chrome on .+ It opens with the passphrase that was set there/).waitFor();
-    // What was interrupted goes on.
+    // What was interrupted, or put off, is offered again. Until then the chats say where their messages are.
     await phone.page.reload();
+    await phone.page.getByText(/It holds your messages up to/).waitFor();
+    await press(phone, 'Cancel');
+    await press(phone, 'Later');
+    await open(phone.page, 'Jonas');
+    await phone.page.getByRole('link', { name: 'Older messages are in your backup.' }).click();
+    await phone.page.getByRole('button', { name: 'Restore from Cloud' }).waitFor();
+    await phone.page.goto(world.address);
     await phone.page.getByText(/It holds your messages up to/).waitFor();
     await phone.page.getByLabel('Passphrase', { exact: true }).fill(PASSPHRASE);
     await press(phone, 'Submit');

@@ -1,16 +1,34 @@
 import { isGuest, type UserData } from '@/chat/user-data';
-import { features } from '@/platform/basics/features';
+import { clock } from '@/platform/basics/clock';
 import { keyValue } from '@/platform/storage/key-value';
 
 const keyOf = (userId: string) => `@mivra_history_owed_${userId}`;
 
-/**
- * Written down when somebody comes to a device that has none of their messages. Until these are back, or the person goes on without them,
- * no automatic backup is made: a near-empty one would pass for the latest.
- */
-export async function oweHistory(user: UserData) {
-  if (features.cloudBackup && !isGuest(user)) await keyValue.write(keyOf(user._id), 'yes');
+/** 'sought' until somebody has looked for a backup, 'found' where there is one, 'left' when the person goes on without it. */
+type State = 'sought' | 'found' | 'left';
+export type OwedHistory = { state: State /** when the person came to this device */; since: string };
+
+const write = (userId: string, owed: OwedHistory) => keyValue.write(keyOf(userId), JSON.stringify(owed));
+
+export async function owedHistory(userId: string): Promise<OwedHistory | null> {
+  return JSON.parse((await keyValue.read(keyOf(userId))) ?? 'null');
 }
 
-export const isHistoryOwed = async (userId: string) => Boolean(await keyValue.read(keyOf(userId)));
+/** Written down when somebody comes to a device that has none of their messages. */
+export async function oweHistory(user: UserData) {
+  if (!isGuest(user)) await write(user._id, { state: 'sought', since: clock.iso() });
+}
+
+export async function noteHistory(userId: string, state: State) {
+  const owed = await owedHistory(userId);
+  if (owed) await write(userId, { ...owed, state });
+}
+
+/** The messages are back, or there are none. */
 export const settleHistory = (userId: string) => keyValue.remove(keyOf(userId));
+
+/** No automatic backup is made as long: a near-empty one would pass for the latest. */
+export async function isHistoryOwed(userId: string) {
+  const owed = await owedHistory(userId);
+  return owed !== null && owed.state !== 'left';
+}

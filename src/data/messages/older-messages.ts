@@ -1,21 +1,23 @@
 import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { rowsQuery } from '../watched-query';
 
+type Device = { userId: string; deviceId: string };
+
 /**
- * Has a row if a conversation without a message on this device has some on another one of the person: they wrote there before this device was
- * theirs. Who only joined later has none anywhere, and what was cleared here is gone.
+ * Has a row if somebody wrote in the conversation before the person came to this device, and says whether they have another one. Who only
+ * joined later has no older messages anywhere, and what was cleared here is gone. `since` is when they came, if that is known.
  */
-export const messagesElsewhere = (
+export const olderMessages = (
   powerSync: CommonPowerSyncDatabase,
-  { userId, deviceId }: { userId: string; deviceId: string },
+  { userId, deviceId, since }: Device & { since?: string },
   conversationId: string,
 ) =>
-  rowsQuery(
+  rowsQuery<{ has_other_device: number }>(
     powerSync,
-    `SELECT 1 FROM conversations c JOIN conversation_participants p ON p.conversation_id = c.id AND p.user_id = ?
+    `SELECT EXISTS (SELECT 1 FROM devices other WHERE other.user_id = p.user_id AND other.device_id <> mine.device_id) AS has_other_device
+     FROM conversations c JOIN conversation_participants p ON p.conversation_id = c.id AND p.user_id = ?
      JOIN devices mine ON mine.user_id = p.user_id AND mine.device_id = ?
-     JOIN devices other ON other.user_id = p.user_id AND other.device_id <> mine.device_id
-     WHERE c.id = ? AND c.last_message_id NOT IN (SELECT id FROM deleted_messages)
-     AND (c.type = 'direct' OR p.joined_at < mine.created_at) LIMIT 1`,
-    [userId, deviceId, conversationId],
+     WHERE c.id = ? AND c.last_message_id <> '' AND c.last_message_id NOT IN (SELECT id FROM deleted_messages)
+     AND (c.type = 'direct' OR p.joined_at < coalesce(?, mine.created_at)) LIMIT 1`,
+    [userId, deviceId, conversationId, since ?? null],
   );

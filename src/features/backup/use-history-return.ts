@@ -3,9 +3,10 @@ import { BackupError } from '@/backup/backup-error';
 import { momentText } from '@/backup/backup-texts';
 import type { BackupProgress } from '@/backup/history/backup-progress';
 import { loadBackupService } from '@/backup/history/load-backup-service';
-import { isHistoryOwed, settleHistory } from '@/backup/history/owed-history';
+import { isHistoryOwed, noteHistory, settleHistory } from '@/backup/history/owed-history';
 import { useUser } from '@/chat/store/chat-store';
 import { claim } from '@/platform/app/claim';
+import { features } from '@/platform/basics/features';
 import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
 
@@ -30,13 +31,14 @@ export function useHistoryReturn() {
 
   /** Once the keys are there. */
   const begin = async () => {
-    if (!userId || giveBack.current || !(await isHistoryOwed(userId))) return;
+    if (!features.cloudBackup || !userId || giveBack.current || !(await isHistoryOwed(userId))) return;
     giveBack.current = await claim('history return', LONGEST_MS);
     if (!giveBack.current) return;
     if (known.current) return restore(known.current);
     try {
       const [newest] = await (await loadBackupService()).listBackups();
       if (!newest) return await settleHistory(userId);
+      await noteHistory(userId, 'found');
       setWanted({ path: newest.path, note: `It holds your messages up to ${momentText(newest.createdAt)}.`, isRetry: false });
       setSheet('passphrase');
     } catch (failure) {
@@ -51,7 +53,7 @@ export function useHistoryReturn() {
       'Your messages are still in the backup',
       'Mivra offers them again at its next start. Until they are back, this device makes no backups by itself.',
       [
-        { text: 'Go on without them', onPress: () => void settleHistory(userId) },
+        { text: 'Go on without them', onPress: () => void noteHistory(userId, 'left') },
         { text: 'Later', style: 'cancel' },
       ],
     );
@@ -72,6 +74,7 @@ export function useHistoryReturn() {
       const backupService = await loadBackupService();
       path ??= (await backupService.listBackups())[0]?.path;
       if (!path) return await settleHistory(userId);
+      await noteHistory(userId, 'found');
       if (signal.aborted) return;
       setSheet('progress');
       await backupService.restore(path, userId, { passphrase, signal, onProgress });

@@ -1,50 +1,88 @@
-import { useMemo } from 'react';
+import { useNavigation } from '@react-navigation/native';
+import { useEffect, useMemo, useState } from 'react';
 import { StyleSheet } from 'react-native';
+import { type OwedHistory, owedHistory } from '@/backup/history/owed-history';
 import type { ChatConversation } from '@/chat/chat-message';
 import { onlyReads } from '@/chat/may-write';
 import { getConversationAvatar, getConversationName } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
-import { messagesElsewhere } from '@/data/messages/older-messages';
+import { olderMessages } from '@/data/messages/older-messages';
 import { useThrottledWatchedQuery } from '@/data/watched-query';
+import { ROUTES } from '@/navigation/routes';
+import { log } from '@/platform/basics/log';
 import Animated, { FadeIn } from '@/platform/screen/motion';
+import { Touchable } from '@/platform/screen/touchable';
 import { useDeviceListener } from '@/realtime/channels-provider';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { QueltText, SPACING_4, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { useHasLeft } from '../use-has-left';
 
-/** A new device learns only after a moment which others there are. */
-function useMessagesElsewhere({ id }: ChatConversation) {
+type Place = { text: string; screen: string };
+const BACKUP: Place = { text: 'Older messages are in your backup.', screen: ROUTES.STORAGE_DATA_SCREEN };
+const DEVICE: Place = { text: 'Older messages are on your other device.', screen: ROUTES.DEVICE_SYNC_SCREEN };
+
+/** Where what was written before can be had from. A new device learns only after a moment which others there are. */
+function usePlaceOfOlder({ id }: ChatConversation): Place | undefined {
   const device = useDeviceListener()?.device;
-  const query = useMemo(() => (device ? messagesElsewhere(device.instance.powerSync, device, id) : null), [device, id]);
-  return Boolean(useThrottledWatchedQuery(['messages-elsewhere', id], query).data?.length);
+  const [owed, setOwed] = useState<OwedHistory | null>(null);
+  useEffect(() => {
+    const fail = (failure: unknown) => log.warn('Whether there is a backup is unknown:', failure);
+    if (device) void owedHistory(device.userId).then(setOwed, fail);
+  }, [device]);
+  const query = useMemo(
+    () => device && olderMessages(device.instance.powerSync, { userId: device.userId, deviceId: device.deviceId, since: owed?.since }, id),
+    [device, owed, id],
+  );
+  const [older] = useThrottledWatchedQuery(['older-messages', id, owed?.since], query ?? null).data ?? [];
+  if (!older) return undefined;
+  if (owed?.state === 'found') return BACKUP;
+  if (older.has_other_device) return DEVICE;
+  return owed?.state === 'left' ? BACKUP : undefined;
 }
 
-/** Invites to write where nobody has yet, and says so where others of the person's devices have more. It waits a moment, since messages are often just on their way. */
+/** Invites to write where nobody has yet, and leads to what was written before. It waits a moment, since messages are often just on their way. */
 export function FirstWords({ conversation }: { conversation: ChatConversation }) {
   const { colors } = useTheme();
   const userId = useUser()?.id;
-  const isElsewhere = useMessagesElsewhere(conversation);
+  const place = usePlaceOfOlder(conversation);
+  const { navigate } = useNavigation<{ navigate(name: string): void }>();
   if (useHasLeft(conversation.id)) return null;
   const name = getConversationName(conversation, userId) ?? '';
   return (
     <Animated.View entering={FadeIn.delay(300).duration(200)} style={styles.middle}>
       <NameAvatar name={name} picture={getConversationAvatar(conversation, userId)} size={88} />
       <QueltText Title3_Emphasized style={styles.invitation}>
-        {isElsewhere || onlyReads(conversation, userId)
+        {place || onlyReads(conversation, userId)
           ? name
           : conversation.type === 'direct'
             ? `Say hello to ${name}`
             : 'Say hello to everyone'}
       </QueltText>
-      <QueltText SubheadRegular color={colors.figure_secondary} style={styles.text}>
-        {isElsewhere ? 'Older messages are on your other device.' : 'There are no messages here yet.'}
-      </QueltText>
+      {place ? (
+        <Touchable role="link" onPress={() => navigate(place.screen)} style={styles.way}>
+          <QueltText SubheadRegular color={colors.primary_accent_blue} style={styles.text}>
+            {place.text}
+          </QueltText>
+        </Touchable>
+      ) : (
+        <QueltText SubheadRegular color={colors.figure_secondary} style={styles.text}>
+          There are no messages here yet.
+        </QueltText>
+      )}
     </Animated.View>
   );
 }
 
 const styles = StyleSheet.create({
-  middle: { position: 'absolute', inset: 0, alignItems: 'center', justifyContent: 'center', padding: SPACING_24, pointerEvents: 'none' },
+  middle: {
+    position: 'absolute',
+    inset: 0,
+    alignItems: 'center',
+    justifyContent: 'center',
+    padding: SPACING_24,
+    pointerEvents: 'box-none',
+  },
   invitation: { marginTop: SPACING_16, marginBottom: SPACING_4, textAlign: 'center' },
   text: { textAlign: 'center' },
+  way: { minHeight: 44, justifyContent: 'center' },
 });
