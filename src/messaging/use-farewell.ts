@@ -3,6 +3,7 @@ import { network } from '@/platform/app/network';
 import { clock, wait } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
+import type { AlertButton } from '@/platform/system/alerts.types';
 import { useMessageService } from './use-message-service';
 
 /** so long the last messages may take */
@@ -18,13 +19,15 @@ type Farewell = {
   /** as in "If you log out now" */
   verb: string;
   isDestructive?: boolean;
+  /** what the person may want to do first */
+  instead?: AlertButton;
   /** Where the messages are that must leave before; none: everywhere. */
   conversationId?: string;
   end: () => unknown;
 };
 
 /** Asks before something after which nothing can be sent any more. What waits leaves first, or is given up knowingly. */
-export function useFarewell({ title, question, action, verb, isDestructive, conversationId, end }: Farewell) {
+export function useFarewell({ title, question, action, verb, isDestructive, instead, conversationId, end }: Farewell) {
   const { countUnsent, retryPendingMessages } = useMessageService('farewell');
   const isRunning = useRef(false);
   const [isSending, setIsSending] = useState(false);
@@ -76,6 +79,7 @@ export function useFarewell({ title, question, action, verb, isDestructive, conv
       : `${countOf(waiting)} will be sent first.`;
     alerts.show(title, `${waiting ? `${notice}\n\n` : ''}${question}`, [
       { text: 'Cancel', style: 'cancel' },
+      ...(instead ? [instead] : []),
       { text: action, ...(isDestructive && { style: 'destructive' }), onPress: () => void confirm(isLost) },
     ]);
   };

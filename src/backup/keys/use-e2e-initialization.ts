@@ -1,12 +1,14 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useGlobalState } from '@/api/session/global-state';
+import { isGuest } from '@/chat/user-data';
 import { useDatabase } from '@/data/use-database';
 import { KeyBootstrap } from './key-bootstrap';
 
 /** Looks after this device's keys for as long as the signed-in screens are shown. */
 export function useE2EInitialization() {
   const { db } = useDatabase();
-  const userId = useGlobalState().userData._id || null;
+  const { userData } = useGlobalState();
+  const userId = userData._id || null;
   const [bootstrap] = useState(() => new KeyBootstrap());
   const state = useSyncExternalStore(bootstrap.subscribe, bootstrap.getState);
 
@@ -17,6 +19,8 @@ export function useE2EInitialization() {
   const { completeBackupOnboarding, skipBackupOnboarding, handleVerifyPassphrase, dismissPassphraseVerification } = bootstrap;
   return {
     ...state,
+    // A guest can't come back to use one.
+    showBackupOnboarding: state.showBackupOnboarding && !isGuest(userData),
     retry,
     recoverWithPassphrase,
     skipRecoveryAndRegenerate,

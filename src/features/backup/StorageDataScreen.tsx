@@ -1,8 +1,10 @@
 import { StyleSheet, View } from 'react-native';
+import { useGlobalState } from '@/api/session/global-state';
 import { BACKUP_PERIOD_MS, type BackupFrequency } from '@/backup/backup-constants';
 import { useBackupSettingsStore } from '@/backup/backup-settings';
 import { momentText, sizeText } from '@/backup/backup-texts';
 import { getCloudProviderName } from '@/backup/cloud-storage';
+import { isGuest } from '@/chat/user-data';
 import { features } from '@/platform/basics/features';
 import { alerts } from '@/platform/system/alerts';
 import { ActionButton } from '@/ui/components/buttons/ActionButton';
@@ -47,13 +49,14 @@ const askToChange = (change: () => void) =>
 export function StorageDataScreen() {
   const { colors } = useAppTheme();
   const { enabled, frequency, lastBackupAt, lastBackupSize, passphraseConfigured, setEnabled } = useBackupSettingsStore();
+  const { userData } = useGlobalState();
   const data = useStorageData();
   const provider = getCloudProviderName();
 
   return (
     <>
       <ScreenFrame title="Storage and Data" isList scrolls>
-        {features.cloudBackup && (
+        {features.cloudBackup && !isGuest(userData) && (
           <ProfileCard caption={`Cloud Backup (${provider})`}>
             <ConversationBaseButton
               role="switch"

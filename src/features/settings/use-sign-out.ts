@@ -1,10 +1,15 @@
+import { useNavigation } from '@react-navigation/native';
 import { apiClient } from '@/api/requests/api-client';
 import { getDeviceId } from '@/api/session/device-id';
 import { performLocalLogout } from '@/api/session/end-session';
 import { useGlobalState } from '@/api/session/global-state';
+import { useLastBackupInfo } from '@/backup/backup-settings';
 import { leaveCall } from '@/calls/call-control';
+import { isGuest } from '@/chat/user-data';
 import { useFarewell } from '@/messaging/use-farewell';
+import { ROUTES } from '@/navigation/routes';
 import { wait } from '@/platform/basics/clock';
+import { features } from '@/platform/basics/features';
 import { log } from '@/platform/basics/log';
 import { apiUrl } from '@/platform/basics/settings';
 
@@ -26,9 +31,26 @@ async function logoutUser(authToken: string | null, fcmToken: string | null) {
   );
 }
 
+const QUESTION = 'Are you sure you want to logout?';
+
+/** What goes with the sign-out, and how to keep it. */
+function useLosses() {
+  const { userData } = useGlobalState();
+  const { navigate } = useNavigation<{ navigate(name: string): void }>();
+  const { lastBackupAt } = useLastBackupInfo();
+  if (isGuest(userData))
+    return { question: `${QUESTION} The messages on this device are deleted, and a guest account can't be entered again.` };
+  if (lastBackupAt !== null || !features.cloudBackup) return { question: `${QUESTION} The messages on this device are deleted.` };
+  return {
+    question: `${QUESTION} The messages on this device are deleted, and you have no backup of them.`,
+    instead: { text: 'Back up first', onPress: () => navigate(ROUTES.STORAGE_DATA_SCREEN) },
+  };
+}
+
 /** Ends the session on this device, whatever the server answers. */
 export function useSignOut() {
   const { authToken, fcmToken } = useGlobalState();
+  const losses = useLosses();
   const signOut = async () => {
     const logout = leaveCall()
       .then(() => logoutUser(authToken, fcmToken))
@@ -38,7 +60,7 @@ export function useSignOut() {
   };
   const { ask, isSending } = useFarewell({
     title: 'Confirm Logout',
-    question: 'Are you sure you want to logout?',
+    ...losses,
     action: 'Logout',
     verb: 'log out',
     end: signOut,
