@@ -83,7 +83,7 @@ export async function measure(count = MESSAGES) {
       ok: value <= budget,
     });
     return [
-      row(`${count} messages move to a new device`, seconds, 's', 240),
+      row(`${count} messages move to a new device`, seconds, 's', 120),
       row('… longest task on the device that sends', await longest(old), 'ms', 50),
       row('… longest task on the device that receives', await longest(young), 'ms', 50),
       row('… what either holds more at the end than after a tenth', growth, 'MB', 10),

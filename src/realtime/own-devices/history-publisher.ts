@@ -20,8 +20,10 @@ import { reasonOf, type Topic } from '../line/topic-registry';
 import type { OwnDevice } from '../own-device';
 
 const PAGE = 50;
-/** Between two batches the device has time for its person, and the other one for storing. */
+/** After each batch the device has time for its person, and the other one for storing. */
 const PAUSE_MS = 100;
+/** So many are under way together, or the pauses would take longer than everything else. */
+const AT_ONCE = 3;
 /** so long a broken transfer is taken up again by itself */
 export const PATIENCE_MS = 120_000;
 /** so many are sealed or opened in one go */
@@ -172,25 +174,37 @@ export class HistoryPublisher {
   ) {
     const { sessionId, after } = run;
     let next = this.read(after, write);
+    let failure: Error | undefined;
+    const publish = async (messages: object[], number: number, total_batches: number) => {
+      const reply = await topic.push('publish_sync_batch', { session_id: sessionId, messages, batch_number: number, total_batches });
+      if (reply.status === 'error') log.error(`❌ Failed to publish batch ${number}:`, reply.response);
+      if (reply.status !== 'ok') {
+        failure ??= new Error(reasonOf(reply.response) ?? 'Failed to publish batch');
+        return;
+      }
+      const messagesSent = Math.min(number * PAGE, totalMessages);
+      const percentage = totalMessages ? Math.round((messagesSent / totalMessages) * 100) : 0;
+      this.showOf(run, { batchesSent: number, messagesSent, percentage });
+    };
+    const underWay: Promise<void>[] = [];
     for (let number = 1; this.current === sessionId; number++) {
       const { rows, last, hasMore } = await next;
       // Who can say where to go on also wants to hear that nothing is left.
-      if (!rows.length && (number > 1 || !run.isSealed)) return;
+      if (!rows.length && (number > 1 || !run.isSealed)) break;
       // The next one is made ready while this one is on its way.
       if (hasMore && last) {
         next = this.read(last, write);
         next.catch(() => {});
       }
-      const total_batches = hasMore ? Math.max(totalBatches, number + 1) : number;
-      const reply = await topic.push('publish_sync_batch', { session_id: sessionId, messages: rows, batch_number: number, total_batches });
-      if (reply.status === 'error') log.error(`❌ Failed to publish batch ${number}:`, reply.response);
-      if (reply.status !== 'ok') throw new Error(reasonOf(reply.response) ?? 'Failed to publish batch');
-      const messagesSent = Math.min(number * PAGE, totalMessages);
-      const percentage = totalMessages ? Math.round((messagesSent / totalMessages) * 100) : 0;
-      this.showOf(run, { batchesSent: number, messagesSent, percentage });
-      if (!hasMore) return;
-      await pause(PAUSE_MS);
+      if (underWay.length === AT_ONCE) await underWay.shift();
+      // After one that is lost another would leave a hole.
+      if (failure) break;
+      const published = publish(rows, number, hasMore ? Math.max(totalBatches, number + 1) : number);
+      underWay.push(hasMore ? published.then(() => pause(PAUSE_MS)) : published);
+      if (!hasMore) break;
     }
+    await Promise.all(underWay);
+    if (failure) throw failure;
   }
 
   private async read(after: Place | null, write: (rows: MessageWithRelations[]) => Promise<object[]>): Promise<Batch> {
