@@ -124,6 +124,9 @@ export class MessageService extends ExistingMessages {
     if (!this.waiting.size) {
       try {
         await this.store(message);
+        // Whoever has opened the conversation meanwhile was shown the rows without it.
+        const shown = this.device.store.getState().messages[message.conversationId];
+        if (!shown?.some(({ id }) => id === message.id)) this.show([message]);
         unstored.drop(message.id);
         void this.askToKeepData();
         return true;

@@ -84,6 +84,20 @@ test('a text is on the screen at once, stored before it leaves, and only its rea
   await soon(async () => expect(await mara.device.conversations.getConversation(chat)).toMatchObject({ isEncrypted: true }));
 });
 
+test('what is written just before its conversation is opened is shown there, though the rows were read without it', async () => {
+  const people = { type: 'group', name: 'Elsewhere', participants: [jonas.userId] };
+  const { id: closed } = (await request(server, 'POST', '/api/conversations', people, mara.store.getState().userToken)).body;
+  await hasRow(closed);
+  mara.goOffline();
+  const sending = mara.say(closed, 'from elsewhere');
+  const close = mara.openConversation(closed);
+  await soon(() => expect(mara.store.getState().messages[closed]?.map(({ content }) => content)).toEqual(['from elsewhere']));
+  mara.goOnline();
+  await sending;
+  await isOnline(mara);
+  close();
+});
+
 test('texts leave in the order of writing, each once, whoever asks for it and however often', async () => {
   const pushed = pushes();
   const texts = ['one', 'two', 'three', 'four', 'five'];
