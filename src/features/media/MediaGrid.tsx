@@ -5,6 +5,7 @@ import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useStore } from 'zustand';
 import type { ChatMessage } from '@/chat/chat-message';
 import { fileTypeOf } from '@/chat/file-types';
+import { formatFileSize } from '@/chat/formats';
 import type { MessageMedia } from '@/data/schema/messages';
 import { isGif } from '@/messaging/media/attachment-address';
 import type { Attachments } from '@/messaging/media/attachments';
@@ -13,6 +14,8 @@ import { useAttachments } from '@/messaging/media/use-attachments';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
 import { Touchable } from '@/platform/screen/touchable';
+import { mediaPaths } from '@/ui/components/icons/media-drawings';
+import { Drawing } from '@/ui/design/icons/Drawing';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { prepareMediaPreview } from './later-preview';
 import { MediaTile } from './MediaTile';
@@ -84,6 +87,9 @@ function Download({ attachments, message, media, isList }: Props & { attachments
     media.some((item) => files[item.id]?.availability === 'server' && !isGif(item)),
   );
   const canDownload = isOffered && percent === undefined;
+  const size = useStore(attachments.known, ({ files }) =>
+    media.reduce((sum, item) => (files[item.id]?.availability === 'server' && !isGif(item) ? sum + item.size : sum), 0),
+  );
 
   // Also those that the grid only counts.
   useEffect(() => {
@@ -110,9 +116,16 @@ function Download({ attachments, message, media, isList }: Props & { attachments
       style={[styles.offer, isList ? styles.offerBeside : styles.veil]}
     >
       <View style={[styles.offerBox, isList && styles.smallBox]}>
+        {canDownload && <Drawing path={mediaPaths.save} width={isList ? 12 : 18} height={isList ? 12 : 18} color="#fff" />}
         <MivraText Callout_strong={!isList} Footnote={isList} color="#fff">
           {canDownload ? 'Download' : `Downloading... ${percent}%`}
         </MivraText>
+        {/* Documents have theirs beside their names. */}
+        {canDownload && !isList && size > 0 && (
+          <MivraText Subhead color="rgba(255, 255, 255, 0.85)">
+            {formatFileSize(size)}
+          </MivraText>
+        )}
       </View>
     </Touchable>
   );
@@ -131,12 +144,15 @@ const styles = StyleSheet.create({
   veil: { backgroundColor: 'rgba(0, 0, 0, 0.25)' },
   offerBeside: { alignItems: 'flex-end', justifyContent: 'flex-end', padding: 6 },
   offerBox: {
-    paddingHorizontal: 24,
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 6,
+    paddingHorizontal: 16,
     paddingVertical: 12,
     borderRadius: 14,
     borderWidth: 1,
     borderColor: 'rgba(255, 255, 255, 0.3)',
     backgroundColor: 'rgba(0, 0, 0, 0.8)',
   },
-  smallBox: { paddingHorizontal: 10, paddingVertical: 4, borderRadius: 12 },
+  smallBox: { paddingHorizontal: 10, paddingVertical: 2, borderRadius: 12 },
 });

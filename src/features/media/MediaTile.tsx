@@ -37,6 +37,8 @@ export function MediaTile(props: Props) {
     <>
       <Content {...props} state={state} isOwn={attachments.isOwn(message)} />
       {state.availability === 'missing' && <Missing isRow={props.isRow} isSmall={props.isSmall} />}
+      {/* Where "Download" stood. */}
+      {props.isRow && state.availability === 'available' && Boolean(item.metadata?.isReceiverDownload) && <Open />}
       <Sending id={item.id} />
     </>
   );
@@ -98,6 +100,15 @@ function Missing({ isRow, isSmall }: Pick<Props, 'isRow' | 'isSmall'>) {
   );
 }
 
+/** Says what a press on a document does. */
+const Open = () => (
+  <View aria-hidden style={styles.open}>
+    <MivraText Footnote color="#fff">
+      Open
+    </MivraText>
+  </View>
+);
+
 /** How far an attachment is on its way out. */
 function Sending({ id }: { id: string }) {
   const percent = useChatStore((state) => state.mediaUploadProgress[id]);
@@ -120,6 +131,18 @@ const styles = StyleSheet.create({
   centred: { textAlign: 'center' },
   dark: { backgroundColor: 'rgba(0, 0, 0, 0.7)' },
   beside: { alignItems: 'flex-end', justifyContent: 'flex-end', padding: 6 },
+  open: {
+    position: 'absolute',
+    right: 6,
+    bottom: 6,
+    paddingHorizontal: 10,
+    paddingVertical: 2,
+    borderRadius: 12,
+    borderWidth: 1,
+    borderColor: 'rgba(255, 255, 255, 0.3)',
+    backgroundColor: 'rgba(0, 0, 0, 0.8)',
+    pointerEvents: 'none',
+  },
   sending: {
     position: 'absolute',
     right: 8,

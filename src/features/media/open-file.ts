@@ -9,28 +9,43 @@ import { alerts } from '@/platform/system/alerts';
 const isMarkdown = ({ name, type }: MessageMedia) => /\.(md|markdown)$/i.test(name) || type.includes('markdown');
 const isText = ({ type }: MessageMedia) => /text\/|json|xml/.test(type) && !type.includes('openxml');
 
-/** The file on this device, decrypted. Tells the person when it can't be had. */
-async function fetched(attachments: Attachments, message: ChatMessage, item: MessageMedia) {
-  const address = await attachments.download(message, item);
+/** A file of this device as other apps take it. Tells the person when it couldn't be had. */
+function received(address: string | undefined, { name, type }: MessageMedia) {
   if (!address) alerts.show('Download Failed', 'Unable to download the document. Please check your connection.');
-  return address && { path: pathOfFile(address), name: item.name, mimeType: item.type || 'application/octet-stream' };
+  return address && { path: pathOfFile(address), name, mimeType: type || 'application/octet-stream' };
 }
 
 export async function openFile(attachments: Attachments, message: ChatMessage, item: MessageMedia) {
-  const file = await fetched(attachments, message, item);
+  const file = received(await attachments.download(message, item), item);
   if (!file) return;
   try {
     await documents.open(file);
   } catch (failure) {
     log.error('viewDocument failed:', failure);
-    if (isMarkdown(item))
+    if (documents.mayHaveMoved) offerAnother(attachments, message, item);
+    else if (isMarkdown(item))
       alerts.show('No Markdown App Found', 'Please install a text editor or markdown viewer from the Play Store to open .md files.');
     else alerts.show('Unable to Open', `No app found to open this file type${isText(item) ? '. Try installing a text editor.' : ''}`);
   }
 }
 
+function offerAnother(attachments: Attachments, message: ChatMessage, item: MessageMedia) {
+  const download = async () => {
+    const file = received(await attachments.downloadAgain(message, item), item);
+    if (!file) return;
+    await documents.open(file).catch((failure) => {
+      log.error('Re-download failed:', failure);
+      alerts.show('Unable to Open', 'No app found to open this file type');
+    });
+  };
+  alerts.show('Unable to Open Document', 'The file may have been moved or is no longer accessible. Would you like to download it again?', [
+    { text: 'Cancel', style: 'cancel' },
+    { text: 'Download', onPress: () => void download() },
+  ]);
+}
+
 export async function saveFile(attachments: Attachments, message: ChatMessage, item: MessageMedia) {
-  const file = await fetched(attachments, message, item);
+  const file = received(await attachments.download(message, item), item);
   if (!file) return;
   try {
     const place = await documents.save(file);

@@ -107,6 +107,9 @@ test('a page tells its title, or else its name', () => {
     favicon: 'https://a.org/b/icon.ico',
   });
   expect(readPageHead('<title>A &amp;lt; B</title>', 'https://a.org').title).toBe('A &lt; B');
+  expect(readPageHead('<title>Z&uuml;rich &rarr; K&oslash;benhavn &odd; &#8364;</title>', 'https://a.org').title).toBe(
+    'Zürich → København &odd; €',
+  );
   expect(readPageHead('<p>', 'https://a.org/x').title).toBe('a.org');
 });
 

@@ -1,5 +1,5 @@
 import { parseUrl } from '@/platform/basics/parse-url';
-import { plainText } from './plain-text';
+import { plainText } from '@/platform/basics/plain-text';
 
 export type PageHead = { title: string; description?: string; image?: string; siteName?: string; favicon?: string; type?: string };
 

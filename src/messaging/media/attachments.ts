@@ -186,6 +186,16 @@ export class Attachments {
     }
   }
 
+  /** Fetches it anew, whatever this device has of it. */
+  async downloadAgain(message: ChatMessage, item: MessageMedia): Promise<string | undefined> {
+    try {
+      return await this.fetch(message, item);
+    } catch (failure) {
+      tellOfDownload(failure);
+      return undefined;
+    }
+  }
+
   /** Like `download`, but where the line breaks it goes on once there is one again. */
   async downloadInTheEnd(message: ChatMessage, item: MessageMedia, onProgress?: (share: number) => void): Promise<string | undefined> {
     for (let tries = 0; this.device.store.getState().user?.id === this.device.userId; tries++)
@@ -201,14 +211,14 @@ export class Attachments {
   private attempt(message: ChatMessage, item: MessageMedia, onProgress?: (share: number) => void): Promise<string> {
     const known = this.downloading.get(item.id);
     if (known) return known;
-    const run = this.fetch(message, item, onProgress).finally(() => this.downloading.delete(item.id));
+    const run = this.localCopy(item, this.isOwn(message))
+      .then((here) => here ?? this.fetch(message, item, onProgress))
+      .finally(() => this.downloading.delete(item.id));
     this.downloading.set(item.id, run);
     return run;
   }
 
   private async fetch(message: ChatMessage, item: MessageMedia, onProgress?: (share: number) => void): Promise<string> {
-    const here = await this.localCopy(item, this.isOwn(message));
-    if (here) return here;
     const plain = await fetchAttachment(item, onProgress);
     try {
       const receiverFilename = FilenameGenerationService.generateReceiverFilename(item);

@@ -59,19 +59,22 @@ export function useSoundPlayer(slot: SoundSlot, address: string | undefined, { d
         (read) => setOwnShape(read.waveform),
         (failure) => log.warn('The sound keeps its shape to itself:', failure),
       );
+    let opening: Promise<Sound> | undefined;
     try {
-      sound.current ??= openSound(address, {
+      opening = sound.current ??= openSound(address, {
         onState: setState,
         onProgress: (position, length) => setProgress({ position, length }),
         onError: fail,
       });
-      const opened = await sound.current;
+      const opened = await opening;
       opened.setSpeed(speed);
       if (state === 'playing') return opened.pause();
       if (slot.current !== opened) slot.current?.stop();
       slot.current = opened;
       await opened.play();
     } catch (failure) {
+      // Whoever takes it away while it begins to play misses nothing.
+      if (sound.current !== opening) return;
       sound.current = undefined;
       fail(failure);
     } finally {

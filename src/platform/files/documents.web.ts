@@ -24,6 +24,7 @@ const harmless = (mimeType: string, name: string) => {
 };
 
 export const documents: Documents = {
+  mayHaveMoved: false,
   async open({ path, name, mimeType }) {
     const file = await fileAt(path);
     const type = harmless(mimeType, name);

@@ -1,6 +1,7 @@
 import { memo, useMemo, useState } from 'react';
-import { type ColorValue, Linking, StyleSheet, Text, type TextStyle, View } from 'react-native';
+import { type ColorValue, StyleSheet, Text, type TextStyle, View } from 'react-native';
 import { fewMarks } from '@/platform/basics/few-marks';
+import { linkTo } from '@/platform/system/link-to';
 import { useTheme } from '@/ui/design';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { cutText, parseMarkdown, type Run, shownLength } from './markdown';
@@ -68,15 +69,11 @@ export const MessageMarkdown = memo(function MessageMarkdown(props: Props) {
 });
 
 function Piece({ run, mentionColor }: { run: Run; mentionColor: ColorValue }) {
-  const { colors } = useTheme();
   const { text, link } = run;
   const looks = lookOf(run);
   if (!looks.length && !run.isMention && !link) return text;
   return (
-    <Text
-      {...(link && { role: 'link', onPress: () => void Linking.openURL(link) })}
-      style={[looks, run.isMention && { color: mentionColor }, link ? { color: colors.figure_link } : null]}
-    >
+    <Text {...(link && linkTo(link))} style={[looks, (run.isMention || link) && { color: mentionColor }, link && styles.link]}>
       {text}
     </Text>
   );
@@ -93,6 +90,7 @@ const styles = StyleSheet.create({
   text: { fontFamily: 'Quelt-Regular', fontSize: 16, lineHeight: 24 },
   strong: { fontFamily: 'Quelt-Bold' },
   emphasized: { fontFamily: 'Quelt-Italic', fontStyle: 'normal' },
+  link: { textDecorationLine: 'underline' },
   struck: { textDecorationLine: 'line-through' },
   code: { fontFamily: 'monospace', fontSize: 15 },
   entry: { flexDirection: 'row', gap: 6 },

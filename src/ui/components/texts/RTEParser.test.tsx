@@ -20,13 +20,17 @@ test('mentions stand out, and a text full of them builds no more than a screen c
 });
 
 test('an address can be pressed, wherever it leads, but not the sign behind it', async () => {
-  await render(<RTEParser opensLinks text="See https://garden.example:8443/wiki, http://nas.local/photos (or www.a.org). c.org" />, {
-    wrapper: Kit,
-  });
+  await render(
+    <RTEParser opensLinks text="See https://garden.example:8443/wiki, http://nas.local/photos (or www.a.org). c.org ida@lake.example!" />,
+    {
+      wrapper: Kit,
+    },
+  );
   const links = page.getByRole('link').elements();
   expect(links.map((link) => link.getAttribute('href'))).toEqual([
     'https://garden.example:8443/wiki',
     'http://nas.local/photos',
     'https://www.a.org',
+    'mailto:ida@lake.example',
   ]);
 });

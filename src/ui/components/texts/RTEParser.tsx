@@ -4,6 +4,7 @@ import { linkTo } from '@/platform/system/link-to';
 import { QueltText, useTheme } from '@/ui/design';
 import { drawable } from '@/ui/design/typography/drawable';
 import type { QueltTextProps } from '@/ui/design/typography/QueltText';
+import { ADDRESS, linkOf, withoutEnd } from './addresses';
 import { parseText } from './mentions';
 
 type Flags = { [name in keyof QueltTextProps as true extends QueltTextProps[name] ? name : never]?: boolean };
@@ -19,9 +20,6 @@ type Props = Flags & {
 
 /** Nobody mentions more people in one message; what comes after is shown in the text's own colour, so that it costs nothing. */
 const MOST_MARKS = 200;
-/** Up to the next blank, but for the signs that end a sentence. */
-const ADDRESS = /(?:https?:\/\/|www\.)[^\s<>"]{1,2000}/gi;
-const AFTER_ADDRESS = /[.,;:!?'’”»)\]}…]+$/;
 
 /** A text whose mentions stand out, and its addresses where they lead somewhere. */
 export const RTEParser = memo(function RTEParser({
@@ -52,7 +50,7 @@ export const RTEParser = memo(function RTEParser({
             </Text>
           );
         return (
-          <Text key={key} {...linkTo(/^www/i.test(text) ? `https://${text}` : text)} style={{ color, textDecorationLine: 'underline' }}>
+          <Text key={key} {...linkTo(linkOf(text))} style={{ color, textDecorationLine: 'underline' }}>
             {text}
           </Text>
         );
@@ -75,7 +73,7 @@ function toPieces(text: string, opensLinks: boolean): Piece[] {
   const addWords = (words: string) => {
     let at = 0;
     for (const { 0: found, index } of words.matchAll(ADDRESS)) {
-      const address = found.replace(AFTER_ADDRESS, '');
+      const address = withoutEnd(found);
       add(words.slice(at, index));
       add(address, 'link');
       at = index + address.length;

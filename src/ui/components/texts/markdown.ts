@@ -1,4 +1,5 @@
 import { parseUrl } from '@/platform/basics/parse-url';
+import { ADDRESS, linkOf, withoutEnd } from './addresses';
 import { findMarkup, parseText } from './mentions';
 
 /** A run of text of one look. */
@@ -18,8 +19,8 @@ export type Markdown = { runs: Run[] /** A text that begins as an entry of a lis
 type Mark = 'isStrong' | 'isEmphasized' | 'isStruck';
 const MARKS: Record<string, Mark> = { '**': 'isStrong', __: 'isStrong', '*': 'isEmphasized', _: 'isEmphasized', '~~': 'isStruck' };
 
-// An escaped sign, a code's beginning, a mark, a tag, a web address.
-const SIGNS = /\\[!-/:-@[-`{-~]|`|\*\*|__|~~|[*_]|<\/?[a-z][^<>]*>|https?:\/\/[^\s<>]+/gi;
+// An escaped sign, a code's beginning, a mark, a tag, an address.
+const SIGNS = new RegExp(`\\\\[!-/:-@[-\`{-~]|\`+|\\*\\*|__|~~|[*_]|</?[a-z][^<>]*>|${ADDRESS.source}`, 'gi');
 const LIST = /^(?:([-*+])|(\d{1,9}[.)])) +(?=\S)/;
 const isWordy = (sign: string | undefined) => sign !== undefined && /[\p{L}\p{N}]/u.test(sign);
 const isSpace = (sign: string | undefined) => sign === undefined || /\s/.test(sign);
@@ -46,6 +47,14 @@ const TYPOGRAPHY: [RegExp, string][] = [
 const typeset = (text: string) =>
   /[("'.+?!-]/.test(text) ? TYPOGRAPHY.reduce((result, [written, shown]) => result.replace(written, shown), text) : text;
 
+/** Where the next run of just so many ticks begins. */
+function endOfCode(text: string, from: number, ticks: number): number {
+  const runs = /`+/g;
+  runs.lastIndex = from;
+  for (let run = runs.exec(text); run; run = runs.exec(text)) if (run[0].length === ticks) return run.index;
+  return -1;
+}
+
 /** Reads the few forms that messages know. Each sign is looked at once, however the text is made. */
 export function parseMarkdown(text: string): Markdown {
   if (text.startsWith('    ')) return { runs: [{ text: text.slice(4), isCode: true }], isCode: true };
@@ -66,25 +75,31 @@ export function parseMarkdown(text: string): Markdown {
       if (end > written) runs.push({ text: typeset(part.slice(written, end)) });
     };
     let written = 0;
-    let hasTicks = true;
+    /** of so many ticks no further code begins */
+    const unclosed = new Set<number>();
     SIGNS.lastIndex = 0;
     for (let found = SIGNS.exec(part); found; found = SIGNS.exec(part)) {
       const [sign] = found;
       const start = found.index;
       let end = start + sign.length;
       let run: Run | undefined;
-      if (sign === '`') {
-        const close: number = hasTicks ? part.indexOf('`', end) : -1;
-        hasTicks = close >= 0;
-        if (close <= end) continue;
-        run = { text: part.slice(end, close), isCode: true };
-        end = close + 1;
+      if (sign.startsWith('`')) {
+        const close = unclosed.has(sign.length) ? -1 : endOfCode(part, end, sign.length);
+        if (close < 0) {
+          unclosed.add(sign.length);
+          continue;
+        }
+        const code = part.slice(end, close);
+        // A blank on both sides keeps the code's own ticks apart from those around it.
+        const isApart = code.startsWith(' ') && code.endsWith(' ') && code.trim() !== '';
+        run = { text: isApart ? code.slice(1, -1) : code, isCode: true };
+        end = close + sign.length;
       } else if (sign.startsWith('\\')) run = { text: sign.slice(1) };
       else if (sign.startsWith('<')) run = { text: /^<br\s*\/?>$/i.test(sign) ? '\n' : '' };
-      else if (sign.startsWith('http')) {
-        const link = sign.replace(/[.,:;!?'")\]]+$/, '');
-        end = start + link.length;
-        run = { text: link, ...(parseUrl(link) && { link }) };
+      else if (!(sign in MARKS)) {
+        const address = withoutEnd(sign);
+        end = start + address.length;
+        run = { text: address, ...(parseUrl(linkOf(address)) && { link: linkOf(address) }) };
       } else {
         const mark = MARKS[sign] as Mark;
         const [before, after] = [part[start - 1], part[end]];

@@ -1,0 +1,1 @@
+export { decodeHTMLStrict as plainText } from 'entities/decode';
