@@ -1,10 +1,12 @@
 import { useEffect, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import type { ChatConversation } from '@/chat/chat-message';
+import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import { hasOlderMessages } from '@/chat/message-window';
 import { getParticipantName } from '@/chat/people-names';
 import { useChatStore, useChatStoreApi, useUser } from '@/chat/store/chat-store';
 import { messageSentence } from '@/features/message/box/message-sentence';
+
+const MOST = 5;
 
 /**
  * Lets a screen reader say what others write while the conversation is open. The list can't do that: what is scrolled to comes into it
@@ -16,25 +18,37 @@ export function Arrivals({ conversation }: { conversation: ChatConversation }) {
   const store = useChatStoreApi();
   const newestId = useChatStore(({ messages, windowEnds }) => (windowEnds[id] ? undefined : messages[id]?.[0]?.id));
   const isEmpty = useChatStore((state) => !state.messages[id]?.length && !hasOlderMessages(state, id));
-  const knownUntil = useRef<number>(undefined);
-  const [arrived, setArrived] = useState<{ id: string; sentence: string }>();
+  /** the newest that was there before */
+  const known = useRef<Pick<ChatMessage, 'id' | 'createdAt'>>(undefined);
+  const [arrived, setArrived] = useState<{ id: string; sentence: string }[]>([]);
 
   useEffect(() => {
     // Whatever comes first is new then.
-    if (isEmpty) knownUntil.current ??= 0;
-    const newest = store.getState().messages[id]?.find((message) => message.id === newestId);
+    if (isEmpty) known.current ??= { id: '', createdAt: '' };
+    const shown = store.getState().messages[id] ?? [];
+    const newest = shown.find((message) => message.id === newestId);
     if (!newest) return;
-    const at = Date.parse(newest.createdAt);
-    const isNew = knownUntil.current !== undefined && at > knownUntil.current;
-    knownUntil.current = Math.max(at, knownUntil.current ?? 0);
-    if (!isNew || newest.senderId === userId) return;
-    const senderName = getParticipantName(conversation, newest.senderId);
-    setArrived({ id: newest.id, sentence: messageSentence({ message: newest, isOwn: false, senderName, status: null }) });
+    const last = known.current;
+    known.current = newest;
+    if (!last || newest.createdAt < last.createdAt) return;
+    const at = shown.findIndex((message) => message.id === last.id);
+    const since = at < 0 ? shown.filter(({ createdAt }) => createdAt > last.createdAt) : shown.slice(0, at);
+    const news = since.filter(({ senderId }) => senderId !== userId).reverse();
+    const spoken = news.map((message) => {
+      const senderName = getParticipantName(conversation, message.senderId);
+      return { id: message.id, sentence: messageSentence({ message, isOwn: false, senderName, status: null }) };
+    });
+    // Nobody listens to twenty in a row.
+    const said = news.length > MOST ? [{ id: newest.id, sentence: `${news.length} new messages` }] : spoken;
+    // Only what comes to the others is read out; those that were may go.
+    if (said.length) setArrived((before) => [...before, ...said].slice(-2 * MOST));
   }, [store, id, isEmpty, newestId, userId, conversation]);
 
   return (
     <View role="log" aria-live="polite" style={styles.unseen}>
-      {arrived && <View key={arrived.id} role="img" aria-label={arrived.sentence} />}
+      {arrived.map(({ id, sentence }) => (
+        <View key={id} role="img" aria-label={sentence} />
+      ))}
     </View>
   );
 }

@@ -252,7 +252,7 @@ it('what is read stays where it is while 100 messages come above and below it, a
   }
 });
 
-it('a screen reader says the first message of all, but none that came before the visit', async () => {
+it('a screen reader says every new message, or how many there are, but none that came before the visit', async () => {
   const [first, second] = [newId(), newId()];
   await conversation(first, 0);
   const screen = await open(first);
@@ -270,6 +270,16 @@ it('a screen reader says the first message of all, but none that came before the
   await expect.element(screen.getByText('Say hello to Mara Lind')).toBeVisible();
   store.getState().addMessage(second, message(second, 1) as ChatMessage);
   await expect.element(said).toHaveAccessibleName(/Mara Lind: Message 1/);
+  const arrive = (from: number, to: number) =>
+    store.getState().setMessages(second, (all) => {
+      const news = Array.from({ length: to - from + 1 }, (_, at) => message(second, to - at) as ChatMessage);
+      return [...news, ...all];
+    });
+  arrive(2, 4);
+  const names = () => said.elements().map((one) => one.getAttribute('aria-label')?.replace(/, .*/, ''));
+  await expect.poll(names).toEqual([1, 2, 4].map((number) => `Mara Lind: Message ${number}`));
+  arrive(5, 14);
+  await expect.poll(() => names().at(-1)).toBe('7 new messages');
 });
 
 it('a new message draws one of 500, and a pressed key none', async () => {

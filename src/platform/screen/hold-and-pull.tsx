@@ -1,5 +1,5 @@
 import { type ReactNode, useRef, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet, View } from 'react-native';
 import { Gesture, GestureDetector } from 'react-native-gesture-handler';
 import Animated, {
   cancelAnimation,
@@ -20,7 +20,7 @@ export type { Box, Opening } from './hold-and-pull.types';
 const BACK = { damping: 25, stiffness: 300, mass: 0.5 };
 
 /** A box that opens when it is held, and answers when it is pulled to the right. */
-export function HoldAndPull({ onOpen, onPull, mark, style, children }: HoldAndPullProps) {
+export function HoldAndPull({ onOpen, opener, onPull, mark, style, children }: HoldAndPullProps) {
   const box = useRef<View>(null);
   const [isPulled, setPulled] = useState(false);
   const offset = useSharedValue(0);
@@ -73,6 +73,7 @@ export function HoldAndPull({ onOpen, onPull, mark, style, children }: HoldAndPu
       <GestureDetector gesture={Gesture.Simultaneous(pull, hold)}>
         <Animated.View style={[style, moved]}>{children}</Animated.View>
       </GestureDetector>
+      {onOpen && opener && <Pressable role="button" aria-label={opener.name} onPress={open} style={styles.opener} />}
     </View>
   );
 }
@@ -85,4 +86,8 @@ function Mark({ offset, children }: { offset: SharedValue<number>; children: Rea
   return <Animated.View style={[StyleSheet.absoluteFill, styles.mark, appears]}>{children}</Animated.View>;
 }
 
-const styles = StyleSheet.create({ mark: { alignItems: 'flex-start', justifyContent: 'center' } });
+const styles = StyleSheet.create({
+  mark: { alignItems: 'flex-start', justifyContent: 'center' },
+  // Fingers hold the box itself.
+  opener: { position: 'absolute', bottom: 0, width: 1, height: 1 },
+});

@@ -9,6 +9,8 @@ export type Opening = { box: Box /** Missing when a finger or the keyboard has a
 export type HoldAndPullProps = Pick<ViewProps, 'style' | 'children'> & {
   /** Held for a moment, clicked with the other button, or asked by the keyboard. */
   onOpen?: (opening: Opening) => void;
+  /** What the button is called that opens it too, for who doesn't know of holding: a mouse and a keyboard see it, a screen reader finds it. */
+  opener?: { name: string; sign: ReactNode };
   /** Pulled to the right by a finger, far enough, and let go. */
   onPull?: () => void;
   /** Appears behind the box while it is pulled. */

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
-import { StyleSheet, View, type ViewProps } from 'react-native';
+import { type GestureResponderEvent, StyleSheet, View, type ViewProps } from 'react-native';
 import { impactLight } from '../system/haptics';
 import {
   type Box,
@@ -13,8 +13,16 @@ import {
   PULL_STARTS,
   STILL,
 } from './hold-and-pull.types';
+import { Touchable } from './touchable';
 
 export type { Box, Opening } from './hold-and-pull.types';
+
+const sheet = document.createElement('style');
+sheet.textContent = `[data-opener] { opacity: 0; transition: opacity 0.12s; }
+  [data-held]:focus-within [data-opener] { opacity: 1; }
+  @media (hover: hover) { [data-held]:hover [data-opener] { opacity: 1; } }
+  @media (hover: none) { [data-opener] { pointer-events: none; } }`;
+document.head.append(sheet);
 
 const boxOf = (element: Element): Box => {
   const { x, y, width, height } = element.getBoundingClientRect();
@@ -35,7 +43,7 @@ const isMenuKey = ({ key, shiftKey }: KeyboardEvent) => key === 'ContextMenu' ||
  * A box that opens when it is held, and answers when it is pulled to the right. There are many of them on a screen: until one is
  * touched it costs nothing but the listeners, and then it is moved past React.
  */
-export function HoldAndPull({ onOpen, onPull, mark, style, children }: HoldAndPullProps) {
+export function HoldAndPull({ onOpen, opener, onPull, mark, style, children }: HoldAndPullProps) {
   const frame = useRef<View>(null);
   const behind = useRef<View>(null);
   const [isPulled, setPulled] = useState(false);
@@ -116,6 +124,10 @@ export function HoldAndPull({ onOpen, onPull, mark, style, children }: HoldAndPu
     for (const [name, listener] of listeners) window.addEventListener(name, listener, true);
   };
 
+  const press = ({ currentTarget }: GestureResponderEvent) => {
+    const { x, y, width, height } = boxOf(currentTarget as unknown as Element);
+    open(frame.current as unknown as HTMLElement, { x: x + width / 2, y: y + height / 2 });
+  };
   const handlers = {
     onPointerDown: touch,
     onContextMenu(event: PointerEvent<HTMLElement>) {
@@ -136,13 +148,27 @@ export function HoldAndPull({ onOpen, onPull, mark, style, children }: HoldAndPu
     },
   };
   return (
-    <View ref={frame} {...((onOpen || onPull) && (handlers as unknown as ViewProps))} style={onPull ? styles.pulled : styles.held}>
+    <View
+      ref={frame}
+      {...(opener && { dataSet: { held: '' } })}
+      {...((onOpen || onPull) && (handlers as unknown as ViewProps))}
+      style={onPull ? styles.pulled : styles.held}
+    >
       {isPulled && (
         <View ref={behind} style={[StyleSheet.absoluteFill, styles.mark]}>
           {mark}
         </View>
       )}
-      <View style={style}>{children}</View>
+      <View style={style}>
+        {children}
+        {onOpen && opener && (
+          <View {...({ dataSet: { opener: '' } } as object)} style={styles.opener}>
+            <Touchable aria-label={opener.name} tabIndex={-1} onPress={press} style={styles.sign}>
+              {opener.sign}
+            </Touchable>
+          </View>
+        )}
+      </View>
     </View>
   );
 }
@@ -156,5 +182,8 @@ const styles = StyleSheet.create({
   held,
   // Up and down the finger scrolls the list.
   pulled: { ...held, touchAction: 'pan-y' } as object,
+  // Beside what the box holds, without taking room from it.
+  opener: { alignSelf: 'center', width: 28, marginHorizontal: -16 },
+  sign: { width: 28, height: 28, borderRadius: 14, alignItems: 'center', justifyContent: 'center' },
   mark: { opacity: 0, alignItems: 'flex-start', justifyContent: 'center' },
 });

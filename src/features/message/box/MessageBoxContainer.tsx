@@ -4,7 +4,7 @@ import { onlyReads } from '@/chat/may-write';
 import { startReply } from '@/chat/reply-context';
 import { useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
 import { HoldAndPull, type Opening } from '@/platform/screen/hold-and-pull';
-import { marks } from '@/ui/components/icons/drawings';
+import { iconPaths, marks } from '@/ui/components/icons/drawings';
 import { useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
 import { liftMessage, useIsLifted } from './lifted-message';
@@ -49,11 +49,23 @@ export function MessageBoxContainer({ children }: { children: ReactNode }) {
     composerRef?.current?.keyboardOpen();
   };
   return (
-    <HoldAndPull onOpen={isDeleted ? undefined : open} onPull={mayAnswer ? answer : undefined} mark={<MessageBoxReplyIcon />} style={style}>
+    <HoldAndPull
+      opener={OPENER}
+      onOpen={isDeleted ? undefined : open}
+      onPull={mayAnswer ? answer : undefined}
+      mark={<MessageBoxReplyIcon />}
+      style={style}
+    >
       {children}
     </HoldAndPull>
   );
 }
+
+function MenuSign() {
+  const { colors } = useTheme();
+  return <Drawing path={iconPaths.menu} width={20} height={20} color={colors.labels_secondary} />;
+}
+const OPENER = { name: 'Message options', sign: <MenuSign /> };
 
 function MessageBoxReplyIcon() {
   const { colors } = useTheme();
