@@ -144,7 +144,7 @@ test('signing out tells what is still to be sent, and sends it when there is a c
   await window.goto(page.url());
   await window.getByPlaceholder('Message Jonas').waitFor();
   await context.setOffline(true);
-  await write(page, 'Last words');
+  await write(page, 'Last words 🍋');
   await shows(window, 'Last words');
   await page.getByRole('button', { name: 'Back' }).last().click();
   await page.getByRole('tab', { name: 'You' }).click();
@@ -154,7 +154,7 @@ test('signing out tells what is still to be sent, and sends it when there is a c
   await context.setOffline(false);
   await page.getByRole('alertdialog').getByRole('button', { name: 'Logout' }).click();
   for (const each of [page, window]) await signInForm(each).waitFor();
-  expect(await window.evaluate(() => JSON.stringify(localStorage))).not.toContain('Last words');
+  await expect.poll(() => window.evaluate(() => JSON.stringify(localStorage))).not.toMatch(/Last words|🍋|Mara/);
   await open(jonas.page, 'Mara');
   await shows(jonas.page, 'Last words');
   await Promise.all([context.close(), jonas.context.close()]);

@@ -90,6 +90,7 @@ export function callIsOver(callId: string, reason = 'ended') {
 
 onClearPersonalData('calls', () => {
   const { activeCallId, incomingCall } = state();
+  void keyValue.remove(UNTOLD);
   if (activeCallId) callIsOver(activeCallId);
   if (!incomingCall) return;
   phoneCalls.end(incomingCall.callId);

@@ -19,10 +19,14 @@ export const DEVICE_KEY_SERVICES = [
   'mivra-backup-key-salt',
 ];
 
-/** Waits for whatever still works on the last person's keys, lest it put them back. */
-const removeKeys = () =>
+/**
+ * What outlives a sign-out: the keys, and settings that are stored under the person's id. Waits for whatever still works on the keys, lest
+ * it put them back.
+ */
+const forgetUser = (userId: string) =>
   exclusively('device keys', async () => {
     for (const service of DEVICE_KEY_SERVICES) await secrets.remove(service);
+    await keyValue.removeAll(userId);
   });
 
 /** Empties the whole encrypted store and the database. */
@@ -78,11 +82,11 @@ export async function prepareDeviceFor(userId: string) {
   if (last && last !== userId) {
     await oweClearing();
     const failed = await settleOwedClearing();
-    const areKeysGone = await removeKeys().then(
+    const isForgotten = await forgetUser(last).then(
       () => true,
       (failure) => log.error("The last person's keys could not be removed:", failure),
     );
-    if (failed.length || !areKeysGone) throw new Error("Couldn't remove the last person's data from this device. Please try again.");
+    if (failed.length || !isForgotten) throw new Error("Couldn't remove the last person's data from this device. Please try again.");
   } else {
     await settleOwedClearing();
     // What still can't be cleared belongs to this very person. Clearing it after the sign-in would end their session.

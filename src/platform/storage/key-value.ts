@@ -6,4 +6,5 @@ export const keyValue: KeyValue = {
   read: (key) => AsyncStorage.getItem(key),
   write: (key, value) => AsyncStorage.setItem(key, value),
   remove: (key) => AsyncStorage.removeItem(key),
+  removeAll: async (part) => AsyncStorage.multiRemove((await AsyncStorage.getAllKeys()).filter((key) => key.includes(part))),
 };

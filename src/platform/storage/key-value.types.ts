@@ -2,6 +2,8 @@ export type KeyValue = {
   read(key: string): Promise<string | null>;
   write(key: string, value: string): Promise<void>;
   remove(key: string): Promise<void>;
+  /** Removes every entry whose key has this part. */
+  removeAll(part: string): Promise<void>;
 };
 
 /** A named store that answers at once. In browsers it is plain local storage: no secrets. */

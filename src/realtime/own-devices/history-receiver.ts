@@ -10,6 +10,7 @@ import { stayInUse } from '@/platform/app/in-use';
 import { clock, nextTask, wait } from '@/platform/basics/clock';
 import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
+import { onClearPersonalData } from '@/platform/basics/personal-data';
 import { keyValue } from '@/platform/storage/key-value';
 import { type DeviceSyncState, NO_SYNC } from '../channels';
 import type { Incoming } from '../incoming/incoming';
@@ -28,6 +29,7 @@ const SILENCE_MS = 20_000;
 /** The first time its person has to agree. */
 const CONSENT_MS = 65_000;
 const PAUSE_MS = 2000;
+const UNFINISHED = '@mivra_unfinished_history_';
 /** what the server answers to the device's own wish to store first */
 const STORING = 'Waiting for the other device to store';
 
@@ -51,6 +53,9 @@ type Transfer = {
   release(): void;
 };
 
+// What has come so far goes with the other messages: the next time begins at the beginning.
+onClearPersonalData('unfinished history', () => keyValue.removeAll(UNFINISHED));
+
 /** Takes in the messages of another one of the person's devices. */
 export class HistoryReceiver {
   readonly state = createStore<DeviceSyncState>(() => NO_SYNC);
@@ -64,7 +69,7 @@ export class HistoryReceiver {
     private readonly incoming: Incoming,
     private readonly isOpen: (conversationId: string) => boolean,
   ) {
-    this.unfinished = `@mivra_unfinished_history_${device.userId}`;
+    this.unfinished = `${UNFINISHED}${device.userId}`;
   }
 
   follow(topic: Topic) {

@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { clearingSteps } from '@/platform/basics/personal-data';
 import { keyValue } from '@/platform/storage/key-value';
 import { emojis } from './emojis';
 import { releasePanel } from './panel-height';
-import { extractEmojisFromText, loadRecentEmojis, saveEmojisFromText } from './recent-emojis';
+import { extractEmojisFromText, loadRecentEmojis, saveEmojisFromText, saveRecentEmojis } from './recent-emojis';
 
 const stored = new Map<string, string>();
 beforeEach(() => {
@@ -10,6 +11,7 @@ beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   vi.spyOn(keyValue, 'read').mockImplementation(async (key) => stored.get(key) ?? null);
   vi.spyOn(keyValue, 'write').mockImplementation(async (key, value) => void stored.set(key, value));
+  vi.spyOn(keyValue, 'remove').mockImplementation(async (key) => void stored.delete(key));
 });
 afterEach(() => vi.restoreAllMocks());
 
@@ -39,6 +41,10 @@ test('what was sent last comes first, once, and no more than 45', async () => {
   }
   await saveEmojisFromText('🍎');
   expect(await loadRecentEmojis()).toEqual(['🍎']);
+  // Whoever signs out may have sent one just before.
+  void saveRecentEmojis(['🍋']);
+  await clearingSteps.get('recent emojis')?.();
+  expect(stored.size).toBe(0);
 });
 
 test('the panel goes where the finger throws it', () => {

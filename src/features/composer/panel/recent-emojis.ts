@@ -1,4 +1,5 @@
 import { log } from '@/platform/basics/log';
+import { onClearPersonalData } from '@/platform/basics/personal-data';
 import { keyValue } from '@/platform/storage/key-value';
 
 const KEY = '@recent_emojis';
@@ -35,6 +36,13 @@ export function saveRecentEmojis(emojis: string[]): Promise<void> {
   });
   return last;
 }
+
+/** Comes after every save that is under way. Never fails. */
+export function clearRecentEmojis(): Promise<void> {
+  last = last.then(() => keyValue.remove(KEY)).catch((failure) => log.error('Failed to clear recent emojis:', failure));
+  return last;
+}
+onClearPersonalData('recent emojis', clearRecentEmojis);
 
 export async function saveEmojisFromText(text: string): Promise<void> {
   const emojis = extractEmojisFromText(text);
