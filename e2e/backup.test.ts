@@ -133,6 +133,15 @@ test('of two windows one makes the automatic backup, and both know of it', async
     await mara.context.clock.fastForward('03:00');
     for (const { page } of [mara, other]) await page.getByText('Last Backup').waitFor();
     expect(uploads).toHaveLength(1);
+
+    // Without it the next one is due again.
+    await press(mara, 'Restore from Cloud');
+    await mara.page.getByRole('button', { name: /Latest/ }).press('ArrowLeft');
+    await mara.page.getByRole('button', { name: 'Delete' }).click();
+    await mara.page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+    await mara.page.getByText('Backup deleted successfully').waitFor();
+    await mara.page.getByText('Last Backup').waitFor({ state: 'detached' });
+    await mara.page.getByText('Cloud Backup (Mivra’s server)').waitFor();
   } finally {
     await world.close();
   }

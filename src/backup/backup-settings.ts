@@ -40,7 +40,8 @@ type Actions = {
   setUsePassphrase(usePassphrase: boolean): void;
   setPassphraseConfigured(passphraseConfigured: boolean): void;
   setLastPassphraseVerifiedAt(lastPassphraseVerifiedAt: number): void;
-  updateLastBackup(lastBackupAt: number, lastBackupSize: number): void;
+  /** of the newest there is, or null */
+  updateLastBackup(lastBackupAt: number | null, lastBackupSize: number | null): void;
   resetSettings(): void;
   initializeForUser(userId: string): Promise<void>;
   clearForUser(): void;
@@ -127,5 +128,5 @@ export function getBackupSettings(): State {
   return { ...(Object.fromEntries(FIELDS.map((field) => [field, state[field]])) as BackupSettings), userId };
 }
 
-export const updateLastBackupInfo = (lastBackupAt: number, lastBackupSize: number) =>
+export const updateLastBackupInfo = (lastBackupAt: number | null, lastBackupSize: number | null) =>
   useBackupSettingsStore.getState().updateLastBackup(lastBackupAt, lastBackupSize);

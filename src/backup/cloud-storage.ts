@@ -60,7 +60,8 @@ function renewing(opened: CloudDrive): CloudDrive {
 }
 
 export const getCloudProvider = () => cloud.provider;
-export const getCloudProviderDisplayName = () => (cloud.provider === 'icloud' ? 'iCloud' : 'Google Drive');
+const NAMES = { icloud: 'iCloud', 'google-drive': 'Google Drive', server: 'Mivra’s server' };
+export const getCloudProviderDisplayName = () => NAMES[cloud.provider];
 export const getCloudProviderName = getCloudProviderDisplayName;
 
 const isMissing = (failure: unknown) => /not found|NOT_FOUND/.test(reasonOf(failure));

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { apiClient } from '@/api/requests/api-client';
 import { signInWithPassword } from '@/api/session/auth-requests';
 import { storeUserSession } from '@/api/session/session';
 import { ConversationRepository } from '@/data/conversations/conversation-repository';
@@ -156,6 +157,23 @@ it.each<{ name: string; fault: () => unknown; change: () => Promise<unknown>; re
     },
     requests: ['PUT conversations/ID/powersync', 'PUT participants/ID'],
     notices: ['Your change was undone: only admins can change this group.', 'The chat couldn’t be unpinned. Please try again.'],
+  },
+  {
+    name: "a network's own page in place of the answer: nothing is undone",
+    fault: () => {
+      const { send } = apiClient;
+      const page = { status: 403, statusText: 'Forbidden', headers: {}, text: '<h1>Blocked by your school</h1>' };
+      vi.spyOn(apiClient, 'send').mockImplementation(async (request) => {
+        if (request.method === 'GET') return send(request);
+        vi.mocked(apiClient.send).mockRestore();
+        return page;
+      });
+    },
+    change: async () => {
+      const { id } = await device().powerSync.get<{ id: string }>('SELECT id FROM contacts');
+      await device().contacts.updateContact(id, { customNickname: 'Skipper' });
+    },
+    requests: ['PUT contacts/ID'],
   },
   {
     name: 'tokens that expired, the sync token included',

@@ -8,7 +8,7 @@ const JSON_FIELDS: Record<string, string[]> = {
 /** Flags that the server takes as booleans. It takes all others as the stored 0 or 1. */
 const BOOLEAN_FIELDS: Record<string, string[]> = {
   messages: ['is_edited'],
-  conversations: ['message_sync_enabled', 'require_admin_approval', 'is_private', 'is_encrypted'],
+  conversations: ['message_sync_enabled', 'is_private', 'is_encrypted'],
   contacts: ['is_favorite', 'is_online', 'is_blocked'],
 };
 

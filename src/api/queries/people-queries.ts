@@ -8,6 +8,7 @@ import { searchUsers } from '../requests/user-search';
 /** What the server tells everybody about a person. */
 export type ChatUser = {
   id: string;
+  /** empty where somebody has none */
   alias: string;
   firstName?: string;
   lastName?: string;
@@ -41,8 +42,8 @@ export function readUser(answer: unknown): ChatUser {
   const record = Object.entries({ ...whole, ...Object(whole.data) }).filter(([, value]) => typeof value === 'string');
   const byKey = new Map(record.map(([key, value]) => [plainKey(key), value as string]));
   const user = Object.fromEntries(USER_FIELDS.flatMap((name) => (byKey.has(plainKey(name)) ? [[name, byKey.get(plainKey(name))]] : [])));
-  if (!user.id || !user.alias) throw new Error('This is no record of a person.');
-  return user as ChatUser;
+  if (!user.id) throw new Error('This is no record of a person.');
+  return { alias: '', ...user } as ChatUser;
 }
 
 const getUserRecord = async (idOrAlias: string) =>

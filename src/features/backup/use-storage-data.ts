@@ -33,6 +33,8 @@ export function useStorageData() {
   const [progress, setProgress] = useState<BackupProgress>();
   const [purpose, setPurpose] = useState<Purpose>({ for: 'backup' });
   const [backups, setBackups] = useState<BackupListEntry[]>([]);
+  /** the same, for what ends only after the next redraw */
+  const listed = useRef(backups);
   const [isLoading, setLoading] = useState(false);
   /** what was started in the progress sheet and can be called off there */
   const running = useRef<AbortController>(undefined);
@@ -40,6 +42,13 @@ export function useStorageData() {
   useEffect(() => {
     if (userId) void useBackupSettingsStore.getState().initializeForUser(userId);
   }, [userId]);
+
+  /** The newest comes first. */
+  const show = (found: BackupListEntry[]) => {
+    listed.current = found;
+    setBackups(found);
+    return found;
+  };
 
   /** A sheet also reports that it was closed from here, when another may be up already. */
   const close = (closed: Sheet) => setSheet((shown) => (shown === closed ? null : shown));
@@ -131,11 +140,11 @@ export function useStorageData() {
 
   const restoreFromCloud = async () => {
     if (!userId) return;
-    setBackups([]);
+    show([]);
     setLoading(true);
     setSheet('selection');
     try {
-      setBackups(await (await loadBackupService()).listBackups());
+      show(await (await loadBackupService()).listBackups());
     } catch (failure) {
       close('selection');
       alerts.show('Error', `Failed to list backups: ${reasonOf(failure)}`);
@@ -147,7 +156,9 @@ export function useStorageData() {
   const remove = async ({ path }: BackupListEntry) => {
     try {
       await (await loadBackupService()).deleteBackup(path);
-      setBackups((shown) => shown.filter((backup) => backup.path !== path));
+      const [newest] = show(listed.current.filter((backup) => backup.path !== path));
+      // The next automatic one is due by what is left.
+      updateLastBackupInfo(newest?.createdAt.getTime() ?? null, newest?.size ?? null);
       alerts.show('Success', 'Backup deleted successfully');
     } catch (failure) {
       alerts.show('Error', `Failed to delete backup: ${reasonOf(failure)}`);

@@ -30,7 +30,7 @@ export type GoogleSignIn = {
 };
 
 export type Cloud = {
-  provider: 'icloud' | 'google-drive';
+  provider: 'icloud' | 'google-drive' | 'server';
   /** how the person gets to their drive: through Google, the system's own account, their session here, or without a step of ours */
   signIn: 'google' | 'system' | 'session' | 'none';
   google: GoogleSignIn;

@@ -38,7 +38,7 @@ const refuse = async (): Promise<never> => {
 };
 
 export const cloud: Cloud = {
-  provider: 'google-drive',
+  provider: 'server',
   signIn: 'session',
   google: { hasPlayServices: refuse, signInSilently: refuse, signIn: refuse, isSignInRequired: () => false, accessToken: refuse },
   openDrive: () => ({
