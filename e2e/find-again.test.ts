@@ -105,6 +105,9 @@ test('a sentence is found again, and a conversation is put away, found, muted an
   await row.filter({ has: page.getByLabel('Archived') }).click();
   await message(mara, 'The train leaves at 12:30').waitFor();
   await page.getByText('You are no longer in this chat.').waitFor();
+  await choose(page, 'Delete Chat');
+  await page.getByRole('button', { name: 'Delete', exact: true }).click();
+  await page.getByRole('button', { name: 'Search all people' }).waitFor();
   expect(mara.problems).toEqual([]);
 });
 
@@ -148,6 +151,19 @@ test('a group is renamed, says who came and who left, and stays readable for who
   await jonas.page.reload();
   await jonas.page.getByText('You left the conversation, removed by Mara').waitFor();
   await jonas.page.getByRole('article', { name: /I bring the map.*sent/ }).waitFor();
+
+  // Once they have seen enough of it, it goes from all their devices.
+  const tablet = await world.enter('Jonas');
+  await tablet.page.getByRole('button', { name: 'Archived' }).waitFor();
+  await back(jonas.page);
+  await jonas.page.getByRole('button', { name: 'Archived' }).click();
+  await uncover(jonas.page, 'Monday hike', 'Delete');
+  await jonas.page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await jonas.page.getByText('No archived conversations').waitFor();
+  await tablet.page.getByRole('button', { name: 'Archived' }).waitFor({ state: 'detached' });
+  await jonas.page.reload();
+  await jonas.page.getByText('No archived conversations').waitFor();
+  await message(mara, 'I bring the map').waitFor();
   expect([...mara.problems, ...jonas.problems]).toEqual([]);
 });
 

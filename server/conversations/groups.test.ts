@@ -62,7 +62,18 @@ it('moves the epoch with every change, and tells the members and the one who is 
     expect([one, two, three].map((device) => device.presence.got('group_membership_changed')[1])).toEqual([removed, removed, removed]),
   );
   expect(open.channel.state).toBe('closed');
-  await expect(two.open(group.id).joined).rejects.toMatchObject({ code: 'NOT_PARTICIPANT' });
+  // What they have had they can still delete, from their own devices alone.
+  const kept = two.open(group.id);
+  await kept.joined;
+  const refused = { code: 'NOT_PARTICIPANT' };
+  await expect(kept.push('new:local_message', message('from outside'))).rejects.toMatchObject(refused);
+  const deletion = { action: 'delete', message_ids: ['unasked'] };
+  await expect(kept.push('message:update', { ...deletion, isDeletedForAll: true })).rejects.toMatchObject(refused);
+  const tablet = await goOnline(server, await signIn(server, 'jonas@mivra.example', 'tablet'));
+  await kept.push('message:update', deletion);
+  await soon(() => expect(tablet.sync.got('message:update')).toHaveLength(1));
+  expect(open.got('message:update')).toEqual([]);
+  await expect(two.open('elsewhere').joined).rejects.toMatchObject(refused);
   expect((await jonas.ask('GET', `/api/conversations/${group.id}`)).status).toBe(404);
 });
 

@@ -78,6 +78,11 @@ export class Membership {
     return pair?.split(':').some((otherId) => hasBlocked(this.store, otherId, userId)) ?? false;
   }
 
+  /** Whoever has left has been in it. */
+  hasBeenIn(conversationId: string, userId: string) {
+    return this.store.get('SELECT 1 FROM memberships WHERE conversation_id = ? AND user_id = ?', conversationId, userId) !== undefined;
+  }
+
   role(participant?: Participant): string | undefined {
     if (!participant?.role_id) return undefined;
     return this.store.get<{ name: string }>('SELECT name FROM conversation_roles WHERE id = ?', participant.role_id)?.name;

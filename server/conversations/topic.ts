@@ -1,7 +1,8 @@
-import { type Channel, Refused, type Topic } from '../realtime/channel';
+import { type Channel, Refused, type Topic, type TopicHandlers } from '../realtime/channel';
 import type { Connections } from '../realtime/connections';
 import type { Mailbox } from '../realtime/mailbox';
 import { presenceTopic } from '../realtime/mailbox';
+import { camelKeys } from '../rest/camel';
 import type { Input } from '../rest/input';
 import type { Store } from '../store/store';
 import type { AutoDelete } from './auto-delete';
@@ -25,6 +26,11 @@ export type ConversationServices = {
   autoDelete: AutoDelete;
 };
 
+function isOwnDeletion(payload: Input) {
+  const { action, isDeletedForAll } = camelKeys(payload) as Input;
+  return action === 'delete' && isDeletedForAll !== true;
+}
+
 /** A conversation, whatever it was joined for. Sender and device are those of the socket, whatever a payload says. */
 export function conversationTopic(services: ConversationServices): Topic {
   const { store, membership, connections, reading } = services;
@@ -41,7 +47,22 @@ export function conversationTopic(services: ConversationServices): Topic {
   }
 
   return (channel) => {
-    if (!membership.isIn(channel.id, channel.caller.userId)) throw new Refused('NOT_PARTICIPANT', 'You are not in this conversation.');
+    const refuse = () => {
+      throw new Refused('NOT_PARTICIPANT', 'You are not in this conversation.');
+    };
+    if (!membership.hasBeenIn(channel.id, channel.caller.userId)) refuse();
+    /** Whoever has left can do no more than delete what they have from their own devices. */
+    const forMembers = (events: TopicHandlers['events'] = {}) =>
+      Object.fromEntries(
+        Object.entries(events).map(([name, handle]) => [
+          name,
+          (payload: Input) => {
+            const isAllowed = membership.isIn(channel.id, channel.caller.userId) || (name === 'message:update' && isOwnDeletion(payload));
+            if (!isAllowed) refuse();
+            return handle(payload);
+          },
+        ]),
+      );
     let isTyping = false;
     const setTyping = (typing: boolean) => {
       const { userId } = channel.caller;
@@ -55,7 +76,7 @@ export function conversationTopic(services: ConversationServices): Topic {
         setTyping(false);
         reading.close(channel);
       },
-      events: {
+      events: forMembers({
         typing: ({ typing }) => setTyping(typing === true),
         viewing: ({ viewing }) => (viewing === true ? reading.open(channel) : reading.close(channel)),
         read: ({ message_id: messageId, except }) => reading.read(channel, messageId, except),
@@ -63,7 +84,7 @@ export function conversationTopic(services: ConversationServices): Topic {
         'message:update': (payload: Input) => receiveUpdate(services, channel, payload),
         ...reactions(services, channel),
         ...keyExchange(services, channel),
-      },
+      }),
     };
   };
 }

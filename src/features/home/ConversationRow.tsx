@@ -72,6 +72,14 @@ export const ConversationRow = memo(
           </SwipeableListItem.SwipeRightActions>
         )}
 
+        {row.isOver && (
+          <SwipeableListItem.SwipeRightActions>
+            <SwipeableListItem.SwipeRightAction backgroundColor="#FF3B30" onPress={() => actions.delete(item.id)}>
+              <ActionFace glyph="trashcan-fill" label="Delete" />
+            </SwipeableListItem.SwipeRightAction>
+          </SwipeableListItem.SwipeRightActions>
+        )}
+
         <SwipeableListItem.Selection />
         <RowFrame
           conversation={item}

@@ -49,6 +49,8 @@ export function deriveRow(conversation: ConversationWithNotifications, localLate
     mutedUntil: own?.mutedUntil,
     isArchived: own?.isArchived,
     hasLeft: own?.status === 'left' || isAskedBack(conversation, own),
+    /** Nobody waits for an answer either. */
+    isOver: own?.status === 'left',
   };
 }
 
@@ -68,6 +70,7 @@ export function rowSignature({ item, localLatestMessage, userId, ...marks }: Row
     row.mutedUntil,
     row.isArchived,
     row.hasLeft,
+    row.isOver,
     marks.unreadCount,
     marks.isSearchResult,
     marks.isSelection,

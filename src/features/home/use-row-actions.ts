@@ -7,6 +7,7 @@ import { setConversationSnapshot } from '@/api/queries/snapshot-cache';
 import type { ChatMessage } from '@/chat/chat-message';
 import { useSetMessages, useUser } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
+import { useClearChat } from '@/features/clear/use-clear-chat';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
 import { ownParticipant } from './home-list';
@@ -24,6 +25,8 @@ export type ConversationRowActions = {
   togglePin(conversationId: string): void;
   toggleMute(conversationId: string): void;
   toggleArchive(conversationId: string): void;
+  /** of what the person has left */
+  delete(conversationId: string): void;
 };
 
 type List = {
@@ -40,6 +43,7 @@ export function useRowActions({ byId, startSelection, mark, chooseMute, setRead 
   const userId = useUser()?.id;
   const { conversationsRepo, messagesRepo } = useDatabase();
   const setMessages = useSetMessages();
+  const { deleteChat } = useClearChat();
   const prefetchConversation = useMemo(() => createPrefetchConversation(cache), [cache]);
   const prefetchMessages = useMemo(() => createPrefetchMessages(messagesRepo, setMessages), [messagesRepo, setMessages]);
 
@@ -73,6 +77,10 @@ export function useRowActions({ byId, startSelection, mark, chooseMute, setRead 
       if (conversation) chooseMute(conversation);
     },
     toggleArchive: (conversationId) => toggle(conversationId, 'isArchived', 'setArchived'),
+    delete(conversationId) {
+      const conversation = byId.get(conversationId);
+      if (conversation) deleteChat(conversation);
+    },
   };
   const [actions] = useState(current);
   useLayoutEffect(() => void Object.assign(actions, current));

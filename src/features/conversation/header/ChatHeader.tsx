@@ -55,7 +55,7 @@ export const ChatHeader = memo(function ChatHeader({ conversation, title: givenT
         )}
       </Touchable>
       {conversation && canCall && <VoiceCallButton conversationId={conversation.id} name={title} />}
-      {conversation && !hasLeft && <ChatOptions conversation={conversation} onSearchPress={onSearchPress} />}
+      {conversation && <ChatOptions conversation={conversation} hasLeft={hasLeft} onSearchPress={onSearchPress} />}
     </View>
   );
 });

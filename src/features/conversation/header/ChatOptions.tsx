@@ -1,17 +1,12 @@
 import { type NavigationProp, useNavigation } from '@react-navigation/native';
 import { useEffect, useState } from 'react';
-import { useDeleteChatNotificationsByConversationMutation } from '@/api/notifications/notification-operations';
-import { idOf, useNotificationsStore } from '@/api/notifications/notifications-store';
 import { useUpdateParticipantStatus } from '@/api/queries/server-conversation';
-import { graphqlNotificationClient } from '@/api/requests/graphql-client';
 import type { ChatConversation } from '@/chat/chat-message';
-import { useChatStoreApi, useUser } from '@/chat/store/chat-store';
+import { useUser } from '@/chat/store/chat-store';
+import { useClearChat } from '@/features/clear/use-clear-chat';
 import { useFarewell } from '@/messaging/use-farewell';
-import { useMessageService } from '@/messaging/use-message-service';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
-import { features } from '@/platform/basics/features';
-import { log } from '@/platform/basics/log';
 import { Touchable } from '@/platform/screen/touchable';
 import { alerts } from '@/platform/system/alerts';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
@@ -20,25 +15,25 @@ import { useOverlay } from '@/ui/components/overlay/overlay';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
 import { SafetyNumberBottomSheet } from '../notices/SafetyNumberBottomSheet';
 
-/** The menu of an open conversation. */
-export function ChatOptions({ conversation, onSearchPress }: { conversation: ChatConversation; onSearchPress?: () => void }) {
+type Props = { conversation: ChatConversation; hasLeft: boolean; onSearchPress?: () => void };
+
+/** The menu of an open conversation. Whoever has left it can still read, and put it away for good. */
+export function ChatOptions({ conversation, hasLeft, onSearchPress }: Props) {
   const { colors } = useTheme();
   const showDetails = useShowDetails(conversation.id);
-  const clear = useClearChat(conversation.id);
+  const goBack = useGoBack();
+  const { clearChat, deleteChat } = useClearChat();
   const leave = useLeaveChat(conversation);
   const [isComparing, setComparing] = useState(false);
+  const settings = { label: 'Settings', onPress: showDetails };
+  const search = { label: 'Search', onPress: () => onSearchPress?.() };
+  const verify = { label: 'Verify Safety Number', onPress: () => setComparing(true) };
+  const clear = { label: 'Clear Chat', onPress: () => clearChat(conversation, goBack) };
+  const leaving = { label: 'Leave Chat', destructive: true, onPress: leave };
+  const remove = { label: 'Delete Chat', destructive: true, onPress: () => deleteChat(conversation, goBack) };
   return (
     <>
-      <DropdownTrigger
-        placement="bottom-right"
-        items={[
-          { label: 'Settings', onPress: showDetails },
-          { label: 'Search', onPress: () => onSearchPress?.() },
-          { label: 'Verify Safety Number', onPress: () => setComparing(true) },
-          { label: 'Clear Chat', onPress: clear },
-          { label: 'Leave Chat', destructive: true, onPress: leave },
-        ]}
-      >
+      <DropdownTrigger placement="bottom-right" items={hasLeft ? [search, clear, remove] : [settings, search, verify, clear, leaving]}>
         {({ ref, onPress }) => (
           <Touchable ref={ref} aria-label="Chat options" hitSlop={{ top: 20, bottom: 20, left: 8, right: 12 }} onPress={onPress}>
             <QueltText Title2_Regular color={colors.blue}>
@@ -55,38 +50,6 @@ export function ChatOptions({ conversation, onSearchPress }: { conversation: Cha
 export function useShowDetails(conversationId?: string) {
   const navigation = useNavigation<NavigationProp<RouteParams>>();
   return () => navigation.navigate(ROUTES.CONVERSATION_INFO_SCREEN, { conversationId });
-}
-
-/** Asks first. The person's other devices follow; everybody else keeps what they have. */
-function useClearChat(conversationId: string) {
-  const store = useChatStoreApi();
-  const goBack = useGoBack();
-  const { deleteConversationMessages } = useMessageService(conversationId);
-  const { mutateAsync: deleteNotifications } = useDeleteChatNotificationsByConversationMutation(graphqlNotificationClient);
-  const clear = async () => {
-    if ((await deleteConversationMessages(conversationId)) === 'refused') return;
-    const { notifications, setNotifications } = useNotificationsStore.getState();
-    setNotifications(notifications.filter((notice) => idOf(notice, 'conversation') !== conversationId));
-    if (features.notificationService)
-      deleteNotifications({ conversation: conversationId }).catch((failure) =>
-        log.warn('The notifications of a cleared chat stay:', failure),
-      );
-    const { user, setLinkPreviews, setMedia, removeTypingUser, clearComposerState } = store.getState();
-    setLinkPreviews(conversationId, []);
-    setMedia(conversationId, []);
-    if (user) removeTypingUser(conversationId, user.id);
-    clearComposerState(conversationId);
-    goBack();
-  };
-  return () =>
-    alerts.show(
-      'Clear Chat',
-      'Remove all messages from this chat on your devices only. Other participants will still see their copies. This action cannot be undone.',
-      [
-        { text: 'Cancel', style: 'cancel' },
-        { text: 'Clear', style: 'destructive', onPress: () => void clear() },
-      ],
-    );
 }
 
 /** The device writes it down at once and tells the server as soon as there is a connection. */

@@ -1,0 +1,70 @@
+import { useDeleteChatNotificationsByConversationMutation } from '@/api/notifications/notification-operations';
+import { idOf, useNotificationsStore } from '@/api/notifications/notifications-store';
+import { useUpdateParticipantStatus } from '@/api/queries/server-conversation';
+import { graphqlNotificationClient } from '@/api/requests/graphql-client';
+import type { ChatConversation } from '@/chat/chat-message';
+import { useChatStoreApi } from '@/chat/store/chat-store';
+import { useMessageService } from '@/messaging/use-message-service';
+import { features } from '@/platform/basics/features';
+import { log } from '@/platform/basics/log';
+import { alerts } from '@/platform/system/alerts';
+
+type Chat = Pick<ChatConversation, 'id' | 'participants'>;
+
+/** Both ask first. The person's other devices follow; everybody else keeps what they have. */
+export function useClearChat() {
+  const store = useChatStoreApi();
+  const { deleteConversationMessages } = useMessageService('');
+  const { mutateAsync: deleteNotifications } = useDeleteChatNotificationsByConversationMutation(graphqlNotificationClient);
+  const { mutateAsync: updateStatus } = useUpdateParticipantStatus();
+
+  /** Gives whether it is empty. */
+  const empty = async (conversationId: string) => {
+    if ((await deleteConversationMessages(conversationId)) === 'refused') return false;
+    const { notifications, setNotifications } = useNotificationsStore.getState();
+    setNotifications(notifications.filter((notice) => idOf(notice, 'conversation') !== conversationId));
+    if (features.notificationService)
+      deleteNotifications({ conversation: conversationId }).catch((failure) =>
+        log.warn('The notifications of a cleared chat stay:', failure),
+      );
+    const { user, setLinkPreviews, setMedia, removeTypingUser, clearComposerState } = store.getState();
+    setLinkPreviews(conversationId, []);
+    setMedia(conversationId, []);
+    if (user) removeTypingUser(conversationId, user.id);
+    clearComposerState(conversationId);
+    return true;
+  };
+
+  const remove = async ({ id, participants }: Chat, onDone?: () => void) => {
+    const own = participants?.find(({ userId }) => userId === store.getState().user?.id);
+    try {
+      if (!(await empty(id))) return;
+      if (own) await updateStatus({ participantId: own.id, status: 'deleted' });
+      onDone?.();
+    } catch {
+      alerts.show("Couldn't delete the chat", 'Try again in a moment.');
+    }
+  };
+
+  return {
+    clearChat: ({ id }: Chat, onDone: () => void) =>
+      alerts.show(
+        'Clear Chat',
+        'Remove all messages from this chat on your devices only. Other participants will still see their copies. This action cannot be undone.',
+        [
+          { text: 'Cancel', style: 'cancel' },
+          { text: 'Clear', style: 'destructive', onPress: () => void empty(id).then((isEmpty) => isEmpty && onDone()) },
+        ],
+      ),
+    /** For a chat that the person has left. */
+    deleteChat: (chat: Chat, onDone?: () => void) =>
+      alerts.show(
+        'Delete Chat',
+        'Remove this chat, which you have left, with all its messages from your devices. Other participants will still see their copies. This action cannot be undone.',
+        [
+          { text: 'Cancel', style: 'cancel' },
+          { text: 'Delete', style: 'destructive', onPress: () => void remove(chat, onDone) },
+        ],
+      ),
+  };
+}
