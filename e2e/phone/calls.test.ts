@@ -52,8 +52,7 @@ describe('an Android phone that is called', () => {
     await setTimeout(200);
     expect(jonas.notes.get(`rings ${callId}`)).toBe(1);
     await jonas.answer(NEARBY, 'Allow');
-    // There is no sound in this phone, and with it no call.
-    await jonas.press('Go Back');
+    await jonas.press('Hang up');
     expect(await isRinging()).toBe(false);
   });
 });
