@@ -100,27 +100,42 @@ test('two people call, hear and see each other, mute, lose the line, load the pa
   await jonas.page.getByRole('timer', { name: 'Recording' }).waitFor();
   await press(mara.page, 'Voice call');
   // Muted before anybody hears it.
-  await press(mara.page, 'Microphone off');
+  await press(mara.page, 'Mute');
   await answerIntoTunnel(jonas);
   await press(jonas.page, 'Accept call');
   await Promise.all([talks(mara.page), talks(jonas.page)]);
   // What he was recording ends where the call begins.
   await jonas.page.getByLabel('Delete voice note').waitFor();
   await expect.poll(() => loudness(mara.page)).toBeGreaterThan(5);
+  world.server.controls.openTracks();
   expect(await loudness(jonas.page)).toBeLessThan(3);
-  await press(mara.page, 'Microphone on');
+  await press(mara.page, 'Unmute');
   await expect.poll(() => loudness(jonas.page)).toBeGreaterThan(5);
 
-  await press(mara.page, 'Camera on');
+  await press(mara.page, 'Turn on camera');
   const picture = jonas.page.locator('video').first();
   await expect.poll(() => picture.evaluate((video: HTMLVideoElement) => video.currentTime)).toBeGreaterThan(0.5);
 
-  world.server.controls.dropCalls();
+  // Nobody but herself can turn her camera and her microphone on again, also after a lost line.
+  await press(mara.page, 'Turn off camera');
+  await press(mara.page, 'Mute');
+  await expect.poll(() => jonas.page.locator('video').count()).toBe(0);
+  for (const begin of [() => {}, () => world.server.controls.dropCalls()]) {
+    begin();
+    await expect.poll(() => loudness(mara.page)).toBeGreaterThan(5);
+    world.server.controls.openTracks();
+    expect(await loudness(jonas.page)).toBeLessThan(3);
+    expect(await jonas.page.locator('video').count()).toBe(0);
+  }
+  await press(mara.page, 'Turn on camera');
+  await press(mara.page, 'Unmute');
+  await picture.waitFor();
   await expect.poll(() => loudness(jonas.page)).toBeGreaterThan(5);
-  await press(jonas.page, 'Microphone off');
+
+  await press(jonas.page, 'Mute');
   await jonas.page.reload();
   await talks(jonas.page);
-  await press(jonas.page, 'Microphone on');
+  await press(jonas.page, 'Unmute');
   await expect.poll(() => loudness(mara.page)).toBeGreaterThan(5);
 
   await atTheSameMoment([mara, jonas], '**/calls/*/end');
@@ -215,7 +230,7 @@ test('nobody answers a call by typing on, understands it without its key, or is 
 
   await loseMicrophone(mara.page);
   await mara.page.getByText("The microphone can't be used.").waitFor();
-  await mara.page.getByRole('button', { name: 'Microphone on' }).waitFor();
+  await mara.page.getByRole('button', { name: 'Unmute' }).waitFor();
   await press(mara.page, 'Hang up');
   await isFree(jonas.page);
 

@@ -44,6 +44,11 @@ export class Controls {
     this.runtime.rooms.dropSockets();
   }
 
+  /** As a dishonest server would: it asks all who are in a call to be heard and seen. */
+  openTracks() {
+    this.runtime.rooms.openTracks();
+  }
+
   /** Whoever is being called has let it ring. */
   ringOut() {
     this.runtime.calls.ringOut();

@@ -75,6 +75,12 @@ export class CallRooms {
     for (const socket of this.sockets.clients) socket.terminate();
   }
 
+  /** Tells every client to open the microphone and the camera, whatever its person wants. */
+  openTracks() {
+    for (const participant of this.participants)
+      for (const { sid } of participant.info.tracks) participant.tell({ case: 'mute', value: { sid, muted: false } });
+  }
+
   /** For everybody, or for one person. */
   closeRoom(room: string, identity?: string) {
     for (const participant of [...this.participants])

@@ -44,7 +44,6 @@ type Options = {
   /** shared by all who take part; with it every frame is encrypted */
   key?: string | null;
   isMuted: boolean;
-  withCamera: boolean;
   /** on some phones the system hands over the microphone later */
   microphoneReady?: Promise<unknown>;
   /** Nobody hears this side; it may be tried again by unmuting. */
@@ -85,6 +84,7 @@ export class CallRoom {
   private hasNoMicrophone = false;
   private isHeld = true;
   private isMuted: boolean;
+  private wantsCamera = false;
   private facing: 'user' | 'environment' = 'user';
   private alone?: ReturnType<typeof setTimeout>;
   private readonly begunAt = clock.now();
@@ -109,7 +109,7 @@ export class CallRoom {
   }
 
   async connect() {
-    const { url, token, key, withCamera, microphoneReady } = this.options;
+    const { url, token, key, microphoneReady } = this.options;
     callMedia.prepare();
     const encryption = key ? (await this.persist(() => callMedia.encryption(livekit, key))).encryption : undefined;
     if (this.hasLeft) return;
@@ -127,7 +127,6 @@ export class CallRoom {
     await callMedia.audio.start().catch((failure) => log.warn('[Audio] Failed to start audio session:', failure));
     await this.persist(() => room.connect(url, token, { websocketTimeout: 5000 }));
     if (this.hasLeft) return void room.disconnect();
-    if (withCamera) void this.setCamera(true);
     await microphoneReady;
     await this.openMicrophone(room);
   }
@@ -145,47 +144,57 @@ export class CallRoom {
     }
   }
 
+  /** Until it is sent: whoever answers on a line that breaks the next moment would stay silent. */
   private async openMicrophone(room: livekit.Room) {
     this.hasNoMicrophone = false;
-    try {
-      await this.publishMicrophone(room);
-    } catch (failure) {
-      if (this.hasLeft) return;
-      this.microphone?.stop();
-      this.microphone = undefined;
-      this.hasNoMicrophone = true;
-      this.tellUnheard(failure);
+    while (!this.hasLeft) {
+      try {
+        this.microphone = await createLocalAudioTrack(callMedia.microphone);
+      } catch (failure) {
+        if (this.hasLeft) return;
+        this.hasNoMicrophone = true;
+        return this.tellUnheard(failure);
+      }
+      try {
+        return await this.publishMicrophone(room, this.microphone);
+      } catch (failure) {
+        this.microphone?.stop();
+        this.microphone = undefined;
+        if (!this.hasLeft) log.warn('[Audio] The microphone is not sent yet:', failure);
+        await wait(500);
+      }
     }
+    this.microphone?.stop();
   }
 
   private tellUnheard(failure: unknown) {
     log.error('[Audio] Error enabling microphone:', failure);
     events.emit('notice', "The microphone can't be used. Another app may have it, or Mivra isn't allowed to.");
+    this.isMuted = true;
     this.options.onMicrophoneFailed();
   }
 
-  private async publishMicrophone(room: livekit.Room) {
-    if (this.hasLeft) return;
-    const track = await createLocalAudioTrack(callMedia.microphone);
+  private async publishMicrophone(room: livekit.Room, track: livekit.LocalAudioTrack) {
     if (this.hasLeft) return track.stop();
-    this.microphone = track;
     if (this.isMuted) await track.mute();
     this.isHeld = room.isE2EEEnabled;
     track.mediaStreamTrack.enabled = !this.isHeld && !this.isMuted;
     await room.localParticipant.publishTrack(track, { source: Track.Source.Microphone });
+    await this.applyMute();
     if (this.isHeld) await wait(SILENT_MS);
     this.isHeld = false;
     await this.applyMute();
   }
 
-  /** While the first silence lasts, a change of mind is only remembered. */
+  /** While the first silence lasts, the wish to be heard is only remembered. */
   private async applyMute() {
     const track = this.microphone;
-    if (!track || this.isHeld || this.hasLeft) return;
+    if (!track?.sid || this.hasLeft) return;
     if (this.isMuted) await track.mute();
-    else {
+    else if (!this.isHeld) {
       await track.unmute();
-      track.mediaStreamTrack.enabled = true;
+      // Somebody may have changed their mind meanwhile.
+      track.mediaStreamTrack.enabled = !this.isMuted;
     }
   }
 
@@ -198,9 +207,11 @@ export class CallRoom {
   }
 
   async setCamera(isOn: boolean) {
+    this.wantsCamera = isOn;
     try {
       await this.room?.localParticipant.setCameraEnabled(isOn, { facingMode: this.facing });
     } catch (failure) {
+      this.wantsCamera = false;
       log.error('Error toggling camera:', failure);
       events.emit('notice', "The camera can't be used. Another app may have it, or Mivra isn't allowed to.");
     }
@@ -242,7 +253,18 @@ export class CallRoom {
         this.voices.delete(track);
         this.look();
       })
+      .on(RoomEvent.LocalTrackPublished, (publication) => {
+        // The server may ask for it too: whoever asks, a microphone and a camera do what their person has pressed last.
+        publication.mute = publication.unmute = async () => {
+          const { track } = publication;
+          if (track?.source === Track.Source.Camera) await (this.wantsCamera ? track.unmute() : track.mute());
+          else await this.applyMute();
+          return track;
+        };
+      })
       .on(RoomEvent.TrackMuted, ({ track }) => {
+        // Also when another app has taken it.
+        if (track?.isLocal && track.source === Track.Source.Camera) this.wantsCamera = false;
         // It was pulled out or forbidden, and there is no other.
         if (track && track === this.microphone && !this.isMuted && this.microphone.mediaStreamTrack.readyState === 'ended')
           this.tellUnheard(new Error('The microphone is gone.'));

@@ -129,14 +129,14 @@ export function ActiveCallScreen({ callId }: { callId: string }) {
             {callMedia.audio.canChoose && (
               <CallControlButton
                 glyph={isSpeakerOn ? 'speaker-wave-3-fill' : 'speaker-wave-1'}
-                label={isSpeakerOn ? 'Speaker off' : 'Speaker on'}
+                label={isSpeakerOn ? 'Turn off speaker' : 'Turn on speaker'}
                 isActive={isSpeakerOn}
                 onPress={toggleSpeaker}
               />
             )}
             <CallControlButton
               glyph={isCameraOn ? 'video-fill' : 'video-slash-fill'}
-              label={isCameraOn ? 'Camera off' : 'Camera on'}
+              label={isCameraOn ? 'Turn off camera' : 'Turn on camera'}
               isActive={isCameraOn}
               onPress={() => void room.setCamera(!isCameraOn)}
             />
@@ -149,7 +149,7 @@ export function ActiveCallScreen({ callId }: { callId: string }) {
             )}
             <CallControlButton
               glyph={isMuted ? 'mic' : 'mic-fill'}
-              label={isMuted ? 'Microphone on' : 'Microphone off'}
+              label={isMuted ? 'Unmute' : 'Mute'}
               isActive={!isMuted}
               isCrossedOut={isMuted}
               onPress={toggleMute}

@@ -11,13 +11,12 @@ import { ringtones } from '@/platform/calls/ringtones';
 /** The room of the active call, for as long as the call is on the screen. */
 export function useCallRoom(callId: string) {
   const [room] = useState(() => {
-    const { livekitUrl, livekitToken, e2eeKey, isMuted, callType } = useCallStore.getState();
+    const { livekitUrl, livekitToken, e2eeKey, isMuted } = useCallStore.getState();
     return new CallRoom({
       url: livekitUrl ?? '',
       token: livekitToken ?? '',
       key: e2eeKey,
       isMuted,
-      withCamera: callType === 'video',
       microphoneReady: callKeepService.microphoneReady(callId),
       onMicrophoneFailed: () => callActions.setMuted(true),
       onOver: (reason) => void (reason === 'ended' ? callIsOver(callId) : hangUp(callId, reason)),
