@@ -9,7 +9,7 @@ import { keyValue } from '@/platform/storage/key-value';
 import { historyChanged } from './call-queries';
 import type { CallType } from './call-records';
 import { type CallError, endCall, getActiveCall, getCallToken, initiateCall } from './call-requests';
-import { callActions, callsOver, useCallStore } from './call-store';
+import { type CallState, callActions, callsOver, useCallStore } from './call-store';
 import { phoneCalls } from './phone-calls';
 
 const state = useCallStore.getState;
@@ -22,9 +22,15 @@ export const callLastHere = async () =>
   JSON.parse((await keyValue.read(LAST_HERE)) ?? 'null') as { callId: string; isMuted: boolean; hereAt: number } | null;
 export const forgetLastCall = () => keyValue.remove(LAST_HERE);
 
+/** A call that has failed, or can't be connected, is none that anybody wants to come back into. */
+const callHere = ({ activeCallId, callStatus, livekitToken, livekitUrl }: CallState) =>
+  livekitToken && livekitUrl && callStatus !== 'failed' ? activeCallId : null;
+
 let notes: ReturnType<typeof setInterval> | undefined;
-useCallStore.subscribe(({ activeCallId: callId, isMuted }, before) => {
-  if (callId === before.activeCallId && isMuted === before.isMuted) return;
+useCallStore.subscribe((now, before) => {
+  const callId = callHere(now);
+  const { isMuted } = now;
+  if (callId === callHere(before) && isMuted === before.isMuted) return;
   clearInterval(notes);
   if (!callId) return void forgetLastCall();
   const note = () => keyValue.write(LAST_HERE, JSON.stringify({ callId, isMuted, hereAt: clock.now() }));

@@ -24,7 +24,9 @@ export function receiveRinging(told: unknown) {
 }
 
 export function receiveCallEvent(type: string, told: Told, ownId?: string) {
-  const callId = givenText(told.callId);
+  const { activeCallId: current, incomingCall } = useCallStore.getState();
+  // Who names no call means the one at hand.
+  const callId = givenText(told.callId) ?? current ?? incomingCall?.callId;
   if (!callId) return;
   // Answered in another tab of this browser.
   const isElsewhere = type === 'answered' && told.userId === ownId && !isAnswering(callId);

@@ -33,6 +33,8 @@ export type CallRoomState = {
   peerVideos: livekit.VideoTrack[];
   ownVideo: livekit.VideoTrack | null;
   isCameraOn: boolean;
+  /** as people know themselves, while the camera looks at them */
+  isMirrored: boolean;
   isEncrypted: boolean;
   /** The browser plays no sound before somebody has pressed something. */
   isSilenced: boolean;
@@ -59,6 +61,8 @@ const SILENT_MS = 1500;
 const RETRY_AFTER_MS = [0, 300, 1000, ...Array<number>(20).fill(2000)];
 /** The server waits a little longer for who has answered. */
 const ENTERS_WITHIN_MS = 25_000;
+/** The room lets this person only listen. */
+const REFUSED = 403;
 const REFUSALS = [ConnectionErrorReason.NotAllowed, ConnectionErrorReason.LeaveRequest, ConnectionErrorReason.Cancelled];
 const SENT_AWAY = [DisconnectReason.ROOM_DELETED, DisconnectReason.PARTICIPANT_REMOVED, DisconnectReason.DUPLICATE_IDENTITY];
 
@@ -70,6 +74,7 @@ const INITIAL: CallRoomState = {
   peerVideos: [],
   ownVideo: null,
   isCameraOn: false,
+  isMirrored: true,
   isEncrypted: false,
   isSilenced: false,
 };
@@ -125,7 +130,11 @@ export class CallRoom {
     // Before the first connection, or the first frames would go out in the clear.
     if (encryption) await room.setE2EEEnabled(true);
     await callMedia.audio.start().catch((failure) => log.warn('[Audio] Failed to start audio session:', failure));
-    await this.persist(() => room.connect(url, token, { websocketTimeout: 5000 }));
+    // A line that breaks on the way in leaves the library waiting, though it comes into the room at the second try.
+    const isIn = new Promise<void>((done) => {
+      room.on(RoomEvent.ConnectionStateChanged, (state) => state === ConnectionState.Connected && done());
+    });
+    await this.persist(() => Promise.race([isIn, room.connect(url, token, { websocketTimeout: 5000 })]));
     if (this.hasLeft) return void room.disconnect();
     await microphoneReady;
     await this.openMicrophone(room);
@@ -160,6 +169,10 @@ export class CallRoom {
       } catch (failure) {
         this.microphone?.stop();
         this.microphone = undefined;
+        if ((failure as { status?: number }).status === REFUSED) {
+          this.hasNoMicrophone = true;
+          return this.tellUnheard(failure);
+        }
         if (!this.hasLeft) log.warn('[Audio] The microphone is not sent yet:', failure);
         await wait(500);
       }
@@ -169,7 +182,11 @@ export class CallRoom {
 
   private tellUnheard(failure: unknown) {
     log.error('[Audio] Error enabling microphone:', failure);
-    events.emit('notice', "The microphone can't be used. Another app may have it, or Mivra isn't allowed to.");
+    const isMissing = failure instanceof Error && failure.name === 'NotFoundError';
+    events.emit(
+      'notice',
+      isMissing ? 'No microphone was found.' : "The microphone can't be used. Another app may have it, or Mivra isn't allowed to.",
+    );
     this.isMuted = true;
     this.options.onMicrophoneFailed();
   }
@@ -221,12 +238,19 @@ export class CallRoom {
   async flipCamera() {
     const track = this.state.ownVideo as livekit.LocalVideoTrack | null;
     if (!track) return;
-    this.facing = this.facing === 'user' ? 'environment' : 'user';
-    await track.restartTrack({ facingMode: this.facing }).catch((failure) => log.error('Error flipping camera:', failure));
-  }
-
-  get isMirrored() {
-    return this.facing === 'user';
+    const camera = () => track.getSourceTrackSettings().deviceId;
+    const before = camera();
+    const facing = this.facing === 'user' ? 'environment' : 'user';
+    try {
+      await track.restartTrack({ facingMode: facing });
+      // Who has but one camera gets that one again.
+      if (!before || camera() !== before) this.facing = facing;
+    } catch (failure) {
+      log.error('Error flipping camera:', failure);
+      // The first one was let go for it.
+      await track.restartTrack({ facingMode: this.facing }).catch(() => this.setCamera(false));
+    }
+    this.look();
   }
 
   /** Called from a press, after which browsers let the call be heard. */
@@ -308,6 +332,7 @@ export class CallRoom {
       peerVideos: peers.flatMap((peer) => shown(peer.getTrackPublication(Track.Source.Camera)) ?? []),
       ownVideo: own ?? null,
       isCameraOn: Boolean(own),
+      isMirrored: this.facing === 'user',
       isEncrypted: room.isE2EEEnabled,
       isSilenced: !room.canPlaybackAudio,
     });

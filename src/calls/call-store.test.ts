@@ -54,6 +54,13 @@ it('rings once for a call, and leaves a call whose end is told', () => {
   expect(useCallStore.getState().incomingCall?.callId).toBe('a');
   receiveCallEvent('timeout', { callId: 'a' }, 'me');
   expect(useCallStore.getState().incomingCall).toBeNull();
+  receiveRinging({ ...told, callId: 'unnamed' });
+  receiveCallEvent('cancelled', {}, 'me');
+  expect(useCallStore.getState().incomingCall).toBeNull();
+  callActions.setActiveCall(call);
+  receiveCallEvent('active', {}, 'me');
+  expect(useCallStore.getState().callStatus).toBe('active');
+  callActions.clearActiveCall();
 
   const notices: string[] = [];
   const stop = events.on('notice', (text) => notices.push(text));

@@ -127,16 +127,22 @@ it('goes back unasked into the call that it has just left, and into no other tha
     await (await import('@/api/session/session')).storeUserSession(session);
     return (await import('./call-store')).useCallStore;
   };
+  const none = { activeCallId: null, incomingCall: null };
   for (const [name, minutes, expected] of [
+    ['one that has failed', 0, none],
+    ['one that could not be connected', 0, none],
     ['the same', 0, { activeCallId: 'its', isMuted: true, incomingCall: null }],
     ['the same, long after', 1, { activeCallId: null, incomingCall: { callId: 'its' } }],
     ['another', 0, { activeCallId: null, incomingCall: { callId: 'its', initiatedBy: 'Jonas' } }],
   ] as const) {
     const callId = await ring();
-    await request(server, 'POST', `/api/calls/${callId}/answer`, {}, session.token);
+    const { body } = await request(server, 'POST', `/api/calls/${callId}/answer`, {}, session.token);
     await start();
-    const { enterCall } = await import('./call-control');
-    enterCall({ callId: name === 'another' ? name : callId, roomName: 'r', conversationId, isMuted: true });
+    const { enterCall, failCall } = await import('./call-control');
+    const call = { callId: name === 'another' ? name : callId, roomName: 'r', conversationId, isMuted: true };
+    enterCall(call, name === 'one that could not be connected' ? { ...body, token: '' } : body);
+    // A server that isn't told of it, or doesn't care, still names the call as this device's.
+    if (name === 'one that has failed') void failCall(callId, 'No room', () => {});
 
     const store = await start();
     const { clock } = await import('@/platform/basics/clock');

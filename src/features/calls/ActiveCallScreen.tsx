@@ -40,7 +40,7 @@ function useSeconds(isRunning: boolean) {
 export function ActiveCallScreen({ callId }: { callId: string }) {
   const insets = useSafeAreaInsets();
   const box = useDialog(true, () => {});
-  const { room, connection, hasPeer, hasTalked, groupNames, peerVideos, ownVideo, isCameraOn, isEncrypted, isSilenced } =
+  const { room, connection, hasPeer, hasTalked, groupNames, peerVideos, ownVideo, isCameraOn, isMirrored, isEncrypted, isSilenced } =
     useCallRoom(callId);
   const { width, height } = useWindowDimensions();
   const isLow = height < 480;
@@ -117,7 +117,7 @@ export function ActiveCallScreen({ callId }: { callId: string }) {
           </>
         )}
         {ownVideo && (
-          <callMedia.VideoView track={ownVideo} isMirrored={room.isMirrored} isAbove style={[styles.own, { top: insets.top + 60 }]} />
+          <callMedia.VideoView track={ownVideo} isMirrored={isMirrored} isAbove style={[styles.own, { top: insets.top + 60 }]} />
         )}
         <View style={[styles.foot, { bottom: insets.bottom + (isLow ? 16 : 48) }]}>
           {isSilenced && (

@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { View } from 'react-native';
+import { log } from '../basics/log';
 import type { CallMedia } from './call-media.types';
 
 const nothing = async () => {};
@@ -15,6 +16,17 @@ export const callMedia: CallMedia = {
       worker.onmessage = ready;
       worker.onerror = () => failed(ConnectionError.serverUnreachable('the encryption could not be loaded'));
       worker.postMessage({ kind: 'init', data: { keyProviderOptions: keys.getOptions(), loglevel: LogLevel.error } });
+    });
+    // It may tell of somebody who has left meanwhile, and the library's ear for it fails then.
+    Object.defineProperty(worker, 'onmessage', {
+      set: (hear: (event: MessageEvent) => void) =>
+        worker.addEventListener('message', (event) => {
+          try {
+            hear(event);
+          } catch (failure) {
+            log.warn('[E2EE] News of the encryption is left:', failure);
+          }
+        }),
     });
     return { keys, encryption: { keyProvider: keys, worker } };
   },

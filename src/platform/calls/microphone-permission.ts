@@ -61,6 +61,9 @@ const showBlocked = () =>
     settingsButtons(),
   );
 
+const showMissing = (found: PermissionResult) =>
+  alerts.show('Microphone Access Required', MicrophonePermissionUtil.getPermissionErrorMessage(found), settingsButtons());
+
 async function mayUseMicrophone(): Promise<boolean> {
   let found = await MicrophonePermissionUtil.checkMicrophonePermission();
   if (!found.isGranted && found.canAskAgain) {
@@ -68,6 +71,7 @@ async function mayUseMicrophone(): Promise<boolean> {
     if (found.isGranted) await wait(permissions.settleMs);
   }
   if (found.status === 'blocked') showBlocked();
+  if (found.status === 'unavailable') showMissing(found);
   return found.isGranted;
 }
 

@@ -1,9 +1,12 @@
 import { useState } from 'react';
 import { startCall } from '@/calls/call-control';
+import type { CallError } from '@/calls/call-requests';
 import { log } from '@/platform/basics/log';
 import { Touchable } from '@/platform/screen/touchable';
 import { alerts } from '@/platform/system/alerts';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
+
+const NO_CONNECTION = 'There is no connection to the server. Check your network and try again.';
 
 export function VoiceCallButton({ conversationId, name }: { conversationId: string; name: string }) {
   const { colors } = useTheme();
@@ -14,7 +17,7 @@ export function VoiceCallButton({ conversationId, name }: { conversationId: stri
       await startCall({ conversationId, name });
     } catch (failure) {
       log.error('ChatHeader: Failed to initiate call:', failure);
-      alerts.show('Call Failed', 'Unable to initiate call. Please try again.');
+      alerts.show('Call Failed', (failure as CallError).status ? 'Unable to initiate call. Please try again.' : NO_CONNECTION);
     } finally {
       setStarting(false);
     }
