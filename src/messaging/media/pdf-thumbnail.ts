@@ -5,7 +5,8 @@ import { fileSystem } from '@/platform/files/file-system';
 import { drawPdfPage } from '@/platform/media/pdf-page';
 
 const SIZE = 1200;
-const drawn = new Map<string, Promise<string | undefined>>();
+/** Those that are being drawn: several views may ask at once. */
+const drawing = new Map<string, Promise<string | undefined>>();
 
 async function draw(pdf: string): Promise<string | undefined> {
   const name = pdf.slice(pdf.lastIndexOf('/') + 1).replace(/\.[^./]+$/, '');
@@ -20,14 +21,16 @@ async function draw(pdf: string): Promise<string | undefined> {
 /** A picture of a PDF's first page; nothing while there is none. Never fails. */
 export function getPdfThumbnail(address: string): Promise<string | undefined> {
   const pdf = pathOfFile(address);
-  const known = drawn.get(pdf);
+  const known = drawing.get(pdf);
   if (known) return known;
-  const drawing = draw(pdf).catch((failure) => {
-    log.warn('PdfThumbnailUtil: Failed to generate thumbnail:', failure);
-    return undefined;
-  });
-  drawn.set(pdf, drawing);
-  return drawing;
+  const page = draw(pdf)
+    .catch((failure) => {
+      log.warn('PdfThumbnailUtil: Failed to generate thumbnail:', failure);
+      return undefined;
+    })
+    .finally(() => drawing.delete(pdf));
+  drawing.set(pdf, page);
+  return page;
 }
 
 export function usePdfThumbnail(address: string | undefined): string | undefined {
