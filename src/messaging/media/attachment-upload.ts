@@ -1,12 +1,13 @@
 import { uploadMedia } from '@/api/requests/media-upload';
 import { isUnanswered } from '@/api/requests/unanswered';
+import { attachmentKeys } from '@/chat/encrypted-attachment';
 import { AttachmentEncryptionService, type EncryptedAttachmentResult } from '@/crypto/attachment-encryption';
 import type { MessageMedia } from '@/data/schema/messages';
 import { log } from '@/platform/basics/log';
 import { NotNow } from '@/platform/basics/not-now';
 import { addressOfFile, pathOfFile } from '@/platform/files/file-address';
 import { fileSystem } from '@/platform/files/file-system';
-import { tellNoRoom } from '@/platform/files/no-room';
+import { isOutOfRoom, tellNoRoom } from '@/platform/files/no-room';
 import { SendFailure } from '../outgoing/send-failure';
 import { fetchAttachment } from './fetch-attachment';
 import { LARGEST, MediaProcessingService } from './media-processing';
@@ -38,6 +39,9 @@ async function refuseUnsendable(path: string) {
   if (size > LARGEST) throw new SendFailure(`File too large: ${Math.round(size / 1_048_576)}MB`);
 }
 
+/** Another try may well succeed. */
+const canWait = (failure: unknown) => isUnanswered(failure) || failure instanceof NotNow || isOutOfRoom(failure);
+
 type Tell = UploadSteps['onProgress'];
 /** Steps take their turn in the whole, from one percentage to another. */
 const between = (from: number, to: number, tell: Tell) => (share: number) => tell(from + share * (to - from));
@@ -55,13 +59,14 @@ async function uploadEncrypted(path: string, mimeType: string, fileName: string,
   }
 }
 
-/** The message does without a preview rather than wait for one. */
+/** It waits for the line as its photo does. A message does without a preview only where none can be had. */
 async function uploadThumbnail(path: unknown, fileName: string) {
   if (typeof path !== 'string' || !path) return undefined;
   try {
     const { serverFileName, descriptor } = await uploadEncrypted(pathOfFile(path), 'image/jpeg', fileName, 0, () => {});
     return { ...descriptor, serverFileName };
   } catch (failure) {
+    if (canWait(failure)) throw failure;
     log.warn('[E2E] Thumbnail ciphertext upload failed, continuing without encrypted preview:', failure);
     return undefined;
   }
@@ -114,9 +119,17 @@ export async function uploadAttachment(picked: MessageMedia, isEncrypted: boolea
     await refuseUnsendable(path);
     const begun = item === source.item ? 0 : 25;
     if (isEncrypted) {
-      const { serverFileName, descriptor } = await uploadEncrypted(path, item.type || ANY_TYPE, item.name, begun, steps.onProgress);
+      let { serverFileName } = metadata;
+      // An earlier try may have broken off at the preview.
+      let keys = picked.metadata?.isForwarded ? undefined : attachmentKeys(picked);
+      if (!keys) {
+        const uploaded = await uploadEncrypted(path, item.type || ANY_TYPE, item.name, begun, steps.onProgress);
+        serverFileName = uploaded.serverFileName;
+        keys = uploaded.descriptor;
+        if (metadata.thumbnailPath) await steps.keep({ metadata: { ...metadata, serverFileName, e2eeAttachment: keys } });
+      }
       const thumbnail = await uploadThumbnail(metadata.thumbnailPath, `thumb-${item.name}.jpg`);
-      const e2eeAttachment = { ...descriptor, ...(thumbnail && { thumbnail }) };
+      const e2eeAttachment = { ...keys, ...(thumbnail && { thumbnail }) };
       await steps.keep({ status: 'uploaded', metadata: { ...metadata, serverFileName, e2eeAttachment } });
     } else {
       const told = { onPrepare: between(begun, 50, steps.onProgress), onProgress: between(50, 100, steps.onProgress) };

@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { apiClient, RequestError } from '@/api/requests/api-client';
 import { createConversation } from '@/api/requests/conversations-api';
 import type { ChatMessage } from '@/chat/chat-message';
 import { attachmentKeys } from '@/chat/encrypted-attachment';
@@ -275,6 +276,18 @@ test('of three uploads one is refused; the next try sends only that one, and not
   await mara.on(async () => mara.service.retryMessage(await find(mara, 'three')));
   expect((await find(jonas, 'three')).media).toHaveLength(3);
   expect(uploads()).toBe(before + 3);
+});
+
+test('a photo whose line breaks during its preview waits for it, and goes up once', async () => {
+  const post = apiClient.post.bind(apiClient) as (...given: unknown[]) => Promise<never>;
+  let uploads = 0;
+  vi.spyOn(apiClient, 'post').mockImplementation((...given) =>
+    given[0] === settings.graphqlUrl && ++uploads === 2 ? Promise.reject(new RequestError('The line broke.')) : post(...given),
+  );
+  const before = readdirSync(server.filesFolder).length;
+  await send('from the train', [await photo('train.png')]);
+  expect(attachmentKeys((await find(jonas, 'from the train')).media[0])?.thumbnail).toBeDefined();
+  expect([uploads, readdirSync(server.filesFolder).length]).toEqual([3, before + 2]);
 });
 
 test('a picture has a preview before it is downloaded, and however often it comes into sight, each file is fetched once', async () => {
