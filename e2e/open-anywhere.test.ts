@@ -19,10 +19,12 @@ test('an add link that was opened signed out ends in the conversation; links to 
   await jonas.page.getByRole('button', { name: 'Share link' }).click();
   await jonas.page.getByText('The link is copied').waitFor();
   const text = await jonas.page.evaluate(() => navigator.clipboard.readText());
-  const path = new URL(/https:\S+$/.exec(text)?.[0] ?? '').pathname;
+  const link = /http:\S+$/.exec(text)?.[0] ?? '';
+  const path = new URL(link).pathname;
 
   const { page, problems } = await world.person();
-  await page.goto(world.address + path);
+  await page.goto(link);
+  await page.getByRole('link', { name: 'Open in the browser' }).click();
   await world.signIn(page, 'Amina', 'Message Jonas');
   const { pathname } = new URL(page.url());
 

@@ -1,4 +1,5 @@
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright';
+import type { Entrances } from '../server/links/add-page';
 import { type RunningServer, startServer } from '../server/start';
 import { hostWebBuild } from './web-host';
 
@@ -17,8 +18,10 @@ export type Person = { page: Page; context: BrowserContext; problems: string[] }
 
 /** A server, the client's host and a browser, with one window for each person who comes in. */
 export async function openWorld({ cloudBackup = false, ...options }: Parameters<typeof startServer>[0] & { cloudBackup?: boolean } = {}) {
-  const server: RunningServer = await startServer({ port: 0, ...options });
+  const entrances: Entrances = {};
+  const server: RunningServer = await startServer({ port: 0, entrances, ...options });
   const host = await hostWebBuild(server.url, { cloudBackup });
+  entrances.webClient = host.url;
   const browser: Browser = await chromium.launch({ executablePath: process.env.CHROME_PATH, args });
 
   /** A browser of their own, which shares nothing with the others. */

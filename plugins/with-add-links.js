@@ -1,10 +1,11 @@
 /** A phone that scans somebody's code opens the app: the codes lead to the server that the build talks to. */
 module.exports = function withAddLinks(config) {
-  const { protocol, hostname: host } = new URL(process.env.EXPO_PUBLIC_SERVER_URL || 'http://localhost:4600');
+  const { hostname: host } = new URL(process.env.EXPO_PUBLIC_SERVER_URL || 'http://localhost:4600');
   const opensAddLinks = {
     action: 'VIEW',
     autoVerify: true,
-    data: [{ scheme: protocol.slice(0, -1), host, pathPrefix: '/add/' }],
+    // The app takes them in either form, and on any port.
+    data: ['https', 'http'].map((scheme) => ({ scheme, host, pathPrefix: '/add/' })),
     category: ['BROWSABLE', 'DEFAULT'],
   };
   return {

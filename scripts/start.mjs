@@ -48,7 +48,9 @@ function start(name, command, args, env, show) {
 }
 
 let people = '';
-start('server', 'tsx', ['server/main.ts'], { MIVRA_SERVER_PORT: String(serverPort) }, (line) => {
+const address = `http://localhost:${clientPort}`;
+const serverSettings = { MIVRA_SERVER_PORT: String(serverPort), MIVRA_CLIENT_URL: process.env.MIVRA_CLIENT_URL || address };
+start('server', 'tsx', ['server/main.ts'], serverSettings, (line) => {
   const account = /^account (.+)/.exec(line);
   if (account) people += `    ${account[1]}\n`;
   return !account;
@@ -71,7 +73,6 @@ const client = {
 };
 start('client', 'expo', ['start', '--localhost', '--port', String(clientPort)], client, (line) => /error|warn|fail|Unable/i.test(line));
 
-const address = `http://localhost:${clientPort}`;
 const page = async () => {
   for (;;) {
     const answer = await fetch(address).catch(() => undefined);

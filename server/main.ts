@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
+import type { Entrances } from './links/add-page';
 import { startServer } from './start';
 
 const port = Number(process.env.MIVRA_SERVER_PORT || 4600);
@@ -12,6 +13,13 @@ function callPlace() {
   return url && key && secret ? { url, key, secret } : undefined;
 }
 
+/** Where a link to somebody leads beside the app, and what lets phones open it there. */
+function entrances(): Entrances {
+  const { MIVRA_CLIENT_URL: webClient, MIVRA_ANDROID_CERTIFICATES, MIVRA_APPLE_TEAM: appleTeam } = process.env;
+  if (webClient && !/^https?:\/\//i.test(webClient)) throw new Error('MIVRA_CLIENT_URL has to begin with http:// or https://');
+  return { webClient, androidCertificates: MIVRA_ANDROID_CERTIFICATES?.split(/[\s,]+/).filter(Boolean), appleTeam };
+}
+
 async function main() {
   mkdirSync(dirname(file), { recursive: true });
   const server = await startServer({
@@ -20,6 +28,7 @@ async function main() {
     file,
     demoPassword: process.env.MIVRA_DEMO_PASSWORD || undefined,
     callPlace: callPlace(),
+    entrances: entrances(),
   });
   console.log(`Mivra's server listens on ${server.url}`);
   for (const person of server.people)

@@ -23,6 +23,7 @@ import { conversationTopic } from './conversations/topic';
 import { CloudFolders } from './files/cloud-folders';
 import { StoredFiles } from './files/stored-files';
 import { graphqlEndpoint } from './graphql/endpoint';
+import { answerAddLinks, type Entrances } from './links/add-page';
 import type { Sites } from './links/site-reader';
 import { siteRoutes } from './links/site-routes';
 import { Connections } from './realtime/connections';
@@ -56,6 +57,7 @@ export type RuntimeOptions = {
   callPlace?: Required<CallPlace>;
   /** ports of this machine that stand in for websites, by name */
   sites?: Sites;
+  entrances?: Entrances;
 };
 
 export type Runtime = {
@@ -147,8 +149,9 @@ export async function run(
   const cloud = new CloudFolders(join(filesFolder, 'cloud'));
   const answerGraphQL = graphqlEndpoint(files, new Notifications(store, notices), store);
 
+  const { entrances = {} } = options;
   const http = createServer((request, response) => {
-    answer(request, response, { findRoute, sessions, sync, controls, rooms, files, cloud, answerGraphQL }).catch((failure) => {
+    answer(request, response, { findRoute, sessions, sync, controls, rooms, files, cloud, answerGraphQL, entrances }).catch((failure) => {
       if (response.headersSent || response.destroyed) response.destroy();
       else if (failure instanceof Refusal) answerJson(response, failure.status, { error: failure.message });
       // A change that no row can take stays impossible: the client must not try it for ever.
@@ -219,10 +222,11 @@ type Desk = {
   files: StoredFiles;
   cloud: CloudFolders;
   answerGraphQL: ReturnType<typeof graphqlEndpoint>;
+  entrances: Entrances;
 };
 
 async function answer(request: IncomingMessage, response: ServerResponse, desk: Desk) {
-  const { findRoute, sessions, sync, controls, rooms, files, cloud, answerGraphQL } = desk;
+  const { findRoute, sessions, sync, controls, rooms, files, cloud, answerGraphQL, entrances } = desk;
   allowBrowsers(request, response);
   const method = request.method ?? 'GET';
   if (method === 'OPTIONS') return response.writeHead(204).end();
@@ -231,6 +235,7 @@ async function answer(request: IncomingMessage, response: ServerResponse, desk: 
   if (url.pathname === '/sync/stream' || url.pathname === '/write-checkpoint2.json') return sync.handle(request, response, url.pathname);
 
   if (url.pathname === `${CallRooms.PATH}/validate`) return response.writeHead(rooms.seat(request) ? 200 : 401).end();
+  if (method === 'GET' && answerAddLinks(url, request, response, entrances)) return;
   if (method === 'GET' && answerForOthers(url, request.headers.host ?? '', response)) return;
   if (files.isAddress(url.pathname)) return files.serve(request, response, url.pathname);
 

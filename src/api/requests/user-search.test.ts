@@ -21,8 +21,12 @@ it.each([
 
 it('a built link leads back to its alias, and none is built or read without a host', () => {
   const alias = 'mara & co/?#%';
-  expect(parseAddLink(buildAddLink(alias, HOST), HOST)).toBe(alias);
-  expect(buildAddLink(alias, null)).toBeNull();
+  for (const server of ['https://chat.example', 'http://chat.example:4600/base']) {
+    const link = buildAddLink(alias, server);
+    expect(link).toBe(`${new URL(server).origin}/add/${encodeURIComponent(alias)}`);
+    expect(parseAddLink(link, HOST)).toBe(alias);
+  }
+  expect(buildAddLink(alias, 'chat.example')).toBeNull();
   expect(parseAddLink('https://chat.example/add/mara', null)).toBeNull();
 });
 

@@ -42,9 +42,14 @@ export const hostFromUrl = (address: string): string | null => /^https?:\/\/([^/
 /** The server's host: add links in their web form lead there. */
 export const QR_CONNECT_HOST = hostFromUrl(settings.serverUrl);
 
-/** A link that carries a person's alias. Who opens it starts a conversation with them. */
-export const buildAddLink = (alias: string, host = QR_CONNECT_HOST): string | null =>
-  host ? `https://${host}/add/${encodeURIComponent(alias)}` : null;
+/**
+ * A link that carries a person's alias. Who opens it starts a conversation with them: in the app, or by way of the page that the server has
+ * there, so it names the server as the app itself finds it.
+ */
+export function buildAddLink(alias: string, server = settings.serverUrl): string | null {
+  const [origin] = /^https?:\/\/[^/?#]+/i.exec(server.trim()) ?? [];
+  return origin ? `${origin}/add/${encodeURIComponent(alias)}` : null;
+}
 
 const ADD_LINK = /^(?:https?:\/\/([^/?#]+)\/|mivra:\/\/\/?)add\/([^/?#]+)\/?(?:[?#].*)?$/is;
 
