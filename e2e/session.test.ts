@@ -51,7 +51,10 @@ test('an ended session is told once, and the sign-in form stays as it is', async
   await password.fill('something typed');
   await page.waitForTimeout(6000);
   expect([await page.getByRole('alertdialog').count(), await password.inputValue()]).toEqual([0, 'something typed']);
+  // The next start asks once more: who has no password has no other way back.
   await page.unrouteAll();
+  await page.reload();
+  await page.getByRole('tab', { name: 'Chats' }).waitFor();
   await context.close();
 });
 

@@ -7,8 +7,9 @@ import { alerts } from '@/platform/system/alerts';
 import { type RunningServer, startServer } from '../../../server/start';
 import { request } from '../../../server/test-person';
 import { type ChattingDevice, chattingDevice } from '../../../test/chatting-device';
-import { apiClient } from '../requests/api-client';
+import { apiClient, SessionOver } from '../requests/api-client';
 import { graphqlNotificationClient } from '../requests/graphql-client';
+import { saveAuthToken } from '../session/auth-token';
 import * as operations from './notification-operations';
 import { keepNotices, useNotificationsStore } from './notifications-store';
 import { markNotificationsAsRead } from './use-notifications';
@@ -35,7 +36,8 @@ afterAll(async () => {
   for (const device of [mara, jonas]) await device.close();
   await server.close();
 });
-beforeEach(() => {
+beforeEach(async () => {
+  await saveAuthToken('of who has signed in again');
   for (const level of ['warn', 'error', 'info', 'log'] as const) vi.spyOn(console, level).mockImplementation(() => {});
 });
 
@@ -119,6 +121,19 @@ it('a line between messages stands once, with all that is known of it, and only 
   ]);
   expect(getNotificationsByConversation('c')).toEqual([{ _id: '1', conversationID: 'c', byName: 'Mara', senderName: 'Bo' }]);
   expect(getNotificationsByConversation('elsewhere')).toEqual([]);
+});
+
+it('a session that can’t be renewed ends with a word, though nothing was sent', async () => {
+  const show = vi.spyOn(alerts, 'show').mockImplementation(() => {});
+  const post = vi.spyOn(apiClient, 'post').mockRejectedValue(new SessionOver());
+  const ended = vi.fn();
+  const stop = events.on('token', ended);
+  await expect(mara.on(() => graphqlNotificationClient.request('{ health }'))).rejects.toThrow('Please log in again.');
+  expect(show.mock.calls).toEqual([['ERROR! Login Required.', 'ERRCODE: 401 Unauthorized']]);
+  expect(ended.mock.calls).toEqual([[null]]);
+  stop();
+  post.mockRestore();
+  show.mockRestore();
 });
 
 it.each([
