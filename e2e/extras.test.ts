@@ -15,7 +15,10 @@ beforeAll(async () => {
     if (request.url === '/inside') response.writeHead(302, { location: 'http://127.0.0.1/router' }).end();
     else if (request.url === '/endless') response.end(`<title>${'x'.repeat(600_000)}`);
     // A page from before everybody wrote alike, about the signs of its own language.
-    else response.end(Buffer.from('<head><meta charset="windows-1252"><title>K\xe4se &amp;lt;b&amp;gt; aus Z&uuml;rich</title></head>', 'latin1'));
+    else
+      response.end(
+        Buffer.from('<head><meta charset="windows-1252"><title>K\xe4se &amp;lt;b&amp;gt; aus Z&uuml;rich</title></head>', 'latin1'),
+      );
   });
   await new Promise<void>((done) => site.listen(0, '127.0.0.1', done));
   world = await openWorld({ sites: { 'garden.example': (site.address() as AddressInfo).port } });
