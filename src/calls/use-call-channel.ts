@@ -14,7 +14,7 @@ export function useCallChannel(user: UserData | null) {
   const follow = useCallback(
     (topic: Topic) => {
       // Each tab of a browser hears it, and none rings while somebody talks in another.
-      topic.on('call:incoming', (told) => void callWindow.isTaken().then((isTaken) => isTaken || receiveRinging(told)));
+      topic.on('call:incoming', (told) => void callWindow.isTaken().then((isTaken) => (isTaken ? undefined : receiveRinging(told))));
       for (const type of CALL_EVENTS) topic.on(`call:${type}`, (told) => receiveCallEvent(type, told as Record<string, unknown>, userId));
       return undefined;
     },
