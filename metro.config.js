@@ -1,7 +1,10 @@
 const { join, relative } = require('node:path');
 const { getDefaultConfig } = require('expo/metro-config');
+const { keepWhole } = require('./scripts/later-chunks');
 
 const config = getDefaultConfig(__dirname);
+config.resolver.assetExts.push('woff2');
+keepWhole(join(__dirname, 'src/app/whole.ts'));
 
 // These bundle for the web but throw as soon as the page loads: fail the build instead.
 const phoneOnly =

@@ -1,8 +1,9 @@
 import { readFile } from 'node:fs/promises';
-import { createServer } from 'node:http';
+import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { extname, join, normalize } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { gzipSync } from 'node:zlib';
 
 /** The exported builds; MIVRA_DIST names another folder. */
 export const DIST = process.env.MIVRA_DIST || fileURLToPath(new URL('../dist', import.meta.url));
@@ -12,6 +13,7 @@ const TYPES: Record<string, string> = {
   '.json': 'application/json',
   '.wasm': 'application/wasm',
   '.ttf': 'font/ttf',
+  '.woff2': 'font/woff2',
   '.png': 'image/png',
   '.svg': 'image/svg+xml',
   '.ico': 'image/x-icon',
@@ -30,8 +32,21 @@ export const settingsFor = (serverUrl: string, { cloudBackup = false } = {}): Re
   ...(cloudBackup && { 'mivra-cloud-backup': '1' }),
 });
 
-/** Serves the exported web build as any host of static files would; every unknown address gives the page. */
-export async function hostWebBuild(serverUrl: string, options: { cloudBackup?: boolean } = {}) {
+/** What hosts make smaller on its way; pictures and the like are small already. */
+const isLoose = (type: string) => /text|json|wasm|ttf|svg/.test(type);
+
+/**
+ * Serves the exported web build as any host of static files would; every unknown address gives the page. Over the line of this machine
+ * nothing is gained by making files smaller, so that has to be asked for.
+ */
+export async function hostWebBuild(serverUrl: string, options: { cloudBackup?: boolean; compresses?: boolean } = {}) {
+  const small = new Map<string, Buffer>();
+  const send = (response: ServerResponse, type: string, path: string, content: Buffer | string) => {
+    if (!options.compresses || !isLoose(type)) return response.writeHead(200, { 'content-type': type }).end(content);
+    const packed = small.get(path) ?? gzipSync(content);
+    small.set(path, packed);
+    return response.writeHead(200, { 'content-type': type, 'content-encoding': 'gzip', 'content-length': packed.length }).end(packed);
+  };
   const page = (await readFile(join(DIST, 'index.html'), 'utf8')).replace(
     '<head>',
     () =>
@@ -43,9 +58,9 @@ export async function hostWebBuild(serverUrl: string, options: { cloudBackup?: b
     const path = normalize(decodeURIComponent(new URL(request.url ?? '/', 'http://host').pathname));
     const type = TYPES[extname(path)];
     const file = type && path !== '/index.html' ? await readFile(join(DIST, path)).catch(() => undefined) : undefined;
-    if (file) response.writeHead(200, { 'content-type': type }).end(file);
+    if (file && type) send(response, type, path, file);
     else if (type && path !== '/index.html') response.writeHead(404).end();
-    else response.writeHead(200, { 'content-type': 'text/html; charset=utf-8' }).end(page);
+    else send(response, 'text/html; charset=utf-8', '/', page);
   });
   await new Promise<void>((done) => host.listen(0, '127.0.0.1', done));
   return {

@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """Builds the four faces of the app: an open text face with the icons at their code points.
 
-Needs fonttools (Debian: apt-get install fonttools) and the installed packages. Run it again when a glyph name is
+Needs fonttools and brotli (Debian: apt-get install fonttools python3-brotli) and the installed packages. Run it again when a glyph name is
 added in src/ui/design/icons/glyphs.ts or gets a drawing in build-fonts.icons.json, and commit what it writes.
 """
 
@@ -108,6 +108,9 @@ def main():
         rename(font, face)
         file = FONTS / f"Quelt-{face}.ttf"
         font.save(file)
+        # Browsers load it over the line.
+        font.flavor = "woff2"
+        font.save(file.with_suffix(".woff2"))
         print(f"{file.name}: {file.stat().st_size // 1024} KB, {len(font.getGlyphOrder())} glyphs")
     shutil.copyfile(TEXT_FACE / "LICENSE_FONT", FONTS / "LICENSE-text.txt")
     shutil.copyfile(ICON_SET / "LICENSE", FONTS / "LICENSE-icons.txt")

@@ -1,21 +1,16 @@
 import { useEffect, useState } from 'react';
-import { initialWindowMetrics, SafeAreaProvider } from 'react-native-safe-area-context';
 import { resumeLogout } from '@/api/session/end-session';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
 import { hideLaunchScreen } from '@/platform/app/launch-screen';
 import { startAnew } from '@/platform/app/start-anew';
 import { log } from '@/platform/basics/log';
-import { GestureHandlerRootView } from '@/platform/screen/gestures';
 import { AppLoader } from '@/ui/components/waiting/AppLoader';
 import { Blank } from '@/ui/components/waiting/Blank';
 import { Guard } from '@/ui/components/waiting/Guard';
-import { type FontConfig, FontProvider, ThemeContext } from '@/ui/design';
-import { AppThemeContext } from '@/ui/design/theme/app-theme';
 import { fontsSettled } from '@/ui/design/typography/load-fonts';
 import { AppContent } from './AppContent';
+import { Frame } from './Frame';
 import { devInstallDetector } from './install-check';
-
-const FONTS: FontConfig = { regular: 'Quelt-Regular', medium: 'Quelt-Medium', bold: 'Quelt-Bold', regularItalic: 'Quelt-Regular' };
 
 /** What has to be cleared before anybody's session is read: leftovers of an earlier installation and of an interrupted sign-out. */
 async function checkInstallation() {
@@ -53,22 +48,14 @@ export function App() {
   }, []);
 
   return (
-    <SafeAreaProvider initialMetrics={initialWindowMetrics}>
-      <GestureHandlerRootView style={{ flex: 1 }}>
-        <ThemeContext>
-          <AppThemeContext>
-            <FontProvider fonts={FONTS}>
-              {isReady ? (
-                <Guard what="screen" instead={<Interrupted />}>
-                  <AppContent powerSyncInstance={instance} />
-                </Guard>
-              ) : (
-                <AppLoader status="Initializing..." showProgress={false} />
-              )}
-            </FontProvider>
-          </AppThemeContext>
-        </ThemeContext>
-      </GestureHandlerRootView>
-    </SafeAreaProvider>
+    <Frame>
+      {isReady ? (
+        <Guard what="screen" instead={<Interrupted />}>
+          <AppContent powerSyncInstance={instance} />
+        </Guard>
+      ) : (
+        <AppLoader status="Initializing..." showProgress={false} />
+      )}
+    </Frame>
   );
 }

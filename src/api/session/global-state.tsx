@@ -2,7 +2,7 @@ import { createContext, type Dispatch, type ReactNode, type SetStateAction, useC
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useStore } from 'zustand';
 import type { ChatUser } from '@/chat/store/chat-state';
-import { type ChatStoreApi, createChatStore } from '@/chat/store/chat-store';
+import type { ChatStoreApi } from '@/chat/store/chat-store';
 import { initialUserData, type UserData } from '@/chat/user-data';
 
 type Setter<Value> = Dispatch<SetStateAction<Value>>;
@@ -46,8 +46,7 @@ const GlobalStateContext = createContext<GlobalState>({
 });
 
 /** The signed-in person for every screen, as the chat store holds them. What must survive a restart lives in the session store. */
-export function GlobalStateProvider({ children, store: given }: { children: ReactNode; store?: ChatStoreApi }) {
-  const [store] = useState(() => given ?? createChatStore());
+export function GlobalStateProvider({ children, store }: { children: ReactNode; store: ChatStoreApi }) {
   const user = useStore(store, (state) => state.user);
   const authToken = useStore(store, (state) => state.userToken) || null;
   const [deviceId, setDeviceId] = useState('');

@@ -5,10 +5,10 @@ import { clearingSteps, onClearPersonalData } from '@/platform/basics/personal-d
 import { keyValue } from '@/platform/storage/key-value';
 import { secrets } from '@/platform/storage/secrets';
 import { deleteAuthToken } from './auth-token';
+import { lastUser } from './last-user';
 import { clearVault } from './session';
 
 const OWED = 'mivra-owed-clearing';
-const LAST_USER = 'mivra-last-user';
 
 /** The device's private keys. They outlive a sign-out, so that the same person finds their identity again. */
 export const DEVICE_KEY_SERVICES = [
@@ -78,7 +78,7 @@ export const clearSnapshots = () => {
  * expired, so this fails when something of it can't be removed.
  */
 export async function prepareDeviceFor(userId: string) {
-  const last = await keyValue.read(LAST_USER);
+  const last = await lastUser.read();
   if (last && last !== userId) {
     await oweClearing();
     const failed = await settleOwedClearing();
@@ -92,5 +92,5 @@ export async function prepareDeviceFor(userId: string) {
     // What still can't be cleared belongs to this very person. Clearing it after the sign-in would end their session.
     await keyValue.remove(OWED);
   }
-  await keyValue.write(LAST_USER, userId);
+  await lastUser.write(userId);
 }

@@ -1,7 +1,6 @@
-import bold from '../../../../assets/fonts/Quelt-Bold.ttf';
-import italic from '../../../../assets/fonts/Quelt-Italic.ttf';
-import medium from '../../../../assets/fonts/Quelt-Medium.ttf';
-import regular from '../../../../assets/fonts/Quelt-Regular.ttf';
+import { faces } from './font-faces';
+
+const { bold, italic, medium, regular } = faces;
 
 /** What the root loads before it shows a text: every family name that the interface uses, with its file. */
 export const fontFiles = {

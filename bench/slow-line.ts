@@ -1,0 +1,32 @@
+import { connect, createServer, type Socket } from 'node:net';
+
+/** A line between a browser and a server: all that comes shares its width, and a question takes its time there and back. */
+export async function slowLine(port: number, { bitsPerSecond, roundTripMs }: { bitsPerSecond: number; roundTripMs: number }) {
+  let freeAt = 0;
+  /** Both sides' bytes arrive in their order, half a round trip after they were sent. */
+  const carry = (from: Socket, to: Socket, isDown: boolean) => {
+    from.on('data', (bytes) => {
+      const now = performance.now();
+      freeAt = isDown ? Math.max(now, freeAt) + (bytes.length * 8000) / bitsPerSecond : freeAt;
+      const wait = roundTripMs / 2 + (isDown ? freeAt - now : 0);
+      // The sender is told when the line is full.
+      if (isDown && freeAt - now > 50) {
+        from.pause();
+        setTimeout(() => from.resume(), freeAt - now - 25);
+      }
+      setTimeout(() => to.write(bytes), wait);
+    });
+    from.on('close', () => setTimeout(() => to.destroy(), roundTripMs + Math.max(0, freeAt - performance.now())));
+    from.on('error', () => {});
+  };
+  const line = createServer((browser) => {
+    const server = connect(port, '127.0.0.1');
+    // A connection is made by a round trip of its own.
+    browser.pause();
+    setTimeout(() => browser.resume(), roundTripMs);
+    carry(browser, server, false);
+    carry(server, browser, true);
+  });
+  await new Promise<void>((done) => line.listen(0, '127.0.0.1', done));
+  return { port: (line.address() as { port: number }).port, close: () => line.close() };
+}

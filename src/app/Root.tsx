@@ -1,0 +1,2 @@
+export { App as Root } from './App';
+export { listenEarly } from './early';
