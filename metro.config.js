@@ -10,7 +10,8 @@ keepWhole(join(__dirname, 'src/app/whole.ts'));
 const phoneOnly =
   /^(@livekit\/react-native.*|react-native-(gesture-handler|keyboard-controller|reanimated|svg|worklets|quick-crypto|quick-base64|nitro-modules|callkeep|voip-push-notification|zip-archive|compressor)|@react-native-(documents|firebase)\/.*|@powersync\/react-native|@op-engineering\/op-sqlite|expo-(secure-store|file-system|media-library))(\/|$)/;
 // What some packages make at every start of the page and no screen uses.
-const madeForNobody = /^\.\/abstract\/(frost|oprf)\.js$/;
+const madeForNobody =
+  /^\.\/abstract\/(frost|oprf)\.js$|^\.\/benchmark\/|\/pg-core\/(primary-keys|columns\/enum)\.js$|\/(useBlurhash|thumbhash)$/;
 config.resolver.resolveRequest = (context, name, platform) => {
   if (platform === 'web' && phoneOnly.test(name) && !context.originModulePath.includes('/node_modules/'))
     throw new Error(`${name} is for phones only: import it in a file that has a .web.ts twin (${context.originModulePath})`);

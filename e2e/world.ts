@@ -16,11 +16,13 @@ const args = [
 
 export type Person = { page: Page; context: BrowserContext; problems: string[] };
 
+type Hosted = Parameters<typeof hostWebBuild>[1];
+
 /** A server, the client's host and a browser, with one window for each person who comes in. */
-export async function openWorld({ cloudBackup = false, ...options }: Parameters<typeof startServer>[0] & { cloudBackup?: boolean } = {}) {
+export async function openWorld({ cloudBackup, compresses, ...options }: Parameters<typeof startServer>[0] & Hosted = {}) {
   const entrances: Entrances = {};
   const server: RunningServer = await startServer({ port: 0, entrances, ...options });
-  const host = await hostWebBuild(server.url, { cloudBackup });
+  const host = await hostWebBuild(server.url, { cloudBackup, compresses });
   entrances.webClient = host.url;
   const browser: Browser = await chromium.launch({ executablePath: process.env.CHROME_PATH, args });
 
@@ -47,6 +49,7 @@ export async function openWorld({ cloudBackup = false, ...options }: Parameters<
 
   return {
     server,
+    browser,
     address: host.url,
     person,
     signIn,

@@ -5,8 +5,8 @@ const { dirname, join } = require('node:path');
 const PLACE = 'removeEntryDepsFromAsyncChunks(entryChunk, chunks);';
 
 /**
- * Expo's bundler puts what two later parts have in common among the scripts that the page loads first. What belongs to the part named
- * here is there before any of those that come after it, so it stays where it is.
+ * Expo's bundler puts what two later parts have in common among the scripts that the page loads first. The part named here comes before
+ * all others, so that is the place for what they share with it or among themselves.
  */
 exports.keepWhole = (entry) => {
   const file = join(dirname(require.resolve('@expo/metro-config')), 'serializer/serializeChunks.js');
@@ -19,9 +19,13 @@ exports.keepWhole = (entry) => {
     source.replace(
       PLACE,
       `${PLACE}
-      for (const whole of chunks)
-        if (whole.isAsync && [...whole.entries].some(({ path }) => path === ${JSON.stringify(entry)}))
-          removeEntryDepsFromAsyncChunks(whole, new Set([...chunks].filter((chunk) => chunk !== whole)));`,
+      const whole = [...chunks].find(({ entries }) => [...entries].some(({ path }) => path === ${JSON.stringify(entry)}));
+      if (whole) {
+        const later = [...chunks].filter((chunk) => chunk !== whole && chunk.isAsync && !chunk.sealed);
+        for (const chunk of later)
+          for (const dep of chunk.deps) if (later.some((other) => other !== chunk && other.deps.has(dep))) whole.deps.add(dep);
+        removeEntryDepsFromAsyncChunks(whole, later);
+      }`,
     ),
     file,
   );

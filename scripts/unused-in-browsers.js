@@ -1,3 +1,10 @@
-// Takes the place of what a package makes at every start of the page and no screen uses: protocols over the curve that Mivra doesn't speak.
-const nothing = () => ({});
-module.exports = { createFROST: nothing, createOPRF: nothing };
+// Takes the place of what some packages load at every start of the page and no screen uses: protocols over the curve that Mivra doesn't
+// speak, the tables of another kind of database, pictures made of a few letters, and measurements.
+module.exports = {
+  createFROST: () => ({}),
+  createOPRF: () => ({}),
+  isPgEnum: () => false,
+  PrimaryKeyBuilder: Object.assign(function nothing() {}, { [Symbol.for('drizzle:entityKind')]: 'PgPrimaryKeyBuilder' }),
+  useBlurhash: () => [null, false],
+  thumbHashStringToDataURL: () => undefined,
+};
