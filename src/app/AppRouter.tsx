@@ -3,7 +3,6 @@ import { useEffect } from 'react';
 import { Platform } from 'react-native';
 import { DeviceKeys } from '@/features/backup/DeviceKeys';
 import { ConversationScreen } from '@/features/conversation/ConversationScreen';
-import { ConversationInfoScreen } from '@/features/conversation-info/ConversationInfoScreen';
 import { MediaPreviewScreen } from '@/features/media/later-preview';
 import { useQrConnect } from '@/features/qr-connect/use-qr-connect';
 import { DELETE_MESSAGE_TIMER, PRIVACY_CHOICES } from '@/features/settings/privacy-choices';
@@ -39,12 +38,10 @@ const PrivacyChoiceScreen = laterScreen(() => settings().then((loaded) => loaded
 const PrivacySettingsScreen = laterScreen(() => settings().then((loaded) => loaded.PrivacySettingsScreen));
 const ProfileBannerScreen = laterScreen(() => settings().then((loaded) => loaded.ProfileBannerScreen));
 const StatusScreen = laterScreen(() => settings().then((loaded) => loaded.StatusScreen));
-const ConversationEditScreen = laterScreen(() =>
-  import('@/features/conversation-info/ConversationEditScreen').then((loaded) => loaded.ConversationEditScreen),
-);
-const GroupSettingsPermissionsScreen = laterScreen(() =>
-  import('@/features/conversation-info/GroupSettingsPermissionsScreen').then((loaded) => loaded.GroupSettingsPermissionsScreen),
-);
+const details = () => import('@/features/conversation-info/all-screens');
+const ConversationInfoScreen = laterScreen(() => details().then((loaded) => loaded.ConversationInfoScreen));
+const ConversationEditScreen = laterScreen(() => details().then((loaded) => loaded.ConversationEditScreen));
+const GroupSettingsPermissionsScreen = laterScreen(() => details().then((loaded) => loaded.GroupSettingsPermissionsScreen));
 const ArchivedConversationsScreen = laterScreen(() =>
   import('@/features/home/ArchivedConversationsScreen').then((loaded) => loaded.ArchivedConversationsScreen),
 );
