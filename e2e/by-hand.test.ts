@@ -1,5 +1,6 @@
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { pull } from './pull';
 import { openWorld } from './world';
 
 let world: Awaited<ReturnType<typeof openWorld>>;
@@ -188,5 +189,11 @@ test('a chat that a finger holds is marked, and stays so when it is let go, wher
     await marked.tap();
     await page.getByRole('heading', { name: 'Messages' }).waitFor();
   }
+  // Pulled aside it shows what can be done with it, and a tap puts it back.
+  await pull(name, { right: -150 });
+  await page.getByRole('button', { name: 'Archive' }).waitFor();
+  await page.touchscreen.tap(30, (await name.boundingBox())?.y ?? 0);
+  await page.getByRole('button', { name: 'Archive' }).waitFor({ state: 'detached' });
+  await expect.poll(async () => (await name.boundingBox())?.x ?? 0).toBeGreaterThan(50);
   expect(problems).toEqual([]);
 });

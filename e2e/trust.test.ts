@@ -1,5 +1,6 @@
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
+import { pull } from './pull';
 import { openWorld } from './world';
 
 const menu = async (page: Page, item: string) => {
@@ -32,7 +33,12 @@ test('two people compare their number and mark it; a new installation takes the 
     expect(await compare(jonas.page)).toBe(number);
     await sheet(mara.page).getByRole('button', { name: 'Mark Verified' }).click();
     await sheet(mara.page).getByRole('button', { name: 'Mark Unverified' }).waitFor();
-    await sheet(mara.page).getByRole('button', { name: 'Close' }).click();
+    // A finger takes the sheet along by what stands in it, and pulls it away.
+    const top = async () => (await sheet(mara.page).getByRole('heading').first().boundingBox())?.y ?? 0;
+    const resting = await top();
+    await pull(sheet(mara.page).getByText(DIGITS), { down: 60, speed: 100 });
+    await expect.poll(top).toBe(resting);
+    await pull(sheet(mara.page).getByText('Jonas', { exact: true }), { down: 320 });
     await sheet(mara.page).waitFor({ state: 'detached' });
 
     const again = await world.enter('Jonas');

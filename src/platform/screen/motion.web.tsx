@@ -171,6 +171,8 @@ const unit = (name: string, value: unknown) => (typeof value === 'number' && !/o
 function css(name: string, value: unknown) {
   if (!Array.isArray(value)) return unit(name, value);
   const steps = (value as Style[]).flatMap((step) => Object.entries(step));
+  // What has arrived is a part of the page again, not a layer above it.
+  if (steps.every(([kind, size]) => size === (kind === 'scale' ? 1 : 0))) return 'none';
   return steps.map(([kind, size]) => `${kind}(${unit(kind, size)})`).join(' ');
 }
 

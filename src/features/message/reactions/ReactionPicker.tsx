@@ -3,7 +3,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Touchable } from '@/platform/screen/touchable';
 import { marks } from '@/ui/components/icons/drawings';
 import { IconButton } from '@/ui/components/icons/IconButton';
-import { SHEET_WIDTH, useSheetPlace } from '@/ui/components/overlay/sheet-place';
+import { SHEET_WIDTH, useIsCentred, useSheetPlace } from '@/ui/components/overlay/sheet-place';
 import { useDialog } from '@/ui/components/overlay/use-dialog';
 import { useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
@@ -24,6 +24,7 @@ function Sheet({ onClose, onSelectEmoji, quickReactions = QUICK_EMOJIS.slice(0, 
   const { height } = useWindowDimensions();
   const { bottom } = useSafeAreaInsets();
   const box = useDialog(true, onClose);
+  const isCentred = useIsCentred();
   return (
     <View ref={box} aria-label="Add Reaction" style={[styles.layer, useSheetPlace()]}>
       <Pressable accessible={false} tabIndex={-1} onPress={onClose} style={[StyleSheet.absoluteFill, styles.backdrop]} />
@@ -31,6 +32,7 @@ function Sheet({ onClose, onSelectEmoji, quickReactions = QUICK_EMOJIS.slice(0, 
         style={[
           styles.sheet,
           { backgroundColor: colors.fill_primary, paddingBottom: bottom, minHeight: height * 0.5, maxHeight: height * 0.8 },
+          isCentred && styles.whole,
         ]}
       >
         <View style={[styles.head, { borderBottomColor: colors.border_secondary }]}>
@@ -68,6 +70,7 @@ const styles = StyleSheet.create({
   layer: { flex: 1, justifyContent: 'flex-end', alignItems: 'center' },
   backdrop: { backgroundColor: 'rgba(0, 0, 0, 0.5)' },
   sheet: { width: '100%', maxWidth: SHEET_WIDTH, borderTopLeftRadius: 20, borderTopRightRadius: 20 },
+  whole: { borderRadius: 20 },
   head: { flexDirection: 'row', alignItems: 'center', padding: 16, borderBottomWidth: 1 },
   title: { flex: 1, fontSize: 18, lineHeight: 24, fontFamily: 'Quelt-Medium' },
   heading: { paddingHorizontal: 16, paddingTop: 16, paddingBottom: 12 },

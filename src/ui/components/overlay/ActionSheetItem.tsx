@@ -6,7 +6,7 @@ import { Touchable } from '@/platform/screen/touchable';
 import { QueltText, useTheme } from '@/ui/design';
 import { Separator } from '@/ui/design/components/Separator';
 import type { OverlayAction, OverlayRecord } from './overlay-options';
-import { SHEET_WIDTH, useSheetPlace } from './sheet-place';
+import { SHEET_WIDTH, useIsCentred, useSheetPlace } from './sheet-place';
 import { useDialog } from './use-dialog';
 import { useExit } from './use-exit';
 
@@ -21,6 +21,7 @@ export function ActionSheetItem({ actionSheet, isTopmost, onHide }: Props) {
   const offset = useSharedValue(height);
   const exit = useExit(onHide);
   const place = useSheetPlace();
+  const isCentred = useIsCentred();
 
   useEffect(() => {
     opacity.set(withTiming(1, { duration: 300, easing: Easing.out(Easing.cubic) }));
@@ -50,7 +51,7 @@ export function ActionSheetItem({ actionSheet, isTopmost, onHide }: Props) {
       </Animated.View>
       <Animated.View style={[styles.sheet, { marginBottom: insets.bottom + 8, maxHeight: height - insets.top - insets.bottom - 32 }, rise]}>
         <View style={[card, styles.main]}>
-          <View style={[styles.handle, { backgroundColor: colors.labels_tertiary }]} />
+          <View style={[styles.handle, !isCentred && { backgroundColor: colors.labels_tertiary }]} />
           <View style={styles.header}>
             {title ? (
               <QueltText role="heading" Title3_Emphasized color={colors.labels_primary} style={styles.text}>

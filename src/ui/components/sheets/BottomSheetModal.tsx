@@ -1,6 +1,7 @@
 import { type ComponentType, type ReactNode, type Ref, useImperativeHandle, useState } from 'react';
 import { type StyleProp, StyleSheet, useWindowDimensions, View, type ViewStyle } from 'react-native';
 import { useTheme } from '@/ui/design';
+import { useIsCentred } from '../overlay/sheet-place';
 import { BottomSheetHeader } from './BottomSheetHeader';
 import { SlideUpSheet } from './SlideUpSheet';
 
@@ -29,6 +30,7 @@ type Props = {
 };
 
 const HIGHEST = 0.9;
+const DARKNESS = 0.7;
 
 /** The standard bottom sheet. */
 export function BottomSheetModal({
@@ -52,6 +54,7 @@ export function BottomSheetModal({
   ref,
 }: Props) {
   const { colors } = useTheme();
+  const isCentred = useIsCentred();
   const { height, fontScale } = useWindowDimensions();
   const highest = height * HIGHEST;
   // Large text needs more room.
@@ -79,10 +82,11 @@ export function BottomSheetModal({
       isPulledByContent={enableContentPanningGesture}
       duration={animationDuration}
       dims={isRenderBackdrop ? animationDuration : undefined}
+      darkness={DARKNESS}
       style={[styles.background, { backgroundColor: colors.fill_tertiary }, backgroundStyle, modalViewStyle]}
       head={
         <>
-          <View style={[styles.handle, { backgroundColor: colors.labels_tertiary }]} />
+          <View style={[styles.handle, !isCentred && { backgroundColor: colors.labels_tertiary }]} />
           {headerTitle ? (
             <BottomSheetHeader
               title={headerTitle}

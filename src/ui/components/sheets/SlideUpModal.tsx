@@ -3,6 +3,7 @@ import { type StyleProp, StyleSheet, useWindowDimensions, View, type ViewStyle }
 import { useGlobalState } from '@/api/session/global-state';
 import { SPACING_4, SPACING_12, SPACING_18 } from '@/ui/design';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
+import { useIsCentred } from '../overlay/sheet-place';
 import { SheetButtons } from './SheetButtons';
 import { SlideUpSheet } from './SlideUpSheet';
 
@@ -35,6 +36,7 @@ type Look = {
 /** A sheet as high as its content, or as its header is dragged. */
 export function SlideUpModal({ look, visible, onRequestClose, isSwipeable = false, ...props }: SlideUpProps & { look: Look }) {
   const { colors } = useAppTheme();
+  const isCentred = useIsCentred();
   const { height: screen } = useWindowDimensions();
   const { statusBarvalue } = useGlobalState();
   return (
@@ -49,7 +51,7 @@ export function SlideUpModal({ look, visible, onRequestClose, isSwipeable = fals
       style={[look.sheet, props.modalViewStyle, look.vanishes && !visible && { opacity: 0 }]}
       head={
         <View style={styles.head}>
-          <View style={[styles.handle, { backgroundColor: colors.figure_tertiary }]} />
+          <View style={[styles.handle, !isCentred && { backgroundColor: colors.figure_tertiary }]} />
           <View style={[styles.row, look.row]}>
             {look.title}
             <SheetButtons onBack={props.showbackIcon ? () => props.handleback?.() : undefined} onClose={onRequestClose} />

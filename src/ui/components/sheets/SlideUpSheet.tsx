@@ -16,7 +16,7 @@ import Animated, { Easing, scheduleOnRN, useAnimatedStyle, useSharedValue, withT
 import { useTheme } from '@/ui/design';
 import { useKeyboardStatus } from '../fields/keyboard-height';
 import { releaseSpeed } from '../overlay/release-speed';
-import { SHEET_WIDTH, useSheetPlace } from '../overlay/sheet-place';
+import { SHEET_WIDTH, useIsCentred, useSheetPlace } from '../overlay/sheet-place';
 import { useDialog } from '../overlay/use-dialog';
 import { useDragGuard } from '../overlay/use-drag-guard';
 import { SheetScrollContext, useSheetScroll } from './SheetScrollView';
@@ -48,10 +48,14 @@ type Props = {
   duration?: number;
   /** how long the screen behind it takes to get dark; missing: it doesn't */
   dims?: number;
+  /** how much of its colour that takes */
+  darkness?: number;
   columnStyle?: StyleProp<ViewStyle>;
   style?: StyleProp<ViewStyle>;
 };
 
+/** Where a sheet stands in the middle it only comes a little closer. */
+const APPROACH = 24;
 const SETTLING = { duration: 200, easing: Easing.bezier(0.25, 0.1, 0.25, 1) };
 
 /** Every sheet that comes up from the bottom of the window. One that is wanted while another leaves, itself or not, waits until that has gone. */
@@ -86,7 +90,7 @@ export function SlideUpSheet({ onGone, ...props }: Props) {
 }
 
 function Sheet(props: Props & { onGone: () => void }) {
-  const { isOpen, onGone, isNatural = false, isFitted = false, staysNear = false, duration = 300, dims } = props;
+  const { isOpen, onGone, isNatural = false, isFitted = false, staysNear = false, duration = 300, dims, darkness = 1 } = props;
   const latest = useRef(props);
   latest.current = props;
   const close = () => latest.current.onDismiss();
@@ -94,6 +98,7 @@ function Sheet(props: Props & { onGone: () => void }) {
   const { height: screen } = useWindowDimensions();
   const { top, bottom } = useSafeAreaInsets();
   const place = useSheetPlace();
+  const isCentred = useIsCentred();
   const dialog = useDialog(isOpen, close, 'sheet');
 
   const risen = useSharedValue(0);
@@ -101,19 +106,20 @@ function Sheet(props: Props & { onGone: () => void }) {
   const backdrop = useSharedValue(0);
   useEffect(() => {
     const way = { duration, easing: Easing.out(Easing.cubic) };
-    backdrop.set(isOpen ? withTiming(1, { duration: dims }) : withTiming(0, way));
+    backdrop.set(isOpen ? withTiming(darkness, { duration: dims }) : withTiming(0, way));
     risen.set(withTiming(isOpen ? 1 : 0, way, (isFinished) => void (isFinished && !isOpen && scheduleOnRN(onGone))));
-  }, [isOpen, onGone, duration, dims, risen, backdrop]);
+  }, [isOpen, onGone, duration, dims, darkness, risen, backdrop]);
 
   const [head, setHead] = useState(0);
   const [content, setContent] = useState(0);
   const highest = props.heights[1];
-  const heights =
-    isFitted && content ? [...props.heights, Math.min(highest, head + content + bottom)].sort((a, b) => a - b) : props.heights;
+  const fitted = isFitted && content ? Math.min(highest, head + content + bottom) : undefined;
+  const heights = fitted ? [...props.heights, fitted].sort((a, b) => a - b) : props.heights;
   const [chosen, setChosen] = useState(0);
   // Who writes sees as much of the sheet as there is room for.
   const isWriting = useKeyboardStatus();
-  const at = isWriting && staysNear ? heights.length - 1 : chosen;
+  const resting = isCentred && fitted ? heights.indexOf(fitted) : chosen;
+  const at = isWriting && staysNear ? heights.length - 1 : resting;
   const target = heights[at] ?? highest;
   const height = useSharedValue(target);
   const settling = staysNear ? { ...SETTLING, duration } : SETTLING;
@@ -131,6 +137,7 @@ function Sheet(props: Props & { onGone: () => void }) {
   const isHeld = useSharedValue(false);
   const drag = (isByHead: boolean) =>
     Gesture.Pan()
+      .enabled(!isCentred)
       .onStart(({ pointerType }) => {
         // A mouse marks text there, and what is scrolled down scrolls up first.
         isHeld.set(isByHead || (pointerType !== PointerType.MOUSE && scroll.offset.get() <= 0));
@@ -158,9 +165,15 @@ function Sheet(props: Props & { onGone: () => void }) {
 
   const dim = useAnimatedStyle(() => ({ opacity: backdrop.get() }), [backdrop]);
   const rise = useAnimatedStyle(
-    () => ({ transform: [{ translateY: (1 - risen.get()) * drawnHeight.get() }], ...(isNatural ? {} : { height: height.get() }) }),
-    [risen, drawnHeight, height, isNatural],
+    () => ({
+      transform: [{ translateY: (1 - risen.get()) * (isCentred ? APPROACH : drawnHeight.get()) }],
+      ...(isCentred ? { opacity: risen.get() } : {}),
+      ...(isNatural ? {} : { height: height.get() }),
+    }),
+    [risen, drawnHeight, height, isNatural, isCentred],
   );
+  const radius = StyleSheet.flatten(props.style)?.borderTopLeftRadius;
+  const whole = isCentred && { borderBottomLeftRadius: radius, borderBottomRightRadius: radius };
   const body = (
     <View style={[!isNatural && styles.fill, { paddingBottom: bottom }]}>
       {isFitted ? <View onLayout={({ nativeEvent }) => setContent(nativeEvent.layout.height)}>{props.children}</View> : props.children}
@@ -178,7 +191,13 @@ function Sheet(props: Props & { onGone: () => void }) {
         <View style={[styles.column, place, { paddingTop: top }, props.columnStyle]}>
           <Animated.View
             onLayout={({ nativeEvent }) => drawnHeight.set(nativeEvent.layout.height)}
-            style={[styles.sheet, props.style, colorScheme === 'dark' && [styles.edge, { borderColor: colors.separator_opaque }], rise]}
+            style={[
+              styles.sheet,
+              props.style,
+              colorScheme === 'dark' && [styles.edge, { borderColor: colors.separator_opaque, borderBottomWidth: isCentred ? 1 : 0 }],
+              whole,
+              rise,
+            ]}
           >
             <GestureDetector gesture={drag(true)}>
               <View ref={box} onLayout={({ nativeEvent }) => setHead(nativeEvent.layout.height)}>
@@ -215,5 +234,5 @@ const styles = StyleSheet.create({
   column: { flex: 1, alignItems: 'center', justifyContent: 'flex-end', pointerEvents: 'box-none' },
   sheet: { width: '100%', maxWidth: SHEET_WIDTH, maxHeight: '100%', overflow: 'hidden' },
   // Nothing else sets a dark sheet off against a dark screen.
-  edge: { borderWidth: 1, borderBottomWidth: 0 },
+  edge: { borderWidth: 1 },
 });

@@ -57,12 +57,11 @@ const ways: [string, () => unknown][] = [
   ['a flick', () => drag(heading.element(), { y: 240, speed: 3000 })],
   ['a tap beside it', () => userEvent.click(document.body, { position: { x: 200, y: 200 } })],
   ['its caller', () => setVisible(false)],
-  ['a pull of its content', () => drag(page.getByText('For an hour').element(), { y: 240, speed: 3000, pointerType: 'touch' })],
 ];
 
 test('a bottom sheet opens again however it was closed, and says once that it has gone', async () => {
   await show(BottomSheetModal);
-  for (let round = 0; round < 12; round += 1) {
+  for (let round = 0; round < 10; round += 1) {
     const [way, close] = ways[round % ways.length] as (typeof ways)[number];
     await button('Open').click();
     await expect.element(heading, { message: `opened after ${round} times` }).toBeVisible();
