@@ -31,7 +31,7 @@ test('each screen has its title and begins at its heading; the settings are left
     await page.getByRole('button', { name: 'Settings' }).click();
     await page.getByText('Data and storage').click();
     await expect.poll(() => focused(page)).toBe('Data Settings');
-    expect(await page.title()).toBe('Data Settings – Mivra');
+    await expect.poll(() => page.title()).toBe('Data Settings – Mivra');
     await goBack();
     await settings.waitFor();
     await dataSettings.waitFor({ state: 'detached' });
@@ -42,8 +42,12 @@ test('each screen has its title and begins at its heading; the settings are left
   expect(problems).toEqual([]);
 });
 
+/** Signs that are drawn have no words. */
 const focused = (page: Page) =>
-  page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent ?? '');
+  page.evaluate(() => {
+    const { activeElement: now } = document;
+    return (now?.getAttribute('aria-label') ?? now?.textContent ?? '').replace(/[\ue000-\uf8ff]/g, '');
+  });
 
 test('the keyboard finds only what is seen, and comes back to where it was', async () => {
   const { page, problems } = await world.enter('Mara');

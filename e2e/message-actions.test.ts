@@ -65,7 +65,7 @@ test('two people answer, react, correct, pin and take back, by finger, mouse and
   await touch(mara.page, message(mara.page, /The first of many/), { holdMs: 500 });
   await choose(mara.page, 'Reply');
   await write(mara.page, 'That was long ago');
-  await jonas.page.getByRole('button', { name: 'Answers Jonas' }).click();
+  await jonas.page.getByRole('button', { name: 'Answers You' }).click();
   await expect.poll(() => message(jonas.page, /The first of many/).isVisible()).toBe(true);
 
   // Both react, and see who did.
@@ -118,7 +118,7 @@ test('two people answer, react, correct, pin and take back, by finger, mouse and
   await jonas.page.getByText('Mara unpinned a message').waitFor();
 
   // What is taken back is gone from the answer too.
-  await jonas.page.getByRole('button', { name: 'Answers Jonas' }).click();
+  await jonas.page.getByRole('button', { name: 'Answers You' }).click();
   await message(jonas.page, /The first of many/).click({ button: 'right' });
   await choose(jonas.page, 'Delete');
   await jonas.page.getByRole('button', { name: 'Delete for everyone' }).click();

@@ -45,7 +45,7 @@ function Backups({ backups, isLoading = false, onSelect, onDelete }: Omit<Props,
     return (
       <View role="status" style={styles.state}>
         {isLoading ? (
-          <ActivityIndicator size="large" color={colors.primary_blue} />
+          <ActivityIndicator aria-label="Loading" size="large" color={colors.primary_blue} />
         ) : (
           <AppIconComponent name="storage" size={48} color={colors.labels_tertiary} />
         )}

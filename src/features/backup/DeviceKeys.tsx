@@ -1,5 +1,4 @@
 import { useEffect } from 'react';
-import { useBackupSettingsStore } from '@/backup/backup-settings';
 import { useE2EInitialization } from '@/backup/keys/use-e2e-initialization';
 import { alerts } from '@/platform/system/alerts';
 import { BackupProgressModal } from './BackupProgressModal';
@@ -18,8 +17,7 @@ export function DeviceKeys() {
     history.tryWith(passphrase);
     return keys.recoverWithPassphrase(passphrase);
   };
-  const hasPassphrase = useBackupSettingsStore((state) => state.passphraseConfigured);
-  const isQuiet = keys.isInitialized && !keys.needsKeyRecovery && !keys.needsPassphraseVerification;
+  const isQuiet = keys.isInitialized && !keys.needsKeyRecovery && !keys.showBackupOnboarding && !keys.needsPassphraseVerification;
   // One question after the other.
   useEffect(() => {
     if (isQuiet) void history.begin();
@@ -31,7 +29,7 @@ export function DeviceKeys() {
   return (
     <>
       <E2EBackupOnboardingModal
-        visible={keys.showBackupOnboarding && history.isOver && !hasPassphrase}
+        visible={keys.showBackupOnboarding}
         onComplete={complete}
         onSkip={keys.skipBackupOnboarding}
         isLoading={keys.isSettingUpBackup}

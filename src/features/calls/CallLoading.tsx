@@ -13,7 +13,7 @@ export function CallLoading({ callId }: { callId: string }) {
       label={text}
       says={
         <>
-          <ActivityIndicator size="large" color="#FFFFFF" />
+          <ActivityIndicator aria-label="Loading" size="large" color="#FFFFFF" />
           <QueltText BodyRegular role="status" color="#FFFFFF">
             {text}
           </QueltText>

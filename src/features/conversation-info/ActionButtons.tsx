@@ -45,7 +45,7 @@ function Button({ glyph, label, isBusy = false, onPress }: { glyph: GlyphName; l
     >
       <View style={styles.glyph}>
         {isBusy ? (
-          <ActivityIndicator size="small" color={colors.blue} />
+          <ActivityIndicator aria-label="Loading" size="small" color={colors.blue} />
         ) : (
           <QueltText Title3_Regular aria-hidden color={colors.blue}>
             {GLYPHS[glyph].char}

@@ -80,7 +80,9 @@ export function GroupOptionsModal({ participant, onClose }: Props) {
               disabled={isRunning}
               onPress={() => press(option)}
               leftContent={<AppIconComponent name={icon} size={24} color={color} />}
-              rightContent={isRunning && variables.data === data && <ActivityIndicator color={colors.figure_secondary} />}
+              rightContent={
+                isRunning && variables.data === data && <ActivityIndicator aria-label="Loading" color={colors.figure_secondary} />
+              }
               style={[styles.row, { backgroundColor: colors.background_tertiary }]}
             >
               <QueltText BodyRegular color={color}>

@@ -7,7 +7,7 @@ export function TabNote({ text, isLoading = false }: { text: string; isLoading?:
   return (
     <View style={{ alignItems: 'center', padding: SPACING_24 }}>
       {isLoading ? (
-        <ActivityIndicator size="large" color={colors.figure_secondary} />
+        <ActivityIndicator aria-label="Loading" size="large" color={colors.figure_secondary} />
       ) : (
         <QueltText BodyRegular role="status" color={colors.figure_secondary}>
           {text}

@@ -20,7 +20,7 @@ export function WithConversation({ title, children }: Props) {
   return (
     <ScreenFrame title={title}>
       {conversationId && isPending ? (
-        <ActivityIndicator size="large" color={colors.figure_secondary} style={{ flex: 1 }} />
+        <ActivityIndicator aria-label="Loading" size="large" color={colors.figure_secondary} style={{ flex: 1 }} />
       ) : (
         <Blank glyph="person-2-fill" title="Nothing to show" text="You are not in this conversation, or it doesn't exist any more." />
       )}

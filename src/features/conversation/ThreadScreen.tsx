@@ -109,7 +109,7 @@ function ThreadView({ threadId, parentMessage, replies, conversation }: ViewProp
       ))}
       {!shown.length &&
         (isLoading ? (
-          <ActivityIndicator color={colors.text_primary} style={styles.note} />
+          <ActivityIndicator aria-label="Loading" color={colors.text_primary} style={styles.note} />
         ) : (
           <QueltText SubheadRegular color={colors.text_secondary} style={styles.note}>
             No replies yet

@@ -1,6 +1,6 @@
 import { useNavigation } from '@react-navigation/native';
 import { useQueryClient } from '@tanstack/react-query';
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { FlatList, StyleSheet, View } from 'react-native';
 import { useConversationsWithNotifications } from '@/api/notifications/conversations-with-notifications';
 import { conversationKeys } from '@/chat/conversation-queries';
@@ -8,6 +8,7 @@ import { useSetConversations, useUser } from '@/chat/store/chat-store';
 import { ROUTES } from '@/navigation/routes';
 import { events } from '@/platform/basics/events';
 import { onBack } from '@/platform/screen/back';
+import { useListKeys } from '@/platform/screen/group-keys';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { useSight } from '@/platform/screen/sight';
 import { SearchBox } from '@/ui/components/fields/SearchBox';
@@ -65,6 +66,8 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
     [cache],
   );
 
+  const list = useRef<View>(null);
+  useListKeys(list);
   const search = useHomeSearch({ items: all, byId, userId });
   const { counts, setRead } = useUnreadCounts(userId, rawNotificationsData, snapshot?.unread);
   const { chooseMute, muteSheet } = useMuteSheet(byId);
@@ -90,14 +93,11 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
   }, [isSelection, setIsSelection, sight]);
   const actions = useRowActions({ byId, startSelection, mark, chooseMute, setRead });
 
-  const archivedUnread = archived.length ? archived.reduce((sum, { id }) => sum + (counts.get(id) ?? 0), 0) : undefined;
-  // Its row has its place from the start: whatever came above the list later would push it down.
-  const archive = isWaiting ? snapshot.archive : archivedUnread;
   useEffect(() => {
     if (isLoading || !userId) return;
-    const timer = setTimeout(keepHomeSnapshot, SNAPSHOT_DELAY_MS, userId, sorted, counts, archivedUnread);
+    const timer = setTimeout(keepHomeSnapshot, SNAPSHOT_DELAY_MS, userId, sorted, counts);
     return () => clearTimeout(timer);
-  }, [isLoading, userId, sorted, counts, archivedUnread]);
+  }, [isLoading, userId, sorted, counts]);
 
   if (error)
     return (
@@ -115,39 +115,41 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
         onClose={search.clear}
         containerStyle={[styles.search, { backgroundColor: colors.fill_secondary, borderColor: colors.fill_secondary }]}
       />
-      <FlatList<HomeListEntry>
-        data={search.hits ?? homeList}
-        keyExtractor={({ id }) => id}
-        renderItem={({ item }) => (
-          <HomeEntry
-            entry={item}
-            userId={userId ?? ''}
-            unreadCount={item.type === 'conversation' ? (counts.get(item.conversation.id) ?? 0) : 0}
-            isSearchResult={isSearch}
-            isSelection={!isSearch && isSelection}
-            selected={!isSearch && isSelection && marked.includes(item.id)}
-            actions={actions}
-          />
-        )}
-        initialNumToRender={12}
-        maxToRenderPerBatch={10}
-        windowSize={7}
-        refreshing={isLoading}
-        onRefresh={refetch}
-        keyboardShouldPersistTaps="handled"
-        keyboardDismissMode="on-drag"
-        showsVerticalScrollIndicator={false}
-        contentContainerStyle={styles.content}
-        ListHeaderComponent={
-          !isSearch && archive !== undefined ? (
-            <ArchivedConversationsButton
-              unreadCount={archive}
-              onPress={() => navigation.navigate(ROUTES.ARCHIVED_CONVERSATIONS_SCREEN as never)}
+      <View ref={list} style={styles.list}>
+        <FlatList<HomeListEntry>
+          data={search.hits ?? homeList}
+          keyExtractor={({ id }) => id}
+          renderItem={({ item }) => (
+            <HomeEntry
+              entry={item}
+              userId={userId ?? ''}
+              unreadCount={item.type === 'conversation' ? (counts.get(item.conversation.id) ?? 0) : 0}
+              isSearchResult={isSearch}
+              isSelection={!isSearch && isSelection}
+              selected={!isSearch && isSelection && marked.includes(item.id)}
+              actions={actions}
             />
-          ) : null
-        }
-        ListEmptyComponent={isSearch ? <NoHits query={search.query} /> : isLoading || archived.length > 0 ? null : <FirstStep />}
-      />
+          )}
+          initialNumToRender={12}
+          maxToRenderPerBatch={10}
+          windowSize={7}
+          refreshing={isLoading}
+          onRefresh={refetch}
+          keyboardShouldPersistTaps="handled"
+          keyboardDismissMode="on-drag"
+          showsVerticalScrollIndicator={false}
+          contentContainerStyle={styles.content}
+          ListHeaderComponent={
+            !isSearch && archived.length > 0 ? (
+              <ArchivedConversationsButton
+                unreadCount={archived.reduce((sum, { id }) => sum + (counts.get(id) ?? 0), 0)}
+                onPress={() => navigation.navigate(ROUTES.ARCHIVED_CONVERSATIONS_SCREEN as never)}
+              />
+            ) : null
+          }
+          ListEmptyComponent={isSearch ? <NoHits query={search.query} /> : isLoading || archived.length > 0 ? null : <FirstStep />}
+        />
+      </View>
       {muteSheet}
     </View>
   );
@@ -156,6 +158,7 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
 const styles = StyleSheet.create({
   column: { flex: 1, ...COLUMN },
   search: { minHeight: 42, height: 42, borderRadius: 36, marginHorizontal: SPACING_16, marginBottom: SPACING_8 },
+  list: { flex: 1 },
   content: { flexGrow: 1 },
   error: { flex: 1, textAlign: 'center', padding: SPACING_16 },
 });

@@ -66,7 +66,7 @@ export function PreviewPage({ attachments, entry: { message, item }, isCurrent, 
             </Touchable>
           ) : (
             <View style={[styles.sign, styles.coming]}>
-              <ActivityIndicator color="#fff" />
+              <ActivityIndicator aria-label="Loading" color="#fff" />
             </View>
           )}
         </View>

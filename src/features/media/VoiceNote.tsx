@@ -73,7 +73,7 @@ function Player({ attachments, message, item }: Props & { attachments: Attachmen
               style={[styles.button, { backgroundColor: ground }]}
             >
               {isFetching ? (
-                <ActivityIndicator size="small" color={colors.labels_secondary} />
+                <ActivityIndicator aria-label="Loading" size="small" color={colors.labels_secondary} />
               ) : (
                 <Drawing path={mediaPaths.save} width={16} height={16} color={colors.labels_primary} />
               )}

@@ -11,7 +11,7 @@ export function ContactSyncCard({ isWanted }: { isWanted: boolean }) {
   if (isSyncing)
     return (
       <View role="status" style={styles.syncing}>
-        <ActivityIndicator size="small" color={colors.figure_secondary} />
+        <ActivityIndicator aria-label="Loading" size="small" color={colors.figure_secondary} />
         <QueltText SubheadRegular color={colors.figure_secondary}>
           Syncing contacts...
         </QueltText>

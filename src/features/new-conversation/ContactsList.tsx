@@ -64,7 +64,8 @@ export function ContactsList() {
   const selected = useMemo(() => new Set(participants.map(({ id }) => id)), [participants]);
   const press = isDirect ? ({ id }: SelectableUser) => startDirect(id) : toggleParticipant;
 
-  if (contacts.isPending) return <ActivityIndicator size="large" color={colors.figure_secondary} style={styles.loader} />;
+  if (contacts.isPending)
+    return <ActivityIndicator aria-label="Loading" size="large" color={colors.figure_secondary} style={styles.loader} />;
   return (
     <>
       <ContactSyncCard isWanted={isDirect && !contacts.data?.length} />

@@ -29,7 +29,7 @@ export const PersonRow = memo(function PersonRow({ user, index, isSelectable, is
       leftContent={<NameAvatar name={user.alias} size={48} />}
       rightContent={
         isBusy ? (
-          <ActivityIndicator color={colors.figure_secondary} />
+          <ActivityIndicator aria-label="Loading" color={colors.figure_secondary} />
         ) : isSelectable || isSelected ? (
           <CircleCheckbox selected={isSelected} />
         ) : null

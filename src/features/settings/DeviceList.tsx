@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import { CircleCard, cornersOf } from '@/ui/components/rows/CircleCard';
+import { CircleCard } from '@/ui/components/rows/CircleCard';
 import { GLYPHS, ListCard, QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 import { deviceDisplayName } from './device-display-name';
 import { SettingsSection } from './SettingsFrame';
@@ -41,8 +41,7 @@ export function DeviceList({ devices, selectedId, onSelect }: Props) {
                 key={device.id}
                 device={device}
                 isSelected={device.deviceId === selectedId}
-                at={at}
-                count={others.length}
+                isLast={at === others.length - 1}
                 onPress={device.isOnline ? () => onSelect(device) : undefined}
               />
             ))}
@@ -53,7 +52,7 @@ export function DeviceList({ devices, selectedId, onSelect }: Props) {
       </View>
       {current && (
         <SettingsSection heading="Current Device">
-          <DeviceRow device={current} at={0} count={1} />
+          <DeviceRow device={current} isLast />
         </SettingsSection>
       )}
     </>
@@ -76,9 +75,9 @@ function NoOthers({ isAlone }: { isAlone: boolean }) {
   );
 }
 
-type RowProps = { device: DeviceListItem; isSelected?: boolean; at: number; count: number; onPress?: () => void };
+type RowProps = { device: DeviceListItem; isSelected?: boolean; isLast: boolean; onPress?: () => void };
 
-function DeviceRow({ device, isSelected, at, count, onPress }: RowProps) {
+function DeviceRow({ device, isSelected, isLast, onPress }: RowProps) {
   const { colors } = useTheme();
   const dot = { ...styles.dot, backgroundColor: device.isOnline ? colors.colors_green : colors.labels_tertiary };
   return (
@@ -92,8 +91,7 @@ function DeviceRow({ device, isSelected, at, count, onPress }: RowProps) {
       rightIconName={GLYPHS['checkmark-circle-fill'].char}
       righticonColor={colors.colors_green}
       handlePressListCard={onPress}
-      containerStyle={cornersOf(at, count)}
-      wrapperStyle={{ ...(at === count - 1 && { borderBottomWidth: 0 }), opacity: device.isCurrentDevice ? 0.5 : 1 }}
+      wrapperStyle={{ ...(isLast && { borderBottomWidth: 0 }), opacity: device.isCurrentDevice ? 0.5 : 1 }}
     />
   );
 }

@@ -1,5 +1,4 @@
 import type { ColorValue } from 'react-native';
-import { cornersOf } from '@/ui/components/rows/CircleCard';
 import { GLYPHS, type GlyphName, ListCard, useTheme } from '@/ui/design';
 import { useSeparator } from '@/ui/design/theme/separator';
 
@@ -41,7 +40,6 @@ export function SettingsRows({ rows }: { rows: SettingsRow[] }) {
       switchSize="small"
       trackColorTrue={colors.colors_green}
       handlePressListCard={onPress}
-      containerStyle={cornersOf(at, rows.length)}
       wrapperStyle={{ borderBottomWidth: at < rows.length - 1 ? line.width : 0 }}
     />
   ));

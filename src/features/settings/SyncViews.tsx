@@ -10,7 +10,7 @@ export function SyncProgress({ title, lines, percentage, onCancel }: ProgressPro
   const { colors } = useTheme();
   return (
     <View style={styles.view}>
-      <ActivityIndicator aria-hidden={percentage !== undefined} size="large" color={colors.blue} />
+      <ActivityIndicator aria-label="Loading" aria-hidden={percentage !== undefined} size="large" color={colors.blue} />
       <QueltText Title3_Emphasized role="heading" color={colors.labels_primary} style={styles.title}>
         {title}
       </QueltText>

@@ -124,7 +124,7 @@ export function LoginScreen({ ended }: { ended: LastPerson | null }) {
       </FormColumn>
       {isRunning && (
         <View style={styles.busy} accessibilityLabel="Signing in">
-          <ActivityIndicator size="large" color={colors.figure_gray} />
+          <ActivityIndicator aria-label="Loading" size="large" color={colors.figure_gray} />
         </View>
       )}
     </KeyboardAvoidingView>

@@ -6,11 +6,7 @@ let release = () => {};
 export const callWindow: CallWindow = {
   take() {
     release();
-    // Whoever leaves before the browser has given it out doesn't keep it.
-    const left = new Promise<void>((done) => {
-      release = done;
-    });
-    void navigator.locks.request(NAME, () => left);
+    void navigator.locks.request(NAME, () => new Promise<void>((done) => (release = done)));
   },
   leave: () => release(),
   async isTaken() {

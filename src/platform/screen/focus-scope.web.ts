@@ -6,12 +6,20 @@ const open: HTMLElement[] = [];
 
 let wasPointer = false;
 let wasFinger = false;
+let pressedByKey: HTMLElement | undefined;
 const remember = (pointer?: string) => {
   wasPointer = pointer !== undefined;
   wasFinger = pointer === 'touch';
 };
 globalThis.document?.addEventListener('pointerdown', ({ pointerType }) => remember(pointerType), true);
-globalThis.document?.addEventListener('keydown', () => remember(), true);
+globalThis.document?.addEventListener(
+  'keydown',
+  ({ target }) => {
+    remember();
+    if (target !== document.body) pressedByKey = target as HTMLElement;
+  },
+  true,
+);
 
 /** Whether the last thing done was done by mouse or finger. */
 export const isByPointer = () => wasPointer;
@@ -32,16 +40,69 @@ const controlsOf = (box: HTMLElement) =>
     (one) => !one.matches(':disabled, [aria-disabled="true"]') && one.checkVisibility(),
   );
 
-/** Gives the keyboard back to where it was before a box had it. */
-function leave(box: HTMLElement, before: Element | null) {
-  // Whoever has gone elsewhere meanwhile, and writes there, stays.
+const DIALOG = '[aria-modal=true]';
+/** A dialog that its maker gave no name is called by its heading, and so is one around it. */
+function giveName(box: HTMLElement) {
+  const heading = box.querySelector('[role=heading], h1, h2, h3')?.textContent;
+  for (let dialog = box.closest(DIALOG); dialog && heading; dialog = dialog.parentElement?.closest(DIALOG) ?? null)
+    dialog.ariaLabel ||= heading;
+}
+
+const NEAR = 8;
+
+/** Finds a control again, or what stands in its place when it has gone: the next row, the next attachment. */
+function placeOf(control: HTMLElement): () => HTMLElement | undefined {
+  const around: { box: HTMLElement; at: number }[] = [];
+  for (let box = control.parentElement; box && around.length < NEAR; box = box.parentElement)
+    around.push({ box, at: controlsOf(box).indexOf(control) });
+  return () => {
+    if (control.isConnected) return control;
+    for (const { box, at } of around) {
+      const left = box.isConnected ? controlsOf(box) : [];
+      if (left.length) return left[Math.min(Math.max(0, at), left.length - 1)];
+    }
+  };
+}
+
+const PAUSE_MS = 50;
+/** so long whoever made something go may take to lead elsewhere */
+const LEAD_MS = 300;
+/** A screen that comes back takes a moment until it can have the focus, and so does a row until it goes. */
+function focusSoon(find: () => HTMLElement | undefined, tries = 60) {
   const { activeElement: now } = document;
-  const isMoved = now && now !== document.body && !box.contains(now);
-  if (isMoved || !(before instanceof HTMLElement)) return;
+  if (now && now !== document.body) return;
+  find()?.focus({ preventScroll: true });
+  if (document.activeElement === document.body && tries) setTimeout(focusSoon, PAUSE_MS, find, tries - 1);
+}
+
+// What is pressed by key and goes by that leaves the focus to its neighbour.
+globalThis.document?.addEventListener(
+  'click',
+  ({ detail, target }) => {
+    const pressed = detail === 0 && (target as Element).closest<HTMLElement>(CONTROLS);
+    // A box gives it back by itself.
+    if (!pressed || open.some((box) => box.contains(pressed))) return;
+    const find = placeOf(pressed);
+    const look = (tries: number) => {
+      if (!pressed.isConnected) setTimeout(focusSoon, LEAD_MS, find);
+      else if (tries && document.activeElement === pressed) setTimeout(look, PAUSE_MS, tries - 1);
+    };
+    setTimeout(look, 0, 20);
+  },
+  true,
+);
+
+/** Gives the keyboard back to where it was before a box had it. */
+function leave(box: HTMLElement, before: () => HTMLElement | undefined) {
+  const { activeElement: now } = document;
+  // Whoever has gone elsewhere meanwhile, and writes there, stays.
+  if (now && now !== document.body && !box.contains(now)) return;
   // A question that opened a sheet and leaves after it gives the keyboard to the sheet, not to what lies behind.
   const above = open.at(-1);
-  const next = above && !above.contains(before) ? (fieldIn(above) ?? controlsOf(above)[0]) : before;
-  if (next?.isConnected) next.focus({ preventScroll: true });
+  const place = before();
+  const next = above && place && !above.contains(place) ? (fieldIn(above) ?? controlsOf(above)[0]) : place;
+  next?.focus({ preventScroll: true });
+  focusSoon(before);
 }
 
 // Both of these act before anybody can see the box: who is quick types into what they see.
@@ -55,7 +116,11 @@ export function useFocusScope(ref: RefObject<View | null>, isOpen: boolean, keys
     const box = ref.current as unknown as HTMLElement | null;
     if (!isOpen || !box) return;
     const before = document.activeElement;
+    // What was pressed may have lost the focus already, by being switched off until this is over.
+    const from = before === document.body && !wasPointer ? pressedByKey : before;
+    const find = from instanceof HTMLElement && from !== document.body ? placeOf(from) : undefined;
     open.push(box);
+    giveName(box);
     if (!box.contains(before)) {
       const first = controlsOf(box)[0];
       if (first) enter(first);
@@ -80,7 +145,7 @@ export function useFocusScope(ref: RefObject<View | null>, isOpen: boolean, keys
       document.removeEventListener('keydown', move, true);
       open.splice(open.indexOf(box), 1);
       // Once React has ended its work: it puts the focus back to where that found it.
-      queueMicrotask(() => leave(box, before));
+      if (find) queueMicrotask(() => leave(box, find));
     };
   }, [ref, isOpen, keys]);
 }

@@ -4,6 +4,8 @@ import type { View } from 'react-native';
 const SIDEWAYS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1 };
 const UPRIGHT: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 };
 
+const ROWS = '[role=button], [role=tab]';
+
 /** From left to right and down, whatever order a list holds them in that uses its rows again. */
 const inOrder = (buttons: Iterable<HTMLElement>) =>
   [...buttons]
@@ -21,15 +23,16 @@ function across(buttons: HTMLElement[], from: HTMLElement, way: number) {
 }
 
 /** In a group of buttons the arrow keys go from one to the next, so that the Tab key needs only one stop there. */
-export function useGroupKeys(group: RefObject<View | null>) {
+export function useGroupKeys(group: RefObject<View | null>, isList = false) {
   useEffect(() => {
     const box = group.current as unknown as HTMLElement | null;
     if (!box) return;
     const move = (event: KeyboardEvent) => {
-      const sideways = SIDEWAYS[event.key];
+      // In a list these are for the row itself.
+      const sideways = isList ? undefined : SIDEWAYS[event.key];
       const upright = UPRIGHT[event.key];
       if (!(sideways || upright) || event.altKey || event.metaKey) return;
-      const buttons = inOrder(box.querySelectorAll<HTMLElement>('[role=button], [role=tab]'));
+      const buttons = inOrder(box.querySelectorAll<HTMLElement>(ROWS));
       const from = event.target as HTMLElement;
       const at = buttons.indexOf(from);
       if (at < 0) return;
@@ -40,7 +43,48 @@ export function useGroupKeys(group: RefObject<View | null>) {
     };
     box.addEventListener('keydown', move);
     return () => box.removeEventListener('keydown', move);
-  }, [group]);
+  }, [group, isList]);
+}
+
+/**
+ * A long list is one stop of the Tab key: it comes in at the row that was left last, or that is open, and leads out from any of them.
+ * Up and down lead from row to row.
+ */
+export function useListKeys(list: RefObject<View | null>) {
+  useGroupKeys(list, true);
+  useEffect(() => {
+    const box = list.current as unknown as HTMLElement | null;
+    if (!box) return;
+    let last: HTMLElement | undefined;
+    let isTab = false;
+    const rows = () => [...box.querySelectorAll<HTMLElement>(ROWS)];
+    const pressed = (event: KeyboardEvent) => {
+      isTab = event.key === 'Tab';
+      setTimeout(() => {
+        isTab = false;
+      });
+      if (!isTab || !box.contains(document.activeElement)) return;
+      // While the browser looks for the next stop, it finds none here.
+      const passed = rows().filter((row) => row !== document.activeElement && row.tabIndex >= 0);
+      for (const row of passed) row.tabIndex = -1;
+      setTimeout(() => {
+        for (const row of passed) row.tabIndex = 0;
+      });
+    };
+    const entered = ({ target, relatedTarget }: FocusEvent) => {
+      const isFromOutside = !box.contains(relatedTarget as Node | null);
+      const all = isTab && isFromOutside ? rows() : [];
+      const stop = all.find((row) => row === last) ?? all.find((row) => row.ariaCurrent) ?? (all.length ? inOrder(all)[0] : undefined);
+      last = stop ?? (target as HTMLElement);
+      if (stop && stop !== target) stop.focus();
+    };
+    window.addEventListener('keydown', pressed, true);
+    box.addEventListener('focusin', entered);
+    return () => {
+      window.removeEventListener('keydown', pressed, true);
+      box.removeEventListener('focusin', entered);
+    };
+  }, [list]);
 }
 
 /** Where one of a group is chosen, that is the stop: let the focus choose, or Tab goes back to the former one. */

@@ -78,6 +78,9 @@ export function HoldAndPull({ onOpen, opener, onPull, mark, style, children }: H
   );
 }
 
+/** Here the box itself has it: within what is read out as one, nothing could be found. */
+export const OpenerPlace = (_: { side: 'left' | 'right' }) => null;
+
 function Mark({ offset, children }: { offset: SharedValue<number>; children: ReactNode }) {
   const appears = useAnimatedStyle(() => {
     const part = Math.min(1, offset.get() / PULL);

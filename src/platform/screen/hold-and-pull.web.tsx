@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
+import { createContext, type KeyboardEvent, type PointerEvent, useContext, useRef, useState } from 'react';
 import { type GestureResponderEvent, StyleSheet, View, type ViewProps } from 'react-native';
 import { impactLight } from '../system/haptics';
 import {
@@ -160,15 +160,24 @@ export function HoldAndPull({ onOpen, opener, onPull, mark, style, children }: H
         </View>
       )}
       <View style={style}>
-        {children}
-        {onOpen && opener && (
-          <View {...({ dataSet: { opener: '' } } as object)} style={styles.opener}>
-            <Touchable aria-label={opener.name} tabIndex={-1} onPress={press} style={styles.sign}>
-              {opener.sign}
-            </Touchable>
-          </View>
-        )}
+        <OpenerContext value={onOpen && opener ? { ...opener, press } : undefined}>{children}</OpenerContext>
       </View>
+    </View>
+  );
+}
+
+type Opener = NonNullable<HoldAndPullProps['opener']> & { press(event: GestureResponderEvent): void };
+const OpenerContext = createContext<Opener | undefined>(undefined);
+
+/** The button stands beside the element that it is put into, which has to be within the box: a feed may hold nothing but its articles. */
+export function OpenerPlace({ side }: { side: 'left' | 'right' }) {
+  const opener = useContext(OpenerContext);
+  if (!opener) return null;
+  return (
+    <View {...({ dataSet: { opener: '' } } as object)} style={[styles.opener, side === 'left' ? { right: '100%' } : { left: '100%' }]}>
+      <Touchable aria-label={opener.name} tabIndex={-1} onPress={opener.press} style={styles.sign}>
+        {opener.sign}
+      </Touchable>
     </View>
   );
 }
@@ -182,8 +191,7 @@ const styles = StyleSheet.create({
   held,
   // Up and down the finger scrolls the list.
   pulled: { ...held, touchAction: 'pan-y' } as object,
-  // Beside what the box holds, without taking room from it.
-  opener: { alignSelf: 'center', width: 28, marginHorizontal: -16 },
+  opener: { position: 'absolute', top: 0, bottom: 0, marginHorizontal: 6, justifyContent: 'center' },
   sign: { width: 28, height: 28, borderRadius: 14, alignItems: 'center', justifyContent: 'center' },
   mark: { opacity: 0, alignItems: 'flex-start', justifyContent: 'center' },
 });

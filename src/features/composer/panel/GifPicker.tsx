@@ -104,7 +104,9 @@ export function GifPicker({ onSelectGif, onInputFocus, searchInputRef }: Props) 
               </QueltText>
             )
           }
-          ListFooterComponent={isLoading ? <ActivityIndicator color={colors.figure_secondary} style={styles.loader} /> : null}
+          ListFooterComponent={
+            isLoading ? <ActivityIndicator aria-label="Loading" color={colors.figure_secondary} style={styles.loader} /> : null
+          }
           contentContainerStyle={styles.grid}
         />
       </View>

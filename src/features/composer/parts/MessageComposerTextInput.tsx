@@ -1,6 +1,9 @@
 import { useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { StyleSheet, type TextInput, type TextInputSelectionChangeEvent, useWindowDimensions } from 'react-native';
+import { useEntry } from '@/platform/screen/focus-scope';
 import { GrowingTextInput } from '@/platform/screen/growing-text-input';
+import { keyboard } from '@/platform/screen/keyboard';
+import { usePlace } from '@/platform/screen/screen-size';
 import { useTheme } from '@/ui/design';
 import { deleteBefore, insertAt, keywordAt, mention, piecesOf, readable, typed, type Written } from '../mentions/mention-text';
 import { useMessageComposerContext } from '../message-composer-context';
@@ -48,6 +51,8 @@ export function MessageComposerTextInput({ placeholder, onTypingStart, onTypingS
   // On a phone that lies on its side the keyboard leaves less.
   const maxHeight = Math.min(MAX_HEIGHT, useWindowDimensions().height * 0.3);
   const field = useRef<TextInput>(null);
+  // Beside the list of chats there is nothing else to do with it.
+  useEntry(field, usePlace() === 'beside');
   /** the newest text, which may not be drawn yet, and the cursor in what can be read of it */
   const written = useRef<Written>({ value: '', cursor: 0 });
   const [selection, setSelection] = useState<{ start: number; end: number }>();
@@ -81,6 +86,8 @@ export function MessageComposerTextInput({ placeholder, onTypingStart, onTypingS
     isFocused: () => field.current?.isFocused() ?? false,
     keyboardOpen() {
       if (!field.current?.isFocused()) return field.current?.focus();
+      // What is typed while the field is left would be lost.
+      if (!keyboard.isOnScreen) return;
       field.current.blur();
       setTimeout(() => field.current?.focus(), REOPEN_MS);
     },

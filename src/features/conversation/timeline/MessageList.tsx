@@ -37,12 +37,11 @@ function List<Item extends Row>({ place, rows, renderRow, isLoadingOlder, ...rea
 
   const ids = useMemo(() => data.map(keyOf), [data]);
   // Rows are drawn wherever one has become free; a screen reader has to hear them in their order.
-  const order = useMemo(() => ({ 'aria-owns': ids.join(' ') }), [ids]);
+  const order = useMemo(() => (ids.length ? { role: 'feed' as const, 'aria-owns': ids.join(' ') } : {}), [ids]);
 
   return (
     <FlashList
       ref={place.setList as Ref<FlashListRef<Item>>}
-      role="feed"
       tabIndex={0}
       {...order}
       data={data}
@@ -62,7 +61,7 @@ function List<Item extends Row>({ place, rows, renderRow, isLoadingOlder, ...rea
       // Of one height whether it turns or not, so that nothing moves.
       ListHeaderComponent={
         <View style={{ height: 32, justifyContent: 'center' }}>
-          {isLoadingOlder && <ActivityIndicator color={colors.blue} />}
+          {isLoadingOlder && <ActivityIndicator aria-label="Loading" color={colors.blue} />}
           <RowHeights table={place.table} ids={ids} />
         </View>
       }

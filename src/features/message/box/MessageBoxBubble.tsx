@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { OpenerPlace } from '@/platform/screen/hold-and-pull';
 import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
 import { icons } from '@/ui/components/icons/icons';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
@@ -23,6 +24,7 @@ export function MessageBoxBubble({ children, customStyle }: { children: ReactNod
         style={[styles.bubble, { backgroundColor: emojiCount ? 'transparent' : color }, customStyle]}
       >
         {children}
+        <OpenerPlace side={isCurrentUserMessage ? 'left' : 'right'} />
         {!emojiCount && isLastInSequence && (
           <View style={[styles.tail, isCurrentUserMessage ? { right: -9 } : { left: -9 }]}>
             <AppIconComponent name={isCurrentUserMessage ? icons.rightBubble : icons.leftBubble} size={18} color={color} />

@@ -1,5 +1,5 @@
 import { useEffect, useReducer } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { ScrollView, StyleSheet } from 'react-native';
 import { ageOf, EDIT_TIME_LIMIT_MS } from '@/chat/editing';
 import { Touchable } from '@/platform/screen/touchable';
 import { runAction } from '@/ui/components/overlay/run-action';
@@ -24,12 +24,22 @@ function useEditLimit({ message }: MessageActionContext) {
   }, [message]);
 }
 
+type Props = {
+  context: MessageActionContext;
+  /** what there is room for */
+  height: number;
+  onChosen: () => void;
+};
+
 /** The list of what can be done with a message. */
-export function MessageOptions({ context, onChosen }: { context: MessageActionContext; onChosen: () => void }) {
+export function MessageOptions({ context, height, onChosen }: Props) {
   const { colors } = useTheme();
   useEditLimit(context);
   return (
-    <View style={[styles.card, { backgroundColor: colors.background_control_primary, borderColor: colors.border_10 }]}>
+    <ScrollView
+      bounces={false}
+      style={[styles.card, { maxHeight: height, backgroundColor: colors.background_control_primary, borderColor: colors.border_10 }]}
+    >
       {MessageOptionsData(context).map((option, at) => (
         <Touchable
           key={option.text}
@@ -47,7 +57,7 @@ export function MessageOptions({ context, onChosen }: { context: MessageActionCo
           <Icon option={option} />
         </Touchable>
       ))}
-    </View>
+    </ScrollView>
   );
 }
 

@@ -66,8 +66,10 @@ function MessagePortal({ lifted, message }: { lifted: Lifted; message: ChatMessa
   const context = { message, conversation, userId, store, service, messagesRepo, composer: composerRef };
   const isOwn = message.senderId === userId;
   const bar = message.deletedAt || isRequestTo(conversation, userId) ? 0 : PICKER_HEIGHT;
-  const options = optionsHeight(context);
   const room = { top: top + EDGE, bottom: height - bottom - 32 };
+  // Where neither fits above nor beside the other, as in a page that was made four times as large, the options scroll.
+  const fitsBeside = width >= OPTIONS_WIDTH + PICKER_WIDTH + GAP + 2 * EDGE;
+  const options = Math.min(optionsHeight(context), room.bottom - room.top - (bar && !fitsBeside ? bar + GAP : 0));
   const above = spaceAbove(lifted);
   const shown = box.height - above - (message.reactions?.length ? 0 : spaceBelow(message, lifted));
   const place: LiftedPlace = pointer
@@ -109,7 +111,7 @@ function MessagePortal({ lifted, message }: { lifted: Lifted; message: ChatMessa
         )}
         <View ref={menu} role="menu" aria-label="Message options" style={styles.pieces}>
           <View style={[styles.piece, { top: place.menuTop - (pointer ? 0 : place.shift) }, side(OPTIONS_WIDTH)]}>
-            <MessageOptions context={context} onChosen={closePortalAnimation} />
+            <MessageOptions context={context} height={options} onChosen={closePortalAnimation} />
           </View>
           {bar > 0 && (
             <View

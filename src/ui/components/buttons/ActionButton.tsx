@@ -47,7 +47,7 @@ export function ActionButton({ title, onPress, look = 'main', disabled = false, 
       ]}
     >
       {busy ? (
-        <ActivityIndicator color={label} />
+        <ActivityIndicator aria-label="Loading" color={label} />
       ) : (
         <QueltText BodyEmphasized color={label} style={styles.title}>
           {title}

@@ -31,15 +31,7 @@ export function SearchBox({
   const { colors } = useTheme();
   const [isFocused, setFocused] = useState(false);
   return (
-    <View
-      style={[
-        styles.row,
-        { borderColor: colors.border_secondary },
-        containerStyle,
-        // Whatever look the field has, it shows where the keyboard writes.
-        isFocused && { borderColor: colors.figure_secondary },
-      ]}
-    >
+    <View style={[styles.row, { borderColor: isFocused ? colors.figure_secondary : colors.border_secondary }, containerStyle]}>
       <Drawing path={iconPaths.search} width={20} height={20} color={colors.figure_secondary} />
       <TextInput
         aria-label={placeholder ?? 'Search'}

@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { Fragment, useEffect } from 'react';
 import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from '@/platform/screen/motion';
 import { Touchable } from '@/platform/screen/touchable';
@@ -17,6 +17,8 @@ type Props = {
 
 const EXIT = { duration: 200, easing: Easing.in(Easing.cubic) };
 const OK: OverlayAction = { label: 'OK', onPress: () => {}, style: 'primary' };
+
+const LOW = 420;
 
 const buttonLook = (style: OverlayAction['style'], colors: ThemeColorTokens) => {
   if (style === 'primary') return { fill: colors.colors_blue, border: colors.colors_blue, label: colors.gray_white };
@@ -47,6 +49,9 @@ export function ModalItem({ modal, isTopmost, onHide, wayOut }: Props) {
     if (wayOut !== null) leave(wayOut);
   };
   const box = useDialog(isTopmost, dismiss);
+  // A long sentence scrolls above its buttons. Where there is no room for both, as in a page that was made four times as large, all of it does.
+  const isLow = height < LOW;
+  const [Frame, Words] = isLow ? [ScrollView, View] : [Fragment, ScrollView];
   // A dark shadow would not set a dark card off against a dark screen.
   const glow = colorScheme === 'dark' ? 'rgba(255, 255, 255, 0.25)' : 'rgba(0, 0, 0, 0.25)';
 
@@ -66,43 +71,50 @@ export function ModalItem({ modal, isTopmost, onHide, wayOut }: Props) {
           styles.card,
           {
             maxWidth: Math.min(width - 64, 420),
-            maxHeight: height - 96,
+            maxHeight: isLow ? height - 32 : height - 96,
             backgroundColor: colors.fill_primary,
             boxShadow: `0 4px 8px ${glow}`,
           },
           grow,
         ]}
       >
-        {title ? (
-          <QueltText role="heading" BodyEmphasized color={colors.labels_primary} style={[styles.text, { marginBottom: message ? 8 : 20 }]}>
-            {title}
-          </QueltText>
-        ) : null}
-        {message ? (
-          <ScrollView style={styles.message}>
-            <QueltText BodyRegular color={colors.labels_secondary} style={styles.text}>
-              {message}
+        <Frame>
+          {title ? (
+            <QueltText
+              role="heading"
+              BodyEmphasized
+              color={colors.labels_primary}
+              style={[styles.text, { marginBottom: message ? 8 : 20 }]}
+            >
+              {title}
             </QueltText>
-          </ScrollView>
-        ) : null}
-        <View style={[styles.buttons, buttons.length > 2 && styles.column]}>
-          {buttons.map((action) => {
-            const { fill, border, label } = buttonLook(action.style, colors);
-            return (
-              <Touchable
-                key={action.label}
-                aria-pressed={action.isChosen}
-                activeOpacity={0.6}
-                onPress={() => leave(action)}
-                style={[styles.button, { backgroundColor: fill, borderColor: border }]}
-              >
-                <QueltText BodyEmphasized color={label} style={styles.text}>
-                  {action.label}
-                </QueltText>
-              </Touchable>
-            );
-          })}
-        </View>
+          ) : null}
+          {message ? (
+            <Words style={styles.message}>
+              <QueltText BodyRegular color={colors.labels_secondary} style={styles.text}>
+                {message}
+              </QueltText>
+            </Words>
+          ) : null}
+          <View style={[styles.buttons, buttons.length > 2 && styles.column]}>
+            {buttons.map((action) => {
+              const { fill, border, label } = buttonLook(action.style, colors);
+              return (
+                <Touchable
+                  key={action.label}
+                  aria-pressed={action.isChosen}
+                  activeOpacity={0.6}
+                  onPress={() => leave(action)}
+                  style={[styles.button, { backgroundColor: fill, borderColor: border }]}
+                >
+                  <QueltText BodyEmphasized color={label} style={styles.text}>
+                    {action.label}
+                  </QueltText>
+                </Touchable>
+              );
+            })}
+          </View>
+        </Frame>
       </Animated.View>
     </Animated.View>
   );

@@ -51,7 +51,8 @@ export function SettingsRow({ label, text, glyph, start, role = 'button', isOn, 
   return (
     <ConversationBaseButton
       role={role}
-      aria-label={label}
+      // A button is called by all that it says, also how the setting stands.
+      aria-label={role === 'button' ? undefined : label}
       aria-checked={role === 'button' ? undefined : isOn}
       onPress={onPress}
       leftContent={
