@@ -15,7 +15,10 @@ beforeAll(async () => {
     if (request.url === '/inside') response.writeHead(302, { location: 'http://127.0.0.1/router' }).end();
     else if (request.url === '/endless') response.end(`<title>${'x'.repeat(600_000)}`);
     // A page from before everybody wrote alike, about the signs of its own language.
-    else response.end(Buffer.from('<head><meta charset="windows-1252"><title>K\xe4se &amp;lt;b&amp;gt;</title></head>', 'latin1'));
+    else
+      response.end(
+        Buffer.from('<head><meta charset="windows-1252"><title>K\xe4se &amp;lt;b&amp;gt; aus Z&uuml;rich</title></head>', 'latin1'),
+      );
   });
   await new Promise<void>((done) => site.listen(0, '127.0.0.1', done));
   world = await openWorld({ sites: { 'garden.example': (site.address() as AddressInfo).port } });
@@ -69,7 +72,7 @@ test('people mention each other, links become cards, a place opens on a map', as
   await mara.page.keyboard.press('Enter');
   for (const { page } of [mara, jonas]) {
     const message = article(page, /garden\.example/);
-    await message.getByRole('link', { name: 'Käse &lt;b&gt;' }).waitFor();
+    await message.getByRole('link', { name: 'Käse &lt;b&gt; aus Zürich' }).waitFor();
     await expect.poll(() => message.getByRole('progressbar').count(), { timeout: 15_000 }).toBe(0);
     // The addresses themselves can be pressed, also where nobody looks for a preview.
     expect(await message.getByRole('link').count()).toBe(6);

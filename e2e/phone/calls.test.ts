@@ -52,8 +52,14 @@ describe('an Android phone that is called', () => {
     await setTimeout(200);
     expect(jonas.notes.get(`rings ${callId}`)).toBe(1);
     await jonas.answer(NEARBY, 'Allow');
-    await jonas.press('Hang up');
-    expect(await isRinging()).toBe(false);
+    await setTimeout(200);
+    // Nobody tells him of the end of this one either.
+    jonas.show('background');
+    phones.server.controls.dropSockets();
+    await mara.ask('POST', `/api/calls/${callId}/end`);
+    const next = await call();
+    await expect.poll(jonas.rings).toBe(next);
+    await mara.ask('POST', `/api/calls/${next}/end`);
   });
 });
 

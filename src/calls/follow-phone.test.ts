@@ -119,14 +119,31 @@ it('says why a call that was answered on the phone itself can’t take place, an
   expect(found).toEqual({ ...NONE, inApp: true, errorMessage: 'Microphone permission is required for calls' });
 });
 
+/** The app with nothing in its memory, for the same person. */
+async function start() {
+  vi.resetModules();
+  (await import('@/platform/basics/settings')).settings.serverUrl = server.url;
+  await (await import('@/api/session/session')).storeUserSession(session);
+  return (await import('./call-store')).useCallStore;
+}
+
+it('leaves a second call to the person’s other devices while somebody talks here', async () => {
+  const store = await start();
+  const { enterCall } = await import('./call-control');
+  const { receiveRinging } = await import('./call-events');
+  const talk = (await request(server, 'POST', '/api/calls/initiate', { conversation_id: conversationId }, session.token)).body;
+  enterCall({ callId: talk.call_id, roomName: 'r', conversationId }, talk);
+  const amina = await signIn(server, 'amina@mivra.example', 'amina');
+  const chat = await amina.ask('POST', '/api/conversations', { type: 'direct', participants: [session.user._id] });
+  const { body } = await amina.ask('POST', '/api/calls/initiate', { conversation_id: chat.body.id });
+  await receiveRinging({ callId: body.call_id, roomName: 'r', conversationId: chat.body.id });
+  expect(store.getState()).toMatchObject({ activeCallId: talk.call_id, incomingCall: null });
+  expect((await request(server, 'POST', `/api/calls/${body.call_id}/answer`, {}, session.token)).status).toBe(200);
+  await amina.ask('POST', `/api/calls/${body.call_id}/end`);
+});
+
 it('goes back unasked into the call that it has just left, and into no other that the server names', async () => {
   const ring = async () => (await caller.ask('POST', '/api/calls/initiate', { conversation_id: conversationId })).body.call_id as string;
-  const start = async () => {
-    vi.resetModules();
-    (await import('@/platform/basics/settings')).settings.serverUrl = server.url;
-    await (await import('@/api/session/session')).storeUserSession(session);
-    return (await import('./call-store')).useCallStore;
-  };
   const none = { activeCallId: null, incomingCall: null };
   for (const [name, minutes, expected] of [
     ['one that has failed', 0, none],

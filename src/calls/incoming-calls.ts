@@ -6,7 +6,16 @@ import { nativeCalls } from '@/platform/calls/native-calls';
 import { keyValue } from '@/platform/storage/key-value';
 import { callIsOver, enterCall, failCall, hangUp, tellLater, UNTOLD } from './call-control';
 import type { CallCredentials, CallType, IncomingCall, IncomingCallInfo } from './call-records';
-import { answerCall, type CallError, declineCall, declineCallPublic, endCall, getCallToken, getCallTokenPublic } from './call-requests';
+import {
+  answerCall,
+  type CallError,
+  declineCall,
+  declineCallPublic,
+  endCall,
+  getActiveCall,
+  getCallToken,
+  getCallTokenPublic,
+} from './call-requests';
 import { callActions, callsOver, useCallStore } from './call-store';
 import { phoneCalls } from './phone-calls';
 
@@ -34,18 +43,28 @@ function ringOut(callId: string, since = clock.now()) {
   }, 1000);
 }
 
+/** A phone that slept may have missed the end of its own call: the server knows whether it is still in it. */
+async function ignoreWhileTalking(call: IncomingCallInfo, activeCallId: string) {
+  // Until it has credentials, the call is only being answered.
+  const own = state().livekitToken ? await getActiveCall().catch(() => undefined) : undefined;
+  if (own === undefined || own?.call_id === activeCallId) return dismissCall(call.callId);
+  callIsOver(activeCallId, 'connection_lost');
+  return ring(call);
+}
+
 /** The channel and a push may both tell of a call, one long after the other. */
-export function ring(call: IncomingCallInfo) {
+export function ring(call: IncomingCallInfo): Promise<void> | undefined {
   const { callId, callActionToken } = call;
   const { activeCallId, incomingCall } = state();
-  if (callsOver.has(callId)) return phoneCalls.end(callId);
+  if (callsOver.has(callId)) return void phoneCalls.end(callId);
   if (activeCallId === callId) return;
   if (incomingCall?.callId === callId) {
     if (callActionToken) callActions.setIncomingCall({ ...incomingCall, callActionToken });
     return;
   }
   // Whoever talks, or is about to, isn't disturbed; the person's other devices ring on. Nobody is busy by reading why a call has failed.
-  if ((activeCallId && !callsOver.has(activeCallId)) || (incomingCall && isAnswering(incomingCall.callId))) return dismissCall(callId);
+  if (activeCallId && !callsOver.has(activeCallId)) return ignoreWhileTalking(call, activeCallId);
+  if (incomingCall && isAnswering(incomingCall.callId)) return void dismissCall(callId);
   events.emit('callRings', undefined);
   phoneCalls.ring(call);
   callActions.setIncomingCall(shownInApp(call));

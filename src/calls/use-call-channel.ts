@@ -4,17 +4,23 @@ import { callWindow } from '@/platform/calls/call-window';
 import type { Topic } from '@/realtime/line/topic-registry';
 import { useChannelOf, useTopic } from '@/realtime/line/use-topic';
 import { CALL_EVENTS, receiveCallEvent, receiveRinging } from './call-events';
+import { useCallStore } from './call-store';
 import { catchUpOnRinging } from './incoming-calls';
 import { resumeCall } from './resume-call';
 import { voipPushService } from './voip-push-service';
+
+/** Each tab of a browser hears of a call, and none rings while somebody talks in another. */
+async function ringHere(told: unknown) {
+  const isTalking = Boolean(useCallStore.getState().activeCallId);
+  if (isTalking || !(await callWindow.isTaken().catch(() => false))) await receiveRinging(told);
+}
 
 /** Follows the signed-in person's calls at the server. */
 export function useCallChannel(user: UserData | null) {
   const userId = user?._id;
   const follow = useCallback(
     (topic: Topic) => {
-      // Each tab of a browser hears it, and none rings while somebody talks in another.
-      topic.on('call:incoming', (told) => void callWindow.isTaken().then((isTaken) => isTaken || receiveRinging(told)));
+      topic.on('call:incoming', (told) => void ringHere(told));
       for (const type of CALL_EVENTS) topic.on(`call:${type}`, (told) => receiveCallEvent(type, told as Record<string, unknown>, userId));
       return undefined;
     },

@@ -4,6 +4,7 @@ import { log } from '@/platform/basics/log';
 import { E2EError, type E2EErrorCode, getE2EErrorCode } from './e2e-error';
 import type { EncryptedMessage, EncryptionService, RecipientCiphertext } from './sessions/encryption-service';
 import type { Keep } from './sessions/open-together';
+import { ProtocolError } from './signal/protocol-error';
 
 type Attachment = Pick<MessageMedia, 'id' | 'name' | 'type' | 'size' | 'metadata'> & { url: string };
 type Location = { latitude: number; longitude: number; address?: string };
@@ -26,7 +27,12 @@ export type PlaintextPayload = {
   id?: string;
   /** Only of a new text for an older message: when it was written decides which one stays. */
   editedAt?: string;
+  /** Only of a message that is sent again: when its text was corrected last. */
+  correctedAt?: string;
+  /** Only of somebody else's message that one of the reader's own devices hands on. */
+  writtenBy?: Writer;
 };
+export type Writer = { senderId: string; senderDeviceId?: string };
 
 /** A direct message as it is pushed: the outer names in snake case, those of the entries in camel case. */
 export type DirectEnvelope = {
@@ -99,7 +105,7 @@ export function buildMessageFromPlaintextPayload(payload: PlaintextPayload, meta
   if (!isMeantFor(payload, meta) || payload.editedAt)
     throw new E2EError(`Message ${meta.id} was written for another place`, 'DECRYPTION_FAILED');
   const { id, conversationId, senderId, senderDeviceId, createdAt } = meta;
-  const { locationData } = payload;
+  const { locationData, correctedAt } = payload;
   return {
     id,
     conversationId,
@@ -110,7 +116,7 @@ export function buildMessageFromPlaintextPayload(payload: PlaintextPayload, meta
     status: 'delivered' as const,
     statusUpdatedAt: null,
     createdAt,
-    updatedAt: createdAt,
+    updatedAt: correctedAt ?? createdAt,
     deliveredAt: null,
     readAt: null,
     // Whoever names the message also says what it answers; of older clients only the envelope may.
@@ -147,8 +153,9 @@ export function buildMessageFromPlaintextPayload(payload: PlaintextPayload, meta
     reactions: [],
     links: [],
     replies: [],
-    editHistory: [],
-    isEdited: false,
+    // What stood there before isn't sent again, only that it did.
+    editHistory: correctedAt ? [{ content: '', editedAt: Date.parse(correctedAt) }] : [],
+    isEdited: Boolean(correctedAt),
     deletedAt: null,
     isDeletedForAll: false,
     isPinned: false,
@@ -156,6 +163,7 @@ export function buildMessageFromPlaintextPayload(payload: PlaintextPayload, meta
     pinnedBy: null,
     retryCount: 0,
     threadInfo: null,
+    writtenBy: payload.writtenBy,
   };
 }
 
@@ -285,7 +293,7 @@ export async function decryptIncomingEdit(
   }: Place & Pick<ReceivedEnvelope, 'senderId' | 'recipients'> & { senderDeviceId: string },
   deviceId: string,
   keep?: Keep<EditedText>,
-): Promise<{ success: true; content: string } | { success: false; error: string }> {
+): Promise<{ success: true; content: string } | UnreadEdit> {
   const entry = recipients?.find((candidate) => String(candidate.deviceId) === String(deviceId));
   if (!entry) {
     log.warn(
@@ -293,23 +301,31 @@ export async function decryptIncomingEdit(
       `sender=${senderId}:${senderDeviceId}`,
       `available=[${devicesOf(recipients ?? [])}]`,
     );
-    return { success: false, error: `No ciphertext for our device (${deviceId})` };
+    return { success: false, error: `No ciphertext for our device (${deviceId})`, why: 'not for here' };
   }
-  const checked = (payload: PlaintextPayload) => {
+  const checked = ({ correctedAt, editedAt = correctedAt, ...payload }: PlaintextPayload) => {
     if (!isMeantFor(payload, { ...payload, ...place })) throw new E2EError('The edit was written for another message', 'DECRYPTION_FAILED');
     // Handed over as an edit, the message's first text would undo what its writer has corrected.
-    if ((payload.id || payload.editedAt) && typeof payload.editedAt !== 'string')
-      throw new E2EError('A message is no edit', 'DECRYPTION_FAILED');
-    return payload;
+    if ((payload.id || editedAt) && typeof editedAt !== 'string') throw new E2EError('A message is no edit', 'DECRYPTION_FAILED');
+    return { content: payload.content, editedAt };
   };
+  let wasOpened = false;
   try {
     const options = keep && { keep: (payload: PlaintextPayload) => keep(checked(payload)) };
     const { payload } = await service.decryptMessage<PlaintextPayload>(entry, senderId, senderDeviceId, options);
+    wasOpened = true;
     return { success: true, content: checked(payload).content };
   } catch (failure) {
-    return { success: false, error: reason(failure) };
+    const isOpen = wasOpened || failure instanceof SyntaxError;
+    return { success: false, error: reason(failure), why: isOpen ? 'no edit' : isUndecipherable(failure) ? 'not for here' : 'later' };
   }
 }
+
+/** An edit that has nothing to say, one that its writer has to send again, or one that this device can't take in just now. */
+type UnreadEdit = { success: false; error: string; why: 'no edit' | 'not for here' | 'later' };
+
+/** Everything else is the fault of this device's storage, or of its connection. */
+const isUndecipherable = (failure: unknown) => failure instanceof E2EError && failure.cause instanceof ProtocolError;
 
 type Named = Record<string, unknown>;
 

@@ -8,7 +8,10 @@ import { findCircle } from '@/data/conversations/friend';
 import { MessageRepository } from '@/data/messages/message-repository';
 import type { PowerSyncInstance } from '@/data/power-sync-manager';
 import { exclusively } from '@/platform/app/exclusively';
+import { clock } from '@/platform/basics/clock';
 import { OtherTabs } from './own-devices/other-tabs';
+
+const LATELY_MS = 300_000;
 
 /** The signed-in person's device: what it stores, what it shows, and what opens messages that were encrypted for it. */
 export class OwnDevice {
@@ -18,6 +21,7 @@ export class OwnDevice {
   readonly pendingGroupMessages: PendingGroupMessageStore;
   readonly otherTabs: OtherTabs;
   private readonly waiting = new Set<() => void>();
+  private readonly arrivals = new Map<string, number>();
 
   constructor(
     readonly instance: PowerSyncInstance,
@@ -53,6 +57,16 @@ export class OwnDevice {
 
   /** Who belongs to a conversation. Nothing while nobody knows. */
   circleOf = (conversationId: string) => findCircle(this.instance.powerSync, conversationId, this);
+
+  /** The messages have just come here, or to another tab. */
+  noteArrivals(messageIds: string[]) {
+    const now = clock.now();
+    for (const [id, at] of this.arrivals) if (at < now - LATELY_MS) this.arrivals.delete(id);
+    for (const id of messageIds) this.arrivals.set(id, now);
+  }
+
+  /** When a message came, by this device's own clock, if that was lately. */
+  arrivedAt = (messageId: string) => this.arrivals.get(messageId);
 
   isItself = (userId: string, deviceId: string | undefined | null) => userId === this.userId && deviceId === this.deviceId;
 }

@@ -12,7 +12,7 @@ import { useBackupSettingsStore } from '../backup-settings';
 import { isOfferDue, putOffOffer } from './backup-offer';
 import { forgetSessions, type KeysOutcome, settleKeys } from './device-keys';
 import { KeyRecoveryService } from './key-recovery-service';
-import { keepPassphrase, setUpPassphrase } from './passphrase-setup';
+import { setUpPassphrase, startBackups } from './passphrase-setup';
 
 export type E2EInitializationState = {
   /** a run or a recovery is under way */
@@ -122,10 +122,7 @@ export class KeyBootstrap {
     const result = await this.recover({ passphrase }, '[E2E] Recovery with passphrase failed:');
     if (!result) return false;
     if (result.status === 'restored') {
-      // It has just opened the keys, so it opens the next backups too.
-      await keepPassphrase(passphrase)
-        .then(() => settings().setEnabled(true))
-        .catch((failure) => log.warn('[E2E] The passphrase could not be kept:', failure));
+      await startBackups(passphrase).catch((failure) => log.warn('[E2E] The passphrase could not be kept:', failure));
     }
     this.change({ needsKeyRecovery: false, sessionsReset: result.sessionsReset });
     await this.settle();

@@ -11,6 +11,12 @@ export async function keepPassphrase(passphrase: string) {
   setLastPassphraseVerifiedAt(clock.now());
 }
 
+/** What a passphrase has just opened shows that the person knows it: it opens the next backups too. */
+export async function startBackups(passphrase: string) {
+  await keepPassphrase(passphrase);
+  useBackupSettingsStore.getState().setEnabled(true);
+}
+
 /** Puts a new passphrase in force for the keys in the cloud and for this device. When that fails, the former one holds for both. */
 export async function setUpPassphrase(recovery: KeyRecoveryService, passphrase: string) {
   await recovery.backupKeysToCloud(passphrase);

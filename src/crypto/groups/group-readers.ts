@@ -47,6 +47,14 @@ export class GroupReaders {
     return { fresh: userIds.filter((userId) => !known.has(userId)), gone: [...known].filter((userId) => !present.has(userId)) };
   }
 
+  /** Another device of the person has written for those who are members now, and may not be there to give it to them again. */
+  async observe(conversationId: string) {
+    const isIn = and(eq(participants.conversationId, conversationId), eq(participants.status, 'active'));
+    const members = await this.db.select({ userId: participants.userId }).from(participants).where(isIn);
+    const ids = members.map(({ userId }) => userId);
+    await this.add(conversationId, (await this.changes(conversationId, ids)).fresh);
+  }
+
   /** These get the key now. */
   async add(conversationId: string, fresh: string[]) {
     if (!fresh.length) return;

@@ -1,4 +1,4 @@
-import { and, eq, inArray, sql } from 'drizzle-orm';
+import { and, eq, inArray, isNull, sql } from 'drizzle-orm';
 import type { Queries } from '@/data/power-sync-manager';
 import { signalIdentity as identity, signalTrustState as trust } from '@/data/schema/keys';
 import { clock } from '@/platform/basics/clock';
@@ -188,7 +188,7 @@ export class SignalIdentityKeyStore {
   }
 
   /** At most once in a while: it is only told for what was written long enough ago anyway. */
-  async noteHeard(userId: string, deviceId: string) {
+  async noteHeard(userId: string, deviceId: string, isInGroup = true) {
     const known = heard.get(this.db) ?? new Map<string, number>();
     heard.set(this.db, known);
     const device = `${userId}.${deviceId}`;
@@ -197,7 +197,7 @@ export class SignalIdentityKeyStore {
     await this.db
       .update(trust)
       .set({ readUntil: sql`max(coalesce(${trust.readUntil}, ''), ${shortlyBefore()})` })
-      .where(of(userId, deviceId));
+      .where(and(of(userId, deviceId), isInGroup ? undefined : isNull(trust.unansweredFrom)));
   }
 
   /** From now on messages leave for these identities of the person, and for no others. */

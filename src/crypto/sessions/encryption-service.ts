@@ -148,12 +148,19 @@ export class EncryptionService {
     deviceId: string,
     conversationId: string,
     messageId: string,
-    { forceSessionRebuild = false, ...options }: { forceSessionRebuild?: boolean; name?: string; leftAt?: number } = {},
+    {
+      forceSessionRebuild = false,
+      writtenAs = messageId,
+      ...options
+    }: { forceSessionRebuild?: boolean; writtenAs?: string; name?: string; leftAt?: number } = {},
   ): Promise<EncryptedMessage> {
     const plaintext = this.serializePlaintext(payload);
     const device = { userId, deviceId };
     const entry = forceSessionRebuild
-      ? entryFor(device, await encryptOnNewSession(this.db, device, plaintext, { messageId, ...options, isAgain: true }))
+      ? entryFor(
+          device,
+          await encryptOnNewSession(this.db, device, plaintext, { messageId: writtenAs, name: messageId, ...options, isAgain: true }),
+        )
       : await this.encryptForSession(plaintext, userId, deviceId, true);
     return this.envelope(payload, conversationId, messageId, entry ? [entry] : []);
   }
@@ -312,11 +319,22 @@ export class EncryptionService {
     return [...theirs, ...(await this.sessions.getOwnOtherDeviceSessions(this.currentDeviceId, this.currentUserId))];
   }
 
+  /** Whether the person has yet to say whose device it is. */
+  async awaitsAgreement(userId: string, deviceId: string): Promise<boolean> {
+    const known = await this.identities.getKnownIdentities([userId]);
+    const met = known.find((identity) => identity.deviceId === normalizeDeviceId(deviceId));
+    return met ? Boolean(met.needsAgreement) : known.some(({ trustLevel, needsAgreement }) => trustLevel === 'verified' || needsAgreement);
+  }
+
   /** The writer accepts the identities that they were told about. */
   agreeToIdentities = (userId: string, fingerprints: string[]) => this.identities.agree(userId, fingerprints);
 
-  /** Whoever writes in a group has read what was written there until shortly before. */
-  noteHeard = (userId: string, deviceId: string) => this.identities.noteHeard(userId, normalizeDeviceId(deviceId));
+  /**
+   * Whoever writes has read what was written to them until shortly before. In a chat for two the answers on a session say so more exactly,
+   * but not of what the person's other devices have written.
+   */
+  noteHeard = (userId: string, deviceId: string, isInGroup: boolean) =>
+    this.identities.noteHeard(userId, normalizeDeviceId(deviceId), isInGroup);
 
   /** The earliest moment, in milliseconds, at which a device can have signed in with its account. */
   signedInSince = (userId: string, deviceId: string) => new DeviceLists(this.db).since(userId, normalizeDeviceId(deviceId));

@@ -1,10 +1,11 @@
-import { asc, eq, isNotNull, lte, min } from 'drizzle-orm';
+import { asc, eq, inArray, isNotNull, lte, min } from 'drizzle-orm';
 import type { PowerSyncInstance } from '../power-sync-manager';
 import { type MissingMessage, missingMessages as missing } from '../schema/messages';
 
-/** Also when the person removed it on another device, or its author took it back. */
-const IS_HERE = `(EXISTS (SELECT 1 FROM messages WHERE id = m.id) OR EXISTS (SELECT 1 FROM deleted_messages WHERE id = m.id)
-  OR EXISTS (SELECT 1 FROM taken_back WHERE id = m.id AND sender_id = m.sender_id))`;
+/** Also when the person removed it on another device, or its author took it back. A new text is awaited as long as there is its message. */
+const IS_HERE = `(CASE m.kind WHEN 'edit' THEN NOT EXISTS (SELECT 1 FROM messages WHERE id || ':edit' = m.id AND deleted_at IS NULL) ELSE
+  EXISTS (SELECT 1 FROM messages WHERE id = m.id) OR EXISTS (SELECT 1 FROM deleted_messages WHERE id = m.id)
+  OR EXISTS (SELECT 1 FROM taken_back WHERE id = m.id AND sender_id = m.sender_id) END)`;
 
 /**
  * What has arrived and can't be opened. Taking messages in costs nothing more for it: whatever is here by now counts as arrived, and is
@@ -33,6 +34,16 @@ export class MissingMessageStore {
     await this.instance.db.update(missing).set(changes).where(eq(missing.id, id));
   }
 
+  async drop(id: string) {
+    await this.instance.db.delete(missing).where(eq(missing.id, id));
+  }
+
+  /** Which of these are written down. */
+  async among(ids: string[]): Promise<Set<string>> {
+    const rows = ids.length ? await this.instance.db.select({ id: missing.id }).from(missing).where(inArray(missing.id, ids)) : [];
+    return new Set(rows.map(({ id }) => id));
+  }
+
   /** What is to be asked for by now, in the order of writing. */
   due = (now: number, limit: number): Promise<MissingMessage[]> =>
     this.instance.db.select().from(missing).where(lte(missing.askAt, now)).orderBy(asc(missing.id)).limit(limit).execute();
@@ -55,7 +66,7 @@ export class MissingMessageStore {
       [conversationId],
     );
     const ids = new Set(here.map(({ id }) => id));
-    return rows.filter(({ id, kind }) => kind !== 'key' && !ids.has(id));
+    return rows.filter(({ id, kind }) => kind !== 'key' && kind !== 'edit' && !ids.has(id));
   }
 
   /** Strikes off what is here by now, and keys that nothing waits for. Gives the conversations. */

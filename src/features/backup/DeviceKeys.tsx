@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { useBackupSettingsStore } from '@/backup/backup-settings';
 import { useE2EInitialization } from '@/backup/keys/use-e2e-initialization';
 import { alerts } from '@/platform/system/alerts';
 import { BackupProgressModal } from './BackupProgressModal';
@@ -17,7 +18,8 @@ export function DeviceKeys() {
     history.tryWith(passphrase);
     return keys.recoverWithPassphrase(passphrase);
   };
-  const isQuiet = keys.isInitialized && !keys.needsKeyRecovery && !keys.showBackupOnboarding && !keys.needsPassphraseVerification;
+  const hasPassphrase = useBackupSettingsStore((state) => state.passphraseConfigured);
+  const isQuiet = keys.isInitialized && !keys.needsKeyRecovery && !keys.needsPassphraseVerification;
   // One question after the other.
   useEffect(() => {
     if (isQuiet) void history.begin();
@@ -29,7 +31,7 @@ export function DeviceKeys() {
   return (
     <>
       <E2EBackupOnboardingModal
-        visible={keys.showBackupOnboarding}
+        visible={keys.showBackupOnboarding && history.isOver && !hasPassphrase}
         onComplete={complete}
         onSkip={keys.skipBackupOnboarding}
         isLoading={keys.isSettingUpBackup}

@@ -1,9 +1,11 @@
 import { useEffect, useRef, useState } from 'react';
 import { BackupError } from '@/backup/backup-error';
+import { useBackupSettingsStore } from '@/backup/backup-settings';
 import { momentText } from '@/backup/backup-texts';
 import type { BackupProgress } from '@/backup/history/backup-progress';
 import { loadBackupService } from '@/backup/history/load-backup-service';
 import { isHistoryOwed, noteHistory, settleHistory } from '@/backup/history/owed-history';
+import { startBackups } from '@/backup/keys/passphrase-setup';
 import { useUser } from '@/chat/store/chat-store';
 import { claim } from '@/platform/app/claim';
 import { features } from '@/platform/basics/features';
@@ -26,35 +28,39 @@ export function useHistoryReturn() {
   const known = useRef('');
   const giveBack = useRef<() => void>(undefined);
   useEffect(() => () => giveBack.current?.(), []);
+  const [isOver, setOver] = useState(false);
+  const end = () => setOver(true);
 
   const close = (closed: typeof sheet) => setSheet((shown) => (shown === closed ? undefined : shown));
 
   /** Once the keys are there. */
   const begin = async () => {
-    if (!features.cloudBackup || !userId || giveBack.current || !(await isHistoryOwed(userId))) return;
+    if (!features.cloudBackup || !userId || giveBack.current) return;
+    if (!(await isHistoryOwed(userId))) return end();
     giveBack.current = await claim('history return', LONGEST_MS);
     if (!giveBack.current) return;
     if (known.current) return restore(known.current);
     try {
       const [newest] = await (await loadBackupService()).listBackups();
-      if (!newest) return await settleHistory(userId);
+      if (!newest) return await settleHistory(userId).then(end);
       await noteHistory(userId, 'found');
       setWanted({ path: newest.path, note: `It holds your messages up to ${momentText(newest.createdAt)}.`, isRetry: false });
       setSheet('passphrase');
     } catch (failure) {
       log.warn('[E2E] Whether there is a backup of the messages is asked again at the next start:', failure);
+      end();
     }
   };
 
   /** A device without its messages makes no backups, lest they pass for the latest. The person may want it to. */
   const leave = async () => {
-    if (!userId || !(await isHistoryOwed(userId))) return;
+    if (!userId || !(await isHistoryOwed(userId))) return end();
     alerts.show(
       'Your messages are still in the backup',
       'Mivra offers them again at its next start. Until they are back, this device makes no backups by itself.',
       [
-        { text: 'Go on without them', onPress: () => void noteHistory(userId, 'left') },
-        { text: 'Later', style: 'cancel' },
+        { text: 'Go on without them', onPress: () => void noteHistory(userId, 'left').then(end) },
+        { text: 'Later', style: 'cancel', onPress: end },
       ],
     );
   };
@@ -73,14 +79,17 @@ export function useHistoryReturn() {
     try {
       const backupService = await loadBackupService();
       path ??= (await backupService.listBackups())[0]?.path;
-      if (!path) return await settleHistory(userId);
+      if (!path) return await settleHistory(userId).then(end);
       await noteHistory(userId, 'found');
       if (signal.aborted) return;
       setSheet('progress');
       await backupService.restore(path, userId, { passphrase, signal, onProgress });
+      if (useBackupSettingsStore.getState().passphraseConfigured) return;
+      await startBackups(passphrase).catch((failure) => log.warn('[E2E] The passphrase could not be kept:', failure));
     } catch (failure) {
       log.error('[E2E] The message history did not come back:', failure);
-      if (!path || !(failure instanceof BackupError) || failure.code !== 'WRONG_PASSPHRASE') return setProgress(failed);
+      if (!path) return end();
+      if (!(failure instanceof BackupError) || failure.code !== 'WRONG_PASSPHRASE') return setProgress(failed);
       // The first one was the keys' own, which the backup may not have.
       setWanted({ path, note: failure.message, isRetry: chosen !== undefined });
       setSheet('passphrase');
@@ -89,6 +98,8 @@ export function useHistoryReturn() {
 
   return {
     begin,
+    /** Nothing is offered any more. */
+    isOver,
     /** It has opened the keys, or is about to. */
     tryWith: (passphrase: string) => {
       known.current = passphrase;

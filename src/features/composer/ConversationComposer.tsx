@@ -2,8 +2,7 @@ import { NavigationContext } from '@react-navigation/native';
 import { memo, type Ref, useCallback, useContext, useEffect, useImperativeHandle, useMemo, useRef, useState } from 'react';
 import { type LayoutChangeEvent, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { type ChatConversation, type ChatMedia, MOST_ATTACHMENTS } from '@/chat/chat-message';
-import { isVoiceNote } from '@/chat/file-types';
+import type { ChatConversation, ChatMedia } from '@/chat/chat-message';
 import { type GroupRight, mayInGroup } from '@/chat/group-rights';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { getConversationName } from '@/chat/people-names';
@@ -35,6 +34,8 @@ type Props = {
   onLayout?: (event: LayoutChangeEvent) => void;
   ref?: Ref<MessageInputHandle>;
 };
+
+const DOUBLE_PRESS_MS = 500;
 
 /** What is offered to somebody. Several kinds are chosen in one place, so what is chosen there counts by its own kind. */
 function allowedMedia(conversation: ChatConversation | null, userId: string | undefined) {
@@ -94,6 +95,21 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
     onSend?.();
   };
 
+  // Voice and "Send" share one place, since only one of them is ever wanted.
+  const isEmpty = !composer.text.trim() && !composer.media.length && !composer.isWaiting;
+  const wantsVoice = features.media && mayRecord && (voice.isRecording || isEmpty);
+  const sentAt = useRef(0);
+  const pressSend = () => {
+    sentAt.current = Date.now();
+    send();
+    // The button has gone with the text.
+    if (!keyboard.isOnScreen) textInputRef.current?.focus();
+  };
+  const pressVoice = () => {
+    // The second half of a double press on "Send" records nobody.
+    if (Date.now() - sentAt.current > DOUBLE_PRESS_MS) return voice.handlePress();
+  };
+
   // The same function for every row of emojis, however often the text changes.
   const insertEmoji = useCallback((emoji: string) => textInputRef.current?.insertText(emoji), []);
 
@@ -142,18 +158,12 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
             />
           </View>
           <MessageComposer.GifButton showEmojiPicker={showsPanel} onToggleEmojiPicker={setShowsPanel} style={styles.send} />
-          {features.media && mayRecord && !editContext && (
-            <MessageComposer.AudioButton
-              isRecording={voice.isRecording}
-              onPress={voice.handlePress}
-              disabled={!voice.isRecording && (composer.media.some(isVoiceNote) || composer.media.length >= MOST_ATTACHMENTS)}
-              style={styles.send}
-            />
-          )}
           {editContext ? (
             <MessageComposer.EditButton onEdit={() => send()} style={styles.send} />
+          ) : wantsVoice ? (
+            <MessageComposer.AudioButton isRecording={voice.isRecording} onPress={pressVoice} style={styles.send} />
           ) : (
-            <MessageComposer.SendButton onSend={() => send()} style={styles.send} />
+            <MessageComposer.SendButton onSend={pressSend} style={styles.send} />
           )}
         </Animated.View>
       </MessageComposer>

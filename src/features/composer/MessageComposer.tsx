@@ -12,6 +12,7 @@ import { MessageComposerMediaAttachments } from './parts/MessageComposerMediaAtt
 import { MessageComposerEditButton, MessageComposerSendButton } from './parts/MessageComposerSendButton';
 import { type ComposerTextInputHandle, MessageComposerTextInput } from './parts/MessageComposerTextInput';
 import { MessageComposerAudioButton, MessageComposerAudioPreview, MessageComposerRecordingTimer } from './parts/voice-controls';
+import { useCardLook } from './use-card-look';
 import type { MessageComposerApi } from './use-message-composer';
 
 type ProviderProps = {
@@ -29,7 +30,7 @@ function MessageComposerProvider({ composer, textInputRef, children }: ProviderP
 function MessageComposerContainer({ onLayout, children }: ContainerProps) {
   const { colors } = useTheme();
   return (
-    <KeepsFocus onLayout={onLayout} style={[styles.frame, { backgroundColor: colors.fill_secondary }]}>
+    <KeepsFocus onLayout={onLayout} style={[styles.frame, { backgroundColor: colors.fill_secondary }, useCardLook()]}>
       {children}
     </KeepsFocus>
   );

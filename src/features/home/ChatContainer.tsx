@@ -93,11 +93,14 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
   }, [isSelection, setIsSelection, sight]);
   const actions = useRowActions({ byId, startSelection, mark, chooseMute, setRead });
 
+  const archivedUnread = archived.length ? archived.reduce((sum, { id }) => sum + (counts.get(id) ?? 0), 0) : undefined;
+  // Its row has its place from the start: whatever came above the list later would push it down.
+  const archive = isWaiting ? snapshot.archive : archivedUnread;
   useEffect(() => {
     if (isLoading || !userId) return;
-    const timer = setTimeout(keepHomeSnapshot, SNAPSHOT_DELAY_MS, userId, sorted, counts);
+    const timer = setTimeout(keepHomeSnapshot, SNAPSHOT_DELAY_MS, userId, sorted, counts, archivedUnread);
     return () => clearTimeout(timer);
-  }, [isLoading, userId, sorted, counts]);
+  }, [isLoading, userId, sorted, counts, archivedUnread]);
 
   if (error)
     return (
@@ -140,9 +143,9 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
           showsVerticalScrollIndicator={false}
           contentContainerStyle={styles.content}
           ListHeaderComponent={
-            !isSearch && archived.length > 0 ? (
+            !isSearch && archive !== undefined ? (
               <ArchivedConversationsButton
-                unreadCount={archived.reduce((sum, { id }) => sum + (counts.get(id) ?? 0), 0)}
+                unreadCount={archive}
                 onPress={() => navigation.navigate(ROUTES.ARCHIVED_CONVERSATIONS_SCREEN as never)}
               />
             ) : null

@@ -5,7 +5,12 @@ import { onClearPersonalData } from '@/platform/basics/personal-data';
 import { openFastStore } from '@/platform/storage/fast-store';
 
 type Item = ConversationWithNotifications;
-export type HomeSnapshot = { items: Item[]; unread: [conversationId: string, count: number][] };
+export type HomeSnapshot = {
+  items: Item[];
+  unread: [conversationId: string, count: number][];
+  /** how much is unread in the archive; nothing for an empty one */
+  archive?: number;
+};
 
 const NAME = 'home-list-snapshot';
 /** A screenful: whoever scrolls further has waited long enough for the database. */
@@ -42,11 +47,11 @@ function shorten({ id, name, type, avatar, participants = [], lastMessage, lates
 }
 
 /** The top of the list as it was last seen, so that it stands on the screen before the database is open. */
-export const keepHomeSnapshot = (userId: string, items: Item[], unread: Map<string, number>) => {
+export const keepHomeSnapshot = (userId: string, items: Item[], unread: Map<string, number>, archive?: number) => {
   const top = items.slice(0, ROWS);
   const counts = top.flatMap(({ id }) => (unread.has(id) ? [[id, unread.get(id)]] : []));
   try {
-    openFastStore(NAME).write(userId, JSON.stringify({ items: top.map((item) => shorten(item, userId)), unread: counts }));
+    openFastStore(NAME).write(userId, JSON.stringify({ items: top.map((item) => shorten(item, userId)), unread: counts, archive }));
   } catch (failure) {
     log.warn('The top of the list could not be kept:', failure);
   }

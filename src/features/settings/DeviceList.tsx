@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import { CircleCard } from '@/ui/components/rows/CircleCard';
+import { CircleCard, cornersOf } from '@/ui/components/rows/CircleCard';
 import { GLYPHS, ListCard, QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 import { deviceDisplayName } from './device-display-name';
 import { SettingsSection } from './SettingsFrame';
@@ -41,7 +41,8 @@ export function DeviceList({ devices, selectedId, onSelect }: Props) {
                 key={device.id}
                 device={device}
                 isSelected={device.deviceId === selectedId}
-                isLast={at === others.length - 1}
+                at={at}
+                count={others.length}
                 onPress={device.isOnline ? () => onSelect(device) : undefined}
               />
             ))}
@@ -52,7 +53,7 @@ export function DeviceList({ devices, selectedId, onSelect }: Props) {
       </View>
       {current && (
         <SettingsSection heading="Current Device">
-          <DeviceRow device={current} isLast />
+          <DeviceRow device={current} at={0} count={1} />
         </SettingsSection>
       )}
     </>
@@ -75,9 +76,9 @@ function NoOthers({ isAlone }: { isAlone: boolean }) {
   );
 }
 
-type RowProps = { device: DeviceListItem; isSelected?: boolean; isLast: boolean; onPress?: () => void };
+type RowProps = { device: DeviceListItem; isSelected?: boolean; at: number; count: number; onPress?: () => void };
 
-function DeviceRow({ device, isSelected, isLast, onPress }: RowProps) {
+function DeviceRow({ device, isSelected, at, count, onPress }: RowProps) {
   const { colors } = useTheme();
   const dot = { ...styles.dot, backgroundColor: device.isOnline ? colors.colors_green : colors.labels_tertiary };
   return (
@@ -91,7 +92,8 @@ function DeviceRow({ device, isSelected, isLast, onPress }: RowProps) {
       rightIconName={GLYPHS['checkmark-circle-fill'].char}
       righticonColor={colors.colors_green}
       handlePressListCard={onPress}
-      wrapperStyle={{ ...(isLast && { borderBottomWidth: 0 }), opacity: device.isCurrentDevice ? 0.5 : 1 }}
+      containerStyle={cornersOf(at, count)}
+      wrapperStyle={{ ...(at === count - 1 && { borderBottomWidth: 0 }), opacity: device.isCurrentDevice ? 0.5 : 1 }}
     />
   );
 }

@@ -8,6 +8,7 @@ import { ROUTES } from '@/navigation/routes';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { IconButton } from '@/ui/components/icons/IconButton';
 import { Avatar } from '@/ui/components/pictures/Avatar';
+import { cornersOf } from '@/ui/components/rows/CircleCard';
 import { CardView, GLYPHS, ListCard, QueltText, QueltTextInput, useTheme } from '@/ui/design';
 import { NotKeptNote, SettingsFrame, SettingsSection } from './SettingsFrame';
 
@@ -67,6 +68,7 @@ export function EditProfileScreen() {
           isRightIcon
           rightIconName={GLYPHS['chevron-right'].char}
           wrapperStyle={{ borderBottomWidth: 0 }}
+          containerStyle={cornersOf(0, 1)}
           handlePressListCard={() => navigation.navigate(ROUTES.EDIT_BIRTHDAY_SCREEN)}
         />
       </SettingsSection>

@@ -1,4 +1,5 @@
 import type { ColorValue } from 'react-native';
+import { cornersOf } from '@/ui/components/rows/CircleCard';
 import { GLYPHS, type GlyphName, ListCard, useTheme } from '@/ui/design';
 import { useSeparator } from '@/ui/design/theme/separator';
 
@@ -40,6 +41,7 @@ export function SettingsRows({ rows }: { rows: SettingsRow[] }) {
       switchSize="small"
       trackColorTrue={colors.colors_green}
       handlePressListCard={onPress}
+      containerStyle={cornersOf(at, rows.length)}
       wrapperStyle={{ borderBottomWidth: at < rows.length - 1 ? line.width : 0 }}
     />
   ));

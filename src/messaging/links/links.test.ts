@@ -1,6 +1,7 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { events } from '@/platform/basics/events';
 import { leadsOutside } from '@/platform/basics/outside-address';
 import { settings } from '@/platform/basics/settings';
 import { type RunningServer, startServer } from '../../../server/start';
@@ -155,4 +156,27 @@ test('a sent link gets its preview, a hostile one none, and a request is not loo
   await soon(() => expect(mara.store.getState().messages[chat]?.[0]?.content).toContain('later'));
   await new Promise((done) => setTimeout(done, 300));
   expect(asked.slice(before)).toEqual([]);
+});
+
+test('where a group has no previews from its members, only what admins write is looked up', async () => {
+  const friend = server.people.find(({ alias }) => alias === 'Jonas')?.id ?? '';
+  const ask = (method: string, path: string, body: object) => request(server, method, path, { ...body }, mara.store.getState().userToken);
+  const { id } = (await ask('POST', '/api/conversations', { type: 'group', participants: [friend] })).body;
+  await ask('PUT', `/api/conversations/${id}/powersync`, { can_embed_links: false });
+  const stored = () => mara.device.conversations.getConversation(id);
+  await soon(async () => {
+    expect(await stored()).toMatchObject({ canEmbedLinks: false });
+    expect((await stored())?.participants.some(({ conversationRole }) => conversationRole?.name === 'Owner')).toBe(true);
+  });
+  const written = (senderId: string, path: string) => ({
+    id: path,
+    conversationId: id as string,
+    senderId,
+    content: `http://garden.example/${path}`,
+  });
+  const messages = [written(friend, 'by-a-member'), written(mara.userId, 'by-an-admin')];
+  await mara.device.messages.upsertMany(messages);
+  mara.on(() => events.emit('textsStored', { userId: mara.userId, conversationId: id, messages: messages as never }));
+  await soon(() => expect(asked).toContain('/by-an-admin'));
+  expect(asked).not.toContain('/by-a-member');
 });

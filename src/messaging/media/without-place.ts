@@ -12,10 +12,12 @@ const GPS = 0x8825;
 const text = (bytes: Bytes, at: number, length: number) => String.fromCharCode(...bytes.subarray(at, at + length));
 const blank = (at: number, length: number, filling = 0): Change => ({ at, bytes: new Uint8Array(length).fill(filling) });
 
-function* placesOf(bytes: Bytes, sign: string) {
-  const code = sign.charCodeAt(0);
-  for (let at = bytes.indexOf(code); at >= 0; at = bytes.indexOf(code, at + 1)) yield at;
+function* placesOf(bytes: Bytes, signs: string) {
+  const [first = 0, ...others] = [...signs].map((sign) => sign.charCodeAt(0));
+  for (let at = bytes.indexOf(first); at >= 0; at = bytes.indexOf(first, at + 1))
+    if (others.every((code, place) => bytes[at + 1 + place] === code)) yield at;
 }
+const isDigit = (byte = 0) => byte >= 0x30 && byte <= 0x39;
 
 /** The notes that a camera leaves begin like a TIFF file, and name the place in a list of its own. */
 function inNotes(bytes: Bytes, start: number): Change[] {
@@ -43,19 +45,15 @@ function inNotes(bytes: Bytes, start: number): Change[] {
 
 /** What in these bytes says where a photo or a video was taken, blanked. */
 function blanksFor(bytes: Bytes): Change[] {
-  const found: Change[] = [];
-  for (const at of placesOf(bytes, '*')) {
-    if (text(bytes, at - 2, 4) === 'II*\0') found.push(...inNotes(bytes, at - 2));
-    if (text(bytes, at - 3, 4) === 'MM\0*') found.push(...inNotes(bytes, at - 3));
-  }
+  const found = ['II*\0', 'MM\0*'].flatMap((head) => [...placesOf(bytes, head)].flatMap((at) => inNotes(bytes, at)));
   const blankText = (at: number, pattern: RegExp) => {
     const [all, before = '', value = ''] = pattern.exec(text(bytes, at, 100)) ?? [];
     if (all) found.push(blank(at + before.length, value.length, 0x20));
   };
-  for (const at of placesOf(bytes, 'G')) if (bytes[at + 1] === 0x50) blankText(at, /^(GPS(?:Lat|Long)itude(?:="|>))([^"<]+)/);
+  for (const at of placesOf(bytes, 'GPSL')) blankText(at, /^(GPSL(?:atitude|ongitude)(?:="|>))([^"<]+)/);
   // Videos have it as "+47.3769+008.5417+408/".
-  for (const sign of ['+', '-'])
-    for (const at of placesOf(bytes, sign)) blankText(at, /^()([+-]\d{2,6}(?:\.\d+)?[+-]\d{3,7}(?:\.\d+)?(?:[+-][\d.]+)?(?:CRS[\w-]+)?\/)/);
+  const position = /^()([+-]\d{2,6}(?:\.\d+)?[+-]\d{3,7}(?:\.\d+)?(?:[+-][\d.]+)?(?:CRS[\w-]+)?\/)/;
+  for (const sign of ['+', '-']) for (const at of placesOf(bytes, sign)) if (isDigit(bytes[at + 1])) blankText(at, position);
   return found;
 }
 

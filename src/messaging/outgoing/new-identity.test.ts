@@ -93,6 +93,7 @@ test('who comes with another identity gets nothing that was read before, and of 
 
 test('a device that signs in with one’s own account gets what is written from then on once one agrees, and nothing of before by asking for it', async () => {
   for (const text of ['long ago', 'lately']) await mara.say(chat, text);
+  vi.spyOn(clock, 'now').mockImplementation(() => Date.now() + 120_000);
   // The last look at who is there, before somebody is added.
   mara.device.encryption.clearAll();
   await mara.say(chat, 'just now');

@@ -6,7 +6,11 @@ let release = () => {};
 export const callWindow: CallWindow = {
   take() {
     release();
-    void navigator.locks.request(NAME, () => new Promise<void>((done) => (release = done)));
+    // Whoever leaves before the browser has given it out doesn't keep it.
+    const left = new Promise<void>((done) => {
+      release = done;
+    });
+    void navigator.locks.request(NAME, () => left);
   },
   leave: () => release(),
   async isTaken() {

@@ -1,11 +1,13 @@
 import { createContext, useContext } from 'react';
 import { useWindowDimensions } from 'react-native';
+import { keyboard } from './keyboard';
 
-/** Whether the window is as large as a tablet's, and a nominal size as it should be there. */
+/** Whether this is a tablet, which is held further away than a phone, and a nominal size as it should be there. A mouse moves no tablet. */
 export function useScreenSize() {
   const { width, height } = useWindowDimensions();
-  const isTablet = Math.min(width, height) >= 600;
-  return { isTablet, scaled: (size: number) => (isTablet ? size * 1.25 : size) };
+  const isTablet = keyboard.isOnScreen && Math.min(width, height) >= 600;
+  // The texts beside these keep their size, and the title stays the largest.
+  return { isTablet, scaled: (size: number) => (isTablet ? size * 1.1 : size) };
 }
 
 /** From here on a list and what was opened from it stand side by side. A phone on its side is too low for that. */

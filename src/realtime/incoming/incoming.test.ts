@@ -119,6 +119,23 @@ test('what finds no room in the database is not shown, and is read once there is
   await vi.waitFor(async () => expect((await texts(jonas)).at(-1)).toBe('no room'), 5000);
 });
 
+test('nor is a correction lost whose write fails', async () => {
+  const close = mara.openConversation(chat);
+  const id = await say('at six');
+  await vi.waitFor(async () => expect((await texts(jonas)).at(-1)).toBe('at six'));
+  const editedAt = new Date().toISOString();
+  const row = (await mara.device.messages.getMessage(id)) as never;
+  const edit = await mara.on(() =>
+    createEncryptedEditPayload(mara.device.encryption, row, jonas.userId, { content: 'at SEVEN', editedAt }),
+  );
+  vi.spyOn(jonas.device.messages, 'updateAfterEditWithin').mockRejectedValueOnce(new Error('disk full'));
+  const update = { ...edit, action: 'edit', messageId: id, senderId: mara.userId, senderDeviceId: mara.deviceId, editedAt };
+  await jonas.on(() => jonas.listener.incoming.update(update, chat));
+  expect((await texts(jonas)).at(-1)).toBe('at six');
+  await vi.waitFor(async () => expect((await texts(jonas)).at(-1)).toBe('at SEVEN'), 5000);
+  close();
+});
+
 test('what arrives while the database can’t be read isn’t lost', async () => {
   const { powerSync } = jonas.device.instance;
   const { getAll } = powerSync;

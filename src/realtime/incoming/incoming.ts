@@ -3,7 +3,7 @@ import type { ChatMessage } from '@/chat/chat-message';
 import type { PendingGroupMessage } from '@/crypto/groups/pending-group-messages';
 import { isEncryptedPayload } from '@/crypto/payload-codec';
 import { awaitCircle, rememberFriend, rememberGroup } from '@/data/conversations/friend';
-import { wait } from '@/platform/basics/clock';
+import { growingPause, wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { isId } from '@/platform/basics/ids';
 import { isRecord } from '@/platform/basics/is-record';
@@ -110,19 +110,20 @@ export class Incoming {
     const unseen = [...envelopes.values()].filter(({ id }) => !known.has(id)).map((envelope) => ({ envelope, place: hear(envelope) }));
     const placed = (wanted: Place) => unseen.flatMap(({ envelope, place }) => (place === wanted ? envelope : []));
     const [unknown, early] = [placed('here'), placed('unknown')];
+    await this.takeCorrections([...envelopes.values()].filter(({ id }) => known.get(id)));
     if (early.length) this.awaitCircle(early, conversationId, show);
     const intake = new Intake(this.device);
     const outcomes = await this.opener.messages(unknown, intake.take);
     // Opened, but not stored: nothing is used up.
     const unstored = unknown.filter(({ id }, at) => outcomes[at] !== 'read' && intake.has(id));
     const having = (outcome: Outcome) => unknown.filter((envelope, at) => outcomes[at] === outcome && !unstored.includes(envelope));
-    const [missing, keyless] = [having('missing'), having('waiting')];
+    const [missing, keyless] = [having('missing'), [...having('waiting'), ...having('later')]];
     if (missing.length && !(await this.missing.note(missing))) unstored.push(...missing);
     if (keyless.length && !(await this.missing.note(keyless, true))) unstored.push(...keyless);
     if (unstored.length) void this.postpone(unstored, conversationId, show);
     const waiting = new Set([...unstored, ...keyless, ...early].map(({ id }) => id));
     const read = unknown.filter((_, at) => outcomes[at] === 'read');
-    this.noteHeard(read.filter(isGroupEncryptedPayload));
+    this.noteHeard(read.filter((envelope) => !isClear(envelope) && envelope.senderId !== this.device.userId));
     await this.noteCircle(conversationId, read).catch((failure) => log.warn('[E2E] Who belongs there could not be remembered:', failure));
     const fresh = new Map(unknown.flatMap(({ id }, at) => (outcomes[at] === 'read' ? intake.shown(id) : [])).map((row) => [row.id, row]));
     const messages = [...envelopes.keys()].flatMap((id) => fresh.get(id) ?? known.get(id) ?? []);
@@ -133,16 +134,29 @@ export class Incoming {
         this.earlyPins.delete(id);
       }
     if (fresh.size) {
+      this.device.noteArrivals([...fresh.keys()]);
       this.device.otherTabs.tell({ conversationId, arrived: [...fresh.keys()] });
       events.emit('textsStored', { userId: this.device.userId, conversationId, messages: [...fresh.values()] });
     }
     return { messages, waiting };
   }
 
+  /** A known message that comes once more may bring the new text that couldn't be opened. */
+  private async takeCorrections(again: Envelope[]) {
+    const sealed = again.filter(isEncryptedPayload);
+    const awaited = await this.missing.edited(sealed.map(({ id }) => id));
+    for (const envelope of sealed.filter(({ id }) => awaited.has(id))) {
+      const correction = { ...envelope, action: 'edit', messageId: envelope.id, editedAt: undefined, isEdited: true };
+      const isDone = (await applyUpdate(correction, this.device, this.opener)) === 'done';
+      // Whoever has sent the old text has no other.
+      if (isDone && (await this.missing.edited([envelope.id])).size) await this.missing.refused(envelope);
+    }
+  }
+
   private noteHeard(envelopes: Envelope[]) {
-    for (const { senderId, senderDeviceId = '' } of envelopes)
+    for (const envelope of envelopes)
       this.device.encryption
-        .noteHeard(senderId, senderDeviceId)
+        .noteHeard(envelope.senderId, envelope.senderDeviceId ?? '', isGroupEncryptedPayload(envelope))
         .catch((failure) => log.warn('[E2E] How far somebody has read could not be written down:', failure));
   }
 
@@ -152,12 +166,15 @@ export class Incoming {
    */
   private async noteCircle(conversationId: string, read: Envelope[]) {
     const { instance, userId } = this.device;
-    const isOwn = read.some((envelope) => envelope.senderId === userId && isEncryptedPayload(envelope));
+    const own = read.filter(({ senderId }) => senderId === userId);
+    const isOwn = own.some(isEncryptedPayload);
+    const isOwnToGroup = own.some(isGroupEncryptedPayload);
     const isToGroup = !this.knownGroups.has(conversationId) && read.some(isGroupEncryptedPayload);
-    if (!isOwn && !isToGroup) return;
+    if (!isOwn && !isToGroup && !isOwnToGroup) return;
     const { isGroup, friendIds } = (await this.device.circleOf(conversationId)) ?? { friendIds: [] };
     const [friendId, ...others] = friendIds;
     if (isOwn && friendId && !others.length) await rememberFriend(instance.powerSync, conversationId, { id: friendId, isClear: false });
+    if (isOwnToGroup && isGroup) await this.device.groups.readers.observe(conversationId);
     if (!isToGroup || !isGroup) return;
     await rememberGroup(instance.powerSync, conversationId, userId);
     this.knownGroups.add(conversationId);
@@ -203,13 +220,11 @@ export class Incoming {
     // Should the app end before that, their authors are asked for them.
     const encrypted = envelopes.filter((envelope) => !isClear(envelope));
     if (encrypted.length) void this.missing.note(encrypted, true);
-    const taking = Promise.all([this.early.get(conversationId), awaitCircle(instance.powerSync, conversationId, this.device)]).then(() =>
-      store.getState().user?.id === userId ? this.receive(envelopes, conversationId, show) : undefined,
-    );
-    this.early.set(
-      conversationId,
-      taking.catch((failure) => log.error('[Messages] What came early is lost:', failure)),
-    );
+    const taken = Promise.all([this.early.get(conversationId), awaitCircle(instance.powerSync, conversationId, this.device)])
+      .then(() => (store.getState().user?.id === userId ? this.receive(envelopes, conversationId, show) : undefined))
+      .catch((failure) => log.error('[Messages] What came early is lost:', failure))
+      .finally(() => this.early.get(conversationId) === taken && this.early.delete(conversationId));
+    this.early.set(conversationId, taken);
   }
 
   /** The messages that are stored already; null stands for one that the person removed, and for somebody else's with the same id. */
@@ -240,7 +255,7 @@ export class Incoming {
   }
 
   /** An edit, a deletion or a pin. Devices hand them on without saying where they belong, so the message tells. */
-  async update(payload: unknown, topicConversationId?: string) {
+  async update(payload: unknown, topicConversationId?: string, tries = 0) {
     const update = normalizeIncomingMessage(payload);
     if (!isRecord(update)) return;
     const first = Array.isArray(update.messageIds) ? update.messageIds.find(isId) : undefined;
@@ -253,7 +268,9 @@ export class Incoming {
     const needsMessage = update.action !== 'delete' || update.isDeletedForAll === true;
     if (needsMessage && typeof messageId === 'string') await this.arrivalOf(messageId);
     if (!conversationId) return;
-    if (update.action === 'edit') await this.placeOf(conversationId, update);
+    // Changes keep their order: only where words wait for their place do corrections wait with them.
+    const early = this.early.get(conversationId);
+    if (early && update.action === 'edit') await early;
     const outcome = await this.inTurn(conversationId, async () => {
       const isPin = update.action === 'pin' || update.action === 'unpin';
       if (isPin && (await this.missing.of(conversationId)).some(({ id }) => id === messageId))
@@ -261,14 +278,14 @@ export class Incoming {
       return applyUpdate({ ...update, conversationId }, this.device, this.opener);
     });
     // On a full device the server gives it once more.
-    if (outcome === 'waiting') void this.untilRoom();
+    if (outcome === 'later') void this.updateLater(payload, conversationId, tries + 1);
   }
 
-  /** A correction waits for its text, and in clear text for somebody to say whose it may be. */
-  private async placeOf(conversationId: string, update: Record<string, unknown>) {
-    await this.early.get(conversationId);
-    const isEncrypted = isEncryptedPayload(update) || isGroupEncryptedPayload(update);
-    if (!isEncrypted) await awaitCircle(this.device.instance.powerSync, conversationId, this.device);
+  /** A full device is given it once more by the server, any other one tries by itself. */
+  private async updateLater(payload: unknown, conversationId: string, tries: number) {
+    const { store, userId } = this.device;
+    await Promise.all([this.untilRoom(), wait(growingPause(tries - 1, AGAIN_MS, 60_000))]);
+    if (store.getState().user?.id === userId) await this.update(payload, conversationId, tries);
   }
 
   /** While a whole history comes in, a change may be here long before its message, which the other device has read without it. */

@@ -11,28 +11,29 @@ import { hideMessages, showChange } from './message-windows';
 import type { IncomingOpener } from './open-incoming';
 import { textOf } from './payload-shapes';
 
+type Applied = 'done' | 'waiting' | 'later';
 type Update = Record<string, unknown> & { conversationId: string };
 
 const show = (device: OwnDevice, changed: ChatMessage) => showChange(device, changed, changed);
 
 /**
  * Applies a change to messages that are stored here. Devices that were away get it again, so a repeated one changes nothing. One that is
- * 'waiting' can't be read yet, or found no room in the database.
+ * 'waiting' has yet to get its key, or to be sent again; what this device can't read or store just now comes 'later'.
  */
-export async function applyUpdate(update: Update, device: OwnDevice, opener: IncomingOpener): Promise<'done' | 'waiting'> {
+export async function applyUpdate(update: Update, device: OwnDevice, opener: IncomingOpener): Promise<Applied> {
   const apply = { edit, delete: remove, pin, unpin: pin }[String(update.action)];
   try {
     return (await apply?.(update, device, opener)) ?? 'done';
   } catch (failure) {
     log.error(`[Messages] Failed to persist "${update.action}" to database:`, failure);
-    return 'waiting';
+    return 'later';
   }
 }
 
 const lastEdit = ({ editHistory }: Message) => editHistory?.at(-1)?.editedAt ?? 0;
 
 /** Only its author changes a message. */
-async function edit(update: Update, device: OwnDevice, opener: IncomingOpener): Promise<'done' | 'waiting'> {
+async function edit(update: Update, device: OwnDevice, opener: IncomingOpener): Promise<Applied> {
   const { messages } = device;
   const [id, senderId, editedAt] = [textOf(update, 'messageId'), textOf(update, 'senderId'), textOf(update, 'editedAt')];
   if (!id || !senderId) return refuse('An edit names no message or no author');
@@ -56,8 +57,15 @@ async function edit(update: Update, device: OwnDevice, opener: IncomingOpener): 
     };
   };
   const outcome = await opener.edit({ ...update, id, senderId, senderDeviceId: textOf(update, 'senderDeviceId') }, editedAt, keep);
-  if (outcome === 'waiting') return 'waiting';
+  if (outcome === 'waiting' || outcome === 'later') return outcome;
   if (outcome === 'unreadable') return refuse(`No content for edit message ${id}, skipping update`);
+  if (outcome === 'missing') {
+    // A message that isn't here yet brings its newest text along.
+    const isNoted =
+      !message || (await opener.missing.noteEdit({ ...update, id, senderId, senderDeviceId: textOf(update, 'senderDeviceId') }));
+    return isNoted ? 'waiting' : 'later';
+  }
+  await opener.missing.endEdit(id);
   if (row) {
     show(device, { ...row, links: [] });
     events.emit('textsStored', { userId: device.userId, conversationId: row.conversationId, messages: [row] });

@@ -1,10 +1,12 @@
 import type { Channel } from 'phoenix';
 import { getE2EErrorCode } from '@/crypto/e2e-error';
 import { fetchUserDevices } from '@/crypto/keys/key-server';
+import type { Device } from '@/crypto/sessions/device-address';
 import { MissingMessageStore } from '@/data/messages/missing-message-store';
 import type { MissingMessage } from '@/data/schema/messages';
 import { exclusively } from '@/platform/app/exclusively';
 import { clock } from '@/platform/basics/clock';
+import { groupBy } from '@/platform/basics/group-by';
 import { log } from '@/platform/basics/log';
 import { singleFlight } from '@/platform/basics/single-flight';
 import { conversationTopic, withTopic } from '../line/topic-registry';
@@ -16,10 +18,14 @@ const DAY = 86_400 * SECOND;
 /** so long an author's device has for its answer before it is asked again; it may be away for weeks */
 const PAUSES = [6, 20, 60, 300, 1800, 7200].map((seconds) => seconds * SECOND);
 const AT_ONCE = 500;
-/** so many requests without an answer, and the reader is told that something is missing */
+/** so many requests without an answer, and others are asked as well, and the reader is told that something is missing */
 const TOLD_AFTER = 2;
 
+const EDIT = ':edit';
+const editOf = (messageId: string) => messageId + EDIT;
+
 type Asked = 'asked' | 'refused' | 'unanswered';
+type Answer = { id: string; deviceId: string; outcome: Asked };
 
 /**
  * The one place that knows which messages have arrived but can't be opened here. It outlives the app, and asks their authors' devices for
@@ -28,6 +34,8 @@ type Asked = 'asked' | 'refused' | 'unanswered';
 export class MissingMessages {
   private readonly store: MissingMessageStore;
   private timer: ReturnType<typeof setTimeout> | undefined;
+  /** when which device was asked for what, for as long as its answer may take */
+  private readonly underWay = new Map<string, number>();
   /** told when the person may have to be told something else of a conversation */
   onChange: (conversationId: string) => void = () => {};
 
@@ -60,6 +68,21 @@ export class MissingMessages {
     );
   }
 
+  /** Somebody has corrected a message that is here, but the new text can't be opened: the message comes once more, with that. */
+  noteEdit({ id, conversationId, senderId, senderDeviceId = '' }: Envelope) {
+    const [now, createdAt] = [clock.now(), clock.iso()];
+    const asking = { refusedBy: [], tries: 0, askAt: now };
+    return this.keep([{ id: editOf(id), kind: 'edit', conversationId, senderId, senderDeviceId, createdAt, ...asking }]);
+  }
+
+  endEdit = (messageId: string) => this.store.drop(editOf(messageId));
+
+  /** Those of the messages whose new text is awaited. */
+  edited = async (messageIds: string[]): Promise<Set<string>> => {
+    const awaited = await this.store.among(messageIds.map(editOf));
+    return new Set(messageIds.filter((id) => awaited.has(editOf(id))));
+  };
+
   /** Many messages may wait for the same key: it is asked for as long as one does. */
   async noteKey(conversationId: string, senderId: string, senderDeviceId: string) {
     const id = JSON.stringify([conversationId, senderId, senderDeviceId]);
@@ -79,10 +102,13 @@ export class MissingMessages {
     }
   }
 
-  /** A device of the author has nothing to give under this id. */
+  get = (id: string) => this.store.get(id);
+
+  /** A device of the author, or another one of the reader, has nothing to give under this id. */
   async refused({ id, senderId, senderDeviceId }: Envelope) {
-    const missing = await this.store.get(id);
-    if (missing?.senderId !== senderId || !senderDeviceId || missing.refusedBy.includes(senderDeviceId)) return;
+    const missing = (await this.store.get(id)) ?? (await this.store.get(editOf(id)));
+    if (!missing || ![missing.senderId, this.device.userId].includes(senderId)) return;
+    if (!senderDeviceId || missing.refusedBy.includes(senderDeviceId)) return;
     await this.store.change(missing.id, { refusedBy: [...missing.refusedBy, senderDeviceId], askAt: clock.now() });
     void this.ask();
   }
@@ -108,61 +134,94 @@ export class MissingMessages {
   private askForAll = async () => {
     for (const conversationId of await this.store.forgetArrived()) this.onChange(conversationId);
     const due = await this.store.due(clock.now(), AT_ONCE);
+    const lists = new Map<string, ReturnType<typeof fetchUserDevices>>();
+    const devicesOf = (userId: string) => {
+      const list = lists.get(userId) ?? fetchUserDevices(userId);
+      lists.set(userId, list);
+      return list;
+    };
+    const earliest = clock.now() - (PAUSES[0] as number);
+    for (const [request, at] of this.underWay) if (at <= earliest) this.underWay.delete(request);
     const byDevice = new Map<string, MissingMessage[]>();
     for (const missing of due) {
-      const to = await this.whomToAsk(missing);
-      if (!to) continue;
-      const key = JSON.stringify([missing.conversationId, missing.senderId, to]);
-      byDevice.set(key, [...(byDevice.get(key) ?? []), missing]);
+      const devices = await this.whomToAsk(missing, devicesOf);
+      // One of several has said no: the others were asked along with it.
+      const silent = devices.filter(({ deviceId }) => !this.underWay.has(`${missing.id} ${deviceId}`));
+      if (devices.length && !silent.length) await this.store.change(missing.id, { askAt: clock.now() + (PAUSES[0] as number) });
+      for (const { userId, deviceId } of silent) {
+        const key = JSON.stringify([missing.conversationId, userId, deviceId]);
+        byDevice.set(key, [...(byDevice.get(key) ?? []), missing]);
+        this.underWay.set(`${missing.id} ${deviceId}`, clock.now());
+      }
     }
-    await Promise.all([...byDevice].map(([key, missing]) => this.askDevice(JSON.parse(key)[2], missing)));
+    const heard = await Promise.all(
+      [...byDevice].map(async ([key, missing]) => {
+        const [conversationId, userId, deviceId] = JSON.parse(key);
+        const outcomes = await this.askDevice(conversationId, { userId, deviceId }, missing);
+        return missing.map(({ id }, at): Answer => ({ id, deviceId, outcome: outcomes?.[at] ?? 'unanswered' }));
+      }),
+    );
+    const answersTo = groupBy(heard.flat(), ({ id }) => id);
+    for (const missing of due) await this.asked(missing, answersTo(missing.id));
   };
 
-  /** The device that wrote it, or else another one of its author. Nothing when nobody is left, or nobody knows just now. */
-  private async whomToAsk(missing: MissingMessage): Promise<string | undefined> {
-    const { senderId, senderDeviceId, refusedBy, conversationId } = missing;
-    if (senderDeviceId && !refusedBy.includes(senderDeviceId)) return senderDeviceId;
+  /**
+   * The device that wrote it. When that one has nothing, or is silent, then whoever else may hold it: the author's other devices and, for a
+   * device that has just signed in, the reader's own. Nobody when nobody is left, or nobody knows just now.
+   */
+  private async whomToAsk(missing: MissingMessage, devicesOf: typeof fetchUserDevices): Promise<Device[]> {
+    const { senderId, senderDeviceId, refusedBy, conversationId, kind, tries } = missing;
+    const writer = senderDeviceId && !refusedBy.includes(senderDeviceId) ? [{ userId: senderId, deviceId: senderDeviceId }] : [];
+    // A key is its owner's alone.
+    if (writer.length && (tries < TOLD_AFTER || kind === 'key')) return writer;
+    const readers = kind === 'key' || kind === 'edit' ? [] : [this.device.userId];
     try {
-      const others = (await fetchUserDevices(senderId)).map(({ deviceId }) => deviceId);
-      const next = others.find((id) => !refusedBy.includes(id) && !this.device.isItself(senderId, id));
-      if (next) return next;
+      const left: Device[] = [];
+      for (const userId of new Set([senderId, ...readers]))
+        for (const { deviceId } of await devicesOf(userId))
+          if (!refusedBy.includes(deviceId) && !this.device.isItself(userId, deviceId)) left.push({ userId, deviceId });
+      if (left.length) return left;
+      if (writer.length) return writer;
       log.warn(`[E2E] Nobody has ${missing.id} any more`);
       await this.store.change(missing.id, { askAt: null });
       this.onChange(conversationId);
     } catch (failure) {
       log.warn(`[E2E] Who else may have ${missing.id} is unknown:`, failure);
+      if (writer.length) return writer;
       await this.store.change(missing.id, { askAt: clock.now() + (PAUSES[0] as number) });
     }
-    return undefined;
+    return [];
   }
 
-  private async askDevice(deviceId: string, missing: MissingMessage[]) {
-    const [{ conversationId, senderId }] = missing as [MissingMessage];
+  private async askDevice(conversationId: string, { userId, deviceId }: Device, missing: MissingMessage[]) {
     const { distribution } = this.device.groups;
     const socket = this.device.socket();
-    const whom = `${senderId}:${deviceId} in conversation ${conversationId}`;
+    const whom = `${userId}:${deviceId} in conversation ${conversationId}`;
     const ask = async (channel: Channel) => {
       const isNew = missing.some(({ kind, tries }) => kind === 'direct' && !tries);
       // All leave together: they come back in the order in which they are asked for.
-      const reset = isNew && this.outcome(distribution.requestDirectSessionReset(conversationId, senderId, deviceId, channel));
+      const reset = isNew && this.outcome(distribution.requestDirectSessionReset(conversationId, userId, deviceId, channel));
       const requests = missing.map(({ id, kind }) =>
         this.outcome(
           kind === 'key'
-            ? distribution.requestSenderKey(conversationId, senderId, deviceId, channel)
-            : distribution.requestMessageRedelivery(conversationId, senderId, deviceId, id, channel),
+            ? distribution.requestSenderKey(conversationId, userId, deviceId, channel)
+            : distribution.requestMessageRedelivery(
+                conversationId,
+                userId,
+                deviceId,
+                kind === 'edit' ? id.slice(0, -EDIT.length) : id,
+                channel,
+              ),
         ),
       );
       await reset;
       log.warn(`[E2E] Requested ${missing.length} missing messages from ${whom}`);
       return Promise.all(requests);
     };
-    const outcomes = socket
-      ? await withTopic(socket, conversationTopic(conversationId), ({ channel }) => ask(channel)).catch((failure) => {
-          log.warn(`[E2E] Failed to reach ${whom}:`, failure);
-        })
-      : undefined;
-    for (const [at, one] of missing.entries()) await this.asked(one, deviceId, outcomes?.[at] ?? 'unanswered');
-    if (missing.some(({ tries }) => tries + 1 === TOLD_AFTER)) this.onChange(conversationId);
+    if (!socket) return undefined;
+    return withTopic(socket, conversationTopic(conversationId), ({ channel }) => ask(channel)).catch((failure) => {
+      log.warn(`[E2E] Failed to reach ${whom}:`, failure);
+    });
   }
 
   private outcome = (request: Promise<unknown>): Promise<Asked> =>
@@ -171,12 +230,22 @@ export class MissingMessages {
       (failure) => (getE2EErrorCode(failure) === 'SERVER_NOT_PARTICIPANT' ? 'refused' : 'unanswered'),
     );
 
-  private asked(missing: MissingMessage, deviceId: string, outcome: Asked) {
-    const { refusedBy, tries } = missing;
-    if (outcome === 'refused') return this.store.change(missing.id, { refusedBy: [...refusedBy, deviceId], askAt: clock.now() });
-    const pause = PAUSES[outcome === 'asked' ? tries : 0] ?? DAY;
-    return this.store.change(missing.id, { askAt: clock.now() + pause, ...(outcome === 'asked' && { tries: tries + 1 }) });
+  private async asked({ id, conversationId, refusedBy: before }: MissingMessage, answers: readonly Answer[]) {
+    const current = answers.length ? await this.store.get(id) : undefined;
+    if (!current) return;
+    const { refusedBy, tries, askAt } = current;
+    const refused = answers.flatMap(({ outcome, deviceId }) => (outcome === 'refused' ? deviceId : []));
+    const isAsked = answers.some(({ outcome }) => outcome === 'asked');
+    // Somebody may have said no by now.
+    const isAnswered = refused.length === answers.length || refusedBy.length > before.length;
+    await this.store.change(id, {
+      askAt: askAt === null ? null : clock.now() + (isAnswered ? 0 : (PAUSES[isAsked ? tries : 0] ?? DAY)),
+      refusedBy: [...refusedBy, ...refused],
+      tries: tries + Number(isAsked),
+    });
+    if (isAsked && tries + 1 === TOLD_AFTER) this.onChange(conversationId);
   }
 }
 
-export const isToldOf = ({ kind, tries, askAt }: MissingMessage) => kind !== 'key' && (askAt === null || tries >= TOLD_AFTER);
+export const isToldOf = ({ kind, tries, askAt }: MissingMessage) =>
+  kind !== 'key' && kind !== 'edit' && (askAt === null || tries >= TOLD_AFTER);

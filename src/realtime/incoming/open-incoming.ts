@@ -8,6 +8,7 @@ import {
   isEncryptedPayload,
   isMeantFor,
   type MessageMeta,
+  type Writer as MessageWriter,
   type PlaintextPayload,
   type ReceivedEnvelope,
 } from '@/crypto/payload-codec';
@@ -21,10 +22,12 @@ import { type Envelope, either, isGroupEncryptedPayload, normalizeGroupCiphertex
 
 /**
  * What was 'read' is stored by now, what is 'waiting' may open as it is, above all with the key of its sender, what is 'missing' has to be
- * sent again, and what is 'unreadable' is no message for here.
+ * sent again, what this device can't take in just now comes 'later', and what is 'unreadable' is no message for here.
  */
-export type Outcome = 'read' | 'waiting' | 'missing' | 'unreadable';
+export type Outcome = 'read' | 'waiting' | 'missing' | 'later' | 'unreadable';
 export const isClear = (envelope: Envelope) => !isGroupEncryptedPayload(envelope) && !isEncryptedPayload(envelope);
+/** The writer is named when it isn't the sender. */
+type KeepFrom = (content: unknown, writer?: MessageWriter) => ReturnType<Keep>;
 type KeepMessage = (content: unknown, envelope: Envelope) => ReturnType<Keep>;
 type Writer = Pick<Envelope, 'id' | 'conversationId' | 'senderId'> & { senderDeviceId?: string | null };
 
@@ -57,7 +60,7 @@ export async function acceptsClearText(device: OwnDevice, envelope: Writer, writ
 export class IncomingOpener {
   constructor(
     private readonly device: OwnDevice,
-    private readonly missing: MissingMessages,
+    readonly missing: MissingMessages,
   ) {}
 
   /** Those of one sender are opened together, which takes one transaction for many. */
@@ -65,7 +68,7 @@ export class IncomingOpener {
     const outcomes = new Map<Envelope, Outcome>();
     // Never fails: one message must not hold up the others.
     const open = (envelope: Envelope) =>
-      this.message(envelope, (content) => keep(content, envelope))
+      this.message(envelope, (content, writer) => keep(content, { ...envelope, ...writer }))
         .catch((failure): Outcome => {
           log.error(`[Messages] Failed to open message ${envelope.id}:`, failure);
           return 'missing';
@@ -77,7 +80,7 @@ export class IncomingOpener {
     return envelopes.map((envelope) => outcomes.get(envelope) ?? 'missing');
   }
 
-  private message(envelope: Envelope, keep: Keep<unknown>): Promise<Outcome> {
+  private message(envelope: Envelope, keep: KeepFrom): Promise<Outcome> {
     if (isClear(envelope)) return this.clearText(envelope, envelope, textOf(envelope, 'createdAt'), keep);
     // What this device wrote was encrypted for all others.
     if (this.device.isItself(envelope.senderId, envelope.senderDeviceId)) return Promise.resolve('unreadable');
@@ -87,16 +90,32 @@ export class IncomingOpener {
     );
   }
 
-  private async clearText<Text>(envelope: Envelope, text: Text, writtenAt: string | undefined, keep: Keep<Text>) {
+  private async clearText<Text>(envelope: Envelope, text: Text, writtenAt: string | undefined, keep: Keep<Text>): Promise<Outcome> {
+    // Its row is still to come, and says whose words these may be.
+    if (!(await this.device.conversations.getConversation(envelope.conversationId))) return 'later';
     if (!(await acceptsClearText(this.device, envelope, writtenAt))) return 'unreadable';
     const write = keep(text);
     if (write) await this.device.instance.db.transaction(write);
     return 'read';
   }
 
-  private async directMessage(envelope: Envelope, keep: Keep<unknown>): Promise<Outcome> {
+  /** Whose message one of the person's own devices may hand on here: one that this device has asked for, from a device that is beyond doubt. */
+  private async handedOn({ id, senderId, senderDeviceId = '' }: Envelope): Promise<string | undefined> {
+    const { userId, encryption } = this.device;
+    const missing = senderId === userId ? await this.missing.get(id) : undefined;
+    if (!missing || missing.senderId === userId) return undefined;
+    // Nobody has agreed to this one: it gets to say nothing in a friend's name.
+    return (await encryption.awaitsAgreement(userId, senderDeviceId)) ? 'nobody' : missing.senderId;
+  }
+
+  private async directMessage(envelope: Envelope, keep: KeepFrom): Promise<Outcome> {
     const { encryption, deviceId } = this.device;
-    const result = await decryptIncomingMessage(encryption, envelope as ReceivedEnvelope & Envelope, deviceId, undefined, keep);
+    const awaited = await this.handedOn(envelope);
+    const result = await decryptIncomingMessage(encryption, envelope as ReceivedEnvelope & Envelope, deviceId, undefined, (message) => {
+      if (message.writtenBy?.senderId === awaited) return keep(message, message.writtenBy);
+      log.warn(`[Messages] ${envelope.id} comes from somebody who has nothing to hand on`);
+      return undefined;
+    });
     if (result.success) return 'read';
     log.error(`[Messages] Failed to decrypt message ${envelope.id}:`, result.error);
     return result.wasOpened ? 'unreadable' : 'missing';
@@ -124,7 +143,8 @@ export class IncomingOpener {
     const result = await decryptIncomingEdit(this.device.encryption, edit, this.device.deviceId, keep);
     if (result.success && typeof result.content === 'string') return 'read';
     log.warn(`[Messages] Failed to decrypt edit for ${id}:`, result.success ? 'no text' : result.error);
-    return 'unreadable';
+    if (result.success || result.why === 'no edit') return 'unreadable';
+    return result.why === 'later' ? 'later' : 'missing';
   }
 
   /** What the sender wrote to the group. Without the sender's key it waits under the id until the key is here. */
@@ -140,10 +160,10 @@ export class IncomingOpener {
       if (getE2EErrorCode(failure) === 'GROUP_MESSAGE_KEY_EXPIRED') {
         // What was read is stored and doesn't come here again: the app ended before that, or the key came too late.
         log.warn(`[E2E] The key of group ciphertext ${pendingId} is gone`);
-        return pendingId === envelope.id ? 'missing' : 'unreadable';
+        return 'missing';
       }
       log.error('[E2E] Failed to decrypt group message', failure);
-      return isRecoverableGroupDecryptError(failure) ? this.keepForLater(envelope, senderDeviceId, pendingId, message) : 'waiting';
+      return isRecoverableGroupDecryptError(failure) ? this.keepForLater(envelope, senderDeviceId, pendingId, message) : 'later';
     }
   }
 

@@ -7,6 +7,7 @@ import type { MessageWithRelations } from '@/data/messages/message-reader';
 import type { Message } from '@/data/schema/messages';
 import { claim } from '@/platform/app/claim';
 import { clock } from '@/platform/basics/clock';
+import { idsFrom } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 import { conversationTopic, type Topic, withTopic } from '../line/topic-registry';
 import type { OwnDevice } from '../own-device';
@@ -14,14 +15,14 @@ import { textOf, textsOf } from './payload-shapes';
 
 /** so long the tabs of a browser may take to hear of the same request: one of them answers. Whoever asks waits longer before asking again. */
 const TOGETHER_MS = 5000;
+/** so long a device may have been signed in before it has keys, and is seen among the others */
+const SIGN_IN_MS = 15_000;
 const MEMBERS: unknown[] = ['active', 'pending'];
 
 /** Of several who could be the friend nobody is. */
 const isFriend = (userId: string, circle?: Circle) => circle?.friendIds.join() === userId;
 
-/** What is still to leave leaves now. */
-const leftAt = ({ status, statusUpdatedAt, createdAt }: Message) =>
-  status === 'sending' ? clock.now() : Date.parse(statusUpdatedAt ?? createdAt);
+const correctedAt = ({ editHistory }: Pick<Message, 'editHistory'>) => editHistory?.at(-1)?.editedAt;
 
 type Request = { conversationId: string; requesterUserId: string; requesterDeviceId: string };
 type Payload = Record<string, unknown>;
@@ -138,8 +139,9 @@ export class RecoveryEvents {
   /** Why this device can't give the message, now or ever. */
   private async refusalOf(messageId: string, message: MessageWithRelations | undefined, request: Request): Promise<string | undefined> {
     if (!message) return `Redelivery requested for unknown message ${messageId}`;
-    if (!this.device.isItself(message.senderId, message.senderDeviceId))
-      return `Redelivery requested for message ${messageId} not written on this device`;
+    // What others have written they alone give to others.
+    if (message.senderId !== this.device.userId && request.requesterUserId !== this.device.userId)
+      return `Redelivery requested for message ${messageId} not owned by current user`;
     if (message.conversationId !== request.conversationId)
       return `Redelivery conversation mismatch for ${messageId}: expected ${request.conversationId}, got ${message.conversationId}`;
     if (message.deletedAt) return `Redelivery requested for deleted message ${messageId}`;
@@ -159,18 +161,37 @@ export class RecoveryEvents {
     const { encryption, groups, userId } = this.device;
     const { conversationId } = message;
     if (requesterUserId === userId) {
-      const since = await encryption.signedInSince(userId, requesterDeviceId);
-      return since !== undefined && since <= leftAt(message);
+      const [since, left] = [await encryption.signedInSince(userId, requesterDeviceId), this.leftAt(message)];
+      return since !== undefined && left !== undefined && since - SIGN_IN_MS <= left;
     }
     const circle = await this.device.circleOf(conversationId);
     return isFriend(requesterUserId, circle) || groups.readers.couldRead(message, requesterUserId);
   }
 
+  /**
+   * When a message left, or its last correction, as this device knows it by itself. Of others it only knows when they came here, and that for
+   * a short time.
+   */
+  private leftAt({ id, senderId, senderDeviceId, status, statusUpdatedAt, createdAt, ...message }: Message): number | undefined {
+    const left = this.device.isItself(senderId, senderDeviceId) ? Date.parse(statusUpdatedAt ?? createdAt) : this.device.arrivedAt(id);
+    // What is still to leave leaves now.
+    if (status === 'sending') return clock.now();
+    return senderId === this.device.userId ? Math.max(left ?? 0, correctedAt(message) ?? 0) || undefined : left;
+  }
+
+  /** Whoever may read the last correction gets the message as it is since then. */
   private encryptFor(message: MessageWithRelations, userId: string, deviceId: string) {
-    const plaintext = messageToPlaintext(withoutLocalFiles(message));
-    return this.device.encryption.encryptMessageForDevice(plaintext, userId, deviceId, message.conversationId, message.id, {
+    const { id, senderId, senderDeviceId } = message;
+    const corrected = correctedAt(message);
+    const plaintext = {
+      ...messageToPlaintext(withoutLocalFiles(message)),
+      ...(corrected && { correctedAt: new Date(corrected).toISOString() }),
+      ...(senderId !== this.device.userId && { writtenBy: { senderId, senderDeviceId: senderDeviceId ?? undefined } }),
+    };
+    return this.device.encryption.encryptMessageForDevice(plaintext, userId, deviceId, message.conversationId, id, {
       forceSessionRebuild: true,
-      ...(userId === this.device.userId && { leftAt: leftAt(message) }),
+      ...(corrected && { writtenAs: idsFrom(corrected) }),
+      ...(userId === this.device.userId && { leftAt: this.leftAt(message) ?? 0 }),
     });
   }
 }

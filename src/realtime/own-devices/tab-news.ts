@@ -11,6 +11,7 @@ import type { StoredNews } from './other-tabs';
 export function followTabs(device: OwnDevice, conversations: ConversationEvents): () => void {
   const inTurn = workQueue();
   return device.otherTabs.follow((news) => {
+    device.noteArrivals(news.arrived ?? []);
     inTurn(news.conversationId, () => showStored(device, conversations, news)).catch((failure) =>
       log.error('[Messages] What another tab has stored is not shown:', failure),
     );

@@ -14,6 +14,7 @@ import { releaseSpeed } from '@/ui/components/overlay/release-speed';
 import { useDragGuard } from '@/ui/components/overlay/use-drag-guard';
 import { later } from '@/ui/components/waiting/later';
 import { QueltText, SPACING_4, SPACING_8, SPACING_12, SPACING_24, useTheme } from '@/ui/design';
+import { useCardLook } from '../use-card-look';
 import { EmojiList } from './EmojiList';
 import type { GifItem } from './gif-service';
 import { type Release, releasePanel } from './panel-height';
@@ -86,7 +87,11 @@ export function ExpressiveMediaSelector({ onSelectEmoji, onSelectGif, onDeleteCh
 
   return (
     <KeepsFocus>
-      <Animated.View role="group" aria-label="Emojis and GIFs" style={[styles.panel, { backgroundColor: colors.fill_secondary }, stretch]}>
+      <Animated.View
+        role="group"
+        aria-label="Emojis and GIFs"
+        style={[styles.panel, { backgroundColor: colors.fill_secondary }, useCardLook(), stretch]}
+      >
         <GestureDetector gesture={drag}>
           <View ref={box} style={styles.head}>
             <View style={[styles.handle, { backgroundColor: colors.figure_tertiary }]} />

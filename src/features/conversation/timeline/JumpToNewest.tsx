@@ -1,13 +1,17 @@
 import { StyleSheet, View } from 'react-native';
 import Animated from '@/platform/screen/motion';
+import { COLUMN, useScreenFrame } from '@/platform/screen/screen-size';
 import { Touchable } from '@/platform/screen/touchable';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
+
+const INSET = 10;
 
 type Props = { isShown: boolean; unreadCount: number; onPress: () => void };
 
 /** Leads somebody who reads further up back to the newest message, and counts what has come meanwhile. */
 export function JumpToNewest({ isShown, unreadCount, onPress }: Props) {
   const { colors } = useTheme();
+  const { width } = useScreenFrame();
   const news = unreadCount > 99 ? '99+' : String(unreadCount);
   return (
     <Animated.View
@@ -15,6 +19,8 @@ export function JumpToNewest({ isShown, unreadCount, onPress }: Props) {
       style={[
         styles.place,
         {
+          // at the edge of the messages, however wide the window is
+          right: INSET + Math.max(0, (width - COLUMN.maxWidth) / 2),
           pointerEvents: isShown ? 'auto' : 'none',
           opacity: isShown ? 1 : 0,
           transform: [{ scale: isShown ? 1 : 0.8 }],
@@ -46,7 +52,7 @@ export function JumpToNewest({ isShown, unreadCount, onPress }: Props) {
 }
 
 const styles = StyleSheet.create({
-  place: { position: 'absolute', right: 10, bottom: 10 },
+  place: { position: 'absolute', bottom: INSET },
   button: { width: 30, height: 30, borderRadius: 15, alignItems: 'center', justifyContent: 'center' },
   badge: {
     position: 'absolute',

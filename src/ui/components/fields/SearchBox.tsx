@@ -31,7 +31,15 @@ export function SearchBox({
   const { colors } = useTheme();
   const [isFocused, setFocused] = useState(false);
   return (
-    <View style={[styles.row, { borderColor: isFocused ? colors.figure_secondary : colors.border_secondary }, containerStyle]}>
+    <View
+      style={[
+        styles.row,
+        { borderColor: colors.border_secondary },
+        containerStyle,
+        // Whatever look the field has, it shows where the keyboard writes.
+        isFocused && { borderColor: colors.figure_secondary },
+      ]}
+    >
       <Drawing path={iconPaths.search} width={20} height={20} color={colors.figure_secondary} />
       <TextInput
         aria-label={placeholder ?? 'Search'}

@@ -2,9 +2,17 @@ import type { ReactNode } from 'react';
 import { View } from 'react-native';
 import { useTheme } from '@/ui/design';
 
+const CURVE = 16;
+
+/** The corners of a row in such a card: what it shows of the mouse and of the focus keeps within them. */
+export const cornersOf = (at: number, count: number) => ({
+  ...(at === 0 && { borderTopLeftRadius: CURVE, borderTopRightRadius: CURVE }),
+  ...(at === count - 1 && { borderBottomLeftRadius: CURVE, borderBottomRightRadius: CURVE }),
+});
+
 /** A card around a group of rows. Rows of type "settings" bring their own inset. */
 export function CircleCard({ children, type }: { children?: ReactNode; type?: string }) {
   const { colors } = useTheme();
   const inset = type === 'settings' ? null : { paddingHorizontal: 16, paddingVertical: 8 };
-  return <View style={[{ borderRadius: 16, backgroundColor: colors.background_grouped_secondary }, inset]}>{children}</View>;
+  return <View style={[{ borderRadius: CURVE, backgroundColor: colors.background_grouped_secondary }, inset]}>{children}</View>;
 }
