@@ -46,7 +46,7 @@ export function LandingScreen({ hasEnded = false }) {
         <View style={styles.words}>
           {hasEnded && (
             <QueltText SubheadEmphasized role="status">
-              Your session has ended. A guest account has no password, so it can’t be entered again.
+              Your session has ended, and a guest account has no password to sign in with again.
             </QueltText>
           )}
           <QueltText Title3_Emphasized>Private messaging, end to end.</QueltText>
