@@ -84,5 +84,10 @@ describe.each(systems)('the app on %s', (os) => {
     await mara.answer('Restore Complete', 'OK');
     await pressAll('Back', 'Back', 'Back', 'Chats', 'Jonas');
     await mara.find('While you were away');
+
+    // Nobody else gets in before all of it is gone.
+    await pressAll('Back', 'You', 'Settings', 'Logout');
+    await mara.answer('Confirm Logout', 'Logout');
+    await phones.signIn(mara, 'Amina');
   });
 });
