@@ -48,6 +48,9 @@ describe('an Android phone that is called', () => {
     await expect.poll(jonas.rings).toBe(callId);
     jonas.show('active');
     await jonas.press('Accept call');
+    // As when the phone asks for the microphone first.
+    jonas.show('background');
+    jonas.show('active');
     await expect.poll(() => jonas.dialogs.map(({ title }) => title)).toEqual([NEARBY]);
     await setTimeout(200);
     expect(jonas.notes.get(`rings ${callId}`)).toBe(1);

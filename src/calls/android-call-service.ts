@@ -7,6 +7,7 @@ type Handlers = {
   answered(call: IncomingCallInfo): unknown;
   declined(call: IncomingCallInfo): unknown;
   rings(call: IncomingCallInfo): unknown;
+  isAnswering(callId: string): boolean;
 };
 
 /** Android's side of a call while nobody looks at the app: a ringing screen of its own, and a notification that keeps the call alive. */
@@ -14,7 +15,7 @@ class AndroidCallService {
   private ringing: IncomingCallInfo | null = null;
   private activeCallId: string | null = null;
 
-  start({ answered, declined, rings }: Handlers) {
+  start({ answered, declined, rings, isAnswering }: Handlers) {
     const read = (handle: (call: IncomingCallInfo) => unknown) => (data: unknown) => {
       const call = readCall(data);
       if (call) return handle(call);
@@ -23,7 +24,8 @@ class AndroidCallService {
     appState.onChange((state) => {
       if (!this.ringing) return;
       if (state === 'active') this.stop();
-      else this.ring(this.ringing);
+      // The phone's question for the microphone covers the app too.
+      else if (!isAnswering(this.ringing.callId)) this.ring(this.ringing);
     });
     nativeCalls.foregroundService?.listen({ answered: read(answered), declined: read(declined), opened: read(rings) });
   }

@@ -2,7 +2,7 @@ import { once } from '@/platform/basics/once';
 import { androidCallService } from './android-call-service';
 import { callKeepService } from './call-keep-service';
 import { callActions, useCallStore } from './call-store';
-import { answerFromPhone, endFromPhone, ring } from './incoming-calls';
+import { answerFromPhone, endFromPhone, isAnswering, ring } from './incoming-calls';
 import { voipPushService } from './voip-push-service';
 
 /**
@@ -15,6 +15,7 @@ export const followPhone = once(() => {
     answered: answerFromPhone,
     declined: ({ callId, callActionToken }) => endFromPhone(callId, callActionToken),
     rings: ring,
+    isAnswering,
   });
   return callKeepService.setup({
     answered: answerFromPhone,
