@@ -37,7 +37,7 @@ function enter(first: HTMLElement) {
 
 const controlsOf = (box: HTMLElement) =>
   [...box.querySelectorAll<HTMLElement>(CONTROLS)].filter(
-    (one) => !one.matches(':disabled, [aria-disabled="true"]') && one.checkVisibility(),
+    (one) => !one.matches(':disabled, [aria-disabled="true"], [data-unseen]') && one.checkVisibility(),
   );
 
 const DIALOG = '[aria-modal=true]';

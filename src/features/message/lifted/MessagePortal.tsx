@@ -11,6 +11,7 @@ import { keyboard } from '@/platform/screen/keyboard';
 import Animated, { useAnimatedStyle, useSharedValue, withSpring } from '@/platform/screen/motion';
 import { useScreenFrame } from '@/platform/screen/screen-size';
 import { useDialog } from '@/ui/components/overlay/use-dialog';
+import { WayOut } from '@/ui/components/overlay/WayOut';
 import { closePortalAnimation, type Lifted, useLiftedMessage } from '../box/lifted-message';
 import MessageBox from '../box/MessageBox';
 import { spaceAbove, spaceBelow } from '../box/message-spacing';
@@ -124,6 +125,7 @@ function MessagePortal({ lifted, message }: { lifted: Lifted; message: ChatMessa
               <FloatingEmojiPicker onSelectEmoji={react} given={given} />
             </View>
           )}
+          <WayOut role="menuitem" onPress={closePortalAnimation} />
         </View>
       </Moving>
     </View>

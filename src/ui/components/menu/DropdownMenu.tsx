@@ -8,6 +8,7 @@ import { useFontConfig, useTheme } from '@/ui/design';
 import { Separator } from '@/ui/design/components/Separator';
 import { runAction } from '../overlay/run-action';
 import { useDialog } from '../overlay/use-dialog';
+import { WayOut } from '../overlay/WayOut';
 import { type Placement, placeMenu, type Rect } from './menu-place';
 import type { DropdownItem } from './use-dropdown-menu';
 
@@ -94,6 +95,7 @@ function OpenMenu({ onDismiss, items, triggerPosition, minWidth = 150, maxWidth 
             ))}
           </Pressable>
         </ScrollView>
+        <WayOut role="menuitem" onPress={onDismiss} />
       </Animated.View>
     </View>
   );

@@ -2,6 +2,7 @@ import { type ComponentType, type ReactNode, type Ref, useImperativeHandle, useS
 import { type StyleProp, StyleSheet, useWindowDimensions, View, type ViewStyle } from 'react-native';
 import { useTheme } from '@/ui/design';
 import { useIsCentred } from '../overlay/sheet-place';
+import { WayOut } from '../overlay/WayOut';
 import { BottomSheetHeader } from './BottomSheetHeader';
 import { SlideUpSheet } from './SlideUpSheet';
 
@@ -101,6 +102,7 @@ export function BottomSheetModal({
     >
       {children}
       {Footer && <Footer />}
+      {!headerTitle && <WayOut onPress={dismiss} />}
     </SlideUpSheet>
   );
 }
