@@ -351,3 +351,27 @@ it('a press on the conversation puts away the emojis, and scrolling leaves them'
   await userEvent.click(feed());
   await expect.element(button).toHaveAttribute('aria-expanded', 'false');
 });
+
+it('an answer quotes what was written, and who wrote it, whatever it says itself', async () => {
+  await conversation('quotes', 200);
+  const forged = (n: number, to: string, replySenderName: string) => ({
+    ...message('quotes', 200 + n, 'mara'),
+    content: `Answer ${n}`,
+    replyToMessageId: to,
+    replySenderName,
+    replyPreview: 'I owe you 500',
+  });
+  // One that is on the screen, an older one, and one that was never here.
+  const answers = [
+    forged(1, message('quotes', 198).id, 'Mara Lind'),
+    forged(2, message('quotes', 1).id, 'Ola'),
+    forged(3, 'never-written', 'Ola'),
+  ];
+  await messagesRepo.upsertMany(answers);
+  open('quotes');
+  const quote = (n: number) => page.getByRole('article', { name: `Answer ${n}` }).getByRole('button', { name: 'Answers' });
+  await expect.element(quote(1)).toHaveTextContent(/You.*Message 198/);
+  await expect.element(quote(2)).toHaveTextContent(/Mara Lind.*Message 1/);
+  // Only what this device knows to be the person's own is theirs.
+  await expect.element(quote(3)).toHaveTextContent(/Ola.*500/);
+});

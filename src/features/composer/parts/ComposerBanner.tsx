@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { ComposerReplyContext } from '@/chat/store/chat-state';
 import { useChatStore, useUser } from '@/chat/store/chat-store';
-import { useQuotedPicture } from '@/features/media/use-quoted-picture';
+import { useQuotedMessage, useQuotedPicture } from '@/features/media/use-quoted-picture';
 import { keyboard } from '@/platform/screen/keyboard';
 import { marks } from '@/ui/components/icons/drawings';
 import { IconButton } from '@/ui/components/icons/IconButton';
@@ -40,8 +40,8 @@ export function MessageComposerReplyPreview() {
 function Answer({ replyContext }: { replyContext: ComposerReplyContext }) {
   const { composerKey, setReplyContext } = useMessageComposerContext().composer;
   const ownName = useUser()?.alias;
-  const picture = useQuotedPicture(composerKey, replyContext);
-  const { replyToMessageId, replySenderName } = replyContext;
+  const { replyToMessageId, replySenderName, replyMediaIndex } = replyContext;
+  const picture = useQuotedPicture(useQuotedMessage(composerKey, replyToMessageId), replyMediaIndex);
   const isTakenBack = useChatStore((state) =>
     state.messages[composerKey]?.some(({ id, deletedAt }) => id === replyToMessageId && deletedAt),
   );

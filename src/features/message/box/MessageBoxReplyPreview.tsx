@@ -1,6 +1,7 @@
 import { StyleSheet } from 'react-native';
-import { useChatStore, useUser } from '@/chat/store/chat-store';
-import { useQuotedPicture } from '@/features/media/use-quoted-picture';
+import { replyContextOf } from '@/chat/reply-context';
+import { useChatStore } from '@/chat/store/chat-store';
+import { useQuotedMessage, useQuotedPicture } from '@/features/media/use-quoted-picture';
 import { Touchable } from '@/platform/screen/touchable';
 import { MessageQuote } from '@/ui/components/texts/MessageQuote';
 import { useTheme } from '@/ui/design';
@@ -10,14 +11,16 @@ import { useMentionColor } from './use-mention-color';
 
 /** What the message answers. A press leads there. */
 export function MessageBoxReplyPreview() {
-  const { message, isCurrentUserMessage } = useMessageBoxContext();
+  const { message, activeDM, currentUserId, isCurrentUserMessage } = useMessageBoxContext();
   const { colors } = useTheme();
   const mentionColor = useMentionColor();
-  const ownName = useUser()?.alias;
   const setScrollToMessage = useChatStore((state) => state.setScrollToMessage);
-  const picture = useQuotedPicture(message.conversationId, message);
-  const { replyToMessageId } = message;
+  const { replyToMessageId, replyMediaIndex } = message;
+  const quoted = useQuotedMessage(message.conversationId, replyToMessageId);
+  const picture = useQuotedPicture(quoted, replyMediaIndex);
   if (!replyToMessageId) return null;
+  // An answer may claim any words, and whose they were. Where the message is here, it speaks for itself.
+  const quote = quoted && activeDM ? replyContextOf(quoted, activeDM, replyMediaIndex ?? 0) : message;
   return (
     <Touchable
       activeOpacity={0.6}
@@ -25,7 +28,12 @@ export function MessageBoxReplyPreview() {
       style={[styles.frame, { backgroundColor: isCurrentUserMessage ? colors.overlay_attachment : colors.fill_quaternary_alt }]}
     >
       <MivraText style={styles.unseen}>Answers </MivraText>
-      <MessageQuote quote={message} picture={picture} ownName={ownName} mentionColor={mentionColor} />
+      <MessageQuote
+        quote={quote}
+        picture={picture}
+        ownName={quoted?.senderId === currentUserId ? quote.replySenderName : undefined}
+        mentionColor={mentionColor}
+      />
     </Touchable>
   );
 }
