@@ -61,6 +61,9 @@ export function keyExchange({ log, membership, mailbox, delivery }: Conversation
       if (!isRecord(message) || !Array.isArray(message.recipients)) throw new Refused('INVALID_PAYLOAD', 'The message is missing.');
       const original = log.message(String(message.id));
       if (original?.conversation_id !== channel.id || original.deleted_at) throw new Refused('NOT_FOUND', 'There is no such message here.');
+      // Who is blocked may still say that there is nothing to send, but no new words.
+      if (message.recipients.length && to.userId !== userId && membership.isBlocked(membership.conversation(channel.id), userId))
+        throw new Refused('FORBIDDEN', 'This person takes no messages from you.');
       // To one's own devices one may also hand on what others wrote.
       if (original.sender_id !== userId && to.userId !== userId)
         throw new Refused('UNAUTHORIZED', 'Only its author can send a message again.');

@@ -301,7 +301,8 @@ export async function decryptIncomingEdit(
       `sender=${senderId}:${senderDeviceId}`,
       `available=[${devicesOf(recipients ?? [])}]`,
     );
-    return { success: false, error: `No ciphertext for our device (${deviceId})`, why: 'not for here' };
+    // Written for nobody, it would be no more when it came again.
+    return { success: false, error: `No ciphertext for our device (${deviceId})`, why: recipients?.length ? 'not for here' : 'no edit' };
   }
   const checked = ({ correctedAt, editedAt = correctedAt, ...payload }: PlaintextPayload) => {
     if (!isMeantFor(payload, { ...payload, ...place })) throw new E2EError('The edit was written for another message', 'DECRYPTION_FAILED');

@@ -44,6 +44,16 @@ export class MissingMessageStore {
     return new Set(rows.map(({ id }) => id));
   }
 
+  /** The messages of a conversation whose author the person has blocked since. */
+  async ofBlocked(conversationId: string, userId: string): Promise<Set<string>> {
+    const rows = await this.instance.powerSync.getAll<{ id: string }>(
+      `SELECT id FROM missing_messages WHERE conversation_id = ? AND sender_id IN
+       (SELECT contact_user_id FROM contacts WHERE owner_user_id = ? AND is_blocked)`,
+      [conversationId, userId],
+    );
+    return new Set(rows.map(({ id }) => id.replace(/:edit$/, '')));
+  }
+
   /** What is to be asked for by now, in the order of writing. */
   due = (now: number, limit: number): Promise<MissingMessage[]> =>
     this.instance.db.select().from(missing).where(lte(missing.askAt, now)).orderBy(asc(missing.id)).limit(limit).execute();

@@ -110,7 +110,7 @@ export class Incoming {
     const unseen = [...envelopes.values()].filter(({ id }) => !known.has(id)).map((envelope) => ({ envelope, place: hear(envelope) }));
     const placed = (wanted: Place) => unseen.flatMap(({ envelope, place }) => (place === wanted ? envelope : []));
     const [unknown, early] = [placed('here'), placed('unknown')];
-    await this.takeCorrections([...envelopes.values()].filter(({ id }) => known.get(id)));
+    await this.takeCorrections([...envelopes.values()].filter((envelope) => known.get(envelope.id) && hear(envelope) === 'here'));
     if (early.length) this.awaitCircle(early, conversationId, show);
     const intake = new Intake(this.device);
     const outcomes = await this.opener.messages(unknown, intake.take);
@@ -198,8 +198,10 @@ export class Incoming {
   private async findSpeakers(conversationId: string): Promise<(envelope: Envelope) => Place> {
     const { instance, userId } = this.device;
     const circle = await this.device.circleOf(conversationId);
+    const ofBlocked = circle?.isGroup === false ? await this.missing.ofBlocked(conversationId) : undefined;
     if (circle)
       return ({ id, senderId }) => {
+        if (ofBlocked?.has(id)) return 'elsewhere';
         if (circle.isGroup || senderId === userId || circle.friendIds.includes(senderId)) return 'here';
         log.warn(`[Messages] ${senderId} has no place in the chat for two that ${id} names`);
         return 'elsewhere';

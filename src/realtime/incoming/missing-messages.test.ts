@@ -3,6 +3,8 @@ import { useNotificationsStore } from '@/api/notifications/notifications-store';
 import { createConversation } from '@/api/requests/conversations-api';
 import { KeyGenerationService } from '@/crypto/keys/key-generation';
 import { registerKeys } from '@/crypto/keys/register-keys';
+import { createEncryptedPayload } from '@/crypto/payload-codec';
+import { ContactRepository } from '@/data/people/contact-repository';
 import { clock, wait } from '@/platform/basics/clock';
 import { settings } from '@/platform/basics/settings';
 import { type RunningServer, startServer } from '../../../server/start';
@@ -119,6 +121,36 @@ test('what nobody can give any more has a line in its place, and doesn’t count
   await has(jonas, 'still here');
   const [{ id } = { id: '' }] = await mara.device.messages.getMessagesByConversation(chat);
   await vi.waitFor(async () => expect(await receipts(mara)).toEqual([id]));
+}, 60_000);
+
+test('who is blocked can’t send other words in place of a message that could not be read', async () => {
+  await jonas.say(chat, 'hello');
+  await has(mara, 'hello');
+  await away(mara);
+  await jonas.say(chat, 'before');
+  await away(jonas);
+  mara = await online(await startAfresh(server, mara));
+  await vi.waitFor(async () => expect(await mara.listener.incoming.missing.of(chat)).not.toEqual([]));
+  const person = { ownerUserId: mara.userId, contactUserId: jonas.userId, alias: 'Jonas', avatarUrl: null };
+  const contacts = new ContactRepository(mara.db, mara.powerSync);
+  const block = async () => {
+    const known = await contacts.getContactByUserId(mara.userId, jonas.userId);
+    return known ? contacts.toggleBlocked(known.id) : contacts.blockStranger(person);
+  };
+  await block();
+  // The server knows of it as well. Should it let him, the device doesn't.
+  const [message] = await jonas.device.messages.getMessagesByConversation(chat);
+  await jonas.device.messages.updateMessage(message?.id ?? '', { content: 'You will regret this' });
+  const other = (await jonas.device.messages.getMessage(message?.id ?? '')) as never;
+  const { message: again } = await jonas.on(() => createEncryptedPayload(jonas.device.encryption, other, mara.userId));
+  expect(await mara.on(() => mara.listener.incoming.receive([again], chat))).toEqual([]);
+  await online(jonas);
+  await mara.on(() => wait(1000));
+  expect(await texts(mara)).not.toContain('You will regret this');
+  await block();
+  await vi.waitFor(async () => expect((await contacts.getContactByUserId(mara.userId, jonas.userId))?.isBlocked).toBe(false));
+  await askOthers(mara);
+  await vi.waitFor(async () => expect(await texts(mara)).toContain('You will regret this'), 10_000);
 }, 60_000);
 
 /** As it is after a while in which nobody has answered. */

@@ -75,6 +75,9 @@ export class MissingMessages {
     return this.keep([{ id: editOf(id), kind: 'edit', conversationId, senderId, senderDeviceId, createdAt, ...asking }]);
   }
 
+  /** What a blocked author could still send, with other words by now. */
+  ofBlocked = (conversationId: string) => this.store.ofBlocked(conversationId, this.device.userId);
+
   endEdit = (messageId: string) => this.store.drop(editOf(messageId));
 
   /** Those of the messages whose new text is awaited. */
