@@ -93,7 +93,7 @@ export async function measure() {
   return [
     { name: 'a text for a group of 10 devices, from "send" to the push', value: small, unit: 'ms', budget: '50 ms', ok: small <= 50 },
     { name: 'the same for 100 devices, beside 10', ...growth(middle, small, 10) },
-    { name: 'the same for 500 devices, beside 100', ...growth(large, middle, 5) },
+    { name: 'the same for 500 devices', value: large, unit: 'ms', ratio: large / middle, budget: '150 ms', ok: large <= 150 },
     { name: 'the longest pause of the interface meanwhile', value: pause, unit: 'ms', budget: '16 ms', ok: pause <= 16 },
     {
       name: 'read and write a sender key, beside opening a message with it',

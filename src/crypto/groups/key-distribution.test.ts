@@ -125,7 +125,7 @@ test('every other device gets the key, fifty with each push, and the next fifty 
   expect([success.length, failed, senderKeyId]).toEqual([120, [], 7]);
   const entries = push.mock.calls.map(([, { distribution_messages }]) => distribution_messages);
   expect(entries.map(({ length }) => length)).toEqual([50, 50, 20]);
-  expect(Math.max(...encrypt.mock.calls.map(([devices]) => devices.length))).toBe(25);
+  expect(Math.max(...encrypt.mock.calls.map(([devices]) => devices.length))).toBe(100);
   const text = {
     type: 'sender_key_distribution',
     conversationId: 'choir',

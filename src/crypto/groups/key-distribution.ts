@@ -50,8 +50,8 @@ type DistributionMessage = {
   group_epoch: number;
 };
 
-/** So many texts are encrypted at a time: the sessions of one such slice cost one transaction, and the interface gets its turn in between. */
-const AT_ONCE = 25;
+/** The sessions with so many devices cost one transaction. */
+const AT_ONCE = 100;
 const PER_PUSH = 50;
 
 function* slices<Item>(items: Item[], size: number) {

@@ -27,6 +27,7 @@ export class SessionBatch {
   private readonly sessionStore: SignalSessionStore;
   private readonly identityStore: SignalIdentityKeyStore;
   private readonly userIds: string[];
+  private readonly stores = new Map<string, PairwiseStore>();
   private readonly changed = new Map<string, Kept>();
   /** the devices that got a message after they had answered, by the rows of their identities */
   private readonly written = new Map<string, string[]>();
@@ -43,6 +44,7 @@ export class SessionBatch {
   }
 
   private readonly ownIdentityKey = once(() => this.identityStore.getIdentityKey());
+  private readonly ownRegistrationId = once(() => this.identityStore.getLocalRegistrationId());
 
   private readonly sessions = once(async () => {
     const found = new Map<string, Kept>();
@@ -59,12 +61,20 @@ export class SessionBatch {
   });
 
   storeFor(device: Device): PairwiseStore {
+    const name = protocolAddress(device).toString();
+    const known = this.stores.get(name) ?? this.makeStore(device);
+    this.stores.set(name, known);
+    return known;
+  }
+
+  private makeStore(device: Device): PairwiseStore {
     const { name: userId, deviceNumber } = protocolAddress(device);
     const deviceId = String(deviceNumber);
     const store = createProtocolStore(this.tx, deviceId);
     return {
       ...store,
       getIdentityKey: this.ownIdentityKey,
+      getLocalRegistrationId: this.ownRegistrationId,
       isTrustedIdentity: async (address: string, key: Bytes) => {
         return isTrusted((await this.identities()).get(address), this.identityStore.computeFingerprint(key));
       },

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { apiClient } from '@/api/requests/api-client';
-import { clock } from '@/platform/basics/clock';
+import { clock, wait } from '@/platform/basics/clock';
 import { settings } from '@/platform/basics/settings';
 import { type RunningServer, startServer } from '../../../server/start';
 import { type EncryptedDevice, encryptedDevice } from '../../../test/encrypted-device';
@@ -62,6 +62,20 @@ describe('with a friend who has two devices', () => {
     for (const device of [phone, friend, tablet]) await device.close();
     await server.close();
     vi.restoreAllMocks();
+  });
+
+  test('of many devices without a session the keys of 25 at most are asked for at a time', async () => {
+    let [asking, most] = [0, 0];
+    get.mockImplementation(async () => {
+      most = Math.max(most, ++asking);
+      await wait(1);
+      asking--;
+      throw new Error('nobody there');
+    });
+    const strangers = Array.from({ length: 60 }, (_, at) => ({ userId: 'stranger', deviceId: `${at + 1}` }));
+    const results = await phone.on(() => sessions.encryptForDevices(strangers, new Uint8Array(8)));
+    get.mockReset().mockImplementation(straight);
+    expect([most, results.filter((result) => result instanceof Error).length]).toEqual([25, 60]);
   });
 
   test('their devices are asked for every two minutes at most', async () => {

@@ -1,4 +1,5 @@
 import type { Database, Queries } from '@/data/power-sync-manager';
+import { nextTask } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 import { workQueue } from '@/platform/basics/work-queue';
@@ -171,6 +172,9 @@ async function encryptOnRebuiltSession(db: Database, device: Device, plaintext: 
   return changeSessions(db, [device], (pairwise) => encrypt(pairwise(device), plaintext, { ...options, pendingPreKey }));
 }
 
+/** So many devices are asked for keys together, and after as many texts the interface gets its turn. */
+const AT_ONCE = 25;
+
 type PairwiseOf = (device: Device) => Pairwise;
 const isHoldingBack = (result: unknown, { writerId }: SendOptions) => result instanceof Withheld && result.userId !== writerId;
 
@@ -179,7 +183,10 @@ async function encryptForEach(pairwise: PairwiseOf, devices: Device[], plaintext
   for (const device of devices) if (device.userId !== options.writerId) await pairwise(device).store.requireAgreement();
   const messages: (Message | Error)[] = [];
   const sending = { messageId: newId(), ...options };
-  for (const device of devices) messages.push(await encrypt(pairwise(device), plaintext, sending).catch(asError));
+  for (const [at, device] of devices.entries()) {
+    if (at > 0 && at % AT_ONCE === 0) await nextTask();
+    messages.push(await encrypt(pairwise(device), plaintext, sending).catch(asError));
+  }
   return messages;
 }
 
@@ -219,13 +226,14 @@ async function tryOnNewSessions(
   plaintext: Uint8Array,
   options: SendOptions,
 ): Promise<(Message | Error)[]> {
-  const messages = await Promise.all(
-    devices.map((device, at) => {
-      const result = results[at] as Message | Error;
-      const isOutdated = isProtocolFailure(result, 'no-session', 'untrusted-identity');
-      return isOutdated ? encryptOnNewSession(db, device, plaintext, options).catch(asError) : result;
-    }),
-  );
+  const messages = [...results];
+  const outdated = [...results.keys()].filter((at) => isProtocolFailure(results[at], 'no-session', 'untrusted-identity'));
+  while (outdated.length)
+    await Promise.all(
+      outdated.splice(0, AT_ONCE).map(async (at) => {
+        messages[at] = await encryptOnNewSession(db, devices[at] as Device, plaintext, options).catch(asError);
+      }),
+    );
   const withheld = messages.find((message) => isHoldingBack(message, options));
   if (withheld) throw withheld;
   return messages;
