@@ -191,7 +191,9 @@ it('asks whoever left by themselves before they are in the group again; whoever 
   await open.push('sender_key_distribution', { distribution_messages: [key(jonas, 'k1')] });
   await open.push('new:local_message', message('unasked'));
   expect([await status(jonas), await seen(), await epoch()]).toEqual(['pending', 404, before]);
-  await expect(two.open(group.id).joined).rejects.toMatchObject({ code: 'NOT_PARTICIPANT' });
+  const outside = two.open(group.id);
+  await outside.joined;
+  await expect(outside.push('new:local_message', message('unasked too'))).rejects.toMatchObject({ code: 'NOT_PARTICIPANT' });
 
   // Having declined they stay out, until somebody asks again.
   await jonas.ask('PUT', own, { status: 'left' });
