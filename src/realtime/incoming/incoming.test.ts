@@ -217,7 +217,8 @@ test('what a stranger to the rules sends points at no file of the reader and tak
     const payload = await mara.on(() => createEncryptedPayload(mara.device.encryption, { ...forged, ...place } as never, jonas.userId));
     return payload.message;
   };
-  expect(await receive(await written())).toMatchObject([{ id: 'forged', senderId: mara.userId }]);
+  // Both may still be agreeing on a new session, for what couldn't be opened before.
+  await vi.waitFor(async () => expect(await receive(await written())).toMatchObject([{ id: 'forged', senderId: mara.userId }]), 5000);
   expect(await jonas.device.messages.getMessage('forged')).toMatchObject({
     status: 'delivered',
     media: [{ name: 'mivra.db', url: '', metadata: {} }],
