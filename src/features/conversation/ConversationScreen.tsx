@@ -36,7 +36,7 @@ export function ConversationScreen() {
     return (
       <View style={{ flex: 1, backgroundColor: colors.fill_primary }}>
         <ChatHeader />
-        <ActivityIndicator aria-label="Loading" size="large" color={colors.blue} style={{ flex: 1 }} />
+        <ActivityIndicator aria-label="Loading" size="large" color={colors.primary_accent_blue} style={{ flex: 1 }} />
       </View>
     );
   return <ConversationNotFound conversationId={conversationId} error={error} />;

@@ -33,7 +33,7 @@ function Content({ sync }: { sync: ReturnType<typeof useDeviceSync> }) {
   if (loading)
     return (
       <View style={styles.centred}>
-        <ActivityIndicator aria-label="Loading" size="large" color={colors.blue} />
+        <ActivityIndicator aria-label="Loading" size="large" color={colors.primary_accent_blue} />
         <QueltText BodyRegular color={colors.labels_secondary}>
           Loading devices...
         </QueltText>

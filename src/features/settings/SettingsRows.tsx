@@ -33,7 +33,7 @@ export function SettingsRows({ rows }: { rows: SettingsRow[] }) {
       leftIconColor={glyphColor}
       isRightIcon={isChosen ?? Boolean(onPress)}
       rightIconName={GLYPHS[isChosen ? 'checkmark' : 'chevron-right'].char}
-      righticonColor={isChosen ? colors.blue : undefined}
+      righticonColor={isChosen ? colors.primary_accent_blue : undefined}
       isChosen={isChosen}
       showToggle={Boolean(onToggle)}
       toggleValue={isOn}

@@ -10,7 +10,7 @@ export function SyncProgress({ title, lines, percentage, onCancel }: ProgressPro
   const { colors } = useTheme();
   return (
     <View style={styles.view}>
-      <ActivityIndicator aria-label="Loading" aria-hidden={percentage !== undefined} size="large" color={colors.blue} />
+      <ActivityIndicator aria-label="Loading" aria-hidden={percentage !== undefined} size="large" color={colors.primary_accent_blue} />
       <QueltText Title3_Emphasized role="heading" color={colors.labels_primary} style={styles.title}>
         {title}
       </QueltText>
@@ -23,7 +23,7 @@ export function SyncProgress({ title, lines, percentage, onCancel }: ProgressPro
           aria-valuemax={100}
           style={[styles.track, { backgroundColor: colors.fill_tertiary }]}
         >
-          <View style={{ width: `${percentage}%`, height: '100%', borderRadius: 4, backgroundColor: colors.blue }} />
+          <View style={{ width: `${percentage}%`, height: '100%', borderRadius: 4, backgroundColor: colors.primary_blue }} />
         </View>
       )}
       {[...lines, ...(percentage === undefined ? [] : [`${percentage}% complete`])].map((line) => (

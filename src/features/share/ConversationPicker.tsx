@@ -37,7 +37,7 @@ export function ConversationPicker({ selectedConversations, onSelectConversation
     onSelectConversations(selected.has(conversation.id) ? others : [...others, conversation]);
   };
 
-  if (isPending) return <ActivityIndicator aria-label="Loading" size="large" color={colors.blue} style={styles.middle} />;
+  if (isPending) return <ActivityIndicator aria-label="Loading" size="large" color={colors.primary_accent_blue} style={styles.middle} />;
   if (error)
     return (
       <View style={styles.middle}>

@@ -36,7 +36,7 @@ export function ChatOptions({ conversation, hasLeft, onSearchPress }: Props) {
       <DropdownTrigger placement="bottom-right" items={hasLeft ? [search, clear, remove] : [settings, search, verify, clear, leaving]}>
         {({ ref, onPress }) => (
           <Touchable ref={ref} aria-label="Chat options" hitSlop={{ top: 20, bottom: 20, left: 8, right: 12 }} onPress={onPress}>
-            <QueltText Title2_Regular color={colors.blue}>
+            <QueltText Title2_Regular color={colors.primary_accent_blue}>
               {GLYPHS['ellipsis-1'].char}
             </QueltText>
           </Touchable>

@@ -30,7 +30,7 @@ export function VoiceCallButton({ conversationId, name }: { conversationId: stri
       onPress={call}
       style={isStarting && { opacity: 0.4 }}
     >
-      <QueltText Title2_Regular color={colors.blue}>
+      <QueltText Title2_Regular color={colors.primary_accent_blue}>
         {GLYPHS.Phone.char}
       </QueltText>
     </Touchable>

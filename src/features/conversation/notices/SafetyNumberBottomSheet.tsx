@@ -47,7 +47,7 @@ function Comparison({ name, number, isFound, busy, error, load, mark }: Comparis
   if (busy === 'loading')
     return (
       <View role="status" style={styles.loading}>
-        <ActivityIndicator aria-label="Loading" color={colors.blue} />
+        <ActivityIndicator aria-label="Loading" color={colors.primary_accent_blue} />
         <QueltText SubheadRegular color={colors.text_secondary}>
           Loading safety number...
         </QueltText>

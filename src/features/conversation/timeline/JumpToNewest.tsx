@@ -34,7 +34,7 @@ export function JumpToNewest({ isShown, unreadCount, onPress }: Props) {
         hitSlop={10}
         focusable={isShown}
         onPress={onPress}
-        style={[styles.button, { backgroundColor: colors.blue }]}
+        style={[styles.button, { backgroundColor: colors.primary_accent_blue }]}
       >
         <QueltText BodyEmphasized color={colors.white}>
           {GLYPHS['chevron-down-strong'].char}

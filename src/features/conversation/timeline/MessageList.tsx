@@ -61,7 +61,7 @@ function List<Item extends Row>({ place, rows, renderRow, isLoadingOlder, ...rea
       // Of one height whether it turns or not, so that nothing moves.
       ListHeaderComponent={
         <View style={{ height: 32, justifyContent: 'center' }}>
-          {isLoadingOlder && <ActivityIndicator aria-label="Loading" color={colors.blue} />}
+          {isLoadingOlder && <ActivityIndicator aria-label="Loading" color={colors.primary_accent_blue} />}
           <RowHeights table={place.table} ids={ids} />
         </View>
       }
