@@ -54,6 +54,7 @@ async function main() {
     for (const page of [mara, jonas, laptop]) {
       const skip = page.getByRole('button', { name: 'Skip for now' });
       await page.addLocatorHandler(skip, () => skip.click());
+      await skip.click({ timeout: 15_000 }).catch(() => {});
     }
     await open(jonas, 'Mara');
     await write(jonas, 'Are you coming on Sunday?', 'There is a bakery on the way. It opens at eight.');
@@ -100,14 +101,23 @@ async function main() {
       'group-permissions': { steps: chat('Sunday hike', choose('Chat options', 'Settings'), press('Group Settings')) },
       'group-add': { steps: chat('Sunday hike', choose('Chat options', 'Settings'), press('Add Members')) },
       'person-info': { steps: chat('Jonas', choose('Chat options', 'Settings')) },
-      picture: {
-        steps: chat('Jonas', (page) =>
-          page
-            .getByRole('article', { name: /The lake/ })
-            .getByRole('button')
-            .first()
-            .click(),
+      forward: {
+        steps: chat(
+          'Jonas',
+          (page) => page.getByRole('article', { name: /early train/ }).click({ button: 'right' }),
+          (page) => page.getByRole('menuitem', { name: 'Forward' }).click(),
+          (page) => page.getByRole('checkbox', { name: 'Amina' }).click(),
         ),
+      },
+      picture: {
+        steps: chat('Jonas', async (page) => {
+          const message = page.getByRole('article', { name: /The lake/ });
+          const download = message.getByRole('button', { name: 'Download' });
+          await message.waitFor();
+          if (await download.isVisible()) await download.click();
+          await download.waitFor({ state: 'detached' });
+          await message.getByRole('button', { name: 'Photo' }).first().click();
+        }),
       },
       archived: { steps: at('archivedConversationsScreen') },
       'new-message': { steps: at('add-conversation') },

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { View } from 'react-native';
+import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { MivraTextInput } from '@/ui/components/fields/MivraTextInput';
 import { SearchBox } from '@/ui/components/fields/SearchBox';
 import { HeaderCenterTitle } from '@/ui/components/headers/HeaderCenterTitle';
@@ -16,6 +17,7 @@ import { ProgressiveImage } from '@/ui/components/pictures/ProgressiveImage';
 import { BorderedListCard } from '@/ui/components/rows/BorderedListCard';
 import { CircleCard } from '@/ui/components/rows/CircleCard';
 import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
+import { RowSwitch } from '@/ui/components/rows/RowSwitch';
 import { SelectableListItem } from '@/ui/components/rows/SelectableListItem';
 import { Toggle } from '@/ui/components/rows/Toggle';
 import { RTEParser } from '@/ui/components/texts/RTEParser';
@@ -186,6 +188,18 @@ function Rows() {
             onNavigate={nothing}
           />
         </BorderedListCard>
+      </Sample>
+      <Sample name="ActionButton">
+        <View style={{ gap: 12 }}>
+          {(['main', 'ink', 'second', 'outlined', 'plain', 'stop'] as const).map((look) => (
+            <ActionButton key={look} look={look} title={look} onPress={nothing} />
+          ))}
+          <ActionButton title="busy" busy onPress={nothing} />
+          <ActionButton title="disabled" disabled onPress={nothing} />
+        </View>
+      </Sample>
+      <Sample name="RowSwitch">
+        <RowSwitch aria-label="On" isOn={isOn} onChange={setOn} />
       </Sample>
       <Sample name="Toggle">
         <View style={row}>

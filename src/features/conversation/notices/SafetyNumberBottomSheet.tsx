@@ -82,13 +82,15 @@ function Comparison({ name, number, isFound, busy, error, load, mark }: Comparis
           {error}
         </QueltText>
       )}
-      <ActionButton title={busy ? 'Updating...' : action} onPress={mark} disabled={Boolean(busy) || !number} />
-      <ActionButton look="second" title="Refresh" onPress={load} disabled={Boolean(busy) || !isFound} />
+      <ActionButton style={styles.button} title={busy ? 'Updating...' : action} onPress={mark} disabled={Boolean(busy) || !number} />
+      <ActionButton style={styles.button} look="second" title="Refresh" onPress={load} disabled={Boolean(busy) || !isFound} />
     </>
   );
 }
 
 const styles = StyleSheet.create({
+  // The sheet is no higher than this.
+  button: { minHeight: 44 },
   content: { paddingHorizontal: SPACING_24, paddingBottom: SPACING_16, gap: SPACING_12 },
   centred: { textAlign: 'center' },
   loading: { alignItems: 'center', gap: SPACING_12, paddingVertical: SPACING_24 },

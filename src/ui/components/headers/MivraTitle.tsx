@@ -14,7 +14,7 @@ type Props = {
 };
 
 /** A title row without a margin of its own. */
-export function MivraTitleRow({ title, info, leftContent, rightContent, headerStyle, isMedia = false }: Props) {
+function MivraTitleRow({ title, info, leftContent, rightContent, headerStyle, isMedia = false }: Props) {
   const { colors } = useTheme();
   return (
     <View style={[styles.row, headerStyle]}>
