@@ -26,7 +26,7 @@ async function photograph(page: Page, viewport: typeof PHONE, colorScheme: 'ligh
   await page.setViewportSize(viewport);
   await page.emulateMedia({ colorScheme });
   // What lies under the mouse looks different.
-  await page.mouse.move(0, 0);
+  await page.mouse.move(viewport.width / 2, 1);
   await page.waitForTimeout(1500);
   return `<img src="data:image/png;base64,${(await page.screenshot()).toString('base64')}">`;
 }
