@@ -96,19 +96,21 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
   };
 
   // Voice and "Send" share one place, since only one of them is ever wanted.
+  const [hasJustSent, setJustSent] = useState(false);
   const isEmpty = !composer.text.trim() && !composer.media.length && !composer.isWaiting;
-  const wantsVoice = features.media && mayRecord && (voice.isRecording || isEmpty);
-  const sentAt = useRef(0);
+  const wantsVoice = features.media && mayRecord && (voice.isRecording || (isEmpty && !hasJustSent));
   const pressSend = () => {
-    sentAt.current = Date.now();
+    setJustSent(true);
     send();
-    // The button has gone with the text.
+    // The button goes with the text.
     if (!keyboard.isOnScreen) textInputRef.current?.focus();
   };
-  const pressVoice = () => {
-    // The second half of a double press on "Send" records nobody.
-    if (Date.now() - sentAt.current > DOUBLE_PRESS_MS) return voice.handlePress();
-  };
+  useEffect(() => {
+    if (!hasJustSent) return;
+    // The second half of a double press records nobody.
+    const timer = setTimeout(setJustSent, DOUBLE_PRESS_MS, false);
+    return () => clearTimeout(timer);
+  }, [hasJustSent]);
 
   // The same function for every row of emojis, however often the text changes.
   const insertEmoji = useCallback((emoji: string) => textInputRef.current?.insertText(emoji), []);
@@ -161,7 +163,7 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
           {editContext ? (
             <MessageComposer.EditButton onEdit={() => send()} style={styles.send} />
           ) : wantsVoice ? (
-            <MessageComposer.AudioButton isRecording={voice.isRecording} onPress={pressVoice} style={styles.send} />
+            <MessageComposer.AudioButton isRecording={voice.isRecording} onPress={voice.handlePress} style={styles.send} />
           ) : (
             <MessageComposer.SendButton onSend={pressSend} style={styles.send} />
           )}

@@ -13,11 +13,16 @@ export function useHeadingFocus(isInFront: boolean): RefObject<Text | null> {
     if (!isInFront) return;
     const wasStart = isStart;
     isStart = false;
-    const element = heading.current as unknown as HTMLElement | null;
-    if (wasStart || !element || hasPlace()) return;
-    element.tabIndex = -1;
-    element.style.outline = 'none';
-    element.focus({ preventScroll: true });
+    if (wasStart) return;
+    // By then the screen before has gone, and a field of this one has the focus if it wants it.
+    const frame = requestAnimationFrame(() => {
+      const element = heading.current as unknown as HTMLElement | null;
+      if (!element || hasPlace()) return;
+      element.tabIndex = -1;
+      element.style.outline = 'none';
+      element.focus({ preventScroll: true });
+    });
+    return () => cancelAnimationFrame(frame);
   }, [isInFront]);
   return heading;
 }
