@@ -69,5 +69,20 @@ test('a screen whose code never came has a way back, and opens when it comes', a
   await context.unroute(code);
   await archive.click();
   await page.getByPlaceholder('Search archived...').waitFor();
+
+  // At the next start the archive has its place from the beginning, and pushes nothing down.
+  await page.getByRole('button', { name: 'Back' }).click();
+  await page.waitForTimeout(1000);
+  await page.addInitScript({
+    content: `window.heights = new Set(); requestAnimationFrame(function look() {
+      const name = [...document.querySelectorAll('div')].find(({ textContent }) => textContent === 'Sunday hike');
+      if (name) heights.add(Math.round(name.getBoundingClientRect().top));
+      requestAnimationFrame(look);
+    });`,
+  });
+  await page.goto(world.address);
+  await archive.waitFor();
+  await page.waitForTimeout(1000);
+  expect(await page.evaluate('heights.size')).toBe(1);
   expect(problems).toEqual([]);
 });

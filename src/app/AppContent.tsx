@@ -18,6 +18,7 @@ import { navigationRef } from '@/navigation/navigation-ref';
 import { openConversation } from '@/navigation/open-conversation';
 import { itemsOfPayload } from '@/navigation/share-items';
 import { receiveShare } from '@/navigation/share-store';
+import { tabTitle } from '@/navigation/tab-title';
 import { hideLaunchScreen } from '@/platform/app/launch-screen';
 import { events } from '@/platform/basics/events';
 import { isId } from '@/platform/basics/ids';
@@ -55,9 +56,6 @@ function Outgoing() {
   return null;
 }
 
-/** What the browser's tab is called. */
-const tabTitle = (screen?: string) => (screen && screen !== 'Mivra' ? `${screen} – Mivra` : 'Mivra');
-
 function Navigation({ children }: { children: ReactNode }) {
   const { colors, colorScheme } = useTheme();
   const theme = { ...DefaultTheme, dark: colorScheme === 'dark', colors: { ...DefaultTheme.colors, background: colors.surface_elevated } };
@@ -66,7 +64,7 @@ function Navigation({ children }: { children: ReactNode }) {
       ref={navigationRef}
       theme={theme}
       linking={linking}
-      documentTitle={{ formatter: (screen) => tabTitle(screen?.title) }}
+      documentTitle={{ formatter: tabTitle }}
       onReady={handleNavigationReady}
     >
       <StatusBar

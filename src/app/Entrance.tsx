@@ -3,6 +3,7 @@ import { createNativeStackNavigator } from '@react-navigation/native-stack';
 import { useEffect, useMemo } from 'react';
 import { LoginRouter } from '@/features/sign-in/LoginRouter';
 import { DoorContext } from '@/features/sign-in/use-complete-sign-in';
+import { tabTitle } from '@/navigation/tab-title';
 import { hideLaunchScreen } from '@/platform/app/launch-screen';
 import { showsSignIn, startOthersAnew } from '@/platform/app/other-windows';
 import { events } from '@/platform/basics/events';
@@ -18,7 +19,7 @@ function Screens() {
   const { colors, colorScheme } = useTheme();
   const theme = { ...DefaultTheme, dark: colorScheme === 'dark', colors: { ...DefaultTheme.colors, background: colors.surface_elevated } };
   return (
-    <NavigationContainer theme={theme} linking={linking as never} documentTitle={{ formatter: () => 'Mivra' }}>
+    <NavigationContainer theme={theme} linking={linking as never} documentTitle={{ formatter: tabTitle }}>
       <Stack.Navigator screenOptions={{ headerShown: false }}>
         <Stack.Screen name="loginRouter" component={LoginRouter} options={{ animation: 'none' }} />
       </Stack.Navigator>
