@@ -67,6 +67,18 @@ async function listen({ context, page }: Person) {
   await page.getByRole('tab', { name: 'Chats' }).waitFor();
 }
 
+/** Keeps what the call says about itself, also for a moment. */
+const watchStatus = (page: Page) =>
+  page.evaluate(() => {
+    const said = new Set<string | null>();
+    Object.assign(window, { said });
+    const look = () => {
+      for (const { textContent } of document.querySelectorAll('[role=dialog] [role=status]')) said.add(textContent);
+    };
+    new MutationObserver(look).observe(document.body, { subtree: true, childList: true, characterData: true });
+  });
+const saidStatus = (page: Page) => page.evaluate(() => [...(window as unknown as { said: Set<string> }).said]);
+
 /** A line that is away for a moment, from just after the answer on. */
 const answerIntoTunnel = ({ context, page }: Person) =>
   page.route('**/calls/*/answer', async (route) => {
@@ -109,8 +121,10 @@ test('two people call, hear and see each other, mute, lose the line, load the pa
   // Muted before anybody hears it.
   await press(mara.page, 'Mute');
   await answerIntoTunnel(jonas);
+  await watchStatus(jonas.page);
   await press(jonas.page, 'Accept call');
   await Promise.all([talks(mara.page), talks(jonas.page)]);
+  expect(await saidStatus(jonas.page)).not.toContain('Reconnecting...');
   // What he was recording ends where the call begins.
   await jonas.page.getByLabel('Delete voice note').waitFor();
   await expect.poll(() => loudness(mara.page)).toBeGreaterThan(5);

@@ -327,7 +327,8 @@ export class CallRoom {
     this.change({
       connection: isConnected ? 'connected' : wasConnected ? 'reconnecting' : 'connecting',
       hasPeer: peers.length > 0,
-      hasTalked: this.state.hasTalked || peers.length > 0,
+      // Who is there is known a moment before one is.
+      hasTalked: this.state.hasTalked || (isConnected && peers.length > 0),
       groupNames: peers.length > 1 || this.state.groupNames.length ? peers.map(({ name }) => name || 'Unknown') : [],
       peerVideos: peers.flatMap((peer) => shown(peer.getTrackPublication(Track.Source.Camera)) ?? []),
       ownVideo: own ?? null,

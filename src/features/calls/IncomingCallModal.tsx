@@ -36,7 +36,8 @@ function RingingCall({ call, isOver, onGone }: { call: IncomingCall; isOver: boo
   const isFlat = width > height && height < 560;
   const insets = useSafeAreaInsets();
   const isStill = useReducedMotion();
-  const [isBusy, setBusy] = useState(false);
+  const [isChosen, setChosen] = useState(false);
+  const isBusy = isChosen || isOver;
   const [offset] = useState(() => new Animated.Value(isStill ? 0 : height));
   const [darkness] = useState(() => new Animated.Value(0));
   const gone = useRef(onGone);
@@ -70,11 +71,11 @@ function RingingCall({ call, isOver, onGone }: { call: IncomingCall; isOver: boo
 
   const choose = (step: () => Promise<unknown>) => async () => {
     if (isBusy) return;
-    setBusy(true);
+    setChosen(true);
     Vibration.cancel();
     ringtones.stop();
     await step();
-    setBusy(false);
+    setChosen(false);
   };
 
   const button = (glyph: GlyphName, label: string, color: string, onPress: () => void) => (

@@ -21,6 +21,12 @@ export function Still({ item, state, isOwn }: Props) {
   // A video without a picture beside it shows its own.
   if (fileTypeOf(item) === 'video' && small === fullAddress(item, state, isOwn)) return <VideoStill address={small} isStill />;
   return (
-    <ProgressiveImage source={{ uri: small }} resizeMode="cover" isSmall={small === state.preview} onError={() => setUndrawable(small)} />
+    <ProgressiveImage
+      source={{ uri: small }}
+      resizeMode="cover"
+      isSmall={small === state.preview}
+      isSame
+      onError={() => setUndrawable(small)}
+    />
   );
 }

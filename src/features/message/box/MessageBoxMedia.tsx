@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { View } from 'react-native';
 import { MediaGrid } from '@/features/media/MediaGrid';
 import { useMessageBoxContext } from './message-box-context';
 
@@ -10,7 +11,10 @@ export function MessageBoxMedia({ children }: { children?: ReactNode }) {
   return (
     <>
       {children}
-      <MediaGrid message={message} media={seen} />
+      {/* Without words the time stands right below. */}
+      <View style={{ marginBottom: message.content ? 0 : 3 }}>
+        <MediaGrid message={message} media={seen} />
+      </View>
     </>
   );
 }

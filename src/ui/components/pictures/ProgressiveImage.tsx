@@ -1,4 +1,5 @@
 import { Image, type ImageErrorEventData, type ImageProps } from 'expo-image';
+import { useRef } from 'react';
 import type { StyleProp, ViewProps, ViewStyle } from 'react-native';
 import { log } from '@/platform/basics/log';
 import { useShownAddress } from '@/platform/media/shown-address';
@@ -10,6 +11,8 @@ type Props = {
   resizeMode?: 'cover' | 'contain' | 'stretch' | 'center';
   /** It is shown unasked, and its maker had no reason to make it large. */
   isSmall?: boolean;
+  /** This place never shows another picture, only its file moves: what is seen of it stays until it is found again. */
+  isSame?: boolean;
   style?: StyleProp<ViewStyle>;
   setLoading?: (isLoaded: boolean) => void;
   onError?: () => void;
@@ -45,10 +48,13 @@ function remember(address: string) {
 const forLog = (address: string) => (address.startsWith('data:') ? 'data:' : address.replace(/[?#].*/s, ''));
 
 /** An image that fades in once it has loaded. */
-export function ProgressiveImage({ source, resizeMode, isSmall = false, style, setLoading, onError, onTouchEnd }: Props) {
+export function ProgressiveImage({ source, resizeMode, isSmall = false, isSame = false, style, setLoading, onError, onTouchEnd }: Props) {
   const given = source.uri ?? '';
   const address = formatImageAddress(given);
   const shown = useShownAddress(address, isSmall ? MOST_POINTS.small : MOST_POINTS.photo);
+  const last = useRef('');
+  if (shown) last.current = shown;
+  const drawn = shown || (isSame && last.current);
   const opacity = useSharedValue(seen.has(address) ? 1 : 0);
   const fade = useAnimatedStyle(() => ({ opacity: opacity.get() }), [opacity]);
 
@@ -69,8 +75,8 @@ export function ProgressiveImage({ source, resizeMode, isSmall = false, style, s
   return (
     <Animated.View onTouchEnd={onTouchEnd} style={[{ width: '100%', height: '100%', overflow: 'hidden' }, style, fade]}>
       <Image
-        source={shown ? { uri: shown } : undefined}
-        recyclingKey={address}
+        source={drawn ? { uri: drawn } : undefined}
+        recyclingKey={isSame ? undefined : address}
         contentFit={resizeMode && fits[resizeMode]}
         onLoad={loaded}
         onError={failed}

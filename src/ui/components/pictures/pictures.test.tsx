@@ -21,6 +21,23 @@ test('a picture fades in when it comes, and is there at once when it was shown b
   expect(opacity()).toBe(1);
 });
 
+test('a photo whose file moves stays on the screen meanwhile', async () => {
+  // One that was found before is there at once.
+  const moved = picture.replace('svg%22%20', `svg%22%20id%3D%22at-${Math.floor(performance.now())}%22%20`);
+  const shown = () => [...document.querySelectorAll('img')].some(({ src }) => src.startsWith('data:image'));
+  const { rerender } = await render(<ProgressiveImage source={{ uri: picture }} isSame />, { wrapper: Kit });
+  await expect.poll(shown).toBe(true);
+  let wasAway = false;
+  const watcher = new MutationObserver(() => {
+    wasAway ||= !shown();
+  });
+  watcher.observe(document.body, { subtree: true, childList: true, attributes: true });
+  await rerender(<ProgressiveImage source={{ uri: moved }} isSame />);
+  await expect.poll(() => [...document.querySelectorAll('img')].map(({ src }) => src)).toEqual([moved]);
+  expect(wasAway).toBe(false);
+  watcher.disconnect();
+});
+
 test('initials stand in for a picture that is missing or does not load', async () => {
   const logged = vi.spyOn(log, 'error').mockImplementation(() => {});
   const { rerender } = await render(<Avatar source={{ uri: picture }} initial="AB" />, { wrapper: Kit });
