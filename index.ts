@@ -1,5 +1,6 @@
 import { registerRootComponent } from 'expo';
 import './src/platform/basics/random';
+import './src/platform/screen/lazy-styles';
 import './src/app/load-app';
 import './src/ui/design/typography/load-fonts';
 import { listenEarly, Root } from './src/app/Root';

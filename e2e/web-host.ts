@@ -58,6 +58,8 @@ export async function hostWebBuild(serverUrl: string, options: { cloudBackup?: b
     const path = normalize(decodeURIComponent(new URL(request.url ?? '/', 'http://host').pathname));
     const type = TYPES[extname(path)];
     const file = type && path !== '/index.html' ? await readFile(join(DIST, path)).catch(() => undefined) : undefined;
+    // The build names its files by what is in them, so that a browser keeps them, and what it has made of the scripts.
+    if (file && /^\/(_expo|assets)\//.test(path)) response.setHeader('cache-control', 'public, max-age=31536000, immutable');
     if (file && type) send(response, type, path, file);
     else if (type && path !== '/index.html') response.writeHead(404).end();
     else send(response, 'text/html; charset=utf-8', '/', page);
