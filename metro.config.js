@@ -6,7 +6,7 @@ const config = getDefaultConfig(__dirname);
 config.resolver.assetExts.push('woff2');
 keepWhole(join(__dirname, 'src/app/whole.ts'));
 
-// These bundle for the web but throw as soon as the page loads: fail the build instead.
+// These bundle for the web but throw as soon as the page loads, or are a heavy load for it: fail the build instead.
 const phoneOnly =
   /^(@livekit\/react-native.*|react-native-(gesture-handler|keyboard-controller|reanimated|svg|worklets|quick-crypto|quick-base64|nitro-modules|callkeep|voip-push-notification|zip-archive|compressor)|@react-native-(documents|firebase)\/.*|@powersync\/react-native|@op-engineering\/op-sqlite|expo-(secure-store|file-system|media-library))(\/|$)/;
 // What some packages make at every start of the page and no screen uses.
