@@ -113,8 +113,8 @@ async function main() {
         steps: chat('Jonas', async (page) => {
           const message = page.getByRole('article', { name: /The lake/ });
           const download = message.getByRole('button', { name: 'Download' });
-          await message.waitFor();
-          if (await download.isVisible()) await download.click();
+          // Only the device that sent it has it already.
+          await download.click({ timeout: 2000 }).catch(() => {});
           await download.waitFor({ state: 'detached' });
           await message.getByRole('button', { name: 'Photo' }).first().click();
         }),
