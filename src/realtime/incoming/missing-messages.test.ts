@@ -179,6 +179,16 @@ test.each(['direct', 'group'] as const)(
     await askOthers(jonas);
     await has(jonas, 'for later');
     expect(await jonas.listener.incoming.missing.of(chat)).toEqual([]);
+
+    // Somebody else whom the server lets speak for him gets nothing there that he has answered.
+    await jonas.say(chat, 'all read');
+    await has(laptop, 'all read');
+    await laptop.powerSync.execute("UPDATE messages SET created_at = strftime('%Y-%m-%dT%H:%M:%fZ', created_at, '-1 hour')");
+    const stranger = await online(await chattingDevice(server, 'jonas@mivra.example', 'stranger'));
+    const sent = vi.spyOn(laptop.device.groups.distribution, 'sendDirectMessageRedelivery');
+    const [, message] = await laptop.device.messages.getMessagesByConversation(chat);
+    await stranger.askFor({ ...message, senderDeviceId: laptop.deviceId } as never);
+    await vi.waitFor(() => expect(sent.mock.calls.map(([, , , { recipients }]) => recipients.length)).toEqual([0]));
   },
   60_000,
 );

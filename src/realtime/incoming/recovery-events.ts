@@ -17,6 +17,8 @@ import { textOf, textsOf } from './payload-shapes';
 const TOGETHER_MS = 5000;
 /** so long a device may have been signed in before it has keys, and is seen among the others */
 const SIGN_IN_MS = 15_000;
+/** so long somebody may have been asking others before */
+const ASKING_MS = 600_000;
 const MEMBERS: unknown[] = ['active', 'pending'];
 
 /** Of several who could be the friend nobody is. */
@@ -32,6 +34,8 @@ export class RecoveryEvents {
   private readonly sessions: SessionBuilderService;
   /** what can be answered only once the writer has agreed to the requester's new identity */
   private readonly withheld = new Map<string, { userId: string; serve: () => Promise<unknown> }>();
+  /** since when a device has been asking for what others have written */
+  private readonly askedAt = new Map<string, number>();
 
   constructor(private readonly device: OwnDevice) {
     this.sessions = new SessionBuilderService(device.instance.db);
@@ -164,8 +168,26 @@ export class RecoveryEvents {
       const [since, left] = [await encryption.signedInSince(userId, requesterDeviceId), this.leftAt(message)];
       return since !== undefined && left !== undefined && since - SIGN_IN_MS <= left;
     }
+    if (!this.device.isItself(userId, message.senderDeviceId) && (await this.isAnswered(message, { requesterUserId, requesterDeviceId })))
+      return false;
     const circle = await this.device.circleOf(conversationId);
     return isFriend(requesterUserId, circle) || groups.readers.couldRead(message, requesterUserId);
+  }
+
+  /**
+   * How far somebody has read what another device of the person has written, this one may know from the answers alone. Those from after they
+   * began to ask say nothing of it.
+   */
+  private async isAnswered(message: Message, { requesterUserId, requesterDeviceId }: Omit<Request, 'conversationId'>) {
+    const requester = `${requesterUserId} ${requesterDeviceId}`;
+    const askedAt = this.askedAt.get(requester) ?? clock.shared();
+    this.askedAt.set(requester, askedAt);
+    const written = new Date(Math.max(Date.parse(message.createdAt), correctedAt(message) ?? 0)).toISOString();
+    const answer = await this.device.instance.powerSync.getOptional(
+      'SELECT id FROM messages WHERE conversation_id = ? AND sender_id = ? AND created_at > ? AND created_at < ? LIMIT 1',
+      [message.conversationId, requesterUserId, written, new Date(askedAt - ASKING_MS).toISOString()],
+    );
+    return answer !== null;
   }
 
   /**
