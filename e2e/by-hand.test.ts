@@ -167,6 +167,10 @@ test('a new group is set up by keyboard alone, by somebody whose screen keeps st
   await page.getByPlaceholder('Message Notices').waitFor();
   await jonas.page.getByRole('button', { name: 'Notices' }).click();
   await jonas.page.getByText('Only admins can write in this group.').waitFor();
+  // What led to the group is behind them, in the browser's history too.
+  await page.goBack();
+  await page.getByRole('button', { name: 'Notices' }).waitFor();
+  expect(new URL(page.url()).pathname).toBe('/home');
   expect(problems).toEqual([]);
 });
 

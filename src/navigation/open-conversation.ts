@@ -30,10 +30,13 @@ function openWanted() {
   wanted = null;
   const shown = navigationRef.getCurrentRoute();
   if (shown?.name === route.name && shown.params?.conversationId === route.params?.conversationId) return;
-  const { key, routes } = router.state as NavigationState;
+  const state = router.state as NavigationState;
+  const { key, routes } = state;
   const home = routes[0]?.name === ROUTES.HOME ? routes[0] : { name: ROUTES.HOME };
   const below = route.params ? [home] : routes;
-  navigationRef.dispatch({ ...CommonActions.reset({ index: below.length, routes: [...below, route] } as never), target: key });
+  // With the state's own key the browser's history follows; otherwise its back button would lead to what is gone.
+  const next = { ...state, index: below.length, routes: [...below, route] };
+  navigationRef.dispatch({ ...CommonActions.reset(next as never), target: key });
 }
 
 /** For the signed-in screens: opens what was asked for before they were there. */

@@ -40,17 +40,25 @@ function usePlaceOfOlder({ id }: ChatConversation): Place | undefined {
   return owed?.state === 'left' ? BACKUP : undefined;
 }
 
+/** Beside a keyboard on a phone that lies on its side there is only room for the words. */
+const LOW = 200;
+
 /** Invites to write where nobody has yet, and leads to what was written before. It waits a moment, since messages are often just on their way. */
 export function FirstWords({ conversation }: { conversation: ChatConversation }) {
   const { colors } = useTheme();
   const userId = useUser()?.id;
   const place = usePlaceOfOlder(conversation);
   const { navigate } = useNavigation<{ navigate(name: string): void }>();
+  const [isLow, setLow] = useState(false);
   if (useHasLeft(conversation.id)) return null;
   const name = getConversationName(conversation, userId) ?? '';
   return (
-    <Animated.View entering={FadeIn.delay(300).duration(200)} style={styles.middle}>
-      <NameAvatar name={name} picture={getConversationAvatar(conversation, userId)} size={88} />
+    <Animated.View
+      entering={FadeIn.delay(300).duration(200)}
+      onLayout={({ nativeEvent }) => setLow(nativeEvent.layout.height < LOW)}
+      style={styles.middle}
+    >
+      {!isLow && <NameAvatar name={name} picture={getConversationAvatar(conversation, userId)} size={88} />}
       <QueltText Title3_Emphasized style={styles.invitation}>
         {place || onlyReads(conversation, userId)
           ? name
