@@ -198,10 +198,13 @@ test('a chat that a finger holds is marked, and stays so when it is let go, wher
     await page.getByRole('heading', { name: 'Messages' }).waitFor();
   }
   // Pulled aside it shows what can be done with it, and a tap puts it back.
+  const place = async () => (await name.boundingBox())?.x ?? 0;
+  const before = await place();
   await pull(name, { right: -150 });
   await page.getByRole('button', { name: 'Archive' }).waitFor();
+  await expect.poll(place).toBeLessThan(before - 155);
   await page.touchscreen.tap(30, (await name.boundingBox())?.y ?? 0);
   await page.getByRole('button', { name: 'Archive' }).waitFor({ state: 'detached' });
-  await expect.poll(async () => (await name.boundingBox())?.x ?? 0).toBeGreaterThan(50);
+  await expect.poll(place).toBe(before);
   expect(problems).toEqual([]);
 });
