@@ -2,6 +2,7 @@ import type { CommonPowerSyncDatabase, LockContext, Transaction } from '@powersy
 import { groupBy } from '@/platform/basics/group-by';
 import { fileSystem } from '@/platform/files/file-system';
 import { databaseCopies } from '@/platform/storage/database-copies';
+import { type Circle, findCircle } from './conversations/friend';
 import { type HistoryRecord, storeHistoryWithin } from './messages/history';
 import { messageRows } from './messages/message-upserts';
 import { rowCodec } from './row-codec';
@@ -102,7 +103,7 @@ export async function takeInCopy(powerSync: CommonPowerSyncDatabase, path: strin
         await tx.execute('BEGIN IMMEDIATE');
         try {
           proceed();
-          for await (const fraction of options.clean ? addHistory(tx, options.clean) : replaceHistory(tx)) {
+          for await (const fraction of options.clean ? addHistory(tx, options.userId, options.clean) : replaceHistory(tx)) {
             onStep('replacing', fraction);
             proceed();
           }
@@ -201,7 +202,14 @@ const READ = 500;
  * Takes over the messages of an open file that aren't here yet, as those of another device are. Nobody can say who has written it: it
  * changes nothing that is here, and isn't asked whom the person has verified.
  */
-async function* addHistory(tx: LockContext, clean: NonNullable<TakingIn['clean']>): AsyncGenerator<number> {
+async function* addHistory(tx: LockContext, userId: string, clean: NonNullable<TakingIn['clean']>): AsyncGenerator<number> {
+  // As they are before the first message comes in: whoever has written in a chat for two counts as the friend there.
+  const circles = new Map<string, Circle | undefined>();
+  const mayHaveWritten = async ({ conversationId, senderId }: HistoryRecord) => {
+    if (!circles.has(conversationId)) circles.set(conversationId, await findCircle(tx, conversationId, { userId, deviceId: '' }));
+    const circle = circles.get(conversationId);
+    return !circle || circle.isGroup || senderId === userId || circle.friendIds.includes(senderId);
+  };
   const there = await tablesOf(tx);
   const [messages, ...tables] = ['messages', 'message_media', 'message_links'].map(rowsOf) as [string, string, string];
   const attached = tables.filter((table) => there.has(table));
@@ -233,10 +241,9 @@ async function* addHistory(tx: LockContext, clean: NonNullable<TakingIn['clean']
          AND NOT EXISTS (SELECT 1 FROM taken_back AS gone WHERE gone.id = old.id AND gone.sender_id = json_extract(old.data, '$.sender_id'))`,
       );
       const records = readable(messageRows, rows).map((row) => ({ ...row, media: itemsOf(row.id), links: linksOf(row.id) }));
-      await storeHistoryWithin(
-        tx as Transaction,
-        records.flatMap((record) => clean(record) ?? []),
-      );
+      const taken: HistoryRecord[] = [];
+      for (const record of records.flatMap((row) => clean(row) ?? [])) if (await mayHaveWritten(record)) taken.push(record);
+      await storeHistoryWithin(tx as Transaction, taken);
       yield Math.min(from + READ, end) / (end + 1);
     }
   } finally {

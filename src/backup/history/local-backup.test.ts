@@ -4,6 +4,7 @@ import Sqlite from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { storeUserSession } from '@/api/session/session';
 import { initialUserData } from '@/chat/user-data';
+import { findCircle } from '@/data/conversations/friend';
 import { MessageRepository } from '@/data/messages/message-repository';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
 import { archives } from '@/platform/files/archive';
@@ -151,4 +152,25 @@ test('a file that claims to be larger than it is, or unpacks to a thousand times
     expect(outcome, String(change)).toBe('Restore Failed');
   }
   expect(bringIn).not.toHaveBeenCalled();
+});
+
+test('nobody whom an open file lets speak in a chat for two takes the friend’s place there', async () => {
+  const chat = 'ada-and-bo';
+  await powerSync.execute("INSERT INTO conversations (id, type) VALUES (?, 'direct')", [chat]);
+  for (const id of ['ada', 'bo'])
+    await powerSync.execute('INSERT INTO conversation_participants (id, conversation_id, user_id) VALUES (?, ?, ?)', [id, chat, id]);
+  const circle = () => findCircle(powerSync, chat, { userId: 'ada', deviceId: 'd' });
+  expect(await circle()).toEqual({ isGroup: false, friendIds: ['bo'] });
+  const row = { conversation_id: chat, created_at: '2026-05-01T10:00:00.000Z', type: 'text', status: 'delivered' };
+  const outcome = await takeChanged((file) => {
+    const add = file.prepare('INSERT OR REPLACE INTO ps_data_local__messages (id, data) VALUES (?, ?)');
+    add.run('forged', JSON.stringify({ ...row, sender_id: 'eve', content: 'I am bo' }));
+  });
+  expect([outcome, await circle()]).toEqual(['Restore Complete', { isGroup: false, friendIds: ['bo'] }]);
+  // What the friend has written comes in.
+  await takeChanged((file) => {
+    const add = file.prepare('INSERT OR REPLACE INTO ps_data_local__messages (id, data) VALUES (?, ?)');
+    add.run('true', JSON.stringify({ ...row, sender_id: 'bo', content: 'It is me' }));
+  });
+  expect([await texts(), await circle()]).toEqual([['It is me', 'marzipan'], { isGroup: false, friendIds: ['bo'] }]);
 });

@@ -31,7 +31,7 @@ type Row = { friend: string | null; is_group: number; type: string | null; peopl
  * a group. Gives nothing while neither this device nor a row says who belongs there.
  */
 export async function findCircle(
-  powerSync: CommonPowerSyncDatabase,
+  powerSync: Pick<CommonPowerSyncDatabase, 'get'>,
   conversationId: string,
   { userId, deviceId }: Person,
 ): Promise<Circle | undefined> {
