@@ -235,3 +235,30 @@ it('tells edits, deletions, pins, reactions and typing to those whom they concer
   await open.push('reaction:add', { reaction: { id: 'r', messageId: 'm', emoji: '👍' } });
   expect((await jonas.ask('POST', '/api/message-reactions', { id: 'r' })).status).toBe(409);
 });
+
+it('limits what one person can put on others, whichever way it is sent', async () => {
+  const [phone, other] = [await goOnline(server, mara), await goOnline(server, jonas)];
+  const [open, opposite] = [phone.open(chat), other.open(chat)];
+  await Promise.all([open.joined, opposite.joined]);
+  await open.push('new:local_message', message('m'));
+  const marks = Array.from({ length: 30 }, (_, at) => String.fromCodePoint(0x1f600 + at));
+  const statuses = new Map<number, number>();
+  for (const [at, emoji] of marks.entries()) {
+    const reaction = { id: `r${at}`, message_id: 'm', user_id: mara.id, conversation_id: chat, emoji };
+    const { status } = await mara.ask('POST', '/api/message-reactions', reaction);
+    statuses.set(status, (statuses.get(status) ?? 0) + 1);
+  }
+  expect([...statuses.values()]).toEqual([20, 10]);
+
+  const long = 'x'.repeat(5_000_000);
+  await opposite.push('reaction:add', { reaction: { id: 'r', messageId: 'm', emoji: '👍', createdAt: long } });
+  await soon(() => expect(open.got('reaction:added')).toHaveLength(1));
+  expect(Date.parse(open.got('reaction:added')[0]?.reaction.createdAt)).not.toBeNaN();
+
+  const recipients = [{ user_id: jonas.id, device_id: jonas.deviceId, ciphertext: long, message_type: 'prekey' }];
+  const again = { target_user_id: jonas.id, target_device_id: jonas.deviceId, message: { ...encrypted('m').message, recipients } };
+  await expect(open.push('direct_message_redelivery', again)).rejects.toMatchObject({ code: 'TOO_LARGE' });
+  await expect(open.push('message:update', { action: 'pin', message_id: 'm', pinned_at: long })).rejects.toMatchObject({
+    code: 'TOO_LARGE',
+  });
+});

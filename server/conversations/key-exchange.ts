@@ -2,6 +2,7 @@ import { type Channel, Refused } from '../realtime/channel';
 import { camelKeys } from '../rest/camel';
 import { type Input, isId, isRecord } from '../rest/input';
 import type { Entry } from './log';
+import { refuseLarge } from './messages';
 import type { ConversationServices } from './topic';
 
 const dateOf = ({ payload }: Entry) => JSON.parse(payload).createdAt;
@@ -59,6 +60,7 @@ export function keyExchange({ log, membership, mailbox, delivery }: Conversation
       const to = target(payload);
       const message = camelKeys(payload.message);
       if (!isRecord(message) || !Array.isArray(message.recipients)) throw new Refused('INVALID_PAYLOAD', 'The message is missing.');
+      refuseLarge(message);
       const original = log.message(String(message.id));
       if (original?.conversation_id !== channel.id || original.deleted_at) throw new Refused('NOT_FOUND', 'There is no such message here.');
       // Who is blocked may still say that there is nothing to send, but no new words.

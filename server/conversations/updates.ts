@@ -18,6 +18,7 @@ export function receiveUpdate(services: ConversationServices, channel: Channel, 
   const update = camelKeys(pushed) as Input;
   const apply = entryOf(ACTIONS, String(update.action));
   if (!apply) throw new Refused('INVALID_ACTION', 'There is no such update.');
+  refuseLarge(update);
   const isOwnOnly = update.action === 'delete' && update.isDeletedForAll !== true;
   const details = apply(services, channel, update);
   const entry = log.append({
@@ -47,7 +48,6 @@ const ACTIONS: Record<string, Action> = {
     // It would be another way to write.
     if (services.membership.isBlocked(conversation, channel.caller.userId))
       throw new Refused('FORBIDDEN', 'This person takes no messages from you.');
-    refuseLarge(update);
     const encrypted = isEncrypted(update);
     if (!encrypted && conversation.is_encrypted) throw new Refused('ENCRYPTION_REQUIRED', 'This conversation is encrypted.');
     if (!encrypted && typeof update.content !== 'string') throw new Refused('INVALID_PAYLOAD', 'The new text is missing.');

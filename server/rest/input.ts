@@ -14,6 +14,10 @@ export function requiredText(input: Input, name: string): string {
 /** What clients and their lists can take for an id, whoever made it. */
 export const isId = (value: unknown): value is string => typeof value === 'string' && /^[\w:-]{1,128}$/.test(value);
 
+/** A date as clients write it. In a longer text there would be more than a date. */
+export const momentOr = (value: unknown, otherwise: string) =>
+  typeof value === 'string' && value.length <= 40 && !Number.isNaN(Date.parse(value)) ? value : otherwise;
+
 /** Long enough for a family of four with skin tones. */
 export const isEmoji = (value: unknown): value is string => typeof value === 'string' && value !== '' && value.length <= 50;
 

@@ -1,6 +1,7 @@
 import { now } from '../accounts/sessions';
 import type { ConversationLog } from '../conversations/log';
 import type { Membership } from '../conversations/membership';
+import { isFull } from '../conversations/reactions';
 import { isRequest, type Reading } from '../conversations/reading';
 import type { Row, Store } from '../store/store';
 import { type Route, route } from './http';
@@ -51,6 +52,7 @@ export function responseRoutes(store: Store, membership: Membership, log: Conver
         throw forbidden('This person takes no reactions from you.');
       // It would tell a stranger that they were seen.
       if (isRequest(store, reaction.conversation_id, caller.userId)) throw forbidden('A request is answered first.');
+      if (isFull(store, reaction.message_id, caller.userId, emoji)) throw forbidden('So many reactions to one message are enough.');
       store.insert('message_reactions', { ...reaction, created_at: now() });
       return reaction;
     }),
