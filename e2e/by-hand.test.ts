@@ -127,6 +127,15 @@ test("the browser's back button closes what lies above a screen, and the screen 
   await field.waitFor({ state: 'detached' });
   await question.getByText('Cancel').click();
   await question.waitFor({ state: 'detached' });
+
+  // Escape leaves a screen whose field is empty, and takes nobody away from what they write.
+  await page.getByRole('button', { name: 'Jonas' }).click();
+  await field.fill('half a sentence');
+  await page.keyboard.press('Escape');
+  expect(await field.isVisible()).toBe(true);
+  await field.fill('');
+  await page.keyboard.press('Escape');
+  await field.waitFor({ state: 'detached' });
   expect(problems).toEqual([]);
 });
 

@@ -1,7 +1,8 @@
-import { type ReactNode, type RefObject, useRef } from 'react';
+import { type ReactNode, type RefObject, useRef, useState } from 'react';
 import { type ColorValue, ScrollView, StyleSheet, TextInput, View } from 'react-native';
 import { useEntry } from '@/platform/screen/focus-scope';
 import { useScreenSize } from '@/platform/screen/screen-size';
+import { useIsCentred } from '@/ui/components/overlay/sheet-place';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
 import { SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
@@ -18,23 +19,33 @@ export const WARNING_SIGN =
 export const SHIELD =
   'M208,40H48A16,16,0,0,0,32,56v56c0,52.72,25.52,84.67,46.93,102.19,23.06,18.86,46,25.26,47,25.53a8,8,0,0,0,4.2,0c1-.27,23.91-6.67,47-25.53C198.48,196.67,224,164.72,224,112V56A16,16,0,0,0,208,40Zm-34.32,69.66-56,56a8,8,0,0,1-11.32,0l-24-24a8,8,0,0,1,11.32-11.32L112,148.69l50.34-50.35a8,8,0,0,1,11.32,11.32Z';
 
+/** What the sheet has above its content, and its edges. */
+const HANDLE = 28;
+
 type SheetProps = { visible: boolean; height: number; onClose?: () => void; children: ReactNode };
 
 /** The sheets in which the app talks about a person's encryption keys. What they hold is there only while they are up. */
 export function KeySheet({ visible, height, onClose, children }: SheetProps) {
   const { colors } = useTheme();
   const { scaled } = useScreenSize();
+  // In the middle of a window it is no higher than what it holds.
+  const isCentred = useIsCentred();
+  const [content, setContent] = useState(0);
   return (
     <BottomSheetModal
       visible={visible}
       onClose={onClose}
-      initialHeight={scaled(height)}
+      initialHeight={isCentred && content ? content + HANDLE : scaled(height)}
       enableDynamicSizing={false}
       enableContentPanningGesture={false}
       isRenderBackdrop
       backgroundStyle={{ backgroundColor: colors.fill_primary }}
     >
-      <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.content}>
+      <ScrollView
+        keyboardShouldPersistTaps="handled"
+        onContentSizeChange={(_, drawn) => setContent(drawn)}
+        contentContainerStyle={styles.content}
+      >
         {children}
       </ScrollView>
     </BottomSheetModal>

@@ -19,8 +19,8 @@ export type { Box, Opening } from './hold-and-pull.types';
 
 const sheet = document.createElement('style');
 sheet.textContent = `[data-opener] { opacity: 0; transition: opacity 0.12s; }
-  [data-held]:focus-within [data-opener] { opacity: 1; }
-  @media (hover: hover) { [data-held]:hover [data-opener] { opacity: 1; } }
+  [data-held]:has(:focus-visible) [data-opener] { opacity: 1; }
+  @media (hover: hover) { [data-held]:is(:hover, :focus-within) [data-opener] { opacity: 1; } }
   @media (hover: none) { [data-opener] { pointer-events: none; } }`;
 document.head.append(sheet);
 

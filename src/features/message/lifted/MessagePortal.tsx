@@ -8,7 +8,7 @@ import { useDatabase } from '@/data/use-database';
 import { useMessageService } from '@/messaging/use-message-service';
 import { AboveKeyboard } from '@/platform/screen/above-keyboard';
 import { keyboard } from '@/platform/screen/keyboard';
-import Animated, { useAnimatedStyle, useSharedValue, withSpring } from '@/platform/screen/motion';
+import Animated, { useAnimatedStyle, useSharedValue, withSpring, withTiming } from '@/platform/screen/motion';
 import { useScreenFrame } from '@/platform/screen/screen-size';
 import { useDialog } from '@/ui/components/overlay/use-dialog';
 import { WayOut } from '@/ui/components/overlay/WayOut';
@@ -38,12 +38,31 @@ export function MessagePortalRenderer() {
     if (isGone) closePortalAnimation();
   }, [isGone]);
   useEffect(() => closePortalAnimation, []);
-  if (!lifted || !message) return null;
+  const isOpen = lifted && message;
   return (
-    <AboveKeyboard>
-      <MessagePortal key={lifted.message.id} lifted={lifted} message={message} />
-    </AboveKeyboard>
+    <>
+      <Dusk isOver={!isOpen || Boolean(lifted.pointer)} />
+      {isOpen && (
+        <AboveKeyboard>
+          <MessagePortal key={lifted.message.id} lifted={lifted} message={message} />
+        </AboveKeyboard>
+      )}
+    </>
   );
+}
+
+/** What lay in the dark comes back gently, also when the next question darkens it again. */
+function Dusk({ isOver }: { isOver: boolean }) {
+  const strength = useSharedValue(0);
+  useLayoutEffect(() => {
+    if (isOver) return;
+    return () => {
+      strength.set(1);
+      strength.set(withTiming(0, { duration: 200 }));
+    };
+  }, [isOver, strength]);
+  const fading = useAnimatedStyle(() => ({ opacity: strength.get() }), [strength]);
+  return <Animated.View style={[StyleSheet.absoluteFill, styles.backdrop, styles.passed, fading]} />;
 }
 
 function MessagePortal({ lifted, message }: { lifted: Lifted; message: ChatMessage }) {
@@ -142,6 +161,7 @@ function Moving({ shift, children }: { shift: number; children: React.ReactNode 
 
 const styles = StyleSheet.create({
   backdrop: { backgroundColor: 'rgba(0, 0, 0, 0.4)' },
+  passed: { zIndex: 1000, pointerEvents: 'none' },
   // Without a height: a press beside the pieces goes to what lies behind them, and closes the menu.
   pieces: { position: 'absolute', top: 0, left: 0, right: 0, height: 0 },
   seen: { position: 'absolute', left: 0, right: 0, pointerEvents: 'none' },
