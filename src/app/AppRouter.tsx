@@ -45,8 +45,9 @@ const GroupSettingsPermissionsScreen = laterScreen(() => details().then((loaded)
 const ArchivedConversationsScreen = laterScreen(() =>
   import('@/features/home/ArchivedConversationsScreen').then((loaded) => loaded.ArchivedConversationsScreen),
 );
-const ForwardToListScreen = laterScreen(() => import('@/features/share/ForwardToListScreen').then((loaded) => loaded.ForwardToListScreen));
-const ShareTargetScreen = laterScreen(() => import('@/features/share/ShareTargetScreen').then((loaded) => loaded.ShareTargetScreen));
+const share = () => import('@/features/share/all-screens');
+const ForwardToListScreen = laterScreen(() => share().then((loaded) => loaded.ForwardToListScreen));
+const ShareTargetScreen = laterScreen(() => share().then((loaded) => loaded.ShareTargetScreen));
 const MyQrCodeScreen = laterScreen(() => import('@/features/qr-connect/MyQrCodeScreen').then((loaded) => loaded.MyQrCodeScreen));
 const StorageDataScreen = laterScreen(() => import('@/features/backup/StorageDataScreen').then((loaded) => loaded.StorageDataScreen));
 

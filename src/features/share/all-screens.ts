@@ -1,0 +1,3 @@
+// Loaded together: they consist of the same.
+export { ForwardToListScreen } from './ForwardToListScreen';
+export { ShareTargetScreen } from './ShareTargetScreen';
