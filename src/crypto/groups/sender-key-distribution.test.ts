@@ -80,6 +80,11 @@ test('one that was read before is no failure; one that can’t be read says what
   const service = new SenderKeyDistributionService(opened.db);
   messages = { 'whisper c': new ProtocolError('repeated', 'read before') };
   expect(await service.processReceivedDistribution(event)).toBeUndefined();
+  // The session has moved on since, but the key is here.
+  await receive(event, payload);
+  messages = { 'whisper c': new ProtocolError('unknown-session', 'long ago') };
+  expect(await service.processReceivedDistribution({ ...event, groupEpoch: 3 })).toBeUndefined();
+  await expect(service.processReceivedDistribution({ ...event, groupEpoch: 4 })).rejects.toThrow();
   messages = { 'whisper c': new ProtocolError('no-session', 'never met') };
   await expect(service.processReceivedDistribution(event)).rejects.toMatchObject({
     code: 'SENDER_KEY_DISTRIBUTION_DECRYPT_FAILED',

@@ -105,7 +105,8 @@ export class SenderKeyDistributionService {
   }
 
   /** Gives nothing for one that was read before: after a broken connection the server hands over again what may have been lost. */
-  private async decrypt({ senderUserId, senderDeviceId, ciphertext, messageType }: Received): Promise<Uint8Array | undefined> {
+  private async decrypt(received: Received): Promise<Uint8Array | undefined> {
+    const { senderUserId, senderDeviceId, ciphertext, messageType } = received;
     const cipher = this.sessions.getSessionCipher(senderUserId, senderDeviceId);
     const open = {
       prekey: () => cipher.decryptPreKeyWhisperMessage(ciphertext),
@@ -120,6 +121,7 @@ export class SenderKeyDistributionService {
         return await open[trial]();
       } catch (failure) {
         if (isProtocolFailure(failure, 'repeated')) return undefined;
+        if (isProtocolFailure(failure, 'forged', 'unknown-session') && (await this.isKnown(received))) return undefined;
         if (isProtocolFailure(failure, 'untrusted-identity')) trials.push('new identity');
         attempts.push({ stage: 'initial', messageType: trial, error: reasonOf(failure) });
         last = failure;
@@ -131,6 +133,15 @@ export class SenderKeyDistributionService {
       last instanceof Error ? last : undefined,
       { senderUserId, senderDeviceId, messageType, attempts },
     );
+  }
+
+  /**
+   * Once both sides have written on, their session no longer knows a repeated one from a forged one. Asking for the key again would cost
+   * them a new session after each broken connection. What the key here doesn't open is asked for by itself.
+   */
+  private async isKnown({ groupEpoch = Number.POSITIVE_INFINITY, ...sender }: Received): Promise<boolean> {
+    const record = await this.senderKeys.loadSenderKey(sender);
+    return (record?.groupEpoch ?? -1) >= groupEpoch;
   }
 }
 
