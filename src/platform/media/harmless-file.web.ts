@@ -1,5 +1,5 @@
 import { withLoadedPicture } from './loaded-picture.web';
-import { isSimpleDrawing, LARGEST_DRAWING } from './simple-drawing.web';
+import { LARGEST_DRAWING, simpleDrawing } from './simple-drawing.web';
 
 /** What a browser shows in a tab of its own without running anything, by the first bytes. */
 const TYPES: [string, RegExp][] = [
@@ -23,8 +23,9 @@ export async function harmlessFile(file: File): Promise<Blob> {
   const beginning = String.fromCharCode(...new Uint8Array(await file.slice(0, 16).arrayBuffer()));
   const known = TYPES.find(([, pattern]) => pattern.test(beginning))?.[0];
   if (!known && file.type === 'image/svg+xml') {
-    if (!isSimpleDrawing(await file.slice(0, LARGEST_DRAWING + 1).text())) throw new Error('This drawing would hold up the page.');
-    return withLoadedPicture(file, drawn);
+    const drawing = simpleDrawing(await file.slice(0, LARGEST_DRAWING + 1).text());
+    if (!drawing) throw new Error('This drawing would hold up the page.');
+    return withLoadedPicture(new File([drawing], file.name, { type: file.type }), drawn);
   }
   return file.slice(0, file.size, known ?? 'application/octet-stream');
 }
