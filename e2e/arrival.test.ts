@@ -39,6 +39,8 @@ test('what is written arrives: on a device that has just signed in, and for some
       await expect.poll(async () => (await read(jonas.page, 'word')).slice(-2), { timeout: 20_000 }).toEqual([one, two]);
     }
     await mara.page.getByRole('article', { name: /word 7.*read/ }).waitFor();
+    // What he had read and removed doesn't come back unreadable.
+    expect(await jonas.page.getByText(/can't be opened here/).count()).toBe(0);
     expect([...mara.problems, ...jonas.problems, ...tablet.problems]).toEqual([]);
   } finally {
     await world.close();

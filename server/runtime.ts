@@ -129,7 +129,10 @@ export async function run(
 
   const findRoute = router([
     publicRoute('GET', '/api/public/health', () => ({ status: 'ok' })),
-    ...(await accountRoutes(store, sessions, (sessionId) => sockets.endSession(sessionId))),
+    ...(await accountRoutes(store, sessions, (caller) => {
+      sockets.endSession(caller.sessionId);
+      delivery.forget(caller);
+    })),
     route('GET', '/api/powersync/token', ({ caller, host: address }) => ({
       token: sessions.token('sync', caller),
       endpoint: `http://${address}`,

@@ -262,3 +262,16 @@ it('limits what one person can put on others, whichever way it is sent', async (
     code: 'TOO_LARGE',
   });
 });
+
+it('gives somebody who signs out and in what they hadn’t read, and nothing that they had', async () => {
+  const [phone, other] = [await goOnline(server, mara), await goOnline(server, jonas)];
+  const [open, opposite] = [phone.open(chat), other.open(chat)];
+  await Promise.all([open.joined, opposite.joined]);
+  for (const id of ['read', 'unread']) await open.push('new:local_message', message(id));
+  await opposite.push('read', { message_id: 'read' });
+  await jonas.ask('POST', '/api/auth/logout', {});
+  await soon(() => expect(other.socket.isConnected()).toBe(false));
+  await open.push('new:local_message', message('meanwhile'));
+  const back = await goOnline(server, await signIn(server, 'jonas@mivra.example', 'jonas-phone'));
+  await soon(() => expect(ids(back.sync.got('device_sync_realtime'))).toEqual(['unread', 'meanwhile']));
+});

@@ -4,6 +4,7 @@ import type { Connections } from '../realtime/connections';
 import { Payload } from '../realtime/frames';
 import { presenceTopic } from '../realtime/mailbox';
 import { Trail } from '../realtime/trail';
+import type { Caller } from '../rest/http';
 import type { Store } from '../store/store';
 import type { ConversationLog, Entry } from './log';
 import { messageText } from './log';
@@ -66,10 +67,22 @@ export class Delivery {
   private savePosition({ caller }: Channel, trail: Trail) {
     this.store.run(
       `INSERT INTO device_positions (user_id, device_id, number) VALUES (?, ?, ?)
-       ON CONFLICT (user_id, device_id) DO UPDATE SET number = excluded.number`,
+       ON CONFLICT (user_id, device_id) DO UPDATE SET number = max(number, excluded.number)`,
       caller.userId,
       caller.deviceId,
       trail.storedUpTo(this.log.newest()),
+    );
+  }
+
+  /** Whoever signs out removes what they had, and its keys: it would come back unreadable. What they haven't read still comes. */
+  forget({ userId, deviceId }: Caller) {
+    const position = this.position(userId, deviceId);
+    const next = this.log.firstUnread(userId, position);
+    this.store.run(
+      'UPDATE device_positions SET number = ? WHERE user_id = ? AND device_id = ?',
+      next === undefined ? this.log.newest() : next - 1,
+      userId,
+      deviceId,
     );
   }
 

@@ -189,6 +189,19 @@ export class ConversationLog {
     );
   }
 
+  /** The first message after the given number, in any conversation, that the person hasn't read. */
+  firstUnread(userId: string, after: number) {
+    const row = this.store.get<{ first: number | null }>(
+      `SELECT min(entry.number) AS first FROM conversation_log AS entry
+       LEFT JOIN read_positions AS seen ON seen.user_id = ?1 AND seen.conversation_id = entry.conversation_id
+       WHERE entry.number > ?2 AND entry.message_id IS NOT NULL AND entry.sender_id <> ?1 AND entry.deleted_at IS NULL AND ${IN_THEIR_TIME}
+       AND (entry.number > coalesce(seen.number, 0) OR entry.number IN (SELECT number FROM passed_over WHERE user_id = ?1))`,
+      userId,
+      after,
+    );
+    return row?.first ?? undefined;
+  }
+
   /** The person has read these, and all others up to the last one but those that they couldn't open. */
   setRead(userId: string, conversationId: string, last: number, read: Entry[], unopened: Entry[]) {
     this.store.atomically(() => {

@@ -4,7 +4,7 @@ import { hashPassword, isPassword } from '../accounts/passwords';
 import { addContact, createAccount, type User } from '../accounts/people';
 import type { Sessions } from '../accounts/sessions';
 import type { Store } from '../store/store';
-import { publicRoute, type Route, route } from './http';
+import { type Caller, publicRoute, type Route, route } from './http';
 import { optionalText, requiredId, requiredText } from './input';
 import { badRequest, Refusal } from './refusal';
 
@@ -54,7 +54,7 @@ function ownRecord(store: Store, userId: string) {
   };
 }
 
-export async function accountRoutes(store: Store, sessions: Sessions, onSignOut: (sessionId: string) => void): Promise<Route[]> {
+export async function accountRoutes(store: Store, sessions: Sessions, onSignOut: (caller: Caller) => void): Promise<Route[]> {
   // An unknown address costs as much time as a wrong password, and so doesn't tell who has an account.
   const nobody = await hashPassword(randomUUID());
 
@@ -88,7 +88,7 @@ export async function accountRoutes(store: Store, sessions: Sessions, onSignOut:
         caller.deviceId,
       );
       store.run('DELETE FROM push_tokens WHERE token = ? AND user_id = ?', optionalText(body, 'fcmToken'), caller.userId);
-      onSignOut(caller.sessionId);
+      onSignOut(caller);
       return { success: true };
     }),
   ];
