@@ -203,7 +203,7 @@ function Bar({ title, children }: { title: string; children?: ReactNode }) {
         </QueltText>
       </Touchable>
       <View style={styles.names}>
-        <ScreenTitle title={title} HeadlineRegular color={colors.figure_gray} />
+        <ScreenTitle title={title} tab="Media Preview" HeadlineRegular color={colors.figure_gray} />
         {children}
       </View>
       <IconButton aria-label="Close" hitSlop={20} onPress={close}>

@@ -26,7 +26,7 @@ export function UserInfoCard({ status }: { status: 'online' | 'offline' }) {
           />
         )}
       </View>
-      <ScreenTitle title={name} Title2_Emphasized numberOfLines={2} style={styles.centred} />
+      <ScreenTitle title={name} tab="You" Title2_Emphasized numberOfLines={2} style={styles.centred} />
       <QueltText CalloutRegular numberOfLines={1} color={colors.labels_secondary}>
         @{user?.alias || 'user'}
       </QueltText>

@@ -47,7 +47,7 @@ export const ChatHeader = memo(function ChatHeader({ conversation, title: givenT
       </Touchable>
       {conversation && <NameAvatar name={title} picture={getConversationAvatar(conversation, userId)} size={40} />}
       <Touchable disabled={!conversation || hasLeft} onPress={showDetails} style={styles.names}>
-        <ScreenTitle title={title} HeadlineRegular />
+        <ScreenTitle title={title} tab="Conversation" HeadlineRegular />
         {Boolean(presence) && (
           <QueltText FootnoteRegular numberOfLines={1} color={colors.labels_secondary}>
             {presence}

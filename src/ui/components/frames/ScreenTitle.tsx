@@ -18,11 +18,17 @@ function useIsInFront(navigation: Navigation | undefined): boolean {
   return useSyncExternalStore(follow, () => navigation?.isFocused() ?? false);
 }
 
+type Props = QueltTextProps & {
+  title: string | undefined;
+  /** What the tab is called where the heading is a name: the browser's history outlives a sign-out. */
+  tab?: string;
+};
+
 /** A screen's heading. The browser's tab is called after it, and the focus begins there. */
-export function ScreenTitle({ title, ...text }: QueltTextProps & { title: string | undefined }) {
+export function ScreenTitle({ title, tab = title, ...text }: Props) {
   const navigation = useContext(NavigationContext);
   const heading = useHeadingFocus(useIsInFront(navigation));
-  useEffect(() => navigation?.setOptions({ title }), [navigation, title]);
+  useEffect(() => navigation?.setOptions({ title: tab }), [navigation, tab]);
   return (
     <QueltText ref={heading} role="heading" numberOfLines={1} {...text}>
       {title}
