@@ -138,15 +138,28 @@ function wide(side: number) {
 test('what would fill the reader’s memory or stop their page isn’t drawn', async () => {
   const { page, context } = jonas;
   const send = await hostile(world.server.people.find(({ alias }) => alias === 'Jonas')?.id ?? '', 'mara@mivra.example');
+  const asked = new Map<string, number>();
   await context.route('https://gifs.example/**', (route) => {
-    const body = route.request().url().includes('wide') ? wide(16_000) : GIF;
-    return route.fulfill({ contentType: 'image/png', body });
+    const name = route.request().url().split('/').at(-1) ?? '';
+    const times = (asked.get(name) ?? 0) + 1;
+    asked.set(name, times);
+    const headers = { 'access-control-allow-origin': '*', 'cache-control': 'no-store' };
+    if (name === 'drawn.gif') return route.fulfill({ contentType: 'image/svg+xml', headers, body: HEAVY });
+    const isWide = name === 'wide.png' || (name === 'growing.png' && times > 1);
+    return route.fulfill({ contentType: 'image/png', headers, body: isWide ? wide(16_000) : GIF });
   });
   await openChat(jonas, 'Mara');
   await send('a wide cat', { media: [gif('https://gifs.example/wide.png')] });
   const { id } = await send('a small cat', { media: [gif('https://gifs.example/small.gif')] });
-  await message(jonas, 'a small cat').locator('img[src*="small"]').waitFor();
-  expect(await message(jonas, 'a wide cat').locator('img[src*="wide"]').count()).toBe(0);
+  const shown = (text: string) => message(jonas, text).locator('img[src^="blob:"], img[src^="http"]');
+  await shown('a small cat').first().waitFor();
+  expect(await shown('a wide cat').count()).toBe(0);
+  // What lies at an address may be a drawing, or another picture the next time.
+  await send('a drawn cat', { media: [gif('https://gifs.example/drawn.gif')] });
+  await send('a growing cat', { media: [gif('https://gifs.example/growing.png')] });
+  await shown('a growing cat').first().waitFor();
+  const widths = await shown('a growing cat').evaluateAll((pictures) => pictures.map((one) => (one as HTMLImageElement).naturalWidth));
+  expect([Math.max(...widths), asked.get('growing.png'), await shown('a drawn cat').count()]).toEqual([8, 1, 0]);
 
   for (const emoji of emojis.slice(0, 300)) {
     const reaction = { id: newId(), messageId: id, emoji, createdAt: clock.iso() };

@@ -19,13 +19,13 @@ const LONGEST_SIDE = 2048;
  * The file as views may load it. Anybody can open what a view shows in a tab of its own, where it could read all that this page can. So
  * its name doesn't say what it is, and of a drawing, which may hold scripts, there is only the picture.
  */
-export async function harmlessFile(file: File): Promise<Blob> {
+export async function harmlessFile(file: Blob): Promise<Blob> {
   const beginning = String.fromCharCode(...new Uint8Array(await file.slice(0, 16).arrayBuffer()));
   const known = TYPES.find(([, pattern]) => pattern.test(beginning))?.[0];
   if (!known && file.type === 'image/svg+xml') {
     const drawing = simpleDrawing(await file.slice(0, LARGEST_DRAWING + 1).text());
     if (!drawing) throw new Error('This drawing would hold up the page.');
-    return withLoadedPicture(new File([drawing], file.name, { type: file.type }), drawn);
+    return withLoadedPicture(new Blob([drawing], { type: file.type }), drawn);
   }
   return file.slice(0, file.size, known ?? 'application/octet-stream');
 }

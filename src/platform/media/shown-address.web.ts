@@ -1,4 +1,6 @@
 import { useEffect, useSyncExternalStore } from 'react';
+import { parseUrl } from '../basics/parse-url';
+import { settings } from '../basics/settings';
 import { fileAt } from '../files/file-system.web';
 import { pickedFile } from '../files/picked-files.web';
 import { harmlessFile } from './harmless-file.web';
@@ -36,15 +38,43 @@ function borrow(address: string, mostPoints?: MostPoints) {
 }
 
 async function find(address: string, mostPoints?: MostPoints): Promise<string> {
-  let url = address;
-  if (isFile(address)) {
-    const path = isPicked(address) ? address : decodeURI(address.slice('file://'.length));
-    const file = await harmlessFile(await fileAt(path));
-    url = URL.createObjectURL(file);
-  }
+  const file = isFile(address) ? await fileAt(pathOf(address)) : isRemote(address) ? await fetched(address) : undefined;
+  const url = file ? URL.createObjectURL(await harmlessFile(file)) : address;
   if (!mostPoints || (await pointsOf(url)) <= mostPoints) return url;
   if (url !== address) URL.revokeObjectURL(url);
   return NOTHING;
+}
+
+const pathOf = (address: string) => (isPicked(address) ? address : decodeURI(address.slice('file://'.length)));
+const isRemote = (address: string) => /^https?:/i.test(address);
+
+/** More than any picture that is shown unasked. */
+const MOST_BYTES = 30_000_000;
+
+/**
+ * Whoever sends an address decides what lies there, another thing each time it is asked for, or a drawing that holds up the page: what was
+ * looked at is what is shown. Where the app's own pictures are, a line that is away may be back for the view.
+ */
+async function fetched(address: string): Promise<Blob | undefined> {
+  const response = await fetch(address, { credentials: 'omit' }).catch((failure) => {
+    const own = [settings.serverUrl, settings.mediaUrl, settings.gifUrl].map((known) => parseUrl(known)?.origin);
+    if (own.includes(parseUrl(address)?.origin)) return undefined;
+    throw failure;
+  });
+  if (!response) return undefined;
+  const reader = response.ok ? response.body?.getReader() : undefined;
+  if (!reader) throw new Error('There is no picture.');
+  const pieces: Uint8Array<ArrayBuffer>[] = [];
+  let bytes = 0;
+  for (let piece = await reader.read(); !piece.done; piece = await reader.read()) {
+    bytes += piece.value.length;
+    if (bytes > MOST_BYTES) {
+      void reader.cancel();
+      throw new Error('This picture is too large.');
+    }
+    pieces.push(piece.value);
+  }
+  return new Blob(pieces, { type: response.headers.get('content-type')?.replace(/;.*/, '') ?? '' });
 }
 
 /** An element that nobody sees knows a picture's measures from its first bytes, and never unpacks it. */
@@ -64,6 +94,8 @@ function giveBack(name: string) {
   const entry = lent.get(name);
   if (!entry) return;
   entry.users--;
+  // The line may be back when it is wanted again.
+  if (!entry.users && entry.url === NOTHING) lent.delete(name);
   const idle = [...lent].filter(([, { users }]) => !users);
   for (const [oldest, { url }] of idle.slice(0, Math.max(0, idle.length - MOST_IDLE))) {
     lent.delete(oldest);
