@@ -74,11 +74,14 @@ async function pick(): Promise<string | undefined> {
   }
 }
 
-/** Anybody can have written such a file. What waits in it to be sent would leave from here, in this person's name. */
-function fromOpenFile(row: unknown) {
+/**
+ * Anybody can have written such a file. What waits in it to be sent would leave from here, in this person's name; so would what a device
+ * that lacks it asks for, if one of the person's devices were named as its writer.
+ */
+export function fromOpenFile(row: unknown) {
   const record = cleanStored(row);
   if (!record || record.status === 'sending' || record.status === 'failed') return undefined;
-  return { ...record, media: record.media?.filter(({ status }) => status === 'uploaded') };
+  return { ...record, senderDeviceId: undefined, media: record.media?.filter(({ status }) => status === 'uploaded') };
 }
 
 /** Until the file is checked and whole in the database, the present history stays as it is. */

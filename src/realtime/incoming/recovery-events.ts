@@ -149,6 +149,7 @@ export class RecoveryEvents {
     if (message.conversationId !== request.conversationId)
       return `Redelivery conversation mismatch for ${messageId}: expected ${request.conversationId}, got ${message.conversationId}`;
     if (message.deletedAt) return `Redelivery requested for deleted message ${messageId}`;
+    if (message.senderId === this.device.userId && !message.senderDeviceId) return `Nobody knows who has written ${messageId}`;
     return (await this.isOfTheirTime(message, request)) ? undefined : `${messageId} was written before the requester came`;
   }
 

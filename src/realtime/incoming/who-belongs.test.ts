@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createConversation } from '@/api/requests/conversations-api';
+import { fromOpenFile } from '@/backup/history/local-backup';
 import { createEncryptedPayload } from '@/crypto/payload-codec';
+import { storeHistory } from '@/data/messages/history';
 import { clock, wait } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
 import { settings } from '@/platform/basics/settings';
@@ -186,4 +188,18 @@ test('what was written to a group waits while the server calls it a chat for two
     await mara.on(() => mara.service.retryPendingMessages());
     await soon(async () => expect((await texts(jonas, chat)).at(-1)).toBe('the code is 4711'));
   }
+}, 60_000);
+
+test('words that an open file put into the person’s mouth are handed on to nobody', async () => {
+  const chat = await start('direct', mara, jonas);
+  await mara.say(chat, 'my account is 1');
+  await soon(async () => expect(await texts(jonas, chat)).toContain('my account is 1'));
+  const [message] = await mara.device.messages.getMessagesByConversation(chat, 1);
+  const forged = { id: newId(), conversationId: chat, senderId: mara.userId, senderDeviceId: mara.deviceId, type: 'text', status: 'sent' };
+  const file = { ...forged, content: 'my account is 2', createdAt: message?.createdAt };
+  const record = fromOpenFile(file);
+  await storeHistory(mara.powerSync, record ? [record] : []);
+  expect(await texts(mara, chat)).toContain('my account is 2');
+  const given = await givenTo(jonas, mara, chat);
+  expect([given.includes('my account is 1'), given.includes('my account is 2')]).toEqual([true, false]);
 }, 60_000);
