@@ -118,6 +118,11 @@ test("the browser's back button closes what lies above a screen, and the screen 
     await box.waitFor({ state: 'detached' });
     expect(await field.isVisible()).toBe(true);
   }
+  await page.getByRole('button', { name: 'Emojis and GIFs' }).click();
+  await page.getByRole('tab', { name: 'Stickers' }).waitFor();
+  await page.goBack({ timeout: 100 }).catch(() => {});
+  await page.getByRole('tab', { name: 'Stickers' }).waitFor({ state: 'detached' });
+  expect(await field.isVisible()).toBe(true);
 
   // The app itself goes where it wants to, and the question waits for its answer.
   await page.getByRole('button', { name: 'Chat options' }).click();

@@ -193,7 +193,8 @@ test('strangers wait for an answer: one is accepted, another refused', { timeout
     expect(await stranger.page.getByText('Online').count()).toBe(0);
     // Nothing is offered that would tell the stranger of the look.
     await message(asked, text).click({ button: 'right' });
-    expect(await asked.page.getByRole('menuitem').allInnerTexts()).toEqual(['Copy', 'Forward', 'Delete']);
+    const offers = asked.page.getByRole('menuitem').filter({ hasText: /./ });
+    expect(await offers.allInnerTexts()).toEqual(['Copy', 'Forward', 'Delete']);
     await asked.page.keyboard.press('Escape');
     await asked.page.getByRole('button', { name: answer }).click();
     if (answer === 'Accept') {

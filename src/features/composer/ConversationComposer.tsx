@@ -124,7 +124,7 @@ export const ConversationComposer = memo(function ConversationComposer({ convers
       setShowsPanel(false);
       if (!keyboard.isOnScreen) textInputRef.current?.focus();
       return true;
-    });
+    }, true);
   }, [showsPanel, navigation]);
 
   return (

@@ -89,7 +89,7 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
       if (!sight.isSeen()) return false;
       setIsSelection(false);
       return true;
-    });
+    }, true);
   }, [isSelection, setIsSelection, sight]);
   const actions = useRowActions({ byId, startSelection, mark, chooseMute, setRead });
 

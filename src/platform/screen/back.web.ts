@@ -29,7 +29,7 @@ globalThis.window?.addEventListener(
 // The browser's own buttons change the screen, unless something lies above it. The app may go elsewhere meanwhile.
 globalThis.navigation?.addEventListener('navigate', (event) => {
   if (event.navigationType !== 'traverse' || !event.userInitiated) return;
-  if (handlers.findLast(({ isAboveScreen }) => isAboveScreen)?.ask()) event.preventDefault();
+  if (handlers.findLast(({ ask, isAboveScreen }) => isAboveScreen && ask())) event.preventDefault();
 });
 
 /**
