@@ -11,6 +11,13 @@ test("the browser's buttons lead back and on, also after a reload, and a wrong a
   const { page, problems } = await world.enter('Mara');
   const search = page.getByPlaceholder('Search');
   const field = page.getByPlaceholder('Message Amina');
+  // The sign-in is behind her: a chat that is opened where it was is left as any other.
+  await page.evaluate(() => history.back());
+  await expect.poll(() => new URL(page.url()).pathname).toBe('/home');
+  await page.getByRole('button', { name: 'Amina' }).click();
+  await field.waitFor();
+  await page.goBack();
+  await field.waitFor({ state: 'detached' });
   await page.getByRole('button', { name: 'Amina' }).click();
   await field.waitFor();
   await page.reload();

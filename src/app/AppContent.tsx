@@ -13,7 +13,7 @@ import { CallHost } from '@/features/calls/CallHost';
 import { useMessageService } from '@/messaging/use-message-service';
 import { conversationIn } from '@/navigation/conversation-link';
 import { followLink } from '@/navigation/follow-link';
-import { linking } from '@/navigation/linking';
+import { leadToStanding, linking } from '@/navigation/linking';
 import { navigationRef } from '@/navigation/navigation-ref';
 import { openConversation } from '@/navigation/open-conversation';
 import { itemsOfPayload } from '@/navigation/share-items';
@@ -66,6 +66,7 @@ function Navigation({ children }: { children: ReactNode }) {
       linking={linking}
       documentTitle={{ formatter: tabTitle }}
       onReady={handleNavigationReady}
+      onUnhandledAction={leadToStanding}
     >
       <StatusBar
         translucent

@@ -1,10 +1,17 @@
-import { getPathFromState, getStateFromPath, type LinkingOptions, type NavigationState, type PartialState } from '@react-navigation/native';
+import {
+  getPathFromState,
+  getStateFromPath,
+  type LinkingOptions,
+  type NavigationAction,
+  type NavigationState,
+  type PartialState,
+} from '@react-navigation/native';
 import { ensureValidTokenForNavigation } from '@/api/session/token-refresh';
 import { isId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 import { linkEvents } from '@/platform/system/links';
 import { followLink } from './follow-link';
-import type { RouteParams } from './navigation-ref';
+import { navigationRef, type RouteParams } from './navigation-ref';
 import { ROUTES } from './routes';
 import { tabsName } from './tabs-name';
 
@@ -65,6 +72,29 @@ function layBeneath({ routes: found }: PartialState<NavigationState>): PartialSt
   return { index: routes.length - 1, routes };
 }
 
+/** The first of the screens that stand, as it is. */
+function firstScreen() {
+  const base = navigationRef.current?.getRootState()?.routes[0];
+  return base && ({ routes: [{ ...base, state: { routes: (base.state?.routes ?? []).slice(0, 1) } }] } as PartialState<NavigationState>);
+}
+
+/**
+ * The browser's buttons also lead to where somebody signed in or out. Those screens are gone, and the first of those that stand takes their
+ * place: otherwise a chat would stay open whose reader went back.
+ */
+function standIn(path: string, state?: PartialState<NavigationState>) {
+  const standing = navigationRef.current?.getRootState()?.routeNames;
+  const names = /^\/?login\b/.test(path) ? ['loginRouter'] : state?.routes.map(({ name }) => name);
+  return standing && names?.some((name) => !standing.includes(name)) ? firstScreen() : undefined;
+}
+
+/** The same for what the navigator itself remembers of them. */
+export function leadToStanding({ type }: NavigationAction) {
+  const state = type === 'RESET' && firstScreen();
+  if (state) navigationRef.resetRoot(state);
+  else log.warn('[Navigation] Nothing leads there:', type);
+}
+
 /** While the app runs, a thread opens above what is shown. A link that starts the app leads to its conversation. */
 const isThreadLink = (url: string) => /^mivra:\/\/\/?conversations\/[^/?#]+\/thread\//i.test(url);
 
@@ -100,7 +130,8 @@ export const linking: LinkingOptions<RouteParams> = {
   // Anybody can write a link: one with an id that is none leads nowhere.
   getStateFromPath: (path, options) => {
     const state = getStateFromPath(path, options);
-    return state && idsIn(state).every(isId) ? layBeneath(state) : undefined;
+    const known = state && idsIn(state).every(isId) ? layBeneath(state) : undefined;
+    return standIn(path, known) ?? known;
   },
   // The link that opened the app never opens a screen by itself: the token comes first.
   getInitialURL: () => null,
