@@ -2,7 +2,7 @@ import type { CommonPowerSyncDatabase, LockContext, Transaction } from '@powersy
 import { groupBy } from '@/platform/basics/group-by';
 import { fileSystem } from '@/platform/files/file-system';
 import { databaseCopies } from '@/platform/storage/database-copies';
-import { type Circle, findCircle } from './conversations/friend';
+import { type Circle, findCircle, rememberGroup } from './conversations/friend';
 import { type HistoryRecord, storeHistoryWithin } from './messages/history';
 import { messageRows } from './messages/message-upserts';
 import { rowCodec } from './row-codec';
@@ -38,6 +38,8 @@ const TAKEN_IN = [
   'message_links',
   'deleted_messages',
   'signal_trust_state',
+  'chats_for_two',
+  'signal_group_readers',
   'contacts',
   'conversation_participants',
 ];
@@ -103,7 +105,7 @@ export async function takeInCopy(powerSync: CommonPowerSyncDatabase, path: strin
         await tx.execute('BEGIN IMMEDIATE');
         try {
           proceed();
-          for await (const fraction of options.clean ? addHistory(tx, options.userId, options.clean) : replaceHistory(tx)) {
+          for await (const fraction of options.clean ? addHistory(tx, options.userId, options.clean) : replaceHistory(tx, options.userId)) {
             onStep('replacing', fraction);
             proceed();
           }
@@ -255,16 +257,18 @@ async function* addHistory(tx: LockContext, userId: string, clean: NonNullable<T
 /** rows that go over at once */
 const PART = 5000;
 
-async function* replaceHistory(tx: LockContext): AsyncGenerator<number> {
+async function* replaceHistory(tx: LockContext, userId: string): AsyncGenerator<number> {
   const there = await tablesOf(tx);
-  const [messages, media, links, deleted, trust, takenBack] = [
+  const [messages, media, links, deleted, trust, takenBack, friends, readers] = [
     'messages',
     'message_media',
     'message_links',
     'deleted_messages',
     'signal_trust_state',
     'taken_back',
-  ].map(rowsOf) as [string, string, string, string, string, string];
+    'chats_for_two',
+    'signal_group_readers',
+  ].map(rowsOf) as [string, string, string, string, string, string, string, string];
   const value = (row: string, column: string) => `json_extract(${row}.data, '$.${column}')`;
 
   // What was deleted for everybody, corrected or sent since then stays so.
@@ -312,5 +316,17 @@ async function* replaceHistory(tx: LockContext): AsyncGenerator<number> {
     await tx.execute(`INSERT INTO main.${trust} (id, data) SELECT old.id, old.data FROM copy.${trust} AS old
       WHERE json_valid(old.data) AND NOT EXISTS (SELECT 1 FROM main.${trust} AS now WHERE now.id = old.id
         OR (${value('now', 'user_id')} = ${value('old', 'user_id')} AND ${value('now', 'device_id')} = ${value('old', 'device_id')}))`);
+
+  // With whom they talk in which chat, or else the server would say it anew. Of groups only that they are some: nobody has this device's key.
+  if (there.has(friends))
+    await tx.execute(`INSERT INTO main.${friends} (id, data) SELECT old.id, old.data FROM copy.${friends} AS old
+      WHERE json_valid(old.data) AND NOT EXISTS (SELECT 1 FROM main.${friends} AS now WHERE now.id = old.id)
+        AND NOT EXISTS (SELECT 1 FROM main.${readers} AS now WHERE ${value('now', 'conversation_id')} = old.id)`);
+  if (there.has(readers)) {
+    const groups = await tx.getAll<{ id: string }>(
+      `SELECT DISTINCT ${value('old', 'conversation_id')} AS id FROM copy.${readers} AS old WHERE json_valid(old.data)`,
+    );
+    for (const { id } of groups) await rememberGroup(tx, id, userId);
+  }
   yield 1;
 }

@@ -1,5 +1,6 @@
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { findCircle, rememberFriend, rememberGroup } from '@/data/conversations/friend';
 import { MessageRepository } from '@/data/messages/message-repository';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
 import { signalSessions } from '@/data/schema/keys';
@@ -175,4 +176,23 @@ test('whoever calls a backup or a restore off has what they had, at whatever ste
       expect(await leftovers()).toEqual([]);
     }
   }
+});
+
+test('a device that has its history back still knows who the friend is, whatever the server calls the chat meanwhile', async () => {
+  const person = { userId: 'ada', deviceId: 'd' };
+  await rememberFriend(powerSync, 'for-two', { id: 'bo', isClear: false });
+  await rememberGroup(powerSync, 'choir', 'ada');
+  const { path } = await backupService.backup('ada');
+  for (const table of ['chats_for_two', 'signal_group_readers']) await powerSync.execute(`DELETE FROM ${table}`);
+  await powerSync.execute("INSERT INTO conversations (id, type) VALUES ('for-two', 'group'), ('choir', 'direct')");
+  for (const id of ['ada', 'eve'])
+    for (const chat of ['for-two', 'choir'])
+      await powerSync.execute('INSERT INTO conversation_participants (id, conversation_id, user_id) VALUES (?, ?, ?)', [
+        id + chat,
+        chat,
+        id,
+      ]);
+  await backupService.restore(path, 'ada', { passphrase: PASSPHRASE });
+  expect(await findCircle(powerSync, 'for-two', person)).toEqual({ isGroup: false, friendIds: ['bo'] });
+  expect(await findCircle(powerSync, 'choir', person)).toEqual({ isGroup: true, friendIds: [] });
 });

@@ -86,7 +86,7 @@ export async function rememberedFriend(powerSync: CommonPowerSyncDatabase, conve
 }
 
 /** Remembers that the person reads and writes in a group there: from now on the server can't make a chat for two of it. */
-export async function rememberGroup(powerSync: CommonPowerSyncDatabase, conversationId: string, userId: string) {
+export async function rememberGroup(powerSync: Pick<CommonPowerSyncDatabase, 'execute'>, conversationId: string, userId: string) {
   await powerSync.execute(
     `INSERT INTO signal_group_readers (id, conversation_id, user_id, since) SELECT ?, ?, ?, ?
      WHERE NOT EXISTS (SELECT 1 FROM signal_group_readers WHERE conversation_id = ?) AND NOT EXISTS (SELECT 1 FROM chats_for_two WHERE id = ?)`,
