@@ -132,6 +132,8 @@ it('keeps away whoever somebody has blocked, until they no longer do', async () 
   await expect(open.push('new:local_message', message('hello'))).rejects.toMatchObject({ code: 'FORBIDDEN' });
   const edit = { action: 'edit', message_id: 'before', content: 'hello' };
   await expect(open.push('message:update', edit)).rejects.toMatchObject({ code: 'FORBIDDEN' });
+  const pin = { action: 'pin', message_id: 'before' };
+  await expect(open.push('message:update', pin)).rejects.toMatchObject({ code: 'FORBIDDEN' });
   const recipients = [{ user_id: mara.id, device_id: mara.deviceId, ciphertext: 'other words', message_type: 'prekey' }];
   const other = { target_user_id: mara.id, target_device_id: mara.deviceId, message: { ...message('before').message, recipients } };
   await expect(open.push('direct_message_redelivery', other)).rejects.toMatchObject({ code: 'FORBIDDEN' });

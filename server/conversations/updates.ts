@@ -97,7 +97,10 @@ function findToPin(services: ConversationServices, channel: Channel, id: unknown
   const { membership, store } = services;
   // It would tell a stranger that they were seen.
   if (isRequest(store, channel.id, channel.caller.userId)) throw new Refused('FORBIDDEN', 'A request is answered first.');
-  const { type, can_pin_messages } = membership.conversation(channel.id);
+  const conversation = membership.conversation(channel.id);
+  // What they once wrote would stand above the chat, with a line that says who did that.
+  if (membership.isBlocked(conversation, channel.caller.userId)) throw new Refused('FORBIDDEN', 'This person takes nothing from you.');
+  const { type, can_pin_messages } = conversation;
   const mayPin = type === 'direct' || can_pin_messages === 1;
   if (!mayPin && !membership.isAdmin(channel.id, channel.caller.userId))
     throw new Refused('UNAUTHORIZED', 'Only admins can pin messages here.');
