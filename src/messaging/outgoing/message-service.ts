@@ -166,7 +166,8 @@ export class MessageService extends ExistingMessages {
     const { messages, userId, deviceId } = this.device;
     if (message.senderId !== userId || message.senderDeviceId !== deviceId) return;
     try {
-      const isStored = await this.outbox.mark(message, 'sending');
+      // One that is on its way may have arrived by now, and would leave once more.
+      const isStored = message.status === 'sending' || (await this.outbox.mark(message, 'sending'));
       if (!isStored) await messages.createMessage({ ...message, status: 'sending' });
     } catch {
       await this.outbox.mark(message, 'failed');

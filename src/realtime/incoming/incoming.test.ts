@@ -3,6 +3,7 @@ import { useNotificationsStore } from '@/api/notifications/notifications-store';
 import { KeyDistributionService } from '@/crypto/groups/key-distribution';
 import { createEncryptedEditPayload, createEncryptedPayload } from '@/crypto/payload-codec';
 import { SessionBuilderService } from '@/crypto/sessions/session-builder';
+import { MissingMessageStore } from '@/data/messages/missing-message-store';
 import { wait } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
 import { settings } from '@/platform/basics/settings';
@@ -154,11 +155,23 @@ test('what arrives while the database can’t be read isn’t lost', async () =>
 
 test('what a device can no longer open, its sender sends again', async () => {
   const close = mara.openConversation(chat);
+  await say('readable');
+  await vi.waitFor(async () => expect((await texts(jonas)).at(-1)).toBe('readable'));
   await jonas.on(() => new SessionBuilderService(jonas.db).deleteSession(mara.userId, mara.deviceId));
   const lost = ['unreadable', 'as well'];
-  for (const text of lost) await say(text);
+  const { next } = MissingMessageStore.prototype;
+  const looking = vi.spyOn(MissingMessageStore.prototype, 'next').mockImplementation(async function (this: MissingMessageStore) {
+    const found = await next.call(this);
+    await wait(300);
+    return found;
+  });
+  await say('unreadable');
+  // The second one comes when the first has just been asked for.
+  await vi.waitFor(() => expect(looking).toHaveBeenCalled());
+  await say('as well');
   await vi.waitFor(async () => expect((await texts(jonas)).slice(-2)).toEqual(lost), 5000);
-  expect((await texts(tablet)).slice(-2)).toEqual(lost);
+  await vi.waitFor(async () => expect((await texts(tablet)).slice(-2)).toEqual(lost));
+  looking.mockRestore();
   await say('fine again');
   await vi.waitFor(async () => expect((await texts(jonas)).at(-1)).toBe('fine again'));
   close();

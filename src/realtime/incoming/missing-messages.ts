@@ -8,7 +8,6 @@ import { exclusively } from '@/platform/app/exclusively';
 import { clock } from '@/platform/basics/clock';
 import { groupBy } from '@/platform/basics/group-by';
 import { log } from '@/platform/basics/log';
-import { singleFlight } from '@/platform/basics/single-flight';
 import { conversationTopic, withTopic } from '../line/topic-registry';
 import type { OwnDevice } from '../own-device';
 import { type Envelope, isGroupEncryptedPayload } from './payload-shapes';
@@ -34,6 +33,8 @@ type Answer = { id: string; deviceId: string; outcome: Asked };
 export class MissingMessages {
   private readonly store: MissingMessageStore;
   private timer: ReturnType<typeof setTimeout> | undefined;
+  private isAsking = false;
+  private isWanted = false;
   /** when which device was asked for what, for as long as its answer may take */
   private readonly underWay = new Map<string, number>();
   /** told when the person may have to be told something else of a conversation */
@@ -116,7 +117,19 @@ export class MissingMessages {
     void this.ask();
   }
 
-  private ask = singleFlight(async () => {
+  /** What is written down while others are being asked for may come too late for that: they are looked through once more. */
+  private ask = async () => {
+    this.isWanted = true;
+    if (this.isAsking) return;
+    this.isAsking = true;
+    while (this.isWanted) {
+      this.isWanted = false;
+      await this.askOnce();
+    }
+    this.isAsking = false;
+  };
+
+  private async askOnce() {
     clearTimeout(this.timer);
     try {
       // The tabs of a browser take turns: whoever comes second finds that it was asked for.
@@ -125,7 +138,7 @@ export class MissingMessages {
     } catch (failure) {
       log.error('[E2E] Failed to ask for what is missing:', failure);
     }
-  });
+  }
 
   private async schedule() {
     const next = await this.store.next();
