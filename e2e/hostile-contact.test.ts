@@ -101,6 +101,12 @@ test('what a contact sends fetches nothing inside the network, and can’t hold 
   await send('another', { ...quote, type: 'text', replyMedia: [gif(inside('quoted-gif'))] });
   const photos = Array.from({ length: 3000 }, (_, at) => ({ id: newId(), type: 'image/png', name: `${at}.png`, size: 1, metadata: {} }));
   await send('my holidays', { media: photos });
+  // An address outside may lead back inside.
+  const headers = { location: inside('led'), 'access-control-allow-origin': '*' };
+  await jonas.context.route('https://leading.example/**', (route) => route.fulfill({ status: 302, headers }));
+  const isLed = jonas.page.waitForRequest(/leading/);
+  await send('a cat from afar', { media: [gif('https://leading.example/cat.gif')] });
+  await isLed;
   await send('and a real cat', { media: [gif(`${world.server.url}/gifs/sunny-happy-face.gif`)] });
   await message(jonas, 'and a real cat').locator('img').waitFor();
   await expect

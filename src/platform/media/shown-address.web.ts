@@ -51,14 +51,18 @@ const isRemote = (address: string) => /^https?:/i.test(address);
 /** More than any picture that is shown unasked. */
 const MOST_BYTES = 30_000_000;
 
+const isOwnServers = (address: string) =>
+  [settings.serverUrl, settings.mediaUrl, settings.gifUrl].some((own) => own && parseUrl(own)?.origin === parseUrl(address)?.origin);
+
 /**
  * Whoever sends an address decides what lies there, another thing each time it is asked for, or a drawing that holds up the page: what was
- * looked at is what is shown. Where the app's own pictures are, a line that is away may be back for the view.
+ * looked at is what is shown. Nor may it lead on, into the network that its reader is in. Where the app's own pictures are, a line that is
+ * away may be back for the view.
  */
 async function fetched(address: string): Promise<Blob | undefined> {
-  const response = await fetch(address, { credentials: 'omit' }).catch((failure) => {
-    const own = [settings.serverUrl, settings.mediaUrl, settings.gifUrl].map((known) => parseUrl(known)?.origin);
-    if (own.includes(parseUrl(address)?.origin)) return undefined;
+  const isOwn = isOwnServers(address);
+  const response = await fetch(address, { credentials: 'omit', redirect: isOwn ? 'follow' : 'error' }).catch((failure) => {
+    if (isOwn) return undefined;
     throw failure;
   });
   if (!response) return undefined;
