@@ -93,3 +93,11 @@ export async function rememberGroup(powerSync: Pick<CommonPowerSyncDatabase, 'ex
     [randomId(), conversationId, userId, clock.now(), conversationId, conversationId],
   );
 }
+
+/** With whom the person writes encrypted, by the chats for two. */
+export async function friendsByChat(powerSync: CommonPowerSyncDatabase): Promise<Map<string, string>> {
+  const rows = await powerSync.getAll<{ id: string; friend: string }>(
+    'SELECT id, friend_id AS friend FROM chats_for_two WHERE is_clear IS NOT 1',
+  );
+  return new Map(rows.map(({ id, friend }) => [id, friend]));
+}

@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import { RowCipher } from '@/crypto/row-cipher';
 import { normalizeDeviceId } from '@/crypto/sessions/device-address';
 import { awaitsAgreement } from '@/crypto/sessions/withheld';
+import { friendsByChat } from '@/data/conversations/friend';
 import type { MessageWithRelations } from '@/data/messages/message-reader';
 import type { Place } from '@/data/page-place';
 import { stayInUse } from '@/platform/app/in-use';
@@ -227,12 +228,16 @@ export class HistoryPublisher {
     const [entry] = (first ?? (await encrypt())).recipients;
     if (!entry) throw new Error('The other device has no keys');
     const key = { ciphertext: entry.ciphertext, messageType: entry.messageType };
+    const friends = await friendsByChat(this.device.instance.powerSync);
     return async (rows: MessageWithRelations[]) => {
       const sealed: object[] = [];
       for (const [at, row] of rows.entries()) {
         if (at % ROWS_AT_ONCE === 0) await nextTask();
         const { readReceipts: _, reactions: __, ...kept } = row;
-        sealed.push({ ...openFields(row), sealed: { row: await cipher.seal(kept), ...(at === 0 && { key }) } });
+        sealed.push({
+          ...openFields(row),
+          sealed: { row: await cipher.seal({ ...kept, friendId: friends.get(row.conversationId) }), ...(at === 0 && { key }) },
+        });
       }
       return sealed;
     };

@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import { cleanStored } from '@/chat/clean-incoming';
 import { isEncryptedPayload } from '@/crypto/payload-codec';
 import { RowCipher } from '@/crypto/row-cipher';
+import { friendsByChat, rememberFriend } from '@/data/conversations/friend';
 import { type HistoryRecord, storeHistory } from '@/data/messages/history';
 import type { Place } from '@/data/page-place';
 import type { Message } from '@/data/schema/messages';
@@ -239,17 +240,26 @@ export class HistoryReceiver {
   private async store(transfer: Transfer, entries: unknown[]): Promise<number> {
     const sealed = entries.filter((entry) => isRecord(entry) && isRecord(entry.sealed)) as { sealed: Record<string, unknown> }[];
     const opened: (HistoryRecord | undefined)[] = [];
+    const friends = new Map<string, string>();
     let cipher: RowCipher | undefined;
     for (const [at, { sealed: row }] of sealed.entries()) {
       // All at once would hold up what the person does meanwhile.
       if (at % ROWS_AT_ONCE === 0) await nextTask();
       if (isRecord(row.key)) cipher = await this.open(transfer, row.key);
-      opened.push(await (cipher ?? (await transfer.key?.cipher))?.open(String(row.row)).then(asRecord, () => undefined));
+      const kept = await (cipher ?? (await transfer.key?.cipher))?.open(String(row.row)).catch(() => undefined);
+      const record = cleanStored(kept);
+      opened.push(record);
+      const friendId = record && isRecord(kept) ? textOf(kept, 'friendId') : undefined;
+      if (record && friendId) friends.set(record.conversationId, friendId);
     }
     const readable = opened.filter((record) => record !== undefined);
     // What the other device hasn't sent yet it will send itself.
     const sent = readable.filter(({ status }) => status !== 'sending' && status !== 'failed');
     const stored = sent.length ? await storeHistory(this.device.instance.powerSync, sent) : [];
+    // The server could name others otherwise.
+    const { powerSync } = this.device.instance;
+    const known = friends.size ? await friendsByChat(powerSync) : friends;
+    for (const [chat, id] of friends) if (!known.has(chat)) await rememberFriend(powerSync, chat, { id, isClear: false });
     await this.showStored(stored);
     return (
       opened.length - readable.length + (await this.storeOthers(entries.filter((entry) => !isRecord(entry) || !isRecord(entry.sealed))))
@@ -339,11 +349,4 @@ export class HistoryReceiver {
     transfer.isAsking = false;
     if (this.transfer === transfer) this.watch(transfer);
   }
-}
-
-/** A message as the other device keeps it. */
-function asRecord(row: unknown): HistoryRecord {
-  const record = cleanStored(row);
-  if (!record) throw new Error('no message');
-  return record;
 }

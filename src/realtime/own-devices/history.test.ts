@@ -3,6 +3,7 @@ import { WINDOW } from '@/chat/store/message-actions';
 import { KeyGenerationService } from '@/crypto/keys/key-generation';
 import { registerKeys } from '@/crypto/keys/register-keys';
 import { RowCipher } from '@/crypto/row-cipher';
+import { rememberFriend } from '@/data/conversations/friend';
 import { messageLinks, messageMedia } from '@/data/schema/messages';
 import { appState } from '@/platform/app/app-state.node';
 import { clock } from '@/platform/basics/clock';
@@ -77,6 +78,8 @@ test('a history moves over sealed, goes on after each broken connection and in t
     createdAt: at(1),
   });
 
+  await rememberFriend(old.powerSync, 'even', { id: 'jonas', isClear: false });
+
   // Two tabs of the new device have the conversation open.
   const tab = await secondTab(young);
   const screens = [young, tab];
@@ -105,6 +108,9 @@ test('a history moves over sealed, goes on after each broken connection and in t
   expect(await rows(young)).toEqual(await rows(old));
   expect(await young.db.select().from(messageMedia)).toEqual(await old.db.select().from(messageMedia));
   expect(await young.db.select().from(messageLinks)).toMatchObject([{ title: 'secret lake', messageId: 'm-0008' }]);
+  // Nor can the server make a group of a chat for two, and let others in, because its history has moved.
+  await young.powerSync.execute(`INSERT OR REPLACE INTO ps_data__conversations (id, data) VALUES ('even', '{"type":"group"}')`);
+  expect(await young.device.circleOf('even')).toEqual({ isGroup: false, friendIds: ['jonas'] });
 }, 60_000);
 
 test('a device that stores slowly has the other one wait, and doesn’t speak of a lost connection', async () => {
