@@ -149,17 +149,18 @@ test('who is blocked can’t send other words in place of a message that could n
   expect(await texts(mara)).not.toContain('You will regret this');
   await block();
   await vi.waitFor(async () => expect((await contacts.getContactByUserId(mara.userId, jonas.userId))?.isBlocked).toBe(false));
-  await askOthers(mara);
+  mara = await askOthers(mara);
   await vi.waitFor(async () => expect(await texts(mara)).toContain('You will regret this'), 10_000);
 }, 60_000);
 
-/** As it is after a while in which nobody has answered. */
+/** The app is opened again after a while in which nobody has answered. */
 async function askOthers(device: ChattingDevice) {
   const { missing } = device.listener.incoming;
-  await vi.waitFor(async () => expect((await missing.of(chat)).map(({ tries }) => tries > 0)).toContain(true));
+  // Both of the messages are known to be missing, and whoever was asked for them has some time for the answer.
+  await vi.waitFor(async () => expect((await missing.of(chat)).map(({ askAt }) => Number(askAt) > clock.now())).toEqual([true, true]));
   await away(device);
   await device.powerSync.execute('UPDATE missing_messages SET tries = 2, ask_at = 0');
-  await online(device);
+  return online(await restart(device));
 }
 
 test.each(['direct', 'group'] as const)(
@@ -176,7 +177,7 @@ test.each(['direct', 'group'] as const)(
     await has(laptop, 'for later');
     await away(mara);
     jonas = await online(await startAfresh(server, jonas));
-    await askOthers(jonas);
+    jonas = await askOthers(jonas);
     await has(jonas, 'for later');
     expect(await jonas.listener.incoming.missing.of(chat)).toEqual([]);
 
