@@ -7,7 +7,7 @@ const menu = async (page: Page, item: string) => {
   await page.getByRole('button', { name: 'Chat options' }).click();
   await page.getByRole('menuitem', { name: item }).click();
 };
-const sheet = (page: Page) => page.getByRole('dialog', { name: 'Safety Number' });
+const sheet = (page: Page) => page.getByRole('dialog', { name: 'Safety Number', exact: true });
 const write = async (page: Page, text: string) => {
   await page.getByPlaceholder(/^Message /).fill(text);
   await page.getByRole('button', { name: 'Send', exact: true }).click();
