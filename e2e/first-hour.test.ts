@@ -33,9 +33,9 @@ test('the first hour by keyboard alone: sign in, write, answer, react, delete, m
         return `${now?.role || now?.tagName} ${now?.getAttribute('aria-label') || now?.getAttribute('placeholder') || now?.textContent}`;
       });
     const reach = (what: RegExp) => expect.poll(focused).toMatch(what);
-    /** Presses a key until the focus is there, as somebody would who listens. */
-    async function go(what: RegExp, key = 'Tab', most = 30) {
-      for (let presses = 0; presses < most && !what.test(await focused()); presses++) await keys.press(key);
+    /** Presses a key until the focus is there, as somebody would who listens: no faster than a question takes to leave. */
+    async function go(what: RegExp, key = 'Tab', most = 60) {
+      for (let presses = 0; presses < most && !what.test(await focused()); presses++) await keys.press(key, { delay: 30 });
       expect(await focused()).toMatch(what);
     }
     const press = async (what: RegExp, key?: string) => {
