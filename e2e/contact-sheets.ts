@@ -1,13 +1,14 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
+import { barriers } from './barriers';
 import { type Made, makeFile, makePhoto } from './made-files';
 import { open, write } from './talk';
 import { openWorld } from './world';
 
 /**
  * All screens on a few pictures, to be looked at before and after a change of their looks:
- * phone and wide window, light above dark. From the exported web build:
+ * phone and wide window, light above dark. Says what would keep a screen reader out. From the exported web build:
  * npx tsx e2e/contact-sheets.ts FOLDER [words that the names of the wanted screens hold]
  */
 const [folder = 'contact-sheets', ...wanted] = process.argv.slice(2);
@@ -166,6 +167,7 @@ async function main() {
         } catch (failure) {
           console.error(`${form} ${name}: ${String(failure).split('\n').slice(0, 4).join(' ')}`);
         }
+        for (const barrier of await barriers(page)) console.error(`${form} ${name}: ${barrier}`);
         // What lies under the mouse looks different.
         await page.mouse.move(viewport.width / 2, 1);
         for (const colorScheme of ['light', 'dark'] as const) {

@@ -1,24 +1,7 @@
-import { readFileSync } from 'node:fs';
-import { createRequire } from 'node:module';
-import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
+import { barriers } from './barriers';
 import { open, write } from './talk';
 import { openWorld } from './world';
-
-const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
-type Found = { id: string; impact: string; nodes: { html: string }[] };
-
-/** What a checker finds that would keep somebody out. Many colours are as they were designed. */
-async function barriers(page: Page): Promise<string[]> {
-  await page.evaluate(axe);
-  const found = await page.evaluate(async () => {
-    const { axe } = window as unknown as { axe: { run(options: object): Promise<{ violations: Found[] }> } };
-    return (await axe.run({ resultTypes: ['violations'], rules: { 'color-contrast': { enabled: false } } })).violations;
-  });
-  return found
-    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-    .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html.slice(0, 200)}`));
-}
 
 test('the first hour by keyboard alone: sign in, write, answer, react, delete, make a group, call, sign out', async () => {
   const world = await openWorld();

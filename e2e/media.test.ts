@@ -169,7 +169,7 @@ test('who signs out and gets their history back from another device opens all th
 
   const sent = message(mara.page, 'for the journey');
   await pictures(mara.page, 'for the journey').toBe(1);
-  await sent.getByRole('button', { name: 'Download', exact: true }).click();
+  await sent.getByRole('button', { name: /^Download(?! waltz)/ }).click();
   await sent.getByRole('button', { name: 'Download waltz.wav' }).click();
   await expect.poll(() => sent.getByRole('button', { name: /^Download/ }).count()).toBe(0);
   await mara.context.setOffline(true);

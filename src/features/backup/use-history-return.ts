@@ -109,10 +109,10 @@ export function useHistoryReturn() {
       progress,
       mode: 'restore' as const,
       onCancel: () => {
-        if (sheet === 'progress') {
-          running.current?.abort();
-          void leave();
-        }
+        // It also reports that it was closed from here, when it may be wanted again already.
+        if (sheet !== 'progress') return;
+        running.current?.abort();
+        void leave();
         close('progress');
       },
     },
@@ -123,7 +123,8 @@ export function useHistoryReturn() {
       isRetry: wanted.isRetry,
       onSubmit: (passphrase: string) => void restore(passphrase, wanted.path),
       onCancel: () => {
-        if (sheet === 'passphrase') void leave();
+        if (sheet !== 'passphrase') return;
+        void leave();
         close('passphrase');
       },
     },

@@ -50,12 +50,12 @@ export function useStorageData() {
     return found;
   };
 
-  /** A sheet also reports that it was closed from here, when another may be up already. */
   const close = (closed: Sheet) => setSheet((shown) => (shown === closed ? null : shown));
-
-  const cancelProgress = () => {
-    if (sheet === 'progress') running.current?.abort();
-    close('progress');
+  /** A sheet also reports that it was closed from here, when it may be wanted again already: that calls nothing off. */
+  const leave = (left: Sheet) => () => {
+    if (sheet !== left) return;
+    if (left === 'progress') running.current?.abort();
+    close(left);
   };
 
   const begin = (next: BackupMode, step: string) => {
@@ -198,13 +198,13 @@ export function useStorageData() {
     restoreFromCloud: () => void restoreFromCloud(),
     exportFile: () => void withFile('backup', exportBackup)(),
     importFile: () => void withFile('restore', importBackup)(),
-    progressSheet: { visible: sheet === 'progress', progress, mode, onCancel: cancelProgress },
+    progressSheet: { visible: sheet === 'progress', progress, mode, onCancel: leave('progress') },
     passphraseSheet: {
       visible: sheet === 'passphrase',
       mode: passphraseMode,
       ...(purpose.for === 'restore' && { note: purpose.note, isRetry: purpose.isRetry }),
       onSubmit: (passphrase: string) => void submitPassphrase(passphrase),
-      onCancel: () => close('passphrase'),
+      onCancel: leave('passphrase'),
     },
     selectionSheet: {
       visible: sheet === 'selection',
@@ -212,7 +212,7 @@ export function useStorageData() {
       isLoading,
       onSelect: (backup: BackupListEntry) => void validateAndRestore(backup),
       onDelete: askToRemove,
-      onCancel: () => close('selection'),
+      onCancel: leave('selection'),
     },
   };
 }

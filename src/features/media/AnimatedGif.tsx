@@ -29,7 +29,7 @@ export function AnimatedGif({ item, onOpen }: { item: ChatMedia; onOpen: () => v
   const fill = { width: '100%', height: '100%' } as const;
   return (
     <Touchable aria-label={isPlaying ? 'Open GIF' : 'Play GIF'} activeOpacity={0.8} onPress={press} style={fill}>
-      <Image source={shown ? { uri: shown } : undefined} contentFit="cover" style={fill} />
+      <Image accessibilityLabel="" source={shown ? { uri: shown } : undefined} contentFit="cover" style={fill} />
     </Touchable>
   );
 }

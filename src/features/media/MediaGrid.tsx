@@ -55,7 +55,8 @@ function Grid({ attachments, message, media }: Props & { attachments: Attachment
       {(isList ? media : media.slice(0, MOST_CELLS)).map((item, at) => (
         <Touchable
           key={item.id}
-          aria-label={nameOf(message, item)}
+          // A document says its name itself.
+          aria-label={isList ? undefined : nameOf(message, item)}
           activeOpacity={0.8}
           onPress={() => open(item)}
           style={isList ? styles.document : [styles.cell, places[at]]}
@@ -110,7 +111,6 @@ function Download({ attachments, message, media, isList }: Props & { attachments
   if (!isOffered && percent === undefined) return null;
   return (
     <Touchable
-      aria-label={canDownload ? 'Download' : 'Downloading'}
       disabled={!canDownload}
       onPress={() => void attachments.downloadAll(message, media)}
       style={[styles.offer, isList ? styles.offerBeside : styles.veil]}

@@ -77,6 +77,7 @@ export function MessageComposerAddMediaButton({
         )}
       </IconButton>
       <BottomSheetModal
+        label="Add attachment"
         visible={isOpen}
         onClose={() => setOpen(false)}
         isRenderBackdrop

@@ -67,12 +67,12 @@ function OpenMenu({ onDismiss, items, triggerPosition, minWidth = 150, maxWidth 
       <Animated.View
         ref={box}
         role="menu"
-        aria-modal
+        accessibilityViewIsModal
         style={[styles.menu, { backgroundColor: colors.fill_primary, borderColor: colors.border_secondary }, place, unfold]}
       >
         <ScrollView bounces={false} showsVerticalScrollIndicator={false} onContentSizeChange={(_width, height) => setOwnHeight(height)}>
           {/* A press that no entry takes closes the menu here too. */}
-          <Pressable accessible={false} tabIndex={-1} onPress={onDismiss}>
+          <View onStartShouldSetResponder={() => true} onResponderRelease={onDismiss}>
             {items.map((item, index) => (
               <Fragment key={item.id ?? index}>
                 {index > 0 && <Separator width={index % 2 === 1 ? 1 : 2} />}
@@ -93,7 +93,7 @@ function OpenMenu({ onDismiss, items, triggerPosition, minWidth = 150, maxWidth 
                 </Touchable>
               </Fragment>
             ))}
-          </Pressable>
+          </View>
         </ScrollView>
         <WayOut role="menuitem" onPress={onDismiss} />
       </Animated.View>

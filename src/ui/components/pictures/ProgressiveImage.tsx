@@ -75,6 +75,8 @@ export function ProgressiveImage({ source, resizeMode, isSmall = false, isSame =
   return (
     <Animated.View onTouchEnd={onTouchEnd} style={[{ width: '100%', height: '100%', overflow: 'hidden' }, style, fade]}>
       <Image
+        // Whoever shows it says what it is.
+        accessibilityLabel=""
         source={drawn ? { uri: drawn } : undefined}
         recyclingKey={isSame ? undefined : address}
         contentFit={resizeMode && fits[resizeMode]}

@@ -14,6 +14,8 @@ type Props = {
   onChange?: (index: number) => void;
   children?: ReactNode;
   headerTitle?: string;
+  /** what a sheet without a title is called */
+  label?: string;
   subtitle?: string;
   showBackButton?: boolean;
   onBackPress?: () => void;
@@ -40,6 +42,7 @@ export function BottomSheetModal({
   onChange,
   children,
   headerTitle,
+  label,
   subtitle,
   showBackButton,
   onBackPress,
@@ -76,7 +79,7 @@ export function BottomSheetModal({
       onDismiss={dismiss}
       onGone={onClose}
       onRest={onChange}
-      label={headerTitle}
+      label={headerTitle ?? label}
       heights={[lowest, highest]}
       isFitted={enableDynamicSizing}
       staysNear
