@@ -104,7 +104,13 @@ test('the phone is lost, and the history comes back with the passphrase', async 
       const end = () => document.body.textContent.includes('Replacing database') && location.replace('/');
       new MutationObserver(end).observe(document.body, { subtree: true, childList: true, characterData: true });
     });
+    // So small a backup is in its place before the sheet that tells of it is up.
+    await phone.page.route(/mivra-backup/, async (route) => {
+      await new Promise((go) => setTimeout(go, 700));
+      await route.continue();
+    });
     await Promise.all([phone.page.waitForEvent('load'), press(phone, 'Submit')]);
+    await phone.page.unrouteAll({ behavior: 'ignoreErrors' });
     await open(phone.page, 'Jonas');
     for (const text of ['blue pot', 'Welcome back']) await message(phone, text).waitFor();
     expect([...jonas.problems, ...phone.problems]).toEqual([]);
