@@ -55,8 +55,7 @@ function Grid({ attachments, message, media }: Props & { attachments: Attachment
       {(isList ? media : media.slice(0, MOST_CELLS)).map((item, at) => (
         <Touchable
           key={item.id}
-          // A document says its name itself.
-          aria-label={isList ? undefined : nameOf(message, item)}
+          aria-label={nameOf(message, item)}
           activeOpacity={0.8}
           onPress={() => open(item)}
           style={isList ? styles.document : [styles.cell, places[at]]}
