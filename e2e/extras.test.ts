@@ -44,7 +44,7 @@ test('people mention each other, links become cards, a place opens on a map', as
   await field(mara.page).pressSequentially('Hello @am');
   await mara.page.getByRole('option', { name: 'Amina' }).waitFor();
   await mara.page.keyboard.press('Enter');
-  await field(mara.page).pressSequentially('and @jo');
+  await field(mara.page).pressSequentially('and @jo', { delay: 40 });
   await mara.page.getByRole('option', { name: 'Jonas' }).waitFor();
   await mara.page.keyboard.press('Tab');
   expect(await field(mara.page).inputValue()).toBe('Hello @Amina and @Jonas ');
@@ -53,7 +53,7 @@ test('people mention each other, links become cards, a place opens on a map', as
   await expect.poll(() => field(mara.page).inputValue()).toBe('Hello @Amina and ');
   await mara.page.keyboard.press('Enter');
   await field(jonas.page).tap();
-  await field(jonas.page).pressSequentially('Thanks @ma');
+  await field(jonas.page).pressSequentially('Thanks @ma', { delay: 40 });
   await jonas.page.getByRole('option', { name: 'Mara' }).tap();
   await jonas.page.getByRole('button', { name: 'Send', exact: true }).tap();
   for (const { page } of [mara, jonas])

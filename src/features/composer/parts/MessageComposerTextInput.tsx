@@ -76,8 +76,8 @@ export function MessageComposerTextInput({ placeholder, onTypingStart, onTypingS
   /** Writes what the field doesn't show yet. */
   const writeFor = (next: Written) => {
     write(next);
-    // The field has to have the new text first.
-    setTimeout(() => setSelection({ start: next.cursor, end: next.cursor }));
+    // The field has to have the new text first. Who types on at once is further already.
+    setTimeout(() => written.current.value === next.value && setSelection({ start: next.cursor, end: next.cursor }));
   };
 
   useImperativeHandle(textInputRef, () => ({
