@@ -8,7 +8,7 @@ import { asRecord, writable } from './records';
 import { badRequest, notFound, Refusal } from './refusal';
 
 /** The rest of a contact is the person's own, and follows their profile. */
-const OWN = ['status', 'custom_nickname', 'is_favorite', 'is_blocked', 'last_interaction_at'] as const;
+const OWN = { status: 'text', custom_nickname: 'text', is_favorite: 'flag', is_blocked: 'flag', last_interaction_at: 'time' } as const;
 
 export function contactRoutes(store: Store, presence: Presence): Route[] {
   const find = (id: string, ownerId: string) => {

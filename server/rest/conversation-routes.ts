@@ -4,6 +4,7 @@ import type { ConversationLog } from '../conversations/log';
 import type { Conversation, Membership } from '../conversations/membership';
 import type { Notices } from '../conversations/notices';
 import type { Presence } from '../realtime/presence';
+import { SETTINGS } from '../store/settings';
 import type { Store } from '../store/store';
 import { type CallerRequest, type Route, route } from './http';
 import { type Input, isRecord, optionalId, optionalText, textList, wholeNumber } from './input';
@@ -13,38 +14,10 @@ import { badRequest, forbidden, Refusal } from './refusal';
 const GROUP_TYPES = ['group', 'channel', 'broadcast'];
 const UNITS: Record<string, number> = { s: 1, m: 60 };
 
-const SETTINGS = [
-  'name',
-  'description',
-  'avatar',
-  'is_private',
-  'message_sync_enabled',
-  'can_edit_group_settings',
-  'can_send_messages',
-  'can_add_members',
-  'can_use_invite_link',
-  'can_send_media',
-  'can_send_photos',
-  'can_send_stickers_gifs',
-  'can_send_music',
-  'can_send_files',
-  'can_send_voice_messages',
-  'can_send_video_messages',
-  'can_embed_links',
-  'can_send_polls',
-  'can_pin_messages',
-  'can_create_topics',
-  'require_admin_approval',
-  'restrict_saving_content',
-  'hide_members',
-  'slow_mode_interval',
-  'auto_delete_messages',
-] as const;
-
 /** What a member may change who may change the group; what members may do is up to its admins. */
 const ABOUT = ['name', 'description', 'avatar', 'message_sync_enabled', 'auto_delete_messages'];
 /** Two people go by their own names and pictures: one who could give their conversation others would pass for somebody else. */
-const OF_TWO = ['message_sync_enabled'];
+const OF_TWO = { message_sync_enabled: SETTINGS.message_sync_enabled };
 
 /** "5m" is 300 seconds; "off" and "custom" carry no duration. */
 function seconds(duration: unknown): number | null {

@@ -6,16 +6,16 @@ import { isId, requiredId } from './input';
 import { asRecord, writable } from './records';
 import { notFound } from './refusal';
 
-const OWN = [
-  'device_model',
-  'device_name',
-  'status',
-  'voip_token',
-  'voip_platform',
-  'voip_token_updated_at',
-  'last_seen_at',
-  'last_online_at',
-] as const;
+const OWN = {
+  device_model: 'text',
+  device_name: 'text',
+  status: 'text',
+  voip_token: 'text',
+  voip_platform: 'text',
+  voip_token_updated_at: 'time',
+  last_seen_at: 'time',
+  last_online_at: 'time',
+} as const;
 
 export function deviceRoutes(store: Store): Route[] {
   /** Clients name a device by its row or by its own identifier. */

@@ -8,17 +8,17 @@ import { writable } from './records';
 import { forbidden, notFound, Refusal } from './refusal';
 
 /** What people decide for themselves, and what an admin grants others. */
-const OWN = ['last_read_at', 'is_archived', 'is_muted', 'is_pinned', 'muted_until'] as const;
-const GRANTS = [
-  'can_change_group_info',
-  'can_delete_messages',
-  'can_ban_users',
-  'can_invite_users_via_link',
-  'can_pin_messages',
-  'can_manage_topics',
-  'can_manage_video_chats',
-  'can_add_new_admins',
-] as const;
+const OWN = { last_read_at: 'time', is_archived: 'flag', is_muted: 'flag', is_pinned: 'flag', muted_until: 'time' } as const;
+const GRANTS = {
+  can_change_group_info: 'flag',
+  can_delete_messages: 'flag',
+  can_ban_users: 'flag',
+  can_invite_users_via_link: 'flag',
+  can_pin_messages: 'flag',
+  can_manage_topics: 'flag',
+  can_manage_video_chats: 'flag',
+  can_add_new_admins: 'flag',
+} as const;
 
 const timeOf = (value: unknown) => Date.parse(String(value)) || Date.now();
 

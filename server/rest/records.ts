@@ -1,25 +1,23 @@
+import { FLAGS } from '../store/schema';
+import type { Kind } from '../store/settings';
 import type { Row, Value } from '../store/store';
 import { type Input, shortText } from './input';
 
-const FLAGS = /^(is|can|allow|hide|require|restrict|display)_|^(message_sync_enabled|permission_value)$/;
-
 /** A row as REST answers show it, with flags as true and false. */
 export const asRecord = (row: Row): Record<string, Value | boolean> =>
-  Object.fromEntries(Object.entries(row).map(([name, value]) => [name, FLAGS.test(name) && value !== null ? value === 1 : value]));
+  Object.fromEntries(Object.entries(row).map(([name, value]) => [name, FLAGS.has(name) && value !== null ? value === 1 : value]));
 
 const TEN_YEARS = 315_360_000;
 const isSeconds = (value: unknown): value is number => Number.isInteger(value) && (value as number) >= 0 && (value as number) <= TEN_YEARS;
 
-const NUMBERS = /^(slow_mode_interval|auto_delete_messages)$/;
-const TIMES = /_(at|until)$/;
 const LONGEST: Record<string, number> = { description: 1000, avatar: 2000, voip_token: 4000 };
 
 /** A value in stored form; nothing when the column can't hold it. */
-function stored(column: string, value: unknown): Value | undefined {
+function stored(column: string, kind: Kind, value: unknown): Value | undefined {
   if (value === null) return null;
-  if (FLAGS.test(column)) return value === true || value === 1 ? 1 : value === false || value === 0 ? 0 : undefined;
-  if (NUMBERS.test(column)) return isSeconds(value) ? value : undefined;
-  if (TIMES.test(column)) {
+  if (kind === 'flag' || kind === 'grant') return value === true || value === 1 ? 1 : value === false || value === 0 ? 0 : undefined;
+  if (kind === 'seconds') return isSeconds(value) ? value : undefined;
+  if (kind === 'time') {
     const time = new Date(typeof value === 'string' || typeof value === 'number' ? value : Number.NaN);
     return Number.isNaN(time.getTime()) ? undefined : time.toISOString();
   }
@@ -30,10 +28,10 @@ function stored(column: string, value: unknown): Value | undefined {
 }
 
 /** The columns out of a request that its sender may write, in stored form. Everything else in it is left alone. */
-export function writable(body: Input, columns: readonly string[]): Row {
+export function writable(body: Input, columns: Record<string, Kind>): Row {
   const changes: Row = {};
-  for (const column of columns) {
-    const value = stored(column, body[column]);
+  for (const [column, kind] of Object.entries(columns)) {
+    const value = stored(column, kind, body[column]);
     if (value !== undefined) changes[column] = value;
   }
   return changes;

@@ -1,5 +1,20 @@
-const flags = (...names: string[]) => names.map((name) => `${name} INTEGER NOT NULL DEFAULT 0`).join(',\n  ');
-const grants = (...names: string[]) => names.map((name) => `${name} INTEGER NOT NULL DEFAULT 1`).join(',\n  ');
+import { type Kind, SETTINGS } from './settings';
+
+/** The columns that hold yes or no, in whichever table: answers show them as true and false. */
+export const FLAGS = new Set<string>();
+
+function column(name: string, kind: Kind) {
+  if (kind === 'text' || kind === 'time') return `${name} TEXT`;
+  if (kind === 'seconds') return `${name} INTEGER`;
+  FLAGS.add(name);
+  return `${name} INTEGER NOT NULL DEFAULT ${kind === 'grant' ? 1 : 0}`;
+}
+const columns = (kinds: Record<string, Kind>) =>
+  Object.entries(kinds)
+    .map(([name, kind]) => column(name, kind))
+    .join(',\n  ');
+const flags = (...names: string[]) => names.map((name) => column(name, 'flag')).join(',\n  ');
+const grants = (...names: string[]) => names.map((name) => column(name, 'grant')).join(',\n  ');
 
 /** Tables that are streamed to clients hold exactly the columns that clients know. */
 export const SCHEMA = `
@@ -64,19 +79,11 @@ CREATE INDEX IF NOT EXISTS contacts_person ON contacts (contact_user_id);
 CREATE TABLE IF NOT EXISTS conversations (
   id TEXT PRIMARY KEY,
   type TEXT NOT NULL DEFAULT 'direct',
-  name TEXT,
-  description TEXT,
-  avatar TEXT,
   created_by TEXT NOT NULL REFERENCES users (id),
-  ${flags('is_private', 'is_encrypted', 'message_sync_enabled')},
+  ${columns(SETTINGS)},
+  ${flags('is_encrypted')},
   encryption_enabled_at TEXT,
   retention_period INTEGER,
-  ${flags('can_edit_group_settings', 'can_pin_messages', 'can_create_topics')},
-  ${grants('can_send_messages', 'can_add_members', 'can_use_invite_link', 'can_send_media', 'can_send_photos', 'can_send_stickers_gifs')},
-  ${grants('can_send_music', 'can_send_files', 'can_send_voice_messages', 'can_send_video_messages', 'can_embed_links', 'can_send_polls')},
-  ${flags('require_admin_approval', 'restrict_saving_content', 'hide_members')},
-  slow_mode_interval INTEGER,
-  auto_delete_messages INTEGER,
   total_messages INTEGER NOT NULL DEFAULT 0,
   last_message_id TEXT,
   -- the two user ids in order: two people have one direct conversation
@@ -103,7 +110,7 @@ CREATE TABLE IF NOT EXISTS role_permissions (
   conversation_role_id TEXT NOT NULL REFERENCES conversation_roles (id),
   conversation_id TEXT NOT NULL REFERENCES conversations (id),
   permission_type TEXT NOT NULL,
-  permission_value INTEGER NOT NULL DEFAULT 0,
+  ${flags('permission_value')},
   permission_category TEXT NOT NULL DEFAULT 'general',
   description TEXT,
   created_at TEXT NOT NULL,

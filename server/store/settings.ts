@@ -1,0 +1,31 @@
+/** What a column holds: a flag is no at first, a grant is yes. */
+export type Kind = 'text' | 'flag' | 'grant' | 'seconds' | 'time';
+
+/** What people can set of a conversation. Its columns, and what requests may write into them, follow from this table. */
+export const SETTINGS = {
+  name: 'text',
+  description: 'text',
+  avatar: 'text',
+  is_private: 'flag',
+  message_sync_enabled: 'flag',
+  can_edit_group_settings: 'flag',
+  can_send_messages: 'grant',
+  can_add_members: 'grant',
+  can_use_invite_link: 'grant',
+  can_send_media: 'grant',
+  can_send_photos: 'grant',
+  can_send_stickers_gifs: 'grant',
+  can_send_music: 'grant',
+  can_send_files: 'grant',
+  can_send_voice_messages: 'grant',
+  can_send_video_messages: 'grant',
+  can_embed_links: 'grant',
+  can_send_polls: 'grant',
+  can_pin_messages: 'flag',
+  can_create_topics: 'flag',
+  require_admin_approval: 'flag',
+  restrict_saving_content: 'flag',
+  hide_members: 'flag',
+  slow_mode_interval: 'seconds',
+  auto_delete_messages: 'seconds',
+} as const satisfies Record<string, Kind>;
