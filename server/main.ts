@@ -8,7 +8,7 @@ const host = process.env.MIVRA_SERVER_HOST || '127.0.0.1';
 const file = process.env.MIVRA_SERVER_DATA || '.data/server.db';
 
 /** A LiveKit server for the calls, by its address, key and secret. */
-function callPlace() {
+function callServer() {
   const { MIVRA_LIVEKIT_URL: url, MIVRA_LIVEKIT_KEY: key, MIVRA_LIVEKIT_SECRET: secret } = process.env;
   return url && key && secret ? { url, key, secret } : undefined;
 }
@@ -27,7 +27,7 @@ async function main() {
     host,
     file,
     demoPassword: process.env.MIVRA_DEMO_PASSWORD || undefined,
-    callPlace: callPlace(),
+    callServer: callServer(),
     entrances: entrances(),
   });
   console.log(`Mivra's server listens on ${server.url}`);

@@ -8,8 +8,7 @@ import { Tokens } from './accounts/tokens';
 import { callRoutes } from './calls/call-routes';
 import { Calls } from './calls/calls';
 import { CallRooms } from './calls/rooms';
-import type { CallPlace } from './calls/seats';
-import type { Controls } from './controls';
+import type { CallServer } from './calls/seats';
 import { AutoDelete } from './conversations/auto-delete';
 import { Delivery } from './conversations/delivery';
 import { ConversationLog } from './conversations/log';
@@ -54,11 +53,14 @@ export type RuntimeOptions = {
   /** how long a call rings */
   ringMs?: number;
   /** a LiveKit server; without one, calls take place here */
-  callPlace?: Required<CallPlace>;
+  callServer?: Required<CallServer>;
   /** ports of this machine that stand in for websites, by name */
   sites?: Sites;
   entrances?: Entrances;
 };
+
+/** What goes wrong on purpose with REST changes. */
+type Faults = { refusalOf(path: string): number | undefined; losesAnswer(): boolean };
 
 export type Runtime = {
   port: number;
@@ -79,7 +81,7 @@ export async function run(
   port: number,
   host: string,
   options: RuntimeOptions,
-  controls: Controls,
+  faults: Faults,
 ): Promise<Runtime> {
   const tokens = new Tokens(store.setting('token_secret', () => randomBytes(32).toString('base64url')));
   const sessions = new Sessions(store, tokens, options.accessTokenSeconds ?? 3600);
@@ -94,11 +96,11 @@ export async function run(
   const autoDelete = new AutoDelete(store, log, delivery);
   const news = new MembershipNews(store, membership, connections, mailbox, delivery);
   const notices = new Notices(store, membership, connections);
-  const place = options.callPlace ?? {
+  const callServer = options.callServer ?? {
     key: 'development',
     secret: store.setting('call_secret', () => randomBytes(32).toString('base64url')),
   };
-  const rooms = new CallRooms(place);
+  const rooms = new CallRooms(callServer);
   const calls = new Calls(store, membership, connections, options.ringMs ?? 45_000, (...whom) => rooms.closeRoom(...whom));
   rooms.mayEnter = calls.mayEnter;
   rooms.onChange = (seat, isHere) => calls.follow(seat, isHere);
@@ -144,7 +146,7 @@ export async function run(
     ...deviceRoutes(store),
     ...responseRoutes(store, membership, log, reading),
     ...keyRoutes(store, new KeyDirectory(store)),
-    ...callRoutes(store, membership, calls, place),
+    ...callRoutes(store, membership, calls, callServer),
     ...siteRoutes(options.sites),
   ]);
 
@@ -154,7 +156,7 @@ export async function run(
 
   const { entrances = {} } = options;
   const http = createServer((request, response) => {
-    answer(request, response, { findRoute, sessions, sync, controls, rooms, files, cloud, answerGraphQL, entrances }).catch((failure) => {
+    answer(request, response, { findRoute, sessions, sync, faults, rooms, files, cloud, answerGraphQL, entrances }).catch((failure) => {
       if (response.headersSent || response.destroyed) response.destroy();
       else if (failure instanceof Refusal) answerJson(response, failure.status, { error: failure.message });
       // A change that no row can take stays impossible: the client must not try it for ever.
@@ -220,7 +222,7 @@ type Desk = {
   findRoute: FindRoute;
   sessions: Sessions;
   sync: SyncStreams;
-  controls: Controls;
+  faults: Faults;
   rooms: CallRooms;
   files: StoredFiles;
   cloud: CloudFolders;
@@ -229,7 +231,7 @@ type Desk = {
 };
 
 async function answer(request: IncomingMessage, response: ServerResponse, desk: Desk) {
-  const { findRoute, sessions, sync, controls, rooms, files, cloud, answerGraphQL, entrances } = desk;
+  const { findRoute, sessions, sync, faults, rooms, files, cloud, answerGraphQL, entrances } = desk;
   allowBrowsers(request, response);
   const method = request.method ?? 'GET';
   if (method === 'OPTIONS') return response.writeHead(204).end();
@@ -252,7 +254,7 @@ async function answer(request: IncomingMessage, response: ServerResponse, desk: 
   if (caller === 'expired') throw new Refusal(401, 'The token has expired.');
 
   const isChange = caller && method !== 'GET' && method !== 'HEAD';
-  const status = isChange && controls.refusalOf(url.pathname);
+  const status = isChange && faults.refusalOf(url.pathname);
   if (status) throw new Refusal(status, 'Refused on purpose.');
   if (isCloud) return cloud.answer(request, response, caller as Caller, url.pathname);
   if (!found) return answerGraphQL(request, response, caller as Caller);
@@ -264,6 +266,6 @@ async function answer(request: IncomingMessage, response: ServerResponse, desk: 
     header: (name) => String(request.headers[name] ?? ''),
     caller: caller ?? { userId: '', deviceId: '', sessionId: '' },
   });
-  if (isChange && controls.losesAnswer()) return response.destroy();
+  if (isChange && faults.losesAnswer()) return response.destroy();
   answerJson(response, 200, result);
 }

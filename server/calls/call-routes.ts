@@ -4,16 +4,16 @@ import { optionalText, requiredText, wholeNumber } from '../rest/input';
 import { notFound, Refusal } from '../rest/refusal';
 import type { Store } from '../store/store';
 import type { Call, Calls } from './calls';
-import { type CallPlace, issueSeat } from './seats';
+import { type CallServer, issueSeat } from './seats';
 
 const LONGEST_PAGE = 100;
 
-export function callRoutes(store: Store, membership: Membership, calls: Calls, place: CallPlace): Route[] {
+export function callRoutes(store: Store, membership: Membership, calls: Calls, server: CallServer): Route[] {
   const credentials = ({ id, key, guests }: Call, userId: string, host: string) => ({
     call_id: id,
     room_name: id,
-    token: issueSeat({ identity: userId, name: calls.nameOf(userId), room: id }, place),
-    url: place.url ?? `ws://${host}`,
+    token: issueSeat({ identity: userId, name: calls.nameOf(userId), room: id }, server),
+    url: server.url ?? `ws://${host}`,
     e2ee_key: key,
     call_action_token: guests.get(userId)?.actionToken,
   });

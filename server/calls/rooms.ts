@@ -6,7 +6,7 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import { endWhenSilent } from '../realtime/silence';
 import { addressOf, refuseUpgrade } from '../rest/http';
 import { Participant, send } from './participant';
-import { type CallPlace, readSeat, type Seat } from './seats';
+import { type CallServer, readSeat, type Seat } from './seats';
 
 const SERVER = { version: '1.9.0', protocol: 16 };
 /** Marks frames that a server puts in itself. This one does not, but clients want to know it for encrypted calls. */
@@ -23,7 +23,7 @@ export class CallRooms {
   /** A seat lasts for hours, and its owner's place in the call may not. */
   mayEnter: (seat: Seat) => boolean = () => true;
 
-  constructor(private readonly place: CallPlace) {}
+  constructor(private readonly server: CallServer) {}
 
   /** For a socket that was refused, clients ask `…/validate` for the reason. */
   upgrade(request: IncomingMessage, stream: Duplex, head: Buffer) {
@@ -38,7 +38,7 @@ export class CallRooms {
   }
 
   seat(request: IncomingMessage) {
-    const seat = readSeat(parameter(request, 'access_token'), this.place);
+    const seat = readSeat(parameter(request, 'access_token'), this.server);
     return seat && this.mayEnter(seat) ? seat : undefined;
   }
 

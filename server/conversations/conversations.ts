@@ -4,7 +4,7 @@ import { asRecord } from '../rest/records';
 import { notFound } from '../rest/refusal';
 import type { Row, Store } from '../store/store';
 import type { Conversation, Membership } from './membership';
-import { placeSeenBy } from './place';
+import { participantSeenBy } from './participant-seen-by';
 
 const ROLES = [
   { name: 'Owner', priority: 100 },
@@ -85,7 +85,7 @@ export function conversationRecord(store: Store, conversation: Conversation, vie
         participant.user_id as string,
       );
       return {
-        ...asRecord(placeSeenBy(store, viewerId, participant)),
+        ...asRecord(participantSeenBy(store, viewerId, participant)),
         contact: contact ? asRecord(contact) : null,
         conversation_role: role ? asRecord(role) : null,
       };
@@ -97,5 +97,5 @@ export function conversationRecord(store: Store, conversation: Conversation, vie
 export function participantRecord(store: Store, membership: Membership, id: string, userId: string) {
   const participant = store.get<Row & { conversation_id: string }>('SELECT * FROM conversation_participants WHERE id = ?', id);
   if (!participant || !membership.isIn(participant.conversation_id, userId)) throw notFound('Participant');
-  return asRecord(placeSeenBy(store, userId, participant));
+  return asRecord(participantSeenBy(store, userId, participant));
 }

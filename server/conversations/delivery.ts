@@ -9,7 +9,7 @@ import type { Store } from '../store/store';
 import type { ConversationLog, Entry } from './log';
 import { messageText } from './log';
 import type { Membership } from './membership';
-import { notificationId } from './notifications';
+import { notificationId } from './notification-id';
 import { isRequest, type Reading } from './reading';
 
 const TIDY_EVERY = 100;

@@ -1,5 +1,5 @@
 import type { Row, Store } from '../store/store';
-import { placeSeenBy } from './place';
+import { participantSeenBy } from './participant-seen-by';
 
 const IN_CONVERSATION = 'conversation_id = ?1';
 /** What is kept of each table. Who has read a message matters to its sender alone. */
@@ -22,7 +22,7 @@ export function keepConversation(
     store.run('DELETE FROM kept_rows WHERE user_id = ? AND conversation_id = ? AND table_name = ?', userId, conversationId, table);
     const values = which.includes('?2') ? [conversationId, userId] : [conversationId];
     for (const row of store.all<Row & { id: string }>(`SELECT * FROM ${table} WHERE ${which}`, ...values)) {
-      const seen = table === 'conversation_participants' ? placeSeenBy(store, userId, row) : row;
+      const seen = table === 'conversation_participants' ? participantSeenBy(store, userId, row) : row;
       store.insert('kept_rows', {
         user_id: userId,
         table_name: table,

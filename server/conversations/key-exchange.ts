@@ -3,7 +3,7 @@ import { camelKeys } from '../rest/camel';
 import { type Input, isId, isRecord } from '../rest/input';
 import type { Entry } from './log';
 import { refuseLarge } from './messages';
-import type { ConversationServices } from './topic';
+import type { ConversationServices } from './services';
 
 const dateOf = ({ payload }: Entry) => JSON.parse(payload).createdAt;
 

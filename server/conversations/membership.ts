@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { now } from '../accounts/sessions';
 import { forbidden, notFound } from '../rest/refusal';
 import type { Row, Store } from '../store/store';
+import { hasBlocked } from './blocks';
 import { dropConversation, isInvited, keepConversation, keepInvitation } from './kept-conversations';
-import { hasBlocked } from './place';
 
 export type Participant = {
   id: string;

@@ -2,7 +2,7 @@ import { now } from '../accounts/sessions';
 import { type Channel, Refused } from '../realtime/channel';
 import { camelKeys } from '../rest/camel';
 import { type Input, isId, isRecord } from '../rest/input';
-import type { ConversationServices } from './topic';
+import type { ConversationServices } from './services';
 
 /** Version 1 carries a ciphertext for each device, version 2 one for the group. */
 export function isEncrypted(payload: Input) {

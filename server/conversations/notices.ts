@@ -4,7 +4,7 @@ import type { Connections } from '../realtime/connections';
 import type { Store } from '../store/store';
 import { type Entry, inTheirTime } from './log';
 import type { Membership, MembershipChange } from './membership';
-import type { ConversationServices } from './topic';
+import type { ConversationServices } from './services';
 
 type Notice = {
   id: string;

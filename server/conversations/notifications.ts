@@ -2,8 +2,6 @@ import type { Store, Value } from '../store/store';
 import { IN_THEIR_TIME } from './log';
 import type { Notices } from './notices';
 
-export const notificationId = (messageId: string) => `${messageId}:notification`;
-
 type Found = {
   id: string;
   message_id: string;

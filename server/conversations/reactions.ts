@@ -3,7 +3,7 @@ import { type Channel, Refused } from '../realtime/channel';
 import { type Input, isEmoji, isId, isRecord, momentOr } from '../rest/input';
 import type { Store } from '../store/store';
 import { isRequest } from './reading';
-import type { ConversationServices } from './topic';
+import type { ConversationServices } from './services';
 
 /** of one person to one message */
 const MOST_REACTIONS = 20;

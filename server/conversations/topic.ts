@@ -1,30 +1,13 @@
 import { type Channel, Refused, type Topic, type TopicHandlers } from '../realtime/channel';
-import type { Connections } from '../realtime/connections';
-import type { Mailbox } from '../realtime/mailbox';
 import { presenceTopic } from '../realtime/mailbox';
 import { camelKeys } from '../rest/camel';
 import type { Input } from '../rest/input';
-import type { Store } from '../store/store';
-import type { AutoDelete } from './auto-delete';
-import type { Delivery } from './delivery';
 import { keyExchange } from './key-exchange';
-import type { ConversationLog } from './log';
-import type { Membership } from './membership';
 import { receiveMessage } from './messages';
 import { reactions } from './reactions';
-import { isRequest, type Reading } from './reading';
+import { isRequest } from './reading';
+import type { ConversationServices } from './services';
 import { receiveUpdate } from './updates';
-
-export type ConversationServices = {
-  store: Store;
-  log: ConversationLog;
-  membership: Membership;
-  connections: Connections;
-  mailbox: Mailbox;
-  delivery: Delivery;
-  reading: Reading;
-  autoDelete: AutoDelete;
-};
 
 function isOwnDeletion(payload: Input) {
   const { action, isDeletedForAll } = camelKeys(payload) as Input;

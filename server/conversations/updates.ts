@@ -6,7 +6,7 @@ import type { Entry } from './log';
 import { isEncrypted, refuseLarge } from './messages';
 import { announcePin } from './notices';
 import { isRequest } from './reading';
-import type { ConversationServices } from './topic';
+import type { ConversationServices } from './services';
 
 /** 15 minutes, and a little for the way */
 const EDIT_LIMIT_MS = 16 * 60_000;

@@ -9,14 +9,8 @@ import { mediaFields } from './media';
 import { notificationFields } from './notifications';
 import { pushTokenFields } from './push-tokens';
 import { readGraphQLRequest } from './read-request';
+import type { GraphQLRequest } from './request';
 import { schema } from './schema';
-
-/** What every field gets beside its arguments. */
-export type GraphQLRequest = {
-  caller: Caller;
-  /** The path of a file that came in place of this text, which is then the caller's to move. */
-  takeArrival(text: string): string | undefined;
-};
 
 /** Answers GraphQL requests of signed-in devices. */
 export function graphqlEndpoint(files: StoredFiles, notifications: Notifications, store: Store) {

@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { GraphQLError } from 'graphql';
 import type { StoredFiles } from '../files/stored-files';
-import type { GraphQLRequest } from './endpoint';
+import type { GraphQLRequest } from './request';
 
 export const mediaSchema = `
   input ChatMediaInput { media: String!, type: String! }

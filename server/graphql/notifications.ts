@@ -1,5 +1,5 @@
 import type { Notifications } from '../conversations/notifications';
-import type { GraphQLRequest } from './endpoint';
+import type { GraphQLRequest } from './request';
 
 /** Times are seconds. */
 export const notificationSchema = `

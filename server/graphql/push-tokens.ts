@@ -1,6 +1,6 @@
 import { GraphQLError } from 'graphql';
 import type { Store } from '../store/store';
-import type { GraphQLRequest } from './endpoint';
+import type { GraphQLRequest } from './request';
 
 export const pushTokenSchema = `
   input UpdateFcmToken { userID: String!, insertFcmToken: String!, removeFcmToken: String! }

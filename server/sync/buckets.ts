@@ -1,4 +1,4 @@
-import { placeSeenBy } from '../conversations/place';
+import { participantSeenBy } from '../conversations/participant-seen-by';
 import type { Row, Store } from '../store/store';
 import { SYNCED_TABLES } from './schema';
 
@@ -86,7 +86,7 @@ export function changesAfter(store: Store, bucket: string, held: number, limit: 
     const checksum = (op_id - previous) >>> 0;
     previous = op_id;
     const row = rowOf(store, bucket, { table_name, row_id }, viewerId);
-    const { id: _, ...columns } = row && table_name === 'conversation_participants' ? placeSeenBy(store, viewerId, row) : (row ?? {});
+    const { id: _, ...columns } = row && table_name === 'conversation_participants' ? participantSeenBy(store, viewerId, row) : (row ?? {});
     return {
       op_id: String(op_id),
       op: row ? 'PUT' : 'REMOVE',

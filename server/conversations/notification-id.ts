@@ -1,0 +1,1 @@
+export const notificationId = (messageId: string) => `${messageId}:notification`;
