@@ -9,9 +9,9 @@ import { signInAsGuest } from '@/api/session/auth-requests';
 import { storeUserSession } from '@/api/session/session';
 import { wait } from '@/platform/basics/clock';
 import { settings } from '@/platform/basics/settings';
-import { downloadFile } from '@/platform/files/download';
-import { fileCipher } from '@/platform/files/file-cipher.node';
-import { fileSystem } from '@/platform/files/file-system.node';
+import { fileSystem } from '@/platform/disk/file-system.node';
+import { fileCipher } from '@/platform/sealed/file-cipher.node';
+import { downloadFile } from '@/platform/transfer/download';
 
 const MB = 1 << 20;
 const SIZE = 200 * MB;

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { expect, test } from 'vitest';
-import { archives } from '@/platform/files/archive';
+import { archives } from '@/platform/sealed/archive';
 import { open, write } from './talk';
 import { openWorld } from './world';
 

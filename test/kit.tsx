@@ -1,6 +1,6 @@
 import { PortalHost, PortalProvider } from '@gorhom/portal';
 import type { ReactNode } from 'react';
-import { GestureHandlerRootView } from '@/platform/screen/gestures';
+import { GestureHandlerRootView } from '@/platform/motion/gestures';
 import { FontProvider, ThemeContext } from '@/ui/design';
 import { AppThemeContext } from '@/ui/design/theme/app-theme';
 

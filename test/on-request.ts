@@ -1,5 +1,5 @@
 import { apiClient } from '@/api/requests/api-client';
-import type { Request } from '@/platform/app/send-request.types';
+import type { Request } from '@/platform/network/send-request.types';
 
 /** Hears every request as it leaves, until the returned function is called. */
 export function onRequest(hear: (request: Request) => void) {

@@ -1,8 +1,8 @@
 import { createConversation, getConversationMessages } from '@/api/requests/conversations-api';
 import { triggerTokenRefresh } from '@/api/session/token-refresh';
+import { Topic } from '@/line/topic-registry';
 import { clock, wait } from '@/platform/basics/clock';
 import { settings } from '@/platform/basics/settings';
-import { Topic } from '@/realtime/line/topic-registry';
 import { type RunningServer, startServer } from '../server/start';
 import { type ChattingDevice, chattingDevice, restart, startAfresh } from './chatting-device';
 import { dice } from './dice';

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { initialWindowMetrics, SafeAreaProvider } from 'react-native-safe-area-context';
-import { GestureHandlerRootView } from '@/platform/screen/gestures';
+import { GestureHandlerRootView } from '@/platform/motion/gestures';
 import { type FontConfig, FontProvider, ThemeContext } from '@/ui/design';
 import { AppThemeContext } from '@/ui/design/theme/app-theme';
 

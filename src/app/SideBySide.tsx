@@ -3,7 +3,7 @@ import type { ReactElement, ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { ROUTES } from '@/navigation/routes';
 import { tabsName } from '@/navigation/tabs-name';
-import { useFocusReturn } from '@/platform/screen/focus-return';
+import { useFocusReturn } from '@/platform/focus/focus-return';
 import { LIST_WIDTH, PlaceContext, useIsSideBySide, usePlace } from '@/platform/screen/screen-size';
 import { Blank } from '@/ui/components/waiting/Blank';
 import { useTheme } from '@/ui/design';

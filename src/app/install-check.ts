@@ -3,7 +3,7 @@ import { DEVICE_KEY_SERVICES } from '@/api/session/personal-data';
 import { removeUserSession } from '@/api/session/session';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
-import { files } from '@/platform/files/files';
+import { files } from '@/platform/disk/files';
 import { secrets } from '@/platform/storage/secrets';
 
 const MARKER = '.install_marker';

@@ -7,11 +7,11 @@ import { ensureToken } from '@/api/session/token-refresh';
 import { useChatStore, useUserToken } from '@/chat/store/chat-store';
 import type { UserSession } from '@/chat/user-data';
 import { appState } from '@/platform/app/app-state';
-import { network } from '@/platform/app/network';
-import { showsSignIn, startOthersAnew } from '@/platform/app/other-windows';
 import { growingPause } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
+import { network } from '@/platform/network/network';
+import { showsSignIn, startOthersAnew } from '@/platform/tabs/other-windows';
 
 /** `userToken` is null when nobody is signed in. Until `initialized` the session is still being found out. */
 type AuthState = { userToken: string | null; initialized: boolean };

@@ -2,9 +2,9 @@ import { useEffect } from 'react';
 import { fetchPushToken, keepPushToken, nameTokenInRow } from '@/api/requests/push-token';
 import { useGlobalState } from '@/api/session/global-state';
 import { useDatabase } from '@/data/use-database';
+import { useSocket } from '@/line/socket-provider';
 import { log } from '@/platform/basics/log';
 import { pushMessages } from '@/platform/system/push-messages';
-import { useSocket } from '@/realtime/line/socket-provider';
 
 /** Sees to it that the signed-in person's pushes come to this phone. */
 export function usePushToken() {

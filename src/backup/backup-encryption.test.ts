@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { temporaryFiles } from '@/platform/files/files';
+import { temporaryFiles } from '@/platform/disk/files';
 import { secrets } from '@/platform/storage/secrets';
 import * as encryption from './backup-encryption';
 

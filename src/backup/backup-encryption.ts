@@ -1,13 +1,13 @@
 import { concat, equal } from '@/crypto/signal/bytes';
-import { exclusively } from '@/platform/app/exclusively';
 import { log } from '@/platform/basics/log';
 import { fromBase64, toBase64 } from '@/platform/crypto/base64';
 import { asyncPrimitives, primitives } from '@/platform/crypto/crypto';
 import type { Bytes } from '@/platform/crypto/crypto.types';
-import { fileStreams } from '@/platform/files/file-streams';
-import { fileSystem } from '@/platform/files/file-system';
-import type { NewFile, OpenedFile } from '@/platform/files/file-system.types';
+import { fileSystem } from '@/platform/disk/file-system';
+import type { NewFile, OpenedFile } from '@/platform/disk/file-system.types';
+import { fileStreams } from '@/platform/sealed/file-streams';
 import { secrets } from '@/platform/storage/secrets';
+import { exclusively } from '@/platform/tabs/exclusively';
 import { BACKUP_CONSTANTS } from './backup-constants';
 import { BackupError } from './backup-error';
 

@@ -1,9 +1,9 @@
 import { create } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
-import { exclusively } from '@/platform/app/exclusively';
+import { onClearPersonalData } from '@/platform/basics/clearing-steps';
 import { log } from '@/platform/basics/log';
-import { onClearPersonalData } from '@/platform/basics/personal-data';
 import { keyValue } from '@/platform/storage/key-value';
+import { exclusively } from '@/platform/tabs/exclusively';
 import type { BackupFrequency } from './backup-constants';
 
 /** What is stored, in this order. */

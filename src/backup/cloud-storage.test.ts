@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { features } from '@/platform/basics/features';
-import { cloud } from '@/platform/files/cloud-drive';
-import type { CloudDrive, GoogleSignIn } from '@/platform/files/cloud-drive.types';
+import { cloud } from '@/platform/outside/cloud-drive';
+import type { CloudDrive, GoogleSignIn } from '@/platform/outside/cloud-drive.types';
 import { cloudStorage, deleteCloudFile, ensureCloudAuth, getCloudFileInfo, resetCloudAuth } from './cloud-storage';
 
 const realCloud = { ...cloud };
@@ -71,7 +71,7 @@ test('an expired sign-in is renewed once, then told', async () => {
   const opened = cloud.openDrive();
   vi.resetModules();
   const fresh = await import('./cloud-storage');
-  const { cloud: freshCloud } = await import('@/platform/files/cloud-drive');
+  const { cloud: freshCloud } = await import('@/platform/outside/cloud-drive');
   const { features: freshFeatures } = await import('@/platform/basics/features');
   Object.assign(freshFeatures, { cloudBackup: true });
   const token = vi.fn(async () => 'access token');

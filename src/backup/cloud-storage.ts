@@ -1,10 +1,10 @@
 import { readSession } from '@/api/session/session';
 import { ensureValidTokenForNavigation, renewRefusedToken } from '@/api/session/token-refresh';
+import { onClearPersonalData } from '@/platform/basics/clearing-steps';
 import { features } from '@/platform/basics/features';
 import { log, reasonOf } from '@/platform/basics/log';
-import { onClearPersonalData } from '@/platform/basics/personal-data';
-import { cloud } from '@/platform/files/cloud-drive';
-import type { CloudDrive } from '@/platform/files/cloud-drive.types';
+import { cloud } from '@/platform/outside/cloud-drive';
+import type { CloudDrive } from '@/platform/outside/cloud-drive.types';
 import { BackupError } from './backup-error';
 
 export type CloudFileInfo = { size: number; createdAt: Date | null; modifiedAt: Date | null };

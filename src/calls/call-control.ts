@@ -1,7 +1,7 @@
+import { onClearPersonalData } from '@/platform/basics/clearing-steps';
 import { clock } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
-import { onClearPersonalData } from '@/platform/basics/personal-data';
 import { callWindow } from '@/platform/calls/call-window';
 import { checkAndRequestCallPermissions } from '@/platform/calls/microphone-permission';
 import { nativeCalls } from '@/platform/calls/native-calls';

@@ -1,5 +1,5 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
-import { queryClient } from '@/api/notifications/query-client';
+import { queryClient } from '@/api/query-client';
 import { log } from '@/platform/basics/log';
 import type { CallType } from './call-records';
 import { answerCall, endCall, getCallHistory, initiateCall, joinCall } from './call-requests';

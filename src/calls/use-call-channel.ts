@@ -1,8 +1,8 @@
 import { useCallback, useEffect } from 'react';
 import type { UserData } from '@/chat/user-data';
+import type { Topic } from '@/line/topic-registry';
+import { useChannelOf, useTopic } from '@/line/use-topic';
 import { callWindow } from '@/platform/calls/call-window';
-import type { Topic } from '@/realtime/line/topic-registry';
-import { useChannelOf, useTopic } from '@/realtime/line/use-topic';
 import { CALL_EVENTS, receiveCallEvent, receiveRinging } from './call-events';
 import { useCallStore } from './call-store';
 import { catchUpOnRinging } from './incoming-calls';

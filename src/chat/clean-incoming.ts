@@ -6,7 +6,7 @@ import { isRecord } from '@/platform/basics/is-record';
 import { leadsOutside } from '@/platform/basics/outside-address';
 import { parseUrl } from '@/platform/basics/parse-url';
 import { settings } from '@/platform/basics/settings';
-import { fileNameOf } from '@/platform/files/file-name';
+import { fileNameOf } from '@/platform/disk/file-name';
 import { LONGEST_TEXT, MOST_ATTACHMENTS } from './chat-message';
 
 type Fields = Record<string, unknown>;

@@ -1,4 +1,4 @@
-import type { ChatParticipant } from '@/chat/chat-message';
+import type { ChatParticipant } from './chat-message';
 
 type Maybe = ChatParticipant | null | undefined;
 

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { fileSystem } from '@/platform/files/file-system';
+import { fileSystem } from '@/platform/disk/file-system';
 import { AttachmentEncryptionService as service } from './attachment-encryption';
 
 const { temporary } = fileSystem.folders;

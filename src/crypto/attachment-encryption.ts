@@ -2,12 +2,12 @@ import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 import { fromBase64, toBase64 } from '@/platform/crypto/base64';
 import { primitives } from '@/platform/crypto/crypto';
-import { pathOfFile } from '@/platform/files/file-address';
-import { fileCipher } from '@/platform/files/file-cipher';
-import { TAG_BYTES } from '@/platform/files/file-cipher.types';
-import { fileNameOf } from '@/platform/files/file-name';
-import { fileSystem } from '@/platform/files/file-system';
-import type { OnShare } from '@/platform/files/file-system.types';
+import { pathOfFile } from '@/platform/disk/file-address';
+import { fileNameOf } from '@/platform/disk/file-name';
+import { fileSystem } from '@/platform/disk/file-system';
+import type { OnShare } from '@/platform/disk/file-system.types';
+import { fileCipher } from '@/platform/sealed/file-cipher';
+import { TAG_BYTES } from '@/platform/sealed/file-cipher.types';
 
 export type EncryptedAttachmentResult = {
   encryptedFilePath: string;

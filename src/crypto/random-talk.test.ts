@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest';
 import { settleKeys } from '@/backup/keys/device-keys';
-import { registerKeys } from '@/crypto/keys/register-keys';
 import { signalSessions, signalTrustState } from '@/data/schema/keys';
 import { clock } from '@/platform/basics/clock';
 import { settings } from '@/platform/basics/settings';
@@ -10,6 +9,7 @@ import { type EncryptedDevice, encryptedDevice } from '../../test/encrypted-devi
 import { protocolParty } from '../../test/protocol-party';
 import { getE2EErrorCode } from './e2e-error';
 import { fetchPreKeyBundle, type PreKeyBundle } from './keys/key-server';
+import { registerKeys } from './keys/register-keys';
 import { protocolPrimitives as p } from './protocol';
 import { normalizeDeviceId } from './sessions/device-address';
 import type { RecipientCiphertext } from './sessions/encryption-service';

@@ -1,6 +1,6 @@
 import type { CommonPowerSyncDatabase, LockContext, Transaction } from '@powersync/common';
 import { groupBy } from '@/platform/basics/group-by';
-import { fileSystem } from '@/platform/files/file-system';
+import { fileSystem } from '@/platform/disk/file-system';
 import { databaseCopies } from '@/platform/storage/database-copies';
 import { type Circle, findCircle, rememberGroup } from './conversations/friend';
 import { type HistoryRecord, storeHistoryWithin } from './messages/history';

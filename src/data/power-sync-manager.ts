@@ -1,11 +1,11 @@
 import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { wrapPowerSyncWithDrizzle } from '@powersync/drizzle-driver';
-import { joinTabs } from '@/platform/app/tab-channel';
 import { wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 import { databasePlatform } from '@/platform/storage/database';
 import { databaseCopies } from '@/platform/storage/database-copies';
+import { joinTabs } from '@/platform/tabs/tab-channel';
 import { type TakingIn, takeInCopy, writeCopy } from './database-copy';
 import { emptyDatabase } from './empty-database';
 import { AppSchema, tables } from './schema/schema';

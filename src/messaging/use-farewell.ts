@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react';
-import { network } from '@/platform/app/network';
 import { clock, wait } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
+import { network } from '@/platform/network/network';
 import { alerts } from '@/platform/system/alerts';
 import type { AlertButton } from '@/platform/system/alerts.types';
 import { useMessageService } from './use-message-service';

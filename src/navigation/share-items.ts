@@ -1,5 +1,5 @@
 import { settings } from '@/platform/basics/settings';
-import { pathOfFile } from '@/platform/files/file-address';
+import { pathOfFile } from '@/platform/disk/file-address';
 
 /** Something that another app shares: a text or a link, or a file. */
 export type ShareItem =

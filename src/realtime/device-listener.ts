@@ -1,10 +1,10 @@
+import type { OwnDevice } from '@/device/own-device';
+import type { Topic } from '@/line/topic-registry';
 import { ConversationEvents } from './conversations/conversation-events';
 import { GroupEvents } from './conversations/group-events';
 import { followReceipts } from './conversations/receipts';
 import { Incoming } from './incoming/incoming';
 import { RecoveryEvents } from './incoming/recovery-events';
-import type { Topic } from './line/topic-registry';
-import type { OwnDevice } from './own-device';
 import { DeviceSync } from './own-devices/device-sync';
 import { followTabs } from './own-devices/tab-news';
 

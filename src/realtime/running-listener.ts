@@ -1,7 +1,7 @@
 import { createChatStore } from '@/chat/store/chat-store';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
+import { OwnDevice } from '@/device/own-device';
 import { DeviceListener } from './device-listener';
-import { OwnDevice } from './own-device';
 
 let running: DeviceListener | null = null;
 

@@ -3,16 +3,16 @@ import type { ChatMessage } from '@/chat/chat-message';
 import { withoutLocalFiles } from '@/chat/clean-incoming';
 import { EMPTY_OBJECT } from '@/chat/store/chat-state';
 import { type ChatStore, useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
+import type { OwnDevice } from '@/device/own-device';
+import { useSocket } from '@/line/socket-provider';
+import { reasonOf, type Topic, withTopic } from '@/line/topic-registry';
+import { useTopic } from '@/line/use-topic';
 import { clock } from '@/platform/basics/clock';
 import { isId } from '@/platform/basics/ids';
 import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
 import { useDeviceListener } from './channels-provider';
 import { toldMessages } from './conversations/told-messages';
-import { useSocket } from './line/socket-provider';
-import { reasonOf, type Topic, withTopic } from './line/topic-registry';
-import { useTopic } from './line/use-topic';
-import type { OwnDevice } from './own-device';
 
 type ThreadOperations = {
   setActiveThread(id: string | null): void;

@@ -3,10 +3,10 @@ import type { Channel } from 'phoenix';
 import { type RefObject, useCallback, useEffect, useState, useTransition } from 'react';
 import type { ChatMessage } from '@/chat/chat-message';
 import { useChatStoreApi, useUser } from '@/chat/store/chat-store';
+import { conversationTopic, type Topic } from '@/line/topic-registry';
+import { useTopic } from '@/line/use-topic';
 import { log } from '@/platform/basics/log';
 import { useDeviceListener } from './channels-provider';
-import { conversationTopic, type Topic } from './line/topic-registry';
-import { useTopic } from './line/use-topic';
 
 export type ConversationChannelState = {
   isConnected: boolean;

@@ -1,10 +1,10 @@
 import { useCallback, useMemo } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
+import type { Topic } from '@/line/topic-registry';
+import { useTopic } from '@/line/use-topic';
 import { type ChannelsContextValue, noChannels } from './channels';
 import type { DeviceListener } from './device-listener';
-import type { Topic } from './line/topic-registry';
-import { useTopic } from './line/use-topic';
 import { deviceSyncTopic } from './own-devices/device-sync';
 
 /** as long as the device isn't known yet */

@@ -1,10 +1,10 @@
 import { useCallback, useMemo, useState } from 'react';
 import { useChatStoreApi } from '@/chat/store/chat-store';
 import type { UserData } from '@/chat/user-data';
+import type { Topic } from '@/line/topic-registry';
+import { useChannelOf, useTopic } from '@/line/use-topic';
 import type { ChannelsContextValue } from './channels';
 import { followInbox, type NotificationListener } from './conversations/inbox';
-import type { Topic } from './line/topic-registry';
-import { useChannelOf, useTopic } from './line/use-topic';
 
 export function useInboxChannel(user: UserData | null): ChannelsContextValue['inbox'] {
   const store = useChatStoreApi();

@@ -1,11 +1,11 @@
 import { useCallback, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import type { UserData } from '@/chat/user-data';
+import type { Topic } from '@/line/topic-registry';
+import { useTopic } from '@/line/use-topic';
 import type { ChannelsContextValue } from './channels';
 import { createPresenceStore, followPresence, updateStatus } from './conversations/presence';
 import type { DeviceListener } from './device-listener';
-import type { Topic } from './line/topic-registry';
-import { useTopic } from './line/use-topic';
 
 const HERE = ['online', 'away'];
 

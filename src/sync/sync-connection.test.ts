@@ -3,8 +3,8 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { getPowerSyncInstance, PowerSyncManager } from '@/data/power-sync-manager';
 import { messages } from '@/data/schema/messages';
 import { appState } from '@/platform/app/app-state.node';
-import { network } from '@/platform/app/network.node';
 import { events } from '@/platform/basics/events';
+import { network } from '@/platform/network/network.node';
 import { SyncConnection } from './sync-connection';
 import type { LocalPowerSyncConnector } from './sync-connector';
 

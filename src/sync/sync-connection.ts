@@ -8,10 +8,10 @@ import type { DatabaseState } from '@/data/use-database';
 import { appState } from '@/platform/app/app-state';
 import type { AppStateName } from '@/platform/app/app-state.types';
 import { followUse } from '@/platform/app/in-use';
-import { network } from '@/platform/app/network';
 import { growingPause, wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
+import { network } from '@/platform/network/network';
 import { LocalPowerSyncConnector } from './sync-connector';
 
 const withRepositories = ({ db, powerSync }: PowerSyncInstance) => ({

@@ -1,6 +1,6 @@
 import type { Channel } from 'phoenix';
 import { create } from 'zustand';
-import { onClearPersonalData } from '@/platform/basics/personal-data';
+import { onClearPersonalData } from '@/platform/basics/clearing-steps';
 
 export type NotificationLevel = 'IN_APP' | 'PUSH' | 'SILENT';
 

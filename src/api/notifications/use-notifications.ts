@@ -3,6 +3,7 @@ import { useEffect, useMemo } from 'react';
 import { useUser } from '@/chat/store/chat-store';
 import { features } from '@/platform/basics/features';
 import { log } from '@/platform/basics/log';
+import { queryClient } from '../query-client';
 import { graphqlNotificationClient } from '../requests/graphql-client';
 import {
   useGetUnreadChatNotificationsByConversationsQuery,
@@ -10,7 +11,6 @@ import {
   useMarkChatNotificationsAsReadMutation,
 } from './notification-operations';
 import { type InAppNotification, idOf, type NotificationLevel, notificationTime, useNotificationsStore } from './notifications-store';
-import { queryClient } from './query-client';
 
 const UNREAD = { limit: 1000 };
 const unreadKey = useGetUnreadChatNotificationsQuery.getKey(UNREAD);

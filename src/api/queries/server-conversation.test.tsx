@@ -2,16 +2,16 @@ import { QueryClientProvider } from '@tanstack/react-query';
 import { memo, type ReactNode, useEffect } from 'react';
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
-import { useConversationQuery, useUpdateConversation, useUpdateParticipantStatus } from '@/api/queries/server-conversation';
-import { useConversationMediaQuery } from '@/chat/conversation-queries';
 import { getConversationName } from '@/chat/people-names';
 import { ChatStoreProvider, useSetUser } from '@/chat/store/chat-store';
 import type { UserData } from '@/chat/user-data';
+import { useConversationMediaQuery } from '@/data/conversations/conversation-queries';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
+import { type ConversationWithNotifications, useConversationsWithNotifications } from '@/features/home/home-conversations';
 import { PowerSyncProvider } from '@/sync/sync-provider';
-import { type ConversationWithNotifications, useConversationsWithNotifications } from '../notifications/conversations-with-notifications';
-import { queryClient } from '../notifications/query-client';
+import { queryClient } from '../query-client';
 import { apiClient } from '../requests/api-client';
+import { useConversationQuery, useUpdateConversation, useUpdateParticipantStatus } from './server-conversation';
 
 const { powerSync } = getPowerSyncInstance();
 

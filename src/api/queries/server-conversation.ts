@@ -2,7 +2,7 @@ import { queryOptions, type UseMutationOptions, useMutation, useQuery, useQueryC
 import { eq } from 'drizzle-orm';
 import { useMemo, useRef } from 'react';
 import type { ChatConversation } from '@/chat/chat-message';
-import { conversationKeys } from '@/chat/conversation-queries';
+import { conversationKeys } from '@/data/conversations/conversation-queries';
 import type { Database } from '@/data/power-sync-manager';
 import { type Conversation, type ConversationParticipant, conversations } from '@/data/schema/conversations';
 import { useDatabase } from '@/data/use-database';

@@ -1,7 +1,7 @@
 import type { ChatConversation } from '@/chat/chat-message';
+import { onClearPersonalData } from '@/platform/basics/clearing-steps';
 import { clock } from '@/platform/basics/clock';
 import { isRecord } from '@/platform/basics/is-record';
-import { onClearPersonalData } from '@/platform/basics/personal-data';
 import type { FastStore } from '@/platform/storage/key-value.types';
 import { openRecentEntries } from '@/platform/storage/recent-entries';
 

@@ -1,6 +1,6 @@
-import { sendRequest } from '@/platform/app/send-request';
-import type { Answer, Request } from '@/platform/app/send-request.types';
 import { log, reasonOf } from '@/platform/basics/log';
+import { sendRequest } from '@/platform/network/send-request';
+import type { Answer, Request } from '@/platform/network/send-request.types';
 import { UNREACHABLE } from '../session/auth-requests';
 import { hasSignedOut, useToken } from '../session/auth-token';
 import { useErrorDialog } from '../session/error-dialog';

@@ -1,7 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { settings } from '@/platform/basics/settings';
-import type { OnShare } from '@/platform/files/file-system.types';
-import { makeUploadBody } from '@/platform/files/upload-body';
+import type { OnShare } from '@/platform/disk/file-system.types';
+import { makeUploadBody } from '@/platform/transfer/upload-body';
 import { apiClient } from './api-client';
 
 const MUTATION = `mutation createChatMediaApp($media: String!, $type: String!) {

@@ -1,5 +1,5 @@
 import { isGuest, type UserData } from '@/chat/user-data';
-import { onClearPersonalData } from '@/platform/basics/personal-data';
+import { onClearPersonalData } from '@/platform/basics/clearing-steps';
 import { keyValue } from '@/platform/storage/key-value';
 
 const KEY = 'mivra-last-person';

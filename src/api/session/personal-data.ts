@@ -1,9 +1,9 @@
 import { PowerSyncManager } from '@/data/power-sync-manager';
-import { exclusively } from '@/platform/app/exclusively';
+import { clearingSteps, onClearPersonalData } from '@/platform/basics/clearing-steps';
 import { log } from '@/platform/basics/log';
-import { clearingSteps, onClearPersonalData } from '@/platform/basics/personal-data';
 import { keyValue } from '@/platform/storage/key-value';
 import { secrets } from '@/platform/storage/secrets';
+import { exclusively } from '@/platform/tabs/exclusively';
 import { deleteAuthToken } from './auth-token';
 import { lastUser } from './last-user';
 import { clearVault } from './session';

@@ -1,8 +1,8 @@
 import type { UserSession } from '@/chat/user-data';
-import { exclusively } from '@/platform/app/exclusively';
 import { clock } from '@/platform/basics/clock';
 import { log, reasonOf } from '@/platform/basics/log';
 import { vault } from '@/platform/storage/vault';
+import { exclusively } from '@/platform/tabs/exclusively';
 import { deleteAuthToken, getAuthToken, saveAuthToken } from './auth-token';
 
 const KEY = 'user_session_prod';

@@ -3,7 +3,7 @@ import { useFonts } from 'expo-font';
 import { useState } from 'react';
 import { ScrollView, View } from 'react-native';
 import { initialWindowMetrics, SafeAreaProvider, useSafeAreaInsets } from 'react-native-safe-area-context';
-import { GestureHandlerRootView } from '@/platform/screen/gestures';
+import { GestureHandlerRootView } from '@/platform/motion/gestures';
 import { Touchable } from '@/platform/screen/touchable';
 import { OverlayProvider } from '@/ui/components/overlay/overlay';
 import { FontProvider, QueltText, ThemeContext, useTheme } from '@/ui/design';

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { clock } from '@/platform/basics/clock';
-import { archives } from '@/platform/files/archive';
-import { fileSystem } from '@/platform/files/file-system';
-import { temporaryFiles } from '@/platform/files/files';
+import { fileSystem } from '@/platform/disk/file-system';
+import { temporaryFiles } from '@/platform/disk/files';
+import { archives } from '@/platform/sealed/archive';
 import { BACKUP_SCHEMA_VERSION } from '../backup-constants';
 import { type BackupManifest, createManifest, getManifestFromZip, type ManifestOptions, validateManifest } from './backup-manifest';
 

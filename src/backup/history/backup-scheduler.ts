@@ -1,9 +1,9 @@
 import { appState } from '@/platform/app/app-state';
 import type { AppStateName } from '@/platform/app/app-state.types';
-import { exclusively } from '@/platform/app/exclusively';
 import { clock, wait } from '@/platform/basics/clock';
 import { features } from '@/platform/basics/features';
 import { log } from '@/platform/basics/log';
+import { exclusively } from '@/platform/tabs/exclusively';
 import { BACKUP_CONSTANTS, BACKUP_PERIOD_MS, type BackupFrequency } from '../backup-constants';
 import { getBackupSettings, updateLastBackupInfo, useBackupSettingsStore } from '../backup-settings';
 import { backupMutex } from './backup-mutex';

@@ -1,10 +1,10 @@
 import { PowerSyncManager } from '@/data/power-sync-manager';
 import { clock } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
-import { archives } from '@/platform/files/archive';
-import { cloud } from '@/platform/files/cloud-drive';
-import { fileSystem } from '@/platform/files/file-system';
-import { temporaryFiles } from '@/platform/files/files';
+import { fileSystem } from '@/platform/disk/file-system';
+import { temporaryFiles } from '@/platform/disk/files';
+import { cloud } from '@/platform/outside/cloud-drive';
+import { archives } from '@/platform/sealed/archive';
 import { BACKUP_CONSTANTS } from '../backup-constants';
 import { decryptFile, encryptFile, getEncryptionKeyForBackup, getEncryptionKeyForRestore } from '../backup-encryption';
 import { BackupError } from '../backup-error';

@@ -7,16 +7,16 @@ import { initialUserData } from '@/chat/user-data';
 import { findCircle } from '@/data/conversations/friend';
 import { MessageRepository } from '@/data/messages/message-repository';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
-import { archives } from '@/platform/files/archive';
-import { fileSystem } from '@/platform/files/file-system';
-import { temporaryFiles } from '@/platform/files/files';
+import { fileSystem } from '@/platform/disk/file-system';
+import { temporaryFiles } from '@/platform/disk/files';
 import { pickers } from '@/platform/media/pickers';
+import { archives } from '@/platform/sealed/archive';
 import { databaseCopies } from '@/platform/storage/database-copies';
 import { alerts } from '@/platform/system/alerts';
 import { exportBackup, importBackup } from './local-backup';
 
 const shared = vi.hoisted(() => ({ path: '' }));
-vi.mock('@/platform/files/share-file', () => ({ shareFile: ({ path }: { path: string }) => copyFile(path, shared.path) }));
+vi.mock('@/platform/outside/share-file', () => ({ shareFile: ({ path }: { path: string }) => copyFile(path, shared.path) }));
 
 /** Written by version 1.10.1 of the schema for "ada", who has a group with "bo". */
 const RECORDED = fileURLToPath(new URL('../vectors/history-1.10.1.zip', import.meta.url));

@@ -1,9 +1,9 @@
 import { PowerSyncManager } from '@/data/power-sync-manager';
-import { exclusively } from '@/platform/app/exclusively';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
-import { fileSystem } from '@/platform/files/file-system';
-import { temporaryFiles } from '@/platform/files/files';
+import { fileSystem } from '@/platform/disk/file-system';
+import { temporaryFiles } from '@/platform/disk/files';
+import { exclusively } from '@/platform/tabs/exclusively';
 import { BACKUP_CONSTANTS } from '../backup-constants';
 
 /** One backup or restore at a time, in whichever window it was started. */

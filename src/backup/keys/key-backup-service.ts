@@ -11,7 +11,7 @@ import { signalIdentity, signalPrekeys, signalSignedPrekey } from '@/data/schema
 import { clock } from '@/platform/basics/clock';
 import { fromBase64, toBase64 } from '@/platform/crypto/base64';
 import type { Bytes } from '@/platform/crypto/crypto.types';
-import { temporaryFiles } from '@/platform/files/files';
+import { temporaryFiles } from '@/platform/disk/files';
 import { secrets } from '@/platform/storage/secrets';
 import {
   decryptBuffer,

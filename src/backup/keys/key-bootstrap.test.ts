@@ -7,11 +7,11 @@ import { fetchPreKeyBundle, fetchUserDevices, type PreKeyBundle, registerDeviceK
 import { SignalPreKeyStore } from '@/crypto/keys/prekey-store';
 import { SignalSessionStore } from '@/crypto/sessions/session-store';
 import { signalSessions } from '@/data/schema/keys';
-import { network } from '@/platform/app/network.node';
 import { clock } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { features } from '@/platform/basics/features';
 import { settings } from '@/platform/basics/settings';
+import { network } from '@/platform/network/network.node';
 import { secrets } from '@/platform/storage/secrets';
 import { type RunningServer, startServer } from '../../../server/start';
 import { onRequest } from '../../../test/on-request';

@@ -1,12 +1,12 @@
 import { getDeviceId } from '@/api/session/device-id';
 import type { Database } from '@/data/power-sync-manager';
 import { appState } from '@/platform/app/app-state';
-import { exclusively } from '@/platform/app/exclusively';
-import { network } from '@/platform/app/network';
 import { clock, growingPause } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { features } from '@/platform/basics/features';
 import { log } from '@/platform/basics/log';
+import { network } from '@/platform/network/network';
+import { exclusively } from '@/platform/tabs/exclusively';
 import { verifyPassphrase } from '../backup-encryption';
 import { useBackupSettingsStore } from '../backup-settings';
 import { isOfferDue, putOffOffer } from './backup-offer';

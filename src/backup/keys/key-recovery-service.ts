@@ -9,7 +9,7 @@ import { clock } from '@/platform/basics/clock';
 import { features } from '@/platform/basics/features';
 import { log } from '@/platform/basics/log';
 import { fromBase64, toBase64 } from '@/platform/crypto/base64';
-import { temporaryFiles } from '@/platform/files/files';
+import { temporaryFiles } from '@/platform/disk/files';
 import { secrets } from '@/platform/storage/secrets';
 import { cloudStorage, ensureCloudAuth, getCloudFileInfo } from '../cloud-storage';
 import { BUILT_ON_KEYS, KeyBackupService } from './key-backup-service';

@@ -5,7 +5,7 @@ import { SignalPreKeyStore } from '@/crypto/keys/prekey-store';
 import { SignalSessionStore } from '@/crypto/sessions/session-store';
 import { signalIdentity, signalPrekeys, signalSignedPrekey } from '@/data/schema/keys';
 import { features } from '@/platform/basics/features';
-import { temporaryFiles } from '@/platform/files/files';
+import { temporaryFiles } from '@/platform/disk/files';
 import { secrets } from '@/platform/storage/secrets';
 import { openDatabase } from '../../../test/open-database';
 import { cloudStorage, resetCloudAuth } from '../cloud-storage';

@@ -2,7 +2,7 @@ import { createContext, type ReactNode, useCallback, useContext, useEffect, useR
 import { createStore, type StoreApi, useStore } from 'zustand';
 import { shallow } from 'zustand/shallow';
 import type { Message } from '@/data/schema/messages';
-import { onClearPersonalData } from '@/platform/basics/personal-data';
+import { onClearPersonalData } from '@/platform/basics/clearing-steps';
 import type { ChatConversation, ChatMedia, ChatMessage } from '../chat-message';
 import type { UserSession } from '../user-data';
 import {

@@ -1,6 +1,6 @@
+import { onClearPersonalData } from '@/platform/basics/clearing-steps';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
-import { onClearPersonalData } from '@/platform/basics/personal-data';
 import { workQueue } from '@/platform/basics/work-queue';
 import { keyValue } from '@/platform/storage/key-value';
 import type { Device } from '../sessions/device-address';

@@ -1,4 +1,4 @@
-import { exclusively } from '@/platform/app/exclusively';
+import { exclusively } from '@/platform/tabs/exclusively';
 import type { SenderKeyAddress } from './sender-key-store';
 
 /**

@@ -9,9 +9,9 @@ import {
   signalSignedPrekey,
   signalTrustState,
 } from '@/data/schema/keys';
-import { exclusively } from '@/platform/app/exclusively';
 import { clock } from '@/platform/basics/clock';
 import { secrets } from '@/platform/storage/secrets';
+import { exclusively } from '@/platform/tabs/exclusively';
 import { SIGNAL_KEYCHAIN } from '../constants';
 import type { StoredIdentity } from './identity-key-store';
 import { insertPreKeys } from './prekey-store';

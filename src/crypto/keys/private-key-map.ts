@@ -1,6 +1,6 @@
-import { exclusively } from '@/platform/app/exclusively';
 import { log } from '@/platform/basics/log';
 import { secrets } from '@/platform/storage/secrets';
+import { exclusively } from '@/platform/tabs/exclusively';
 import { SIGNAL_KEYCHAIN } from '../constants';
 
 /** Private keys as base64, by the number of their prekey. */

@@ -1,13 +1,13 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { apiClient, RequestError } from '@/api/requests/api-client';
 import { isUnanswered } from '@/api/requests/unanswered';
-import { registerKeys } from '@/crypto/keys/register-keys';
 import { signalSessions, signalTrustState } from '@/data/schema/keys';
 import { clock } from '@/platform/basics/clock';
 import { settings } from '@/platform/basics/settings';
 import { secrets } from '@/platform/storage/secrets';
 import { type RunningServer, startServer } from '../../../server/start';
 import { type EncryptedDevice, encryptedDevice } from '../../../test/encrypted-device';
+import { registerKeys } from '../keys/register-keys';
 import { normalizeDeviceId } from './device-address';
 import { type EncryptedMessage, EncryptionService, type RecipientCiphertext } from './encryption-service';
 import type { SafetyNumber } from './safety-number';

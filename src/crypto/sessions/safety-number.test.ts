@@ -1,6 +1,5 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { apiClient } from '@/api/requests/api-client';
-import { registerKeys } from '@/crypto/keys/register-keys';
 import { signalDeviceKeys } from '@/data/schema/keys';
 import { settings } from '@/platform/basics/settings';
 import { toBase64 } from '@/platform/crypto/base64';
@@ -9,6 +8,7 @@ import { type RunningServer, startServer } from '../../../server/start';
 import { type SignedInDevice, signedInDevice } from '../../../test/signed-in-device';
 import { SIGNAL_KEYCHAIN } from '../constants';
 import { KeyGenerationService } from '../keys/key-generation';
+import { registerKeys } from '../keys/register-keys';
 import { EncryptionService } from './encryption-service';
 import { type SafetyNumber, SafetyNumberService } from './safety-number';
 

@@ -2,9 +2,9 @@ import { and, desc, eq, lt, ne, type SQL, sql } from 'drizzle-orm';
 import type { SQLiteUpdateSetSource } from 'drizzle-orm/sqlite-core';
 import { clock } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
-import { logged, readOr } from '../failures';
 import { oneOf } from '../one-of';
 import type { Database, PowerSyncInstance } from '../power-sync-manager';
+import { logged, readOr } from '../read-or';
 import {
   type Conversation,
   type ConversationParticipant,

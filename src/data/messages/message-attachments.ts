@@ -2,9 +2,9 @@ import { and, eq, gte, like, lt, or, sql } from 'drizzle-orm';
 import { clock } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
-import { logged } from '../failures';
-import { newestFirst, olderThan, oldestFirst, type Place } from '../page-place';
+import { newestFirst, olderThan, oldestFirst, type Place } from '../page-end';
 import type { Database, PowerSyncInstance, Queries } from '../power-sync-manager';
+import { logged } from '../read-or';
 import {
   deletedMessages,
   type Message,

@@ -1,7 +1,7 @@
 import { and, desc, eq, isNull, sql } from 'drizzle-orm';
-import { logged, readOr } from '../failures';
 import { oneOf } from '../one-of';
-import { newerThan, newestFirst, olderThan, oldestFirst, type Place } from '../page-place';
+import { newerThan, newestFirst, olderThan, oldestFirst, type Place } from '../page-end';
+import { logged, readOr } from '../read-or';
 import { type Message, type MessageStatus, messages } from '../schema/messages';
 import type { Moment } from '../time-text';
 import { type MessagePage, type MessageWithRelations, readMessages } from './message-reader';

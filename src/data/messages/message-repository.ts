@@ -1,9 +1,9 @@
 import { eq, type SQL, sql } from 'drizzle-orm';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
-import { logged, readOr } from '../failures';
 import { oneOf } from '../one-of';
 import type { Queries } from '../power-sync-manager';
+import { logged, readOr } from '../read-or';
 import {
   deletedMessages,
   type Message,

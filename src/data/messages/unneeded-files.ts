@@ -1,8 +1,8 @@
 import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
-import { addressOfFile, isLocalAddress, pathOfFile } from '@/platform/files/file-address';
-import { fileSystem } from '@/platform/files/file-system';
+import { addressOfFile, isLocalAddress, pathOfFile } from '@/platform/disk/file-address';
+import { fileSystem } from '@/platform/disk/file-system';
 import type { MessageMedia } from '../schema/messages';
 
 const PLACES = ['originalUri', 'uri', 'path', 'thumbnailPath'];

@@ -1,7 +1,7 @@
 import { and, desc, eq, type SQL } from 'drizzle-orm';
 import { clock } from '@/platform/basics/clock';
-import { readOr } from '../failures';
 import type { Database } from '../power-sync-manager';
+import { readOr } from '../read-or';
 import { type Device, devices } from '../schema/people';
 import { type Moment, timeOrNull } from '../time-text';
 import type { WatchableQuery } from '../watched-query';

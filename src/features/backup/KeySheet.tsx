@@ -1,6 +1,6 @@
 import { type ReactNode, type RefObject, useRef, useState } from 'react';
 import { type ColorValue, ScrollView, StyleSheet, TextInput, View } from 'react-native';
-import { useEntry } from '@/platform/screen/focus-scope';
+import { useEntry } from '@/platform/focus/focus-scope';
 import { useScreenSize } from '@/platform/screen/screen-size';
 import { useIsCentred } from '@/ui/components/overlay/sheet-place';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';

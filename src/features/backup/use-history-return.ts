@@ -7,10 +7,10 @@ import { loadBackupService } from '@/backup/history/load-backup-service';
 import { isHistoryOwed, noteHistory, settleHistory } from '@/backup/history/owed-history';
 import { startBackups } from '@/backup/keys/passphrase-setup';
 import { useUser } from '@/chat/store/chat-store';
-import { claim } from '@/platform/app/claim';
 import { features } from '@/platform/basics/features';
 import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
+import { claim } from '@/platform/tabs/claim';
 
 /** so long one window of a browser may take to bring the history back, while the others leave it to that one */
 const LONGEST_MS = 6 * 3_600_000;

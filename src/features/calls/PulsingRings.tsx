@@ -9,7 +9,7 @@ import Animated, {
   withDelay,
   withRepeat,
   withTiming,
-} from '@/platform/screen/motion';
+} from '@/platform/motion/motion';
 
 const CYCLE_MS = 1500;
 const RINGS = [

@@ -1,6 +1,6 @@
 import { type ReactNode, type RefObject, useMemo } from 'react';
 import { type LayoutChangeEvent, StyleSheet } from 'react-native';
-import { KeepsFocus } from '@/platform/screen/keeps-focus';
+import { KeepsFocus } from '@/platform/focus/keeps-focus';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { SPACING_8, useTheme } from '@/ui/design';
 import { MessageComposerContext } from './message-composer-context';

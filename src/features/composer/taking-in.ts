@@ -5,7 +5,7 @@ import type { PickedFile } from '@/messaging/media/media-picking';
 import { removeUnsent } from '@/messaging/media/unsent-files';
 import { log } from '@/platform/basics/log';
 import { workQueue } from '@/platform/basics/work-queue';
-import { isOutOfRoom } from '@/platform/files/no-room';
+import { isOutOfRoom } from '@/platform/disk/no-room';
 import { alerts } from '@/platform/system/alerts';
 
 type Taking = {

@@ -1,11 +1,11 @@
 import { type NavigationProp, useNavigation } from '@react-navigation/native';
 import { useCallback, useState } from 'react';
 import type { ChatConversation, ChatParticipant } from '@/chat/chat-message';
-import { useConversationLinksQuery } from '@/chat/conversation-queries';
 import { mayInGroup } from '@/chat/group-rights';
 import { isMutedNow } from '@/chat/mute';
 import { getConversationName } from '@/chat/people-names';
 import { useChatStoreApi, useUser } from '@/chat/store/chat-store';
+import { useConversationLinksQuery } from '@/data/conversations/conversation-queries';
 import { useBlock } from '@/features/block/use-block';
 import { MuteSheet } from '@/features/mute/MuteSheet';
 import { useMuteEnd } from '@/features/mute/use-conversation-mute';

@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
-import type { useConversationLinksQuery } from '@/chat/conversation-queries';
 import { getParticipantName } from '@/chat/people-names';
+import type { useConversationLinksQuery } from '@/data/conversations/conversation-queries';
 import { openWebsite } from '@/platform/system/open-website';
 import { Avatar } from '@/ui/components/pictures/Avatar';
 import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';

@@ -1,10 +1,10 @@
 import { type NavigationProp, useNavigation } from '@react-navigation/native';
 import { StyleSheet, View } from 'react-native';
 import type { ChatMessage } from '@/chat/chat-message';
-import { useConversationMediaQuery } from '@/chat/conversation-queries';
 import { fileTypeOf } from '@/chat/file-types';
 import { formatFileSize } from '@/chat/formats';
 import { isRequest } from '@/chat/may-write';
+import { useConversationMediaQuery } from '@/data/conversations/conversation-queries';
 import type { MessageMedia } from '@/data/schema/messages';
 import { FileIcon } from '@/features/media/FileIcon';
 import { FileName } from '@/features/media/FileName';

@@ -1,6 +1,6 @@
 import { type ReactNode, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { tabStop, useGroupKeys } from '@/platform/screen/group-keys';
+import { tabStop, useGroupKeys } from '@/platform/focus/group-keys';
 import { Touchable } from '@/platform/screen/touchable';
 import { QueltText, SPACING_16, useTheme } from '@/ui/design';
 import { useSeparator } from '@/ui/design/theme/separator';

@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import type { ChatConversation } from '@/chat/chat-message';
-import { useSharedConversationsQuery } from '@/chat/conversation-queries';
 import { getParticipantDisplayName } from '@/chat/people-names';
+import { useSharedConversationsQuery } from '@/data/conversations/conversation-queries';
 
 export type SharedGroupEntry = { id: string; label: string; subLabel: string; avatarUrl: string | null };
 

@@ -1,7 +1,7 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { getChatUser } from '@/api/queries/people-queries';
-import { conversationKeys } from '@/chat/conversation-queries';
 import { useUser } from '@/chat/store/chat-store';
+import { conversationKeys } from '@/data/conversations/conversation-queries';
 import { useDatabase } from '@/data/use-database';
 import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';

@@ -1,7 +1,7 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { updateParticipant } from '@/api/requests/participants-api';
 import { isUnanswered } from '@/api/requests/unanswered';
-import { conversationKeys } from '@/chat/conversation-queries';
+import { conversationKeys } from '@/data/conversations/conversation-queries';
 import { log } from '@/platform/basics/log';
 
 type Change = {

@@ -7,7 +7,7 @@ import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { beforeAll, beforeEach, expect, it } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { queryClient } from '@/api/notifications/query-client';
+import { queryClient } from '@/api/query-client';
 import type { ChatMessage } from '@/chat/chat-message';
 import { MOST_HELD } from '@/chat/message-window';
 import { type ChatStoreApi, ChatStoreProvider, useChatStoreApi } from '@/chat/store/chat-store';

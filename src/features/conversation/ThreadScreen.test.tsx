@@ -7,7 +7,7 @@ import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { beforeAll, expect, it } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { queryClient } from '@/api/notifications/query-client';
+import { queryClient } from '@/api/query-client';
 import type { ChatMessage } from '@/chat/chat-message';
 import { ChatStoreProvider, useChatStoreApi } from '@/chat/store/chat-store';
 import { MessageRepository } from '@/data/messages/message-repository';

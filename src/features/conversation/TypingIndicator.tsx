@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import type { ChatConversation } from '@/chat/chat-message';
-import Animated from '@/platform/screen/motion';
+import Animated from '@/platform/motion/motion';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { QueltText, SPACING_12, useTheme } from '@/ui/design';

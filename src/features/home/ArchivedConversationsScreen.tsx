@@ -1,10 +1,6 @@
 import { useDeferredValue, useEffect, useMemo, useState } from 'react';
 import { FlatList, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import {
-  type ConversationWithNotifications,
-  useConversationsWithNotifications,
-} from '@/api/notifications/conversations-with-notifications';
 import { useUser } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
 import { COLUMN } from '@/platform/screen/screen-size';
@@ -14,6 +10,7 @@ import { RowGuard } from '@/ui/components/rows/RowGuard';
 import { LoaderAnimation } from '@/ui/components/waiting/LoaderAnimation';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 import { ConversationRow } from './ConversationRow';
+import { type ConversationWithNotifications, useConversationsWithNotifications } from './home-conversations';
 import { byNewestMessage } from './home-list';
 import { useConversationSearch } from './use-conversation-search';
 import { useMuteSheet } from './use-mute-sheet';

@@ -1,10 +1,10 @@
 import { StyleSheet, View } from 'react-native';
-import type { ConversationWithNotifications } from '@/api/notifications/conversations-with-notifications';
 import type { ChatMessage } from '@/chat/chat-message';
 import { timeOf } from '@/chat/message-order';
 import { getMessagePreviewText } from '@/ui/components/texts/message-preview';
 import { RTEParser } from '@/ui/components/texts/RTEParser';
 import { QueltText, SwipeableListItem, useTheme } from '@/ui/design';
+import type { ConversationWithNotifications } from './home-conversations';
 import { isInArchive } from './home-list';
 import { ArchiveMark, RowFrame, rowPadding } from './RowFrame';
 import type { ConversationRowActions } from './use-row-actions';

@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
-import type { ConversationWithNotifications } from '@/api/notifications/conversations-with-notifications';
 import { formatTimeOfDay } from '@/chat/formats';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { GLYPHS, QueltText, SPACING_12, SPACING_16, SwipeableListItem, useTheme } from '@/ui/design';
+import type { ConversationWithNotifications } from './home-conversations';
 
 type Props = {
   conversation: ConversationWithNotifications;

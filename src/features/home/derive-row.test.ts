@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
-import type { ConversationWithNotifications } from '@/api/notifications/conversations-with-notifications';
 import type { ChatMessage } from '@/chat/chat-message';
 import { deriveRow, type RowContent, rowSignature } from './derive-row';
+import type { ConversationWithNotifications } from './home-conversations';
 
 const at = (second: number) => new Date(Date.UTC(2026, 0, 1, 12, 0, second)).toISOString();
 const message = (id: string, fields: Partial<ChatMessage> = {}) =>

@@ -1,10 +1,10 @@
-import type { ConversationWithNotifications } from '@/api/notifications/conversations-with-notifications';
 import type { ChatMessage } from '@/chat/chat-message';
 import { isAskedBack } from '@/chat/may-write';
 import { timeOf } from '@/chat/message-order';
 import { messageStatus } from '@/chat/message-status';
 import { isMutedNow } from '@/chat/mute';
 import { getMessagePreviewText } from '@/ui/components/texts/message-preview';
+import type { ConversationWithNotifications } from './home-conversations';
 
 export type RowContent = {
   item: ConversationWithNotifications;

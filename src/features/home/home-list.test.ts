@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
-import type { ConversationWithNotifications } from '@/api/notifications/conversations-with-notifications';
 import type { MessageWithRelations } from '@/data/messages/message-reader';
 import type { ConversationHit } from '@/data/search/conversation-search';
+import type { ConversationWithNotifications } from './home-conversations';
 import { buildSearchList, sortHomeList } from './home-list';
 
 const chat = (name: string, minute?: number, isPinned = false) =>

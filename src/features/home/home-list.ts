@@ -1,9 +1,9 @@
-import type { ConversationWithNotifications } from '@/api/notifications/conversations-with-notifications';
 import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import { isListed } from '@/chat/is-listed';
 import { timeOf } from '@/chat/message-order';
 import type { useUnifiedHomeSearch } from '@/data/home-search';
 import { stableList } from '@/platform/basics/stable-list';
+import type { ConversationWithNotifications } from './home-conversations';
 
 type Item = ConversationWithNotifications;
 

@@ -1,8 +1,8 @@
-import type { ConversationWithNotifications } from '@/api/notifications/conversations-with-notifications';
 import { getParticipantDisplayAvatar, getParticipantDisplayName } from '@/chat/people-names';
+import { onClearPersonalData } from '@/platform/basics/clearing-steps';
 import { log } from '@/platform/basics/log';
-import { onClearPersonalData } from '@/platform/basics/personal-data';
 import { openFastStore } from '@/platform/storage/fast-store';
+import type { ConversationWithNotifications } from './home-conversations';
 
 type Item = ConversationWithNotifications;
 export type HomeSnapshot = {

@@ -1,8 +1,8 @@
 import { useDeferredValue, useEffect, useMemo } from 'react';
-import type { ConversationWithNotifications } from '@/api/notifications/conversations-with-notifications';
 import { useUnifiedHomeSearch } from '@/data/home-search';
 import { useDatabase } from '@/data/use-database';
 import { useHomeSearchText } from '@/navigation/home-search';
+import type { ConversationWithNotifications } from './home-conversations';
 import { buildSearchList } from './home-list';
 
 const setText = (text: string) => useHomeSearchText.setState({ text });

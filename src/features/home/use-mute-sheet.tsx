@@ -1,7 +1,7 @@
 import { useState } from 'react';
-import type { ConversationWithNotifications } from '@/api/notifications/conversations-with-notifications';
 import { useUser } from '@/chat/store/chat-store';
 import { MuteSheet } from '@/features/mute/MuteSheet';
+import type { ConversationWithNotifications } from './home-conversations';
 import { ownParticipant } from './home-list';
 
 /** A list's mute sheet. What it was opened for stays while it slides out, and is shown as it stands now. */

@@ -1,7 +1,6 @@
 import { type NavigationProp, useNavigation } from '@react-navigation/native';
 import { useQueryClient } from '@tanstack/react-query';
 import { startTransition, useLayoutEffect, useMemo, useState } from 'react';
-import type { ConversationWithNotifications } from '@/api/notifications/conversations-with-notifications';
 import { markNotificationsAsRead } from '@/api/notifications/use-notifications';
 import { setConversationSnapshot } from '@/api/queries/snapshot-cache';
 import type { ChatMessage } from '@/chat/chat-message';
@@ -10,6 +9,7 @@ import { useDatabase } from '@/data/use-database';
 import { useClearChat } from '@/features/clear/use-clear-chat';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
+import type { ConversationWithNotifications } from './home-conversations';
 import { ownParticipant } from './home-list';
 import { createPrefetchConversation, createPrefetchMessages } from './prefetch';
 

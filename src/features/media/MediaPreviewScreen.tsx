@@ -18,7 +18,7 @@ import { useActiveConversation, useChatStore, useUser } from '@/chat/store/chat-
 import { ConversationComposer } from '@/features/composer/ConversationComposer';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useAttachments } from '@/messaging/media/use-attachments';
-import { onArrowKeys } from '@/platform/screen/arrow-keys';
+import { onArrowKeys } from '@/platform/focus/arrow-keys';
 import { KeyboardAvoidingView } from '@/platform/screen/keyboard-space';
 import { Touchable } from '@/platform/screen/touchable';
 import { ScreenTitle } from '@/ui/components/frames/ScreenTitle';

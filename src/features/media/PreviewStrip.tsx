@@ -3,7 +3,7 @@ import { FlatList, StyleSheet, useWindowDimensions } from 'react-native';
 import { fileTypeOf } from '@/chat/file-types';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useAttachment } from '@/messaging/media/use-attachments';
-import Animated, { useAnimatedStyle, useSharedValue, withTiming } from '@/platform/screen/motion';
+import Animated, { useAnimatedStyle, useSharedValue, withTiming } from '@/platform/motion/motion';
 import { Touchable } from '@/platform/screen/touchable';
 import { SPACING_8, useTheme } from '@/ui/design';
 import { FileSign } from './FileSign';

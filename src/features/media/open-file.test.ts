@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import type { ChatMessage } from '@/chat/chat-message';
 import type { MessageMedia } from '@/data/schema/messages';
 import type { Attachments } from '@/messaging/media/attachments';
-import { documents } from '@/platform/files/documents';
+import { documents } from '@/platform/outside/documents';
 import { alerts } from '@/platform/system/alerts';
 import { openFile } from './open-file';
 

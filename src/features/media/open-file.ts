@@ -2,8 +2,8 @@ import type { ChatMessage } from '@/chat/chat-message';
 import type { MessageMedia } from '@/data/schema/messages';
 import type { Attachments } from '@/messaging/media/attachments';
 import { log } from '@/platform/basics/log';
-import { documents } from '@/platform/files/documents';
-import { pathOfFile } from '@/platform/files/file-address';
+import { pathOfFile } from '@/platform/disk/file-address';
+import { documents } from '@/platform/outside/documents';
 import { alerts } from '@/platform/system/alerts';
 
 const isMarkdown = ({ name, type }: MessageMedia) => /\.(md|markdown)$/i.test(name) || type.includes('markdown');

@@ -2,7 +2,7 @@ import type { ChatMedia } from '@/chat/chat-message';
 import { attachmentKeys } from '@/chat/encrypted-attachment';
 import { isGif, serverAddress } from '@/messaging/media/attachment-address';
 import type { AttachmentState } from '@/messaging/media/attachments';
-import { addressOfFile, isLocalAddress } from '@/platform/files/file-address';
+import { addressOfFile, isLocalAddress } from '@/platform/disk/file-address';
 
 type Item = Pick<ChatMedia, 'name' | 'url' | 'type' | 'metadata'>;
 const text = (value: unknown) => (typeof value === 'string' ? value : '');

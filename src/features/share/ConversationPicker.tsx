@@ -1,9 +1,9 @@
 import { useMemo, useState } from 'react';
 import { ActivityIndicator, SectionList, StyleSheet, View } from 'react-native';
 import type { ChatConversation } from '@/chat/chat-message';
-import { useAllConversationsQuery } from '@/chat/conversation-queries';
 import { getConversationName } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
+import { useAllConversationsQuery } from '@/data/conversations/conversation-queries';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { SearchBox } from '@/ui/components/fields/SearchBox';
 import { marks } from '@/ui/components/icons/drawings';

@@ -3,7 +3,7 @@ import { createInstantMediaPreview } from '@/messaging/media/media-picking';
 import { MediaProcessingService } from '@/messaging/media/media-processing';
 import type { ShareItem } from '@/navigation/share-items';
 import { log } from '@/platform/basics/log';
-import { fileNameOf } from '@/platform/files/file-name';
+import { fileNameOf } from '@/platform/disk/file-name';
 
 type SharedFile = Exclude<ShareItem, { data: string }>;
 

@@ -1,10 +1,10 @@
 import { isRequest } from '@/chat/may-write';
 import { hasAdminRole } from '@/chat/roles';
 import type { MessageLink } from '@/data/schema/messages';
+import type { OwnDevice } from '@/device/own-device';
+import { showChange } from '@/device/shown-messages';
 import { type AppEvents, events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
-import { showChange } from '@/realtime/incoming/message-windows';
-import type { OwnDevice } from '@/realtime/own-device';
 import { LinkProcessingService } from './link-processing-service';
 
 type Text = AppEvents['textsStored']['messages'][number];

@@ -1,7 +1,7 @@
 import { newId } from '@/platform/basics/ids';
 import { toBase64 } from '@/platform/crypto/base64';
 import type { Bytes } from '@/platform/crypto/crypto.types';
-import { fileSystem } from '@/platform/files/file-system';
+import { fileSystem } from '@/platform/disk/file-system';
 import { pictures } from '@/platform/media/pictures';
 import { readInTurn } from './open-graph';
 

@@ -1,8 +1,8 @@
 import type { MessageRepository } from '@/data/messages/message-repository';
 import type { MessageLink } from '@/data/schema/messages';
-import { claim } from '@/platform/app/claim';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
+import { claim } from '@/platform/tabs/claim';
 import { reverseGeocode } from '../places/reverse-geocode';
 import { extractLinksFromText, generateLinkId } from './find-links';
 import { copyLinkPicture } from './link-picture';

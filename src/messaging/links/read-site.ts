@@ -1,5 +1,5 @@
 import { leadsOutside } from '@/platform/basics/outside-address';
-import { streamingFetch } from '@/platform/files/streaming-fetch';
+import { streamingFetch } from '@/platform/transfer/streaming-fetch';
 import type { ReadSite } from './read-site.types';
 import { SiteRefused } from './site-refused';
 

@@ -1,10 +1,10 @@
 import { type Addressees, findUploading } from '@/data/messages/unsent-messages';
 import type { Message, MessageMedia } from '@/data/schema/messages';
-import { exclusively } from '@/platform/app/exclusively';
+import type { OwnDevice } from '@/device/own-device';
+import { showChange } from '@/device/shown-messages';
 import { growingPause } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
-import { showChange } from '@/realtime/incoming/message-windows';
-import type { OwnDevice } from '@/realtime/own-device';
+import { exclusively } from '@/platform/tabs/exclusively';
 import { SendFailure } from '../outgoing/send-failure';
 import { uploadAttachment } from './attachment-upload';
 import { removeForgottenFiles, removeOldWorkingFiles } from './working-files';

@@ -5,9 +5,9 @@ import { AttachmentEncryptionService, type EncryptedAttachmentResult } from '@/c
 import type { MessageMedia } from '@/data/schema/messages';
 import { log } from '@/platform/basics/log';
 import { NotNow } from '@/platform/basics/not-now';
-import { addressOfFile, pathOfFile } from '@/platform/files/file-address';
-import { fileSystem } from '@/platform/files/file-system';
-import { isOutOfRoom, tellNoRoom } from '@/platform/files/no-room';
+import { addressOfFile, pathOfFile } from '@/platform/disk/file-address';
+import { fileSystem } from '@/platform/disk/file-system';
+import { isOutOfRoom, tellNoRoom } from '@/platform/disk/no-room';
 import { SendFailure } from '../outgoing/send-failure';
 import { fetchAttachment } from './fetch-attachment';
 import { LARGEST, MediaProcessingService } from './media-processing';

@@ -3,8 +3,8 @@ import { attachmentKeys } from '@/chat/encrypted-attachment';
 import { AttachmentEncryptionService } from '@/crypto/attachment-encryption';
 import { newId } from '@/platform/basics/ids';
 import { NotNow } from '@/platform/basics/not-now';
-import { downloadFile } from '@/platform/files/download';
-import { fileSystem } from '@/platform/files/file-system';
+import { fileSystem } from '@/platform/disk/file-system';
+import { downloadFile } from '@/platform/transfer/download';
 import { serverAddress } from './attachment-address';
 
 /** Fetches an attachment's file from the server and opens it. The path that it gives is the caller's to move or remove. */

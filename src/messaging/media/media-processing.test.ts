@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { clock } from '@/platform/basics/clock';
-import { pathOfFile } from '@/platform/files/file-address';
-import { fileSystem } from '@/platform/files/file-system';
+import { pathOfFile } from '@/platform/disk/file-address';
+import { fileSystem } from '@/platform/disk/file-system';
 import { pictures } from '@/platform/media/pictures';
 import { FilenameGenerationService } from './filename-generation';
 import { type PickedFile, pickedAsset, pickedDocument } from './media-picking';

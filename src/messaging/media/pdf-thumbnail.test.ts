@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { fileSystem } from '@/platform/files/file-system';
+import { fileSystem } from '@/platform/disk/file-system';
 import { getPdfThumbnail } from './pdf-thumbnail';
 
 const drawPdfPage = vi.hoisted(() => vi.fn());

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { log } from '@/platform/basics/log';
-import { addressOfFile, isLocalAddress, pathOfFile } from '@/platform/files/file-address';
-import { fileSystem } from '@/platform/files/file-system';
+import { addressOfFile, isLocalAddress, pathOfFile } from '@/platform/disk/file-address';
+import { fileSystem } from '@/platform/disk/file-system';
 import { drawPdfPage } from '@/platform/media/pdf-page';
 
 const SIZE = 1200;

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
-import { isLocalAddress, pathOfFile } from '@/platform/files/file-address';
+import { isLocalAddress, pathOfFile } from '@/platform/disk/file-address';
 import { openSound, readSound } from '@/platform/media/sound';
 import type { Sound, SoundState } from '@/platform/media/sound.types';
 

@@ -1,7 +1,7 @@
 import type { ChatMedia } from '@/chat/chat-message';
 import { log } from '@/platform/basics/log';
-import { isLocalAddress, pathOfFile } from '@/platform/files/file-address';
-import { fileSystem } from '@/platform/files/file-system';
+import { isLocalAddress, pathOfFile } from '@/platform/disk/file-address';
+import { fileSystem } from '@/platform/disk/file-system';
 import { mediaStorage } from '@/platform/media/media-storage';
 
 /** Removes the copies that were made of something to be sent, once it isn't. What was picked stays where it was. Never fails. */

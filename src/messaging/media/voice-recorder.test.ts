@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { ChatMedia } from '@/chat/chat-message';
 import { clock } from '@/platform/basics/clock';
-import { fileSystem } from '@/platform/files/file-system';
+import { fileSystem } from '@/platform/disk/file-system';
 import type { StartRecording } from '@/platform/media/sound.types';
 import { waveformOf } from '@/platform/media/waveform';
 import { LONGEST_S, VoiceRecorder } from './voice-recorder';

@@ -1,6 +1,6 @@
 import type { Bytes } from '@/platform/crypto/crypto.types';
-import { fileSystem } from '@/platform/files/file-system';
-import type { Change, OnShare, OpenedFile } from '@/platform/files/file-system.types';
+import { fileSystem } from '@/platform/disk/file-system';
+import type { Change, OnShare, OpenedFile } from '@/platform/disk/file-system.types';
 
 /** No photo is larger; of a larger file only the beginning is looked at. */
 const MOST = 1 << 26;

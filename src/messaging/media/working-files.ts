@@ -1,10 +1,10 @@
 import { removeForgotten } from '@/data/messages/unneeded-files';
-import { ifAlone } from '@/platform/app/alone';
+import type { OwnDevice } from '@/device/own-device';
 import { clock, wait } from '@/platform/basics/clock';
 import { madeAt } from '@/platform/basics/ids';
-import { fileSystem } from '@/platform/files/file-system';
+import { fileSystem } from '@/platform/disk/file-system';
 import { mediaStorage } from '@/platform/media/media-storage';
-import type { OwnDevice } from '@/realtime/own-device';
+import { ifAlone } from '@/platform/tabs/alone';
 import { unstored } from '../outgoing/unstored';
 
 const DAY_MS = 24 * 3600 * 1000;

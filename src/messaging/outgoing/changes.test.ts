@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { startEdit } from '@/chat/editing';
+import { Topic } from '@/line/topic-registry';
 import { clock, wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { newId } from '@/platform/basics/ids';
 import { settings } from '@/platform/basics/settings';
-import { Topic } from '@/realtime/line/topic-registry';
 import { type RunningServer, startServer } from '../../../server/start';
 import { request, soon } from '../../../server/test-person';
 import { type ChattingDevice, chattingDevice, restart } from '../../../test/chatting-device';

@@ -1,11 +1,11 @@
 import type { PushChannel } from '@/crypto/groups/key-distribution';
 import { MessageChanges } from '@/data/messages/message-changes';
 import type { EditedFields, Message, MessageChange, WaitingChange } from '@/data/schema/messages';
+import type { OwnDevice } from '@/device/own-device';
+import { hideMessages, showChange } from '@/device/shown-messages';
 import { clock } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { workQueue } from '@/platform/basics/work-queue';
-import { hideMessages, showChange } from '@/realtime/incoming/message-windows';
-import type { OwnDevice } from '@/realtime/own-device';
 import { getUpdateErrorMessage, isDoneBefore } from './change-notices';
 import type { Payloads } from './payloads';
 import { SendFailure, tellPerson } from './send-failure';

@@ -1,11 +1,11 @@
 import { ageOf, EDIT_TIME_LIMIT_MS, endEdit } from '@/chat/editing';
 import type { Queries } from '@/data/power-sync-manager';
 import type { Message, MessageChange, WaitingChange } from '@/data/schema/messages';
+import type { OwnDevice } from '@/device/own-device';
+import { hideMessages, showChange } from '@/device/shown-messages';
 import { clock } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
-import { hideMessages, showChange } from '@/realtime/incoming/message-windows';
-import type { OwnDevice } from '@/realtime/own-device';
 import { type Changes, editedFields } from './changes';
 import type { Outbox } from './outbox';
 import { tellPerson } from './send-failure';

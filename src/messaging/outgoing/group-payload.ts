@@ -8,9 +8,9 @@ import { messageToPlaintext } from '@/crypto/payload-codec';
 import { Withheld } from '@/crypto/sessions/withheld';
 import { isGroupConversation } from '@/data/conversations/group-conversation';
 import type { Addressees } from '@/data/messages/unsent-messages';
+import type { OwnDevice } from '@/device/own-device';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
-import type { OwnDevice } from '@/realtime/own-device';
 import { TOKEN_CODES } from './acknowledgement';
 import { SendFailure } from './send-failure';
 

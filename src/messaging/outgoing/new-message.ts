@@ -6,7 +6,7 @@ import { messageRows } from '@/data/messages/message-upserts';
 import type { Message, MessageMedia, MessageType } from '@/data/schema/messages';
 import { newId } from '@/platform/basics/ids';
 import { isRecord } from '@/platform/basics/is-record';
-import { isLocalAddress } from '@/platform/files/file-address';
+import { isLocalAddress } from '@/platform/disk/file-address';
 import { orderedId } from '@/platform/storage/ordered-id';
 import { isGif } from '../media/attachment-address';
 

@@ -10,9 +10,9 @@ import { type Friend, rememberedFriend, rememberFriend, rememberGroup } from '@/
 import { isGroupConversation } from '@/data/conversations/group-conversation';
 import type { Addressees } from '@/data/messages/unsent-messages';
 import type { Message } from '@/data/schema/messages';
+import type { OwnDevice } from '@/device/own-device';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
-import type { OwnDevice } from '@/realtime/own-device';
 import { groupCiphertext, groupPayload } from './group-payload';
 import { withoutFileAddress } from './new-message';
 import { SendFailure } from './send-failure';

@@ -1,6 +1,6 @@
 import type { PushChannel } from '@/crypto/groups/key-distribution';
-import { conversationTopic, type Reply, topicsOf } from '@/realtime/line/topic-registry';
-import type { OwnDevice } from '@/realtime/own-device';
+import type { OwnDevice } from '@/device/own-device';
+import { conversationTopic, type Reply, topicsOf } from '@/line/topic-registry';
 
 export const NOTHING_HEARD: Reply = { status: 'timeout' };
 

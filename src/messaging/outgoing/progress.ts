@@ -4,9 +4,9 @@ import { addNewest, readWindow, writeWindow } from '@/chat/message-window';
 import { WINDOW } from '@/chat/store/message-actions';
 import { type Sent, storeSent } from '@/data/messages/unsent-messages';
 import type { Message, MessageStatus } from '@/data/schema/messages';
+import type { OwnDevice } from '@/device/own-device';
+import { showChange } from '@/device/shown-messages';
 import { clock } from '@/platform/basics/clock';
-import { showChange } from '@/realtime/incoming/message-windows';
-import type { OwnDevice } from '@/realtime/own-device';
 import { acknowledgedFields } from './acknowledgement';
 
 /** How far the person's messages have come: stored, and on the screen. */

@@ -1,5 +1,5 @@
+import { onClearPersonalData } from '@/platform/basics/clearing-steps';
 import { log } from '@/platform/basics/log';
-import { onClearPersonalData } from '@/platform/basics/personal-data';
 import { openFastStore } from '@/platform/storage/fast-store';
 import type { OutgoingMessage } from './new-message';
 

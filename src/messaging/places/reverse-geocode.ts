@@ -1,6 +1,6 @@
-import { userAgent } from '@/platform/app/user-agent';
 import { log } from '@/platform/basics/log';
 import { settings } from '@/platform/basics/settings';
+import { userAgent } from '@/platform/network/user-agent';
 
 type Parts = Record<string, string | undefined>;
 export type ReverseGeocodeResult = {

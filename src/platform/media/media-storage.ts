@@ -2,8 +2,8 @@ import { requireOptionalNativeModule } from 'expo';
 import { Platform } from 'react-native';
 import { log } from '../basics/log';
 import { singleFlight } from '../basics/single-flight';
-import { addressOfFile, pathOfFile } from '../files/file-address';
-import { fileSystem } from '../files/file-system';
+import { addressOfFile, pathOfFile } from '../disk/file-address';
+import { fileSystem } from '../disk/file-system';
 import { pathsOf, privatePaths } from './media-folders';
 import type { FileHints, MediaStorage, MediaStorageInfo, MediaStorageModule, MediaStoragePaths } from './media-storage.types';
 

@@ -1,5 +1,5 @@
-import { pathOfFile } from '../files/file-address';
-import { fileSystem } from '../files/file-system';
+import { pathOfFile } from '../disk/file-address';
+import { fileSystem } from '../disk/file-system';
 import { privatePaths } from './media-folders';
 import type { MediaStorage } from './media-storage.types';
 

@@ -6,7 +6,7 @@ import {
   launchImageLibraryAsync,
   VideoExportPreset,
 } from 'expo-image-picker';
-import { addressOfFile, pathOfUri } from '../files/file-address';
+import { addressOfFile, pathOfUri } from '../disk/file-address';
 import { savePhotoLibraryCopy } from './photo-library';
 import type { PickedAsset, Pickers, PickOptions } from './pickers.types';
 

@@ -1,4 +1,4 @@
-import { addressOfPicked } from '../files/picked-files.web';
+import { addressOfPicked } from '../outside/picked-files.web';
 import { takeWithCamera } from './camera.web';
 import type { PickedAsset, Pickers } from './pickers.types';
 

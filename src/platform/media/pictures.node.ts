@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { fileSystem } from '../files/file-system';
+import { fileSystem } from '../disk/file-system';
 import type { Pictures } from './pictures.types';
 
 /** Node draws no pictures: they stay as they are, and only PNG says its size. */

@@ -1,6 +1,6 @@
 import { ImageManipulator, type ImageRef, SaveFormat } from 'expo-image-manipulator';
-import { pathOfUri, uriOf } from '../files/file-address';
-import { fileSystem } from '../files/file-system';
+import { pathOfUri, uriOf } from '../disk/file-address';
+import { fileSystem } from '../disk/file-system';
 import type { PictureSize, Pictures } from './pictures.types';
 
 /** Lends the picture, fitted into that size. A large photo takes 50 MB, which nobody would clear away soon. */

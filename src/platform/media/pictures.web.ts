@@ -1,6 +1,6 @@
 import { workerOrders } from '../app/worker-orders.web';
 import { workQueue } from '../basics/work-queue';
-import { fileAt, writeBlob } from '../files/file-system.web';
+import { fileAt, writeBlob } from '../disk/file-system.web';
 import { withLoadedPicture } from './loaded-picture.web';
 import type { PictureOrder, ShrunkPicture } from './picture-worker.web';
 import type { PictureSize, Pictures } from './pictures.types';

@@ -1,8 +1,8 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { parseUrl } from '../basics/parse-url';
 import { settings } from '../basics/settings';
-import { fileAt } from '../files/file-system.web';
-import { pickedFile } from '../files/picked-files.web';
+import { fileAt } from '../disk/file-system.web';
+import { pickedFile } from '../outside/picked-files.web';
 import { harmlessFile } from './harmless-file.web';
 import type { MostPoints, UseShownAddress } from './shown-address.types';
 

@@ -1,8 +1,8 @@
 import { createAudioPlayer, RecordingPresets, setAudioModeAsync } from 'expo-audio';
 import AudioModule from 'expo-audio/build/AudioModule';
 import { createRecordingOptions } from 'expo-audio/build/utils/options';
-import { pathOfFile, uriOf } from '../files/file-address';
-import { fileSystem } from '../files/file-system';
+import { pathOfFile, uriOf } from '../disk/file-address';
+import { fileSystem } from '../disk/file-system';
 import type { OpenSound, ReadSound, SoundState, StartRecording } from './sound.types';
 import { waveformOf } from './waveform';
 

@@ -1,5 +1,5 @@
-import { pathOfFile } from '../files/file-address';
-import { fileAt, writeBlob } from '../files/file-system.web';
+import { pathOfFile } from '../disk/file-address';
+import { fileAt, writeBlob } from '../disk/file-system.web';
 import type { OpenSound, ReadSound, SoundState, StartRecording } from './sound.types';
 import { waveformOf } from './waveform';
 

@@ -1,6 +1,6 @@
 import { createVideoThumbnail, getVideoMetaData, Video } from 'react-native-compressor';
-import { pathOfUri, uriOf } from '../files/file-address';
-import { fileSystem } from '../files/file-system';
+import { pathOfUri, uriOf } from '../disk/file-address';
+import { fileSystem } from '../disk/file-system';
 import { pictures } from './pictures';
 import type { Videos } from './videos.types';
 

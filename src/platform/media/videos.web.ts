@@ -1,4 +1,4 @@
-import { fileAt, writeBlob } from '../files/file-system.web';
+import { fileAt, writeBlob } from '../disk/file-system.web';
 import type { Videos } from './videos.types';
 
 const LONGEST_MS = 10_000;

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { View, type ViewProps } from 'react-native';
-import { useSharedValue } from './motion';
+import { useSharedValue } from '../motion/motion';
 
 // A browser makes room for its keyboard by itself.
 export const KeyboardProvider = ({ children }: { children: ReactNode }) => children;

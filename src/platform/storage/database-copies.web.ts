@@ -1,5 +1,5 @@
 import type { Bytes } from '../crypto/crypto.types';
-import { fileSystem } from '../files/file-system';
+import { fileSystem } from '../disk/file-system';
 import type { DatabaseCopies } from './database.types';
 
 /**

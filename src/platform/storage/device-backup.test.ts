@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { fileSystem } from '../files/file-system';
+import { fileSystem } from '../disk/file-system';
 
 const ios = vi.hoisted(() => ({ opens: Promise.resolve(), exclude: vi.fn() }));
 vi.mock('expo', () => ({ requireOptionalNativeModule: () => ios }));

@@ -1,6 +1,6 @@
 import { type Configuration, createMMKV } from 'react-native-mmkv';
 import { once } from '../basics/once';
-import { fileSystem } from '../files/file-system';
+import { fileSystem } from '../disk/file-system';
 
 const { documents, library } = fileSystem.folders;
 

@@ -3,8 +3,8 @@ import { Paths } from 'expo-file-system';
 import { Platform } from 'react-native';
 import { type TellsEvents, takeWhenever } from '../app/kept-by-android';
 import { settings } from '../basics/settings';
-import { pathOfFile } from '../files/file-address';
-import { fileSystem } from '../files/file-system';
+import { pathOfFile } from '../disk/file-address';
+import { fileSystem } from '../disk/file-system';
 import type { ShareDataModule, ShareIntake } from './share-intake.types';
 import { takeShares } from './take-shares';
 

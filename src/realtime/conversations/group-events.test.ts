@@ -3,10 +3,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createChatStore } from '@/chat/store/chat-store';
 import { E2EError } from '@/crypto/e2e-error';
 import type { Keep } from '@/crypto/sessions/open-together';
+import { OwnDevice } from '@/device/own-device';
+import type { Topic } from '@/line/topic-registry';
 import { openDatabase } from '../../../test/open-database';
 import { DeviceListener } from '../device-listener';
-import type { Topic } from '../line/topic-registry';
-import { OwnDevice } from '../own-device';
 
 const [ME, PHONE, ANN, LAPTOP, GROUP] = ['me', 'phone', 'ann', 'laptop', 'group'];
 const encode = (payload: object) => new TextEncoder().encode(JSON.stringify(payload));

@@ -6,10 +6,10 @@ import {
 } from '@/api/notifications/notifications-store';
 import { apiClient } from '@/api/requests/api-client';
 import type { ChatStoreApi } from '@/chat/store/chat-store';
+import type { Topic } from '@/line/topic-registry';
 import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
 import { apiUrl } from '@/platform/basics/settings';
-import type { Topic } from '../line/topic-registry';
 
 export type NotificationListener = (payload: unknown) => void;
 

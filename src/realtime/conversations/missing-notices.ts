@@ -1,8 +1,8 @@
 import { type InAppNotification, idOf, keepNotices, useNotificationsStore } from '@/api/notifications/notifications-store';
 import { getParticipantName } from '@/chat/people-names';
 import type { MissingMessage } from '@/data/schema/messages';
+import type { OwnDevice } from '@/device/own-device';
 import { isToldOf } from '../incoming/missing-messages';
-import type { OwnDevice } from '../own-device';
 
 const MISSING = 'missing:';
 

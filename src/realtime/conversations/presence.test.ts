@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import type { Topic } from '@/line/topic-registry';
 import { clock } from '@/platform/basics/clock';
-import type { Topic } from '../line/topic-registry';
 import { createPresenceStore, followPresence } from './presence';
 
 test('the list of people follows what the server says of them', () => {

@@ -1,8 +1,8 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { Topic } from '@/line/topic-registry';
 import { clock } from '@/platform/basics/clock';
 import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
-import type { Topic } from '../line/topic-registry';
 
 export type PresenceEntry = {
   userId: string;

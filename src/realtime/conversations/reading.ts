@@ -2,11 +2,11 @@ import type { Socket } from 'phoenix';
 import type { ChatMessage } from '@/chat/chat-message';
 import { newestFirst } from '@/chat/message-order';
 import { findUnread, setReadUntil } from '@/data/conversations/unread';
+import type { OwnDevice } from '@/device/own-device';
+import { conversationTopic, type Topic, withTopic } from '@/line/topic-registry';
 import { appState } from '@/platform/app/app-state';
 import { log } from '@/platform/basics/log';
 import type { MissingMessages } from '../incoming/missing-messages';
-import { conversationTopic, type Topic, withTopic } from '../line/topic-registry';
-import type { OwnDevice } from '../own-device';
 
 type Seen = Pick<ChatMessage, 'id' | 'createdAt'>;
 

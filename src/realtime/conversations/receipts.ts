@@ -1,13 +1,13 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import type { ChatStoreApi } from '@/chat/store/chat-store';
 import type { MessageReadReceipt } from '@/data/schema/messages';
+import type { OwnDevice } from '@/device/own-device';
+import type { Topic } from '@/line/topic-registry';
 import { groupBy } from '@/platform/basics/group-by';
 import { newId } from '@/platform/basics/ids';
 import { isRecord } from '@/platform/basics/is-record';
 import { singleFlight } from '@/platform/basics/single-flight';
 import { textsOf } from '../incoming/payload-shapes';
-import type { Topic } from '../line/topic-registry';
-import type { OwnDevice } from '../own-device';
 
 const nameIn = (payload: unknown) => textsOf(payload, 'userName')?.userName;
 

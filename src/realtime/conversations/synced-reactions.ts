@@ -1,9 +1,9 @@
 import { oneOf } from '@/data/one-of';
 import { type MessageReaction, messageReactions } from '@/data/schema/messages';
+import type { OwnDevice } from '@/device/own-device';
 import { clock } from '@/platform/basics/clock';
 import { groupBy } from '@/platform/basics/group-by';
 import { log } from '@/platform/basics/log';
-import type { OwnDevice } from '../own-device';
 
 type Reaction = Pick<MessageReaction, 'messageId' | 'userId' | 'emoji'>;
 

@@ -1,9 +1,9 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import { oneOf } from '@/data/one-of';
 import { messageReadReceipts } from '@/data/schema/messages';
+import type { OwnDevice } from '@/device/own-device';
 import { groupBy } from '@/platform/basics/group-by';
 import { log } from '@/platform/basics/log';
-import type { OwnDevice } from '../own-device';
 
 /** Marks the person's messages as read that others read while this device heard nothing of it. Ends with the returned function. */
 export function followReceiptRows(device: OwnDevice, conversationId: string): () => void {

@@ -1,10 +1,10 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import { cleanIncoming } from '@/chat/clean-incoming';
 import { isEncryptedPayload } from '@/crypto/payload-codec';
+import type { OwnDevice } from '@/device/own-device';
 import { isRecord } from '@/platform/basics/is-record';
 import { acceptsClearText } from '../incoming/open-incoming';
 import { type Envelope, isGroupEncryptedPayload } from '../incoming/payload-shapes';
-import type { OwnDevice } from '../own-device';
 
 /**
  * Old messages as the server lists them, for showing alone. What the device has stored stands in place of what is told; of the rest only

@@ -2,6 +2,7 @@ import { Channel } from 'phoenix';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { readSession, removeUserSession, storeUserSession } from '@/api/session/session';
 import { createChatStore } from '@/chat/store/chat-store';
+import { OwnDevice } from '@/device/own-device';
 import { appState } from '@/platform/app/app-state.node';
 import { settings } from '@/platform/basics/settings';
 import { chatNotifications } from '@/platform/system/chat-notifications.node';
@@ -9,7 +10,6 @@ import { type RunningServer, startServer } from '../../../server/start';
 import { request } from '../../../server/test-person';
 import { type ChattingDevice, chattingDevice } from '../../../test/chatting-device';
 import { DeviceListener } from '../device-listener';
-import { OwnDevice } from '../own-device';
 import { handleEncryptedChatPush } from './chat-push';
 
 let server: RunningServer;

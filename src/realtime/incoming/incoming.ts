@@ -3,13 +3,13 @@ import type { ChatMessage } from '@/chat/chat-message';
 import type { PendingGroupMessage } from '@/crypto/groups/pending-group-messages';
 import { isEncryptedPayload } from '@/crypto/payload-codec';
 import { awaitCircle, rememberFriend, rememberGroup } from '@/data/conversations/friend';
+import type { OwnDevice } from '@/device/own-device';
 import { growingPause, wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { isId } from '@/platform/basics/ids';
 import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
 import { singleFlight } from '@/platform/basics/single-flight';
-import type { OwnDevice } from '../own-device';
 import { Intake } from './intake';
 import { applyUpdate } from './message-updates';
 import { MissingMessages } from './missing-messages';
@@ -181,7 +181,7 @@ export class Incoming {
   }
 
   private untilRoom = singleFlight(async () => {
-    await import('./full-device')
+    await import('./wait-for-room')
       .then(({ untilRoom }) => untilRoom(this.device, () => this.isFull.setState(true)))
       .catch((failure) => log.warn('Whether there is room is unknown:', failure));
     this.isFull.setState(false);

@@ -2,9 +2,9 @@ import type { ChatMessage } from '@/chat/chat-message';
 import { cleanIncoming, type IncomingMessage } from '@/chat/clean-incoming';
 import type { Write } from '@/crypto/sessions/open-together';
 import type { Message } from '@/data/schema/messages';
+import type { OwnDevice } from '@/device/own-device';
 import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
-import type { OwnDevice } from '../own-device';
 import type { Envelope } from './payload-shapes';
 
 /** Messages on their way from the cipher into the database. */

@@ -3,11 +3,11 @@ import { fitting } from '@/chat/clean-incoming';
 import type { EditedText } from '@/crypto/payload-codec';
 import type { Queries } from '@/data/power-sync-manager';
 import type { Message } from '@/data/schema/messages';
+import type { OwnDevice } from '@/device/own-device';
+import { hideMessages, showChange } from '@/device/shown-messages';
 import { events } from '@/platform/basics/events';
 import { isId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
-import type { OwnDevice } from '../own-device';
-import { hideMessages, showChange } from './message-windows';
 import type { IncomingOpener } from './open-incoming';
 import { textOf } from './payload-shapes';
 

@@ -4,12 +4,12 @@ import { fetchUserDevices } from '@/crypto/keys/key-server';
 import type { Device } from '@/crypto/sessions/device-address';
 import { MissingMessageStore } from '@/data/messages/missing-message-store';
 import type { MissingMessage } from '@/data/schema/messages';
-import { exclusively } from '@/platform/app/exclusively';
+import type { OwnDevice } from '@/device/own-device';
+import { conversationTopic, withTopic } from '@/line/topic-registry';
 import { clock } from '@/platform/basics/clock';
 import { groupBy } from '@/platform/basics/group-by';
 import { log } from '@/platform/basics/log';
-import { conversationTopic, withTopic } from '../line/topic-registry';
-import type { OwnDevice } from '../own-device';
+import { exclusively } from '@/platform/tabs/exclusively';
 import { type Envelope, isGroupEncryptedPayload } from './payload-shapes';
 
 const SECOND = 1000;

@@ -14,9 +14,9 @@ import {
 } from '@/crypto/payload-codec';
 import { keepPayload } from '@/crypto/sessions/encryption-service';
 import type { Keep } from '@/crypto/sessions/open-together';
+import type { OwnDevice } from '@/device/own-device';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
-import type { OwnDevice } from '../own-device';
 import type { MissingMessages } from './missing-messages';
 import { type Envelope, either, isGroupEncryptedPayload, normalizeGroupCiphertext, textOf } from './payload-shapes';
 

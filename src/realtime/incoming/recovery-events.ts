@@ -5,12 +5,12 @@ import { awaitsAgreement, Withheld } from '@/crypto/sessions/withheld';
 import type { Circle } from '@/data/conversations/friend';
 import type { MessageWithRelations } from '@/data/messages/message-reader';
 import type { Message } from '@/data/schema/messages';
-import { claim } from '@/platform/app/claim';
+import type { OwnDevice } from '@/device/own-device';
+import { conversationTopic, type Topic, withTopic } from '@/line/topic-registry';
 import { clock } from '@/platform/basics/clock';
 import { idsFrom } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
-import { conversationTopic, type Topic, withTopic } from '../line/topic-registry';
-import type { OwnDevice } from '../own-device';
+import { claim } from '@/platform/tabs/claim';
 import { textOf, textsOf } from './payload-shapes';
 
 /** so long the tabs of a browser may take to hear of the same request: one of them answers. Whoever asks waits longer before asking again. */

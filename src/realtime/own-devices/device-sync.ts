@@ -1,11 +1,11 @@
 import { createStore } from 'zustand/vanilla';
+import type { OwnDevice } from '@/device/own-device';
+import { reasonOf, type Topic } from '@/line/topic-registry';
 import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
 import type { ConversationEvents } from '../conversations/conversation-events';
 import type { Incoming } from '../incoming/incoming';
 import { textOf } from '../incoming/payload-shapes';
-import { reasonOf, type Topic } from '../line/topic-registry';
-import type { OwnDevice } from '../own-device';
 import { HistoryPublisher } from './history-publisher';
 import { HistoryReceiver } from './history-receiver';
 

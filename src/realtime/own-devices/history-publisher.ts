@@ -4,7 +4,9 @@ import { normalizeDeviceId } from '@/crypto/sessions/device-address';
 import { awaitsAgreement } from '@/crypto/sessions/withheld';
 import { friendsByChat } from '@/data/conversations/friend';
 import type { MessageWithRelations } from '@/data/messages/message-reader';
-import type { Place } from '@/data/page-place';
+import type { Place } from '@/data/page-end';
+import type { OwnDevice } from '@/device/own-device';
+import { reasonOf, type Topic } from '@/line/topic-registry';
 import { stayInUse } from '@/platform/app/in-use';
 import { pause } from '@/platform/app/pause';
 import { nextTask, wait } from '@/platform/basics/clock';
@@ -17,8 +19,6 @@ import { alerts } from '@/platform/system/alerts';
 import type { AlertButton } from '@/platform/system/alerts.types';
 import { NOTHING_SENT, type PublishProgress } from '../channels';
 import { textOf } from '../incoming/payload-shapes';
-import { reasonOf, type Topic } from '../line/topic-registry';
-import type { OwnDevice } from '../own-device';
 
 const PAGE = 50;
 /** After each batch the device has time for its person, and the other one for storing. */

@@ -4,21 +4,21 @@ import { isEncryptedPayload } from '@/crypto/payload-codec';
 import { RowCipher } from '@/crypto/row-cipher';
 import { friendsByChat, rememberFriend } from '@/data/conversations/friend';
 import { type HistoryRecord, storeHistory } from '@/data/messages/history';
-import type { Place } from '@/data/page-place';
+import type { Place } from '@/data/page-end';
 import type { Message } from '@/data/schema/messages';
-import { claim } from '@/platform/app/claim';
+import type { OwnDevice } from '@/device/own-device';
+import { showHistory } from '@/device/shown-messages';
+import { type Reply, reasonOf, type Topic } from '@/line/topic-registry';
 import { stayInUse } from '@/platform/app/in-use';
+import { onClearPersonalData } from '@/platform/basics/clearing-steps';
 import { clock, nextTask, wait } from '@/platform/basics/clock';
 import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
-import { onClearPersonalData } from '@/platform/basics/personal-data';
 import { keyValue } from '@/platform/storage/key-value';
+import { claim } from '@/platform/tabs/claim';
 import { type DeviceSyncState, NO_SYNC } from '../channels';
 import type { Incoming } from '../incoming/incoming';
-import { showHistory } from '../incoming/message-windows';
 import { isGroupEncryptedPayload, normalizeIncomingMessage, textOf } from '../incoming/payload-shapes';
-import { type Reply, reasonOf, type Topic } from '../line/topic-registry';
-import type { OwnDevice } from '../own-device';
 import { NOT_SENT, PATIENCE_MS, placeOf, ROWS_AT_ONCE } from './history-publisher';
 
 /** so many batches are stored together when several wait */

@@ -1,11 +1,11 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import { newestFirst } from '@/chat/message-order';
+import type { StoredNews } from '@/device/other-tabs';
+import type { OwnDevice } from '@/device/own-device';
+import { showHistory } from '@/device/shown-messages';
 import { log } from '@/platform/basics/log';
 import { workQueue } from '@/platform/basics/work-queue';
 import type { ConversationEvents } from '../conversations/conversation-events';
-import { showHistory } from '../incoming/message-windows';
-import type { OwnDevice } from '../own-device';
-import type { StoredNews } from './other-tabs';
 
 /** Shows what other tabs have stored, from the rows. Gives back the function that ends it. */
 export function followTabs(device: OwnDevice, conversations: ConversationEvents): () => void {

@@ -1,6 +1,6 @@
 import { memo, useMemo, useRef, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, Text, View, type ViewStyle } from 'react-native';
-import { tabStop, useGroupKeys } from '@/platform/screen/group-keys';
+import { tabStop, useGroupKeys } from '@/platform/focus/group-keys';
 import { COLUMN, useScreenFrame } from '@/platform/screen/screen-size';
 import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
 import { IconButton } from '@/ui/components/icons/IconButton';

@@ -3,10 +3,10 @@ import { StyleSheet, type TextInput, useWindowDimensions, View } from 'react-nat
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { features } from '@/platform/basics/features';
 import { settings } from '@/platform/basics/settings';
-import { Gesture, GestureDetector } from '@/platform/screen/gestures';
-import { tabStop, useGroupKeys } from '@/platform/screen/group-keys';
-import { KeepsFocus } from '@/platform/screen/keeps-focus';
-import Animated, { scheduleOnRN, useAnimatedStyle, useSharedValue, withTiming } from '@/platform/screen/motion';
+import { tabStop, useGroupKeys } from '@/platform/focus/group-keys';
+import { KeepsFocus } from '@/platform/focus/keeps-focus';
+import { Gesture, GestureDetector } from '@/platform/motion/gestures';
+import Animated, { scheduleOnRN, useAnimatedStyle, useSharedValue, withTiming } from '@/platform/motion/motion';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { Touchable } from '@/platform/screen/touchable';
 import { getDefaultKeyboardHeight, useKeyboardHeight } from '@/ui/components/fields/keyboard-height';

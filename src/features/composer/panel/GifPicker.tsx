@@ -2,7 +2,7 @@ import { FlashList } from '@shopify/flash-list';
 import { Image } from 'expo-image';
 import { type Ref, useEffect, useRef, useState } from 'react';
 import { ActivityIndicator, StyleSheet, TextInput, View } from 'react-native';
-import { tabStop, useGroupKeys } from '@/platform/screen/group-keys';
+import { tabStop, useGroupKeys } from '@/platform/focus/group-keys';
 import { Touchable } from '@/platform/screen/touchable';
 import { iconPaths } from '@/ui/components/icons/drawings';
 import { QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';

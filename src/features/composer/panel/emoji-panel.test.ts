@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { clearingSteps } from '@/platform/basics/personal-data';
+import { clearingSteps } from '@/platform/basics/clearing-steps';
 import { keyValue } from '@/platform/storage/key-value';
 import { emojis } from './emojis';
 import { releasePanel } from './panel-height';

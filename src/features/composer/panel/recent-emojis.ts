@@ -1,5 +1,5 @@
+import { onClearPersonalData } from '@/platform/basics/clearing-steps';
 import { log } from '@/platform/basics/log';
-import { onClearPersonalData } from '@/platform/basics/personal-data';
 import { keyValue } from '@/platform/storage/key-value';
 
 const KEY = '@recent_emojis';

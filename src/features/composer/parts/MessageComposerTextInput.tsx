@@ -1,6 +1,6 @@
 import { useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { StyleSheet, type TextInput, type TextInputSelectionChangeEvent, useWindowDimensions } from 'react-native';
-import { useEntry } from '@/platform/screen/focus-scope';
+import { useEntry } from '@/platform/focus/focus-scope';
 import { GrowingTextInput } from '@/platform/screen/growing-text-input';
 import { keyboard } from '@/platform/screen/keyboard';
 import { usePlace } from '@/platform/screen/screen-size';

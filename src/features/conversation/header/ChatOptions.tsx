@@ -13,7 +13,7 @@ import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { DropdownTrigger } from '@/ui/components/menu/DropdownTrigger';
 import { useOverlay } from '@/ui/components/overlay/overlay';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
-import { SafetyNumberBottomSheet } from '../notices/SafetyNumberBottomSheet';
+import { SafetyNumberBottomSheet } from '../banners/SafetyNumberBottomSheet';
 
 type Props = { conversation: ChatConversation; hasLeft: boolean; onSearchPress?: () => void };
 

@@ -10,7 +10,7 @@ import { olderMessages } from '@/data/messages/older-messages';
 import { useThrottledWatchedQuery } from '@/data/watched-query';
 import { ROUTES } from '@/navigation/routes';
 import { log } from '@/platform/basics/log';
-import Animated, { FadeIn } from '@/platform/screen/motion';
+import Animated, { FadeIn } from '@/platform/motion/motion';
 import { Touchable } from '@/platform/screen/touchable';
 import { useDeviceListener } from '@/realtime/channels-provider';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';

@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import Animated from '@/platform/screen/motion';
+import Animated from '@/platform/motion/motion';
 import { COLUMN, useScreenFrame } from '@/platform/screen/screen-size';
 import { Touchable } from '@/platform/screen/touchable';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';

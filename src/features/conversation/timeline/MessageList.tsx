@@ -4,8 +4,8 @@ import { ActivityIndicator, View } from 'react-native';
 import { useTheme } from '@/ui/design';
 import './drawn-rows';
 import './row-sizes';
-import type { ListPlace, ListReader } from './list-place';
 import { RowHeights } from './RowTable';
+import type { ListPlace, ListReader } from './reading-position';
 
 type Row = { id: string; kind: string };
 

@@ -3,7 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import type { ChatConversation } from '@/chat/chat-message';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import MessageBox from '@/features/message/box/MessageBox';
-import Animated from '@/platform/screen/motion';
+import Animated from '@/platform/motion/motion';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { RowGuard } from '@/ui/components/rows/RowGuard';
 import { DateSeparator } from './DateSeparator';

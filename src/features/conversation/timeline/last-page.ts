@@ -3,8 +3,8 @@ import { mergeMessages } from '@/chat/merge-messages';
 import type { ChatStoreApi } from '@/chat/store/chat-store';
 import { WINDOW } from '@/chat/store/message-actions';
 import { appState } from '@/platform/app/app-state';
+import { onClearPersonalData } from '@/platform/basics/clearing-steps';
 import { log } from '@/platform/basics/log';
-import { onClearPersonalData } from '@/platform/basics/personal-data';
 import { openFastStore } from '@/platform/storage/fast-store';
 
 const STORE = 'open-conversation';

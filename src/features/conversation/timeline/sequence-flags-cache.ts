@@ -1,6 +1,6 @@
+import { onClearPersonalData } from '@/platform/basics/clearing-steps';
 import { clock } from '@/platform/basics/clock';
 import { isRecord } from '@/platform/basics/is-record';
-import { onClearPersonalData } from '@/platform/basics/personal-data';
 import { openRecentEntries } from '@/platform/storage/recent-entries';
 import type { Sequences } from './sequence-flags';
 

@@ -3,7 +3,7 @@ import type { ChatMessage } from '@/chat/chat-message';
 import { useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
-import { ListPlace, type ListPosition } from './list-place';
+import { ListPlace, type ListPosition } from './reading-position';
 
 type Input = {
   conversationId: string;

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import { OpenerPlace } from '@/platform/screen/hold-and-pull';
+import { OpenerPlace } from '@/platform/motion/hold-and-pull';
 import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
 import { icons } from '@/ui/components/icons/icons';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';

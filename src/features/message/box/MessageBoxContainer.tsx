@@ -3,7 +3,7 @@ import { Dimensions, StyleSheet, View } from 'react-native';
 import { onlyReads } from '@/chat/may-write';
 import { startReply } from '@/chat/reply-context';
 import { useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
-import { HoldAndPull, type Opening } from '@/platform/screen/hold-and-pull';
+import { HoldAndPull, type Opening } from '@/platform/motion/hold-and-pull';
 import { iconPaths, marks } from '@/ui/components/icons/drawings';
 import { useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { isRequestTo } from '@/chat/may-write';
 import { useChatStoreApi } from '@/chat/store/chat-store';
-import { HoldAndPull } from '@/platform/screen/hold-and-pull';
+import { HoldAndPull } from '@/platform/motion/hold-and-pull';
 import { useScreenFrame } from '@/platform/screen/screen-size';
 import { Touchable } from '@/platform/screen/touchable';
 import { marks } from '@/ui/components/icons/drawings';

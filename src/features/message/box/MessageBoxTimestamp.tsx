@@ -1,7 +1,7 @@
 import { useRef } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import type { DeliveryStatus } from '@/chat/message-status';
-import Animated from '@/platform/screen/motion';
+import Animated from '@/platform/motion/motion';
 import { MessageStatusIcon } from '@/ui/components/icons/MessageStatusIcon';
 import { QueltText, useTheme } from '@/ui/design';
 import { useMessageBoxContext } from './message-box-context';

@@ -2,7 +2,7 @@ import type { RefObject } from 'react';
 import { create } from 'zustand';
 import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
-import type { Opening } from '@/platform/screen/hold-and-pull';
+import type { Opening } from '@/platform/motion/hold-and-pull';
 
 /** The message whose actions are shown, and how it looked in the list. */
 export type Lifted = Opening & {

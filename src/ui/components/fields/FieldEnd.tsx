@@ -8,7 +8,7 @@ import Animated, {
   withRepeat,
   withSpring,
   withTiming,
-} from '@/platform/screen/motion';
+} from '@/platform/motion/motion';
 import { Touchable } from '@/platform/screen/touchable';
 import { SPACING_2, SPACING_12, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';

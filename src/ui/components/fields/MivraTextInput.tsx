@@ -10,8 +10,8 @@ import {
   View,
   type ViewStyle,
 } from 'react-native';
+import Animated, { useAnimatedStyle, useSharedValue, withDelay, withTiming } from '@/platform/motion/motion';
 import { keyboard } from '@/platform/screen/keyboard';
-import Animated, { useAnimatedStyle, useSharedValue, withDelay, withTiming } from '@/platform/screen/motion';
 import { SPACING_2, SPACING_4, SPACING_8, useTheme } from '@/ui/design';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { useFontDivisor } from '@/ui/design/typography/variants';

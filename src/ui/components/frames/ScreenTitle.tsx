@@ -1,6 +1,6 @@
 import { NavigationContext } from '@react-navigation/native';
 import { useCallback, useContext, useEffect, useSyncExternalStore } from 'react';
-import { useHeadingFocus } from '@/platform/screen/heading-focus';
+import { useHeadingFocus } from '@/platform/focus/heading-focus';
 import { QueltText, type QueltTextProps } from '@/ui/design';
 
 type Navigation = { isFocused(): boolean; addListener(event: 'focus' | 'blur', listener: () => void): () => void };

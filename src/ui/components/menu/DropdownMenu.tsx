@@ -2,7 +2,7 @@ import { Portal } from '@gorhom/portal';
 import { Fragment, useEffect, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from '@/platform/screen/motion';
+import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from '@/platform/motion/motion';
 import { Touchable } from '@/platform/screen/touchable';
 import { useFontConfig, useTheme } from '@/ui/design';
 import { Separator } from '@/ui/design/components/Separator';

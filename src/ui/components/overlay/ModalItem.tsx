@@ -1,6 +1,6 @@
 import { Fragment, useEffect } from 'react';
 import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
-import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from '@/platform/screen/motion';
+import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from '@/platform/motion/motion';
 import { Touchable } from '@/platform/screen/touchable';
 import { QueltText, type ThemeColorTokens, useTheme } from '@/ui/design';
 import type { OverlayAction, OverlayOptions } from './overlay-options';

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
-import { Gesture, GestureDetector } from '@/platform/screen/gestures';
-import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from '@/platform/screen/motion';
+import { Gesture, GestureDetector } from '@/platform/motion/gestures';
+import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from '@/platform/motion/motion';
 import { Touchable } from '@/platform/screen/touchable';
 import { impactLight } from '@/platform/system/haptics';
 import { useFontConfig } from '@/ui/design';

@@ -1,8 +1,8 @@
 import { useEffect, useRef } from 'react';
 import type { View } from 'react-native';
 import { events } from '@/platform/basics/events';
+import { useFocusScope } from '@/platform/focus/focus-scope';
 import { onBack } from '@/platform/screen/back';
-import { useFocusScope } from '@/platform/screen/focus-scope';
 
 /**
  * What everything above the screen has in common: while it is the topmost, Escape and the back button dismiss it and the

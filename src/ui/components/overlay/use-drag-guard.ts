@@ -1,6 +1,6 @@
 import { useCallback, useRef, useState } from 'react';
 import type { View } from 'react-native';
-import { usePressGuard } from '@/platform/screen/press-guard';
+import { usePressGuard } from '@/platform/motion/press-guard';
 
 /** Lets no drag press a button on which it happens to begin. Gives the handle for the view and what its gesture reports. */
 export function useDragGuard() {

@@ -1,5 +1,5 @@
 import { useCallback, useRef } from 'react';
-import { scheduleOnRN } from '@/platform/screen/motion';
+import { scheduleOnRN } from '@/platform/motion/motion';
 import type { OverlayAction } from './overlay-options';
 import { runAction } from './run-action';
 

@@ -3,7 +3,7 @@ import { useRef } from 'react';
 import type { StyleProp, ViewProps, ViewStyle } from 'react-native';
 import { log } from '@/platform/basics/log';
 import { useShownAddress } from '@/platform/media/shown-address';
-import Animated, { useAnimatedStyle, useSharedValue, withTiming } from '@/platform/screen/motion';
+import Animated, { useAnimatedStyle, useSharedValue, withTiming } from '@/platform/motion/motion';
 import { formatImageAddress } from './image-address';
 
 type Props = {

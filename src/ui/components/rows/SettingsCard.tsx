@@ -1,8 +1,8 @@
 import { Children, type ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
 import { GLYPHS, type GlyphName, QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { Separator } from '@/ui/design/components/Separator';
+import { ConversationBaseButton } from './ConversationBaseButton';
 import { RowSwitch } from './RowSwitch';
 
 /** A group of rows under a title in capitals. */

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { View } from 'react-native';
-import Animated, { useAnimatedStyle, useSharedValue, withTiming } from '@/platform/screen/motion';
+import Animated, { useAnimatedStyle, useSharedValue, withTiming } from '@/platform/motion/motion';
 import { Touchable } from '@/platform/screen/touchable';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
 

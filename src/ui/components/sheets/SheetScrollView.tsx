@@ -1,7 +1,7 @@
 import { createContext, use, useMemo } from 'react';
 import { ScrollView, type ScrollViewProps } from 'react-native';
-import { Gesture, GestureDetector, type NativeGesture } from '@/platform/screen/gestures';
-import { type SharedValue, useSharedValue } from '@/platform/screen/motion';
+import { Gesture, GestureDetector, type NativeGesture } from '@/platform/motion/gestures';
+import { type SharedValue, useSharedValue } from '@/platform/motion/motion';
 
 type SheetScroll = { gesture: NativeGesture; offset: SharedValue<number> };
 

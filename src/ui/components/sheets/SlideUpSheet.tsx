@@ -11,8 +11,8 @@ import {
   type ViewStyle,
 } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { Gesture, GestureDetector, PointerType } from '@/platform/screen/gestures';
-import Animated, { Easing, scheduleOnRN, useAnimatedStyle, useSharedValue, withTiming } from '@/platform/screen/motion';
+import { Gesture, GestureDetector, PointerType } from '@/platform/motion/gestures';
+import Animated, { Easing, scheduleOnRN, useAnimatedStyle, useSharedValue, withTiming } from '@/platform/motion/motion';
 import { useTheme } from '@/ui/design';
 import { useKeyboardStatus } from '../fields/keyboard-height';
 import { releaseSpeed } from '../overlay/release-speed';

@@ -4,7 +4,7 @@ import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { useEntry } from '@/platform/screen/focus-scope';
+import { useEntry } from '@/platform/focus/focus-scope';
 import { Touchable } from '@/platform/screen/touchable';
 import { drag } from '../../../../test/drag';
 import { Kit } from '../../../../test/kit';

@@ -2,7 +2,7 @@ import { Image } from 'expo-image';
 import { useEffect, useState } from 'react';
 import { type ImageStyle, StyleSheet, View } from 'react-native';
 import { LocationService } from '@/messaging/places/location-service';
-import Animated, { Easing, useAnimatedStyle, useReducedMotion, useSharedValue, withRepeat, withTiming } from '@/platform/screen/motion';
+import Animated, { Easing, useAnimatedStyle, useReducedMotion, useSharedValue, withRepeat, withTiming } from '@/platform/motion/motion';
 import { Touchable } from '@/platform/screen/touchable';
 import { openWebsite } from '@/platform/system/open-website';
 import { QueltText, SPACING_4, SPACING_8, SPACING_12, useTheme } from '@/ui/design';

@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import Animated, { FadeIn } from '@/platform/screen/motion';
+import Animated, { FadeIn } from '@/platform/motion/motion';
 import { QueltText, SPACING_2, SPACING_4, useTheme } from '@/ui/design';
 import { LoaderBar } from './LoaderBar';
 

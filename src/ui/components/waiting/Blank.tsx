@@ -1,7 +1,7 @@
 import { StyleSheet, View } from 'react-native';
-import Animated, { FadeIn } from '@/platform/screen/motion';
-import { ActionButton } from '@/ui/components/buttons/ActionButton';
+import Animated, { FadeIn } from '@/platform/motion/motion';
 import { GLYPHS, type GlyphName, QueltText, SPACING_8, SPACING_16, SPACING_32, useTheme } from '@/ui/design';
+import { ActionButton } from '../buttons/ActionButton';
 
 type Props = { glyph: GlyphName; title: string; text: string; action?: string; onAction?: () => void };
 

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { type StyleProp, View, type ViewStyle } from 'react-native';
-import Animated, { cancelAnimation, Easing, useAnimatedStyle, useSharedValue, withRepeat, withTiming } from '@/platform/screen/motion';
+import Animated, { cancelAnimation, Easing, useAnimatedStyle, useSharedValue, withRepeat, withTiming } from '@/platform/motion/motion';
 import { useTheme } from '@/ui/design';
 
 type Props = { width: number; height: number; radius: number; style?: StyleProp<ViewStyle> };

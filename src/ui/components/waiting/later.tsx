@@ -1,7 +1,7 @@
 import { type ComponentType, useEffect, useState } from 'react';
 import { Platform, View } from 'react-native';
 import { whenIdle } from '@/platform/basics/clock';
-import { ActionButton } from '@/ui/components/buttons/ActionButton';
+import { ActionButton } from '../buttons/ActionButton';
 import { ScreenHeader } from '../frames/ScreenFrame';
 
 /** the screens that nobody has opened yet */

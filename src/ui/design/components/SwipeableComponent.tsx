@@ -1,10 +1,10 @@
 import { type ReactNode, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { type ColorValue, View, type ViewProps } from 'react-native';
+import { useFocusScope } from '@/platform/focus/focus-scope';
+import Animated, { Extrapolation, interpolate, type SharedValue, useAnimatedStyle } from '@/platform/motion/motion';
+import { usePressGuard } from '@/platform/motion/press-guard';
+import { type SwipeableMethods, SwipeDirection, SwipeRow } from '@/platform/motion/swipe-row';
 import { onBack } from '@/platform/screen/back';
-import { useFocusScope } from '@/platform/screen/focus-scope';
-import Animated, { Extrapolation, interpolate, type SharedValue, useAnimatedStyle } from '@/platform/screen/motion';
-import { usePressGuard } from '@/platform/screen/press-guard';
-import { type SwipeableMethods, SwipeDirection, SwipeRow } from '@/platform/screen/swipe-row';
 import { Touchable } from '@/platform/screen/touchable';
 
 /** One cell of a panel. */

@@ -1,0 +1,37 @@
+// node scripts/rooms.mjs: no room of src/ knows one that comes after it here. An inner room tells an outer one by an app event
+// (src/platform/basics/events.ts), or is handed what it needs. Tests may look everywhere.
+import { execFileSync } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join, posix } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const ROOMS =
+  'platform data chat api crypto line backup sync device realtime messaging calls navigation ui/design ui/components features app'.split(
+    ' ',
+  );
+
+const root = fileURLToPath(new URL('..', import.meta.url));
+const roomOf = (file) => ROOMS.findIndex((room) => `${file}/`.startsWith(`src/${room}/`));
+const files = execFileSync('git', ['ls-files', '--cached', '--others', '--exclude-standard', 'src'], { cwd: root, encoding: 'utf8' })
+  .split('\n')
+  .filter((file) => /\.tsx?$/.test(file) && !/\.test\.tsx?$/.test(file));
+
+const faults = readdirSync(join(root, 'src'))
+  .filter((folder) => !ROOMS.some((room) => room.split('/')[0] === folder))
+  .map((folder) => `src/${folder} has no place among the rooms yet`);
+for (const file of files) {
+  let text;
+  try {
+    text = readFileSync(join(root, file), 'utf8');
+  } catch {
+    continue; // deleted, but not yet for git
+  }
+  for (const [, name] of text.matchAll(/(?:\bfrom|\bimport|\bimport\(|\brequire\()\s*'((?:@|\.{1,2})\/[^']+)'/g)) {
+    const other = name.startsWith('@/') ? `src/${name.slice(2)}` : posix.join(posix.dirname(file), name);
+    if (other.startsWith('assets/')) continue;
+    if (!other.startsWith('src/')) faults.push(`${file} leaves src/: ${name}`);
+    else if (roomOf(other) > roomOf(file)) faults.push(`${file} knows an outer room: ${name}`);
+  }
+}
+for (const fault of faults) console.error(fault);
+process.exit(faults.length ? 1 : 0);

@@ -1,0 +1,145 @@
+import {
+  type InfiniteData,
+  type UseInfiniteQueryOptions,
+  type UseMutationOptions,
+  useInfiniteQuery,
+  useMutation,
+  useQuery,
+} from '@tanstack/react-query';
+import { useMemo } from 'react';
+import type { Place } from '../page-end';
+import type { Message, MessageMedia } from '../schema/messages';
+import { useDatabase } from '../use-database';
+import { useThrottledWatchedQuery } from '../watched-query';
+import type { ConversationWithRelations } from './conversation-repository';
+
+/** The keys of everything cached about conversations. An invalidation of `lists` reaches every list. */
+export const conversationKeys = {
+  lists: ['conversations'] as const,
+  list: (limit = 20) => ['conversations', { limit }] as const,
+  every: ['all-conversations'] as const,
+  /** every conversation with its people and newest message, for the lists that show them all */
+  withParticipants: ['local-conversations-with-participants'] as const,
+  one: (id: string) => ['conversation', id] as const,
+  /** the server's copy, which never takes the place of the local one */
+  serverCopy: (id: string) => ['conversation-server-copy', id] as const,
+  shared: (userId: string, otherUserId: string | undefined, limit: number) =>
+    ['shared-conversations', userId, otherUserId, { limit }] as const,
+  media: (id: string, limit: number, typePrefixes: string[]) => ['conversation-media', id, { limit }, typePrefixes] as const,
+  links: (id: string) => ['conversation-links', id] as const,
+};
+
+/** What is on the device is read whether there is a network or not. */
+const local = { networkMode: 'always' } as const;
+
+/** Lists are read page by page until one comes back short. */
+const pagedByOffset = (limit: number) => ({
+  initialPageParam: 0,
+  getNextPageParam: (last: unknown[], pages: unknown[][]) => (last.length >= limit ? pages.length : undefined),
+});
+
+export function useConversationsQuery({ limit = 20, enabled = true }: { limit?: number; enabled?: boolean } = {}) {
+  const { conversationsRepo } = useDatabase();
+  return useInfiniteQuery({
+    ...local,
+    ...pagedByOffset(limit),
+    queryKey: conversationKeys.list(limit),
+    queryFn: async ({ pageParam }) => (await conversationsRepo?.getConversationsPaginated(limit, pageParam * limit)) ?? [],
+    enabled: enabled && Boolean(conversationsRepo),
+  });
+}
+
+const EVERY = 10_000;
+
+/** Every conversation on the device with its people and their roles, current with the local database. */
+export function useAllConversationsQuery() {
+  const { conversationsRepo } = useDatabase();
+  const query = useMemo(
+    () =>
+      conversationsRepo && {
+        toSQL: () => ({ sql: 'SELECT * FROM conversations, conversation_participants, contacts, conversation_roles', params: [] }),
+        execute: (): Promise<ConversationWithRelations[]> => conversationsRepo.getConversationsPaginated(EVERY),
+      },
+    [conversationsRepo],
+  );
+  return useThrottledWatchedQuery(conversationKeys.every, query);
+}
+
+type SharedPages = InfiniteData<ConversationWithRelations[], number>;
+type SharedOptions = Partial<
+  UseInfiniteQueryOptions<ConversationWithRelations[], Error, SharedPages, ReturnType<typeof conversationKeys.shared>, number>
+>;
+
+/** The groups that two people have in common. */
+export function useSharedConversationsQuery(
+  { user_id, other_user_id, limit = 20, enabled }: { user_id: string; other_user_id?: string; limit?: number; enabled: boolean },
+  options: SharedOptions = {},
+) {
+  const { conversationsRepo } = useDatabase();
+  return useInfiniteQuery({
+    ...local,
+    ...pagedByOffset(limit),
+    queryKey: conversationKeys.shared(user_id, other_user_id, limit),
+    queryFn: async ({ pageParam }) =>
+      (await conversationsRepo?.getSharedConversationsPaginated(user_id, other_user_id ?? null, limit, pageParam * limit)) ?? [],
+    enabled: enabled && Boolean(user_id && conversationsRepo),
+    ...options,
+  });
+}
+
+type MediaPage = (MessageMedia & { message: Message | null })[];
+type MediaPages = InfiniteData<MediaPage, Place | number | undefined>;
+type MediaOptions<Selected> = {
+  conversationId: string;
+  limit?: number;
+  /** milliseconds; only older media are listed */
+  cursor?: number;
+  /** such as "image" */
+  mediaTypes?: string[];
+  enabled?: boolean;
+  select?: (pages: MediaPages) => Selected;
+};
+
+export function useConversationMediaQuery<Selected = MediaPages>(options: MediaOptions<Selected>) {
+  const { conversationId, limit = 20, cursor, mediaTypes = [], enabled = true, select } = options;
+  const { messagesRepo } = useDatabase();
+  return useInfiniteQuery({
+    ...local,
+    queryKey: conversationKeys.media(conversationId, limit, mediaTypes),
+    queryFn: async ({ pageParam }): Promise<MediaPage> =>
+      (await messagesRepo?.getMediaByConversation(conversationId, limit, pageParam, mediaTypes)) ?? [],
+    initialPageParam: cursor as Place | number | undefined,
+    getNextPageParam: (last) => {
+      const end = last.at(-1);
+      return end && last.length === limit ? { createdAt: end.createdAt, id: end.id } : undefined;
+    },
+    enabled: enabled && Boolean(conversationId && messagesRepo),
+    select,
+  });
+}
+
+/** The links whose preview is known, the newest 50. */
+export function useConversationLinksQuery(conversationId: string, enabled = true) {
+  const { messagesRepo } = useDatabase();
+  return useQuery({
+    ...local,
+    queryKey: conversationKeys.links(conversationId),
+    queryFn: async () => (await messagesRepo?.getConversationLinks(conversationId)) ?? [],
+    enabled: enabled && Boolean(conversationId && messagesRepo),
+    staleTime: 60_000,
+    gcTime: 300_000,
+  });
+}
+
+type Options<Data, Input> = Omit<UseMutationOptions<Data, Error, Input>, 'mutationFn' | 'mutationKey'>;
+
+/** Takes the conversation from its list; the row itself stays. */
+export function useDeleteConversation(options: Options<void, string> = {}) {
+  const { conversationsRepo } = useDatabase();
+  return useMutation({
+    ...local,
+    ...options,
+    mutationKey: ['delete-conversation'],
+    mutationFn: async (id: string) => conversationsRepo?.deleteConversation(id),
+  });
+}

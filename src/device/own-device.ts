@@ -1,0 +1,72 @@
+import type { Socket } from 'phoenix';
+import type { ChatStoreApi } from '@/chat/store/chat-store';
+import { groupServices } from '@/crypto/groups/group-services';
+import { PendingGroupMessageStore } from '@/crypto/groups/pending-group-messages';
+import { EncryptionService } from '@/crypto/sessions/encryption-service';
+import { ConversationRepository } from '@/data/conversations/conversation-repository';
+import { findCircle } from '@/data/conversations/friend';
+import { MessageRepository } from '@/data/messages/message-repository';
+import type { PowerSyncInstance } from '@/data/power-sync-manager';
+import { clock } from '@/platform/basics/clock';
+import { exclusively } from '@/platform/tabs/exclusively';
+import { OtherTabs } from './other-tabs';
+
+const LATELY_MS = 300_000;
+
+/** The signed-in person's device: what it stores, what it shows, and what opens messages that were encrypted for it. */
+export class OwnDevice {
+  readonly messages: MessageRepository;
+  readonly conversations: ConversationRepository;
+  readonly encryption: EncryptionService;
+  readonly pendingGroupMessages: PendingGroupMessageStore;
+  readonly otherTabs: OtherTabs;
+  private readonly waiting = new Set<() => void>();
+  private readonly arrivals = new Map<string, number>();
+
+  constructor(
+    readonly instance: PowerSyncInstance,
+    readonly userId: string,
+    readonly deviceId: string,
+    readonly store: ChatStoreApi,
+    /** the connected socket, if there is one just now */
+    readonly socket: () => Socket | null,
+    readonly groups = groupServices(instance.db, userId, deviceId),
+  ) {
+    const { db, powerSync } = instance;
+    this.messages = new MessageRepository(db, powerSync);
+    this.conversations = new ConversationRepository(db, powerSync);
+    this.encryption = new EncryptionService(db, userId, deviceId);
+    this.pendingGroupMessages = new PendingGroupMessageStore(db);
+    this.otherTabs = new OtherTabs(`${userId}:${deviceId}`);
+  }
+
+  /** What others do in a conversation is taken in one thing after the other. The tabs of a browser take turns as well. */
+  inOrder = <Result>(conversationId: string, task: () => Promise<Result>): Promise<Result> =>
+    exclusively(`incoming:${this.deviceId}:${conversationId}`, task);
+
+  /** Runs the task with each connection, the present one included, until the returned function is called. */
+  whenConnected(task: () => void): () => void {
+    this.waiting.add(task);
+    if (this.socket()) task();
+    return () => this.waiting.delete(task);
+  }
+
+  connected() {
+    for (const task of this.waiting) task();
+  }
+
+  /** Who belongs to a conversation. Nothing while nobody knows. */
+  circleOf = (conversationId: string) => findCircle(this.instance.powerSync, conversationId, this);
+
+  /** The messages have just come here, or to another tab. */
+  noteArrivals(messageIds: string[]) {
+    const now = clock.now();
+    for (const [id, at] of this.arrivals) if (at < now - LATELY_MS) this.arrivals.delete(id);
+    for (const id of messageIds) this.arrivals.set(id, now);
+  }
+
+  /** When a message came, by this device's own clock, if that was lately. */
+  arrivedAt = (messageId: string) => this.arrivals.get(messageId);
+
+  isItself = (userId: string, deviceId: string | undefined | null) => userId === this.userId && deviceId === this.deviceId;
+}

@@ -1,0 +1,51 @@
+import type { ChatMessage } from '@/chat/chat-message';
+import { mergeMessages } from '@/chat/merge-messages';
+import { addArrivals, hasOlderMessages } from '@/chat/message-window';
+import { WINDOW } from '@/chat/store/message-actions';
+import type { OwnDevice } from './own-device';
+
+/** Lays what was stored over a message on the screen, when it is there, and tells the other tabs to do the same. */
+export function showChange(
+  { store, otherTabs }: Pick<OwnDevice, 'store'> & Partial<Pick<OwnDevice, 'otherTabs'>>,
+  { id, conversationId }: Pick<ChatMessage, 'id' | 'conversationId'>,
+  changes: Partial<ChatMessage>,
+) {
+  otherTabs?.tell({ conversationId, changed: [id] });
+  const { messages, setMessage } = store.getState();
+  if (messages[conversationId]?.some((message) => message.id === id)) setMessage(conversationId, id, changes);
+}
+
+/** Takes messages that are no longer stored off the screen, in all tabs. */
+export function hideMessages({ store, otherTabs }: OwnDevice, conversationId: string, ids: string[]) {
+  otherTabs.tell({ conversationId, changed: ids });
+  const gone = new Set(ids);
+  const { messages, setMessages } = store.getState();
+  if (messages[conversationId]?.some(({ id }) => gone.has(id)))
+    setMessages(conversationId, (window) => window.filter(({ id }) => !gone.has(id)));
+}
+
+/**
+ * Shows stored messages in the window of their conversation. A window that nobody has opened stays empty: it is filled from the rows
+ * when somebody does. One that is closed again is kept in step, but doesn't grow.
+ */
+export function showMessages({ store }: OwnDevice, conversationId: string, messages: ChatMessage[], isOpen: boolean) {
+  const state = store.getState();
+  if (!messages.length || (!isOpen && !state.messages[conversationId]?.length)) return;
+  const hasOlder = hasOlderMessages(state, conversationId);
+  state.setMessages(conversationId, (window) => {
+    const merged = addArrivals(window, messages, hasOlder);
+    return isOpen ? merged : merged.slice(0, Math.max(WINDOW, window.length));
+  });
+}
+
+/**
+ * Shows stored messages of another device in the window of their conversation. Years may come in behind what is on the screen: a window is
+ * filled up with them and doesn't grow. The reader finds the rest in the rows.
+ */
+export async function showHistory({ store, messages }: OwnDevice, conversationId: string, ids: string[], isOpen: boolean) {
+  if (!ids.length || (!isOpen && !store.getState().messages[conversationId]?.length)) return;
+  const rows = await messages.getMessagesByIds(ids, conversationId);
+  const { setMessages, setHasMoreMessages } = store.getState();
+  setMessages(conversationId, (window) => mergeMessages(window, rows).slice(0, Math.max(WINDOW, window.length)));
+  setHasMoreMessages(conversationId, true);
+}

@@ -1,0 +1,102 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { readSession } from '@/api/session/session';
+import { appState } from '@/platform/app/app-state.node';
+import { stayInUse } from '@/platform/app/in-use';
+import { settings } from '@/platform/basics/settings';
+import { network } from '@/platform/network/network.node';
+import { type RunningServer, startServer } from '../../server/start';
+import { type SignedInDevice, signedInDevice } from '../../test/signed-in-device';
+import { SocketConnection, type SocketInputs } from './socket-connection';
+
+let server: RunningServer;
+let device: SignedInDevice;
+let connection: SocketConnection;
+let inputs: SocketInputs;
+let stop: () => void;
+
+beforeAll(async () => {
+  server = await startServer();
+  settings.serverUrl = server.url;
+});
+afterAll(() => server.close());
+
+beforeEach(async () => {
+  for (const channel of ['warn', 'error'] as const) vi.spyOn(console, channel).mockImplementation(() => {});
+  device = await signedInDevice(server, server.people[0]?.email ?? '', `socket-${Date.now()}`);
+  const token = (await device.on(readSession))?.token ?? '';
+  inputs = { token, userId: device.userId, isSyncing: true, powerSync: device.powerSync };
+  connection = new SocketConnection((token) => set({ token }));
+  stop = device.on(connection.start);
+});
+afterEach(async () => {
+  stop();
+  await device.close();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+function set(change: Partial<SocketInputs>) {
+  inputs = { ...inputs, ...change };
+  device.on(() => connection.setInputs(inputs));
+}
+const becomes = (connectionStatus: string) =>
+  vi.waitFor(() => expect(connection.getState()).toMatchObject({ connectionStatus, isConnected: connectionStatus === 'connected' }), 5000);
+
+test('a socket is held only while every condition holds, and the device is registered before anybody joins a topic', async () => {
+  set({});
+  await becomes('connected');
+  expect(await device.powerSync.getAll('SELECT device_id, user_id FROM devices')).toEqual([
+    { device_id: device.deviceId, user_id: device.userId },
+  ]);
+  const { token } = inputs;
+  const conditions: [goes: () => void, returns: () => void][] = [
+    [() => set({ isSyncing: false }), () => set({ isSyncing: true })],
+    [() => set({ token: '' }), () => set({ token })],
+    [() => network.goes('offline'), () => device.on(() => network.goes('online'))],
+  ];
+  for (const [goes, returns] of conditions) {
+    const { socket } = connection.getState();
+    goes();
+    expect(connection.getState()).toMatchObject({ socket: null, connectionStatus: 'disconnected' });
+    returns();
+    await becomes('connected');
+    expect(socket?.isConnected()).toBe(false);
+  }
+});
+
+test('a short look at another app keeps the socket, a long one ends it once no work is under way', async () => {
+  set({});
+  await becomes('connected');
+  const { socket } = connection.getState();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  appState.becomes('background');
+  vi.advanceTimersByTime(14_999);
+  appState.becomes('active');
+  vi.advanceTimersByTime(1000);
+  const release = stayInUse();
+  appState.becomes('background');
+  vi.advanceTimersByTime(60_000);
+  expect(connection.getState().socket).toBe(socket);
+  release();
+  expect(connection.getState()).toMatchObject({ socket: null, connectionStatus: 'disconnected' });
+  vi.useRealTimers();
+  device.on(() => appState.becomes('active'));
+  await becomes('connected');
+});
+
+test('after a drop it comes back by itself, also when the server takes the token no more', async () => {
+  set({});
+  await becomes('connected');
+  const { socket } = connection.getState();
+  server.controls.dropSockets();
+  await becomes('disconnected');
+  await becomes('connected');
+  expect(connection.getState().socket).toBe(socket);
+
+  const { token } = inputs;
+  server.controls.expireTokens();
+  server.controls.dropSockets();
+  await becomes('disconnected');
+  await vi.waitFor(() => expect(inputs.token).not.toBe(token), 5000);
+  await becomes('connected');
+});

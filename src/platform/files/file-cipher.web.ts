@@ -1,9 +1,0 @@
-import type { FileCipher, SealedFile } from './file-cipher.types';
-import { orderFileWork } from './file-work.web';
-
-export const fileCipher: FileCipher = {
-  seal: async (from, to, key, iv, onProgress) =>
-    (await orderFileWork({ name: 'seal', given: [from, to, key, iv] }, onProgress)) as SealedFile,
-  open: async (from, to, key, iv, digest, onProgress) =>
-    void (await orderFileWork({ name: 'open', given: [from, to, key, iv, digest] }, onProgress)),
-};

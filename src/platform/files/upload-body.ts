@@ -1,8 +1,0 @@
-import { fileSystem } from './file-system';
-import type { MakeUploadBody } from './upload-body.types';
-import { writeUploadFile } from './upload-file';
-
-export const makeUploadBody: MakeUploadBody = async (...given) => {
-  const { target, size } = await writeUploadFile(...given);
-  return { data: { uri: `file://${target}` }, size, discard: () => fileSystem.remove(target) };
-};

@@ -1,0 +1,76 @@
+import { GoogleSignin, isErrorWithCode, statusCodes } from '@react-native-google-signin/google-signin';
+import { CloudStorage, CloudStorageProvider, CloudStorageScope } from 'react-native-cloud-storage';
+import { clock, wait } from '../basics/clock';
+import { features } from '../basics/features';
+import { fileSystem } from '../disk/file-system';
+import type { Cloud } from './cloud-drive.types';
+
+const isIos = process.env.EXPO_OS === 'ios';
+const local = (path: string) => `${fileSystem.folders.temporary}/${path}`;
+/** The package gives up after 3 seconds unless it is told otherwise, and a whole history takes longer. */
+const TIMEOUT_MS = 30 * 60_000;
+
+if (features.cloudBackup && !isIos)
+  GoogleSignin.configure({
+    scopes: ['https://www.googleapis.com/auth/drive.appdata'],
+    webClientId: process.env.EXPO_PUBLIC_GOOGLE_WEB_CLIENT_ID ?? '',
+  });
+
+let tokenInUse = '';
+
+/** Until a file is on this iPhone, iCloud has another one in its place. */
+const standInOf = (path: string) => path.replace(/[^/]*$/, '.$&.icloud');
+const nameOf = (name: string) => /^\.(.+)\.icloud$/.exec(name)?.[1] ?? name;
+
+/** Ends when the file is here. */
+async function fetchFromICloud(drive: CloudStorage, path: string) {
+  await drive.triggerSync(path);
+  for (const end = clock.now() + TIMEOUT_MS; !(await drive.exists(path)); await wait(500))
+    if (clock.now() > end) throw new Error('iCloud takes too long to bring the file: no connection?');
+}
+
+export const cloud: Cloud = {
+  provider: isIos ? 'icloud' : 'google-drive',
+  signIn: isIos ? 'system' : 'google',
+  google: {
+    hasPlayServices: async () => void (await GoogleSignin.hasPlayServices({ showPlayServicesUpdateDialog: true })),
+    signInSilently: async () => ((await GoogleSignin.signInSilently()).type === 'success' ? 'success' : 'no-saved-credential'),
+    signIn: async () => ((await GoogleSignin.signIn()).type === 'success' ? 'success' : 'cancelled'),
+    isSignInRequired: (failure) => isErrorWithCode(failure) && failure.code === statusCodes.SIGN_IN_REQUIRED,
+    async accessToken() {
+      // Else Google hands out the same token again, also when it has expired.
+      if (tokenInUse) await GoogleSignin.clearCachedAccessToken(tokenInUse);
+      tokenInUse = (await GoogleSignin.getTokens()).accessToken;
+      return tokenInUse;
+    },
+  },
+  openDrive() {
+    const drive = new CloudStorage(isIos ? CloudStorageProvider.ICloud : CloudStorageProvider.GoogleDrive);
+    const placeOf = async (path: string) => (!isIos || (await drive.exists(path)) ? path : standInOf(path));
+    return {
+      isAvailable: () => drive.isCloudAvailable(),
+      exists: async (path) => drive.exists(await placeOf(path)),
+      async stat(path) {
+        const place = await placeOf(path);
+        const { size, birthtimeMs, mtimeMs } = await drive.stat(place);
+        return { size: place === path ? size : undefined, createdMs: birthtimeMs, modifiedMs: mtimeMs };
+      },
+      list: async (folder) => (await drive.readdir(folder)).map(nameOf),
+      createFolder: (folder) => drive.mkdir(folder),
+      upload: (path, localPath, mimeType) => drive.uploadFile(path, local(localPath), { mimeType }),
+      async download(path, localPath) {
+        if (isIos) await fetchFromICloud(drive, path);
+        // The folder must be there, and the file must not.
+        await (await fileSystem.create(local(localPath))).discard();
+        await drive.downloadFile(path, local(localPath));
+      },
+      remove: async (path) => drive.unlink(await placeOf(path)),
+      setOptions: ({ accessToken }) =>
+        drive.setProviderOptions(
+          isIos
+            ? { scope: CloudStorageScope.AppData }
+            : { scope: CloudStorageScope.AppData, accessToken, strictFilenames: false, timeout: TIMEOUT_MS },
+        ),
+    };
+  },
+};

@@ -1,0 +1,39 @@
+import { fileAt } from '../disk/file-system.web';
+import type { Documents } from './documents.types';
+
+const KEPT_MS = 60_000;
+
+function addressOf(content: Blob) {
+  const address = URL.createObjectURL(content);
+  setTimeout(() => URL.revokeObjectURL(address), KEPT_MS);
+  return address;
+}
+
+function download(content: Blob, name: string) {
+  const link = Object.assign(document.createElement('a'), { href: addressOf(content), download: name });
+  link.click();
+}
+
+/**
+ * A page that is opened from here could read all that this one can. So a file is only ever shown as a type that runs nothing, whatever
+ * it calls itself; any other is handed to the person.
+ */
+const harmless = (mimeType: string, name: string) => {
+  if (mimeType === 'application/pdf') return mimeType;
+  return mimeType === 'text/plain' || /\.(txt|md|markdown|csv|json)$/i.test(name) ? 'text/plain;charset=utf-8' : undefined;
+};
+
+export const documents: Documents = {
+  mayHaveMoved: false,
+  async open({ path, name, mimeType }) {
+    const file = await fileAt(path);
+    const type = harmless(mimeType, name);
+    // A browser may refuse the new tab.
+    if (!type || !window.open(addressOf(file.slice(0, file.size, type)), '_blank')) download(file, name);
+  },
+  async save({ path, name, mimeType }) {
+    const file = await fileAt(path);
+    download(file.slice(0, file.size, mimeType), name);
+    return undefined;
+  },
+};
