@@ -4,7 +4,7 @@ import { StyleSheet, View } from 'react-native';
 import { ROUTES } from '@/navigation/routes';
 import { tabsName } from '@/navigation/tabs-name';
 import { useFocusReturn } from '@/platform/focus/focus-return';
-import { LIST_WIDTH, PlaceContext, useIsSideBySide, usePlace } from '@/platform/screen/screen-size';
+import { LIST_WIDTH, PaneContext, useIsSideBySide, usePane } from '@/platform/screen/screen-size';
 import { Blank } from '@/ui/components/waiting/Blank';
 import { useTheme } from '@/ui/design';
 import { useSeparator } from '@/ui/design/theme/separator';
@@ -27,18 +27,18 @@ export function SideBySide({ state, descriptors, children }: Props) {
     <View style={styles.window}>
       {isWide && home?.name === ROUTES.HOME && (
         <View style={[styles.list, { borderRightColor: line.color, borderRightWidth: line.width }, isCovered && styles.covered]}>
-          <PlaceContext value="list">{descriptors[home.key]?.render()}</PlaceContext>
+          <PaneContext value="list">{descriptors[home.key]?.render()}</PaneContext>
         </View>
       )}
       <View style={styles.rest}>
-        <PlaceContext value={isWide ? 'beside' : 'alone'}>{children}</PlaceContext>
+        <PaneContext value={isWide ? 'beside' : 'alone'}>{children}</PaneContext>
       </View>
     </View>
   );
 }
 
 /** The base of the stack. While the home screen stands at the left, its own place in the stack is free. */
-export const Home = () => (usePlace() === 'beside' ? <FreePlace /> : <BottomTabNavigator />);
+export const Home = () => (usePane() === 'beside' ? <FreePlace /> : <BottomTabNavigator />);
 
 function FreePlace() {
   const { colors } = useTheme();

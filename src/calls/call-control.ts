@@ -90,7 +90,7 @@ export function callIsOver(callId: string, reason = 'ended') {
   callWindow.leave();
   phoneCalls.end(callId);
   const text = FAREWELLS.get(reason)?.(peerName || 'The other side');
-  if (text) events.emit('notice', text);
+  if (text) events.emit('toast', text);
   return true;
 }
 

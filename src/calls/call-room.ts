@@ -184,7 +184,7 @@ export class CallRoom {
     log.error('[Audio] Error enabling microphone:', failure);
     const isMissing = failure instanceof Error && failure.name === 'NotFoundError';
     events.emit(
-      'notice',
+      'toast',
       isMissing ? 'No microphone was found.' : "The microphone can't be used. Another app may have it, or Mivra isn't allowed to.",
     );
     this.isMuted = true;
@@ -230,9 +230,9 @@ export class CallRoom {
     } catch (failure) {
       this.wantsCamera = false;
       log.error('Error toggling camera:', failure);
-      events.emit('notice', "The camera can't be used. Another app may have it, or Mivra isn't allowed to.");
+      events.emit('toast', "The camera can't be used. Another app may have it, or Mivra isn't allowed to.");
     }
-    this.look();
+    this.readRoom();
   }
 
   async flipCamera() {
@@ -250,7 +250,7 @@ export class CallRoom {
       // The first one was let go for it.
       await track.restartTrack({ facingMode: this.facing }).catch(() => this.setCamera(false));
     }
-    this.look();
+    this.readRoom();
   }
 
   /** Called from a press, after which browsers let the call be heard. */
@@ -270,12 +270,12 @@ export class CallRoom {
     room
       .on(RoomEvent.TrackSubscribed, (track) => {
         if (track.kind === Track.Kind.Audio) this.voices.set(track, callMedia.play(track));
-        this.look();
+        this.readRoom();
       })
       .on(RoomEvent.TrackUnsubscribed, (track) => {
         this.voices.get(track)?.();
         this.voices.delete(track);
-        this.look();
+        this.readRoom();
       })
       .on(RoomEvent.LocalTrackPublished, (publication) => {
         // The server may ask for it too: whoever asks, a microphone and a camera do what their person has pressed last.
@@ -311,11 +311,11 @@ export class CallRoom {
       RoomEvent.AudioPlaybackStatusChanged,
       RoomEvent.ParticipantEncryptionStatusChanged,
     ])
-      room.on(event, this.look);
+      room.on(event, this.readRoom);
   }
 
   /** Takes the state from the room as it is now, whatever happened to it. */
-  private look = () => {
+  private readRoom = () => {
     const { room } = this;
     if (!room || this.hasLeft) return;
     const peers = [...room.remoteParticipants.values()];

@@ -63,7 +63,7 @@ it('rings once for a call, and leaves a call whose end is told', () => {
   callActions.clearActiveCall();
 
   const notices: string[] = [];
-  const stop = events.on('notice', (text) => notices.push(text));
+  const stop = events.on('toast', (text) => notices.push(text));
   for (const disconnectReason of ['busy', 'constructor']) {
     callActions.setActiveCall({ ...call, callId: disconnectReason, peerName: 'Amina' });
     receiveCallEvent('declined', { callId: disconnectReason, disconnectReason }, 'me');

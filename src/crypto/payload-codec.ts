@@ -94,10 +94,10 @@ export function messageToPlaintext(message: Outgoing): PlaintextPayload {
   };
 }
 
-type Place = { id?: string; conversationId?: string };
+type MessageRef = { id?: string; conversationId?: string };
 
 /** What is said around a text is anybody's claim: it can't put the text into another conversation, or in another message's place. */
-export const isMeantFor = (written: Place, { id, conversationId }: Place) =>
+export const isMeantFor = (written: MessageRef, { id, conversationId }: MessageRef) =>
   (written.id ?? id) === id && (written.conversationId ?? conversationId) === conversationId;
 
 /** The local message with all its lists, as it is when it has just arrived. Fails for one that was written for another place. */
@@ -290,7 +290,7 @@ export async function decryptIncomingEdit(
     senderDeviceId,
     recipients,
     ...place
-  }: Place & Pick<ReceivedEnvelope, 'senderId' | 'recipients'> & { senderDeviceId: string },
+  }: MessageRef & Pick<ReceivedEnvelope, 'senderId' | 'recipients'> & { senderDeviceId: string },
   deviceId: string,
   keep?: Keep<EditedText>,
 ): Promise<{ success: true; content: string } | UnreadEdit> {

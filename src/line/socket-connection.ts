@@ -72,18 +72,18 @@ export class SocketConnection {
     const stops = [
       followUse((app) => {
         this.app = app;
-        this.evaluate();
+        this.reconcile();
       }),
       network.onChange((networkStatus) => {
         this.change({ networkStatus });
-        this.evaluate();
+        this.reconcile();
       }),
       events.on('tokenRefreshed', ({ token, user }) => {
         const { _id: id } = user as UserData;
         if (token !== this.inputs.token && id === this.inputs.userId) this.renew(token, { ...(user as UserData), id });
       }),
     ];
-    this.evaluate();
+    this.reconcile();
     return () => {
       this.isStarted = false;
       for (const stop of stops) stop();
@@ -93,7 +93,7 @@ export class SocketConnection {
 
   setInputs = (inputs: SocketInputs) => {
     this.inputs = inputs;
-    this.evaluate();
+    this.reconcile();
   };
 
   private change(change: Partial<SocketContextValue>) {
@@ -104,7 +104,7 @@ export class SocketConnection {
     for (const listener of [...this.listeners]) listener();
   }
 
-  private evaluate() {
+  private reconcile() {
     const { token, userId, isSyncing } = this.inputs;
     const mayConnect = this.isStarted && token && userId && this.app !== 'background' && this.state.networkStatus && isSyncing;
     if (!mayConnect) return this.tearDown();
@@ -173,7 +173,7 @@ export class SocketConnection {
       () => {
         if (this.opening !== opening) return;
         this.opening = undefined;
-        this.evaluate();
+        this.reconcile();
       },
       reconnectAfterMs(++this.failedOpenings),
     );

@@ -199,7 +199,7 @@ export function topicsOf(socket: Socket): TopicRegistry {
 }
 
 /** the sentence that the server refuses something with */
-export const reasonOf = (response: unknown): string | undefined => {
+export const refusalText = (response: unknown): string | undefined => {
   const { reason } = (response ?? {}) as { reason?: unknown };
   return typeof reason === 'string' && reason ? reason : undefined;
 };
@@ -209,7 +209,7 @@ export async function withTopic<Result>(socket: Socket, name: string, exchange: 
   const topic = topicsOf(socket).lend(name);
   try {
     const join = await topic.joined();
-    if (join.status === 'error') throw new Error(`Join failed: ${reasonOf(join.response) ?? 'refused'}`);
+    if (join.status === 'error') throw new Error(`Join failed: ${refusalText(join.response) ?? 'refused'}`);
     if (join.status === 'timeout') throw new E2EError('join timeout', 'CHANNEL_PUSH_TIMEOUT');
     return await exchange(topic);
   } finally {

@@ -12,14 +12,14 @@ import { followTabs } from './own-devices/tab-news';
 export class DeviceListener {
   readonly incoming: Incoming;
   readonly conversations: ConversationEvents;
-  readonly others: DeviceSync;
+  readonly deviceSync: DeviceSync;
   private readonly recovery: RecoveryEvents;
   private readonly groups: GroupEvents;
 
   constructor(readonly device: OwnDevice) {
     this.incoming = new Incoming(device);
     this.conversations = new ConversationEvents(device, this.incoming);
-    this.others = new DeviceSync(device, this.incoming, this.conversations);
+    this.deviceSync = new DeviceSync(device, this.incoming, this.conversations);
     this.recovery = new RecoveryEvents(device);
     this.groups = new GroupEvents(device, this.incoming, this.conversations);
   }
@@ -39,6 +39,6 @@ export class DeviceListener {
 
   /** on the device's own topic */
   followDevice(topic: Topic) {
-    this.others.follow(topic);
+    this.deviceSync.follow(topic);
   }
 }

@@ -5,7 +5,7 @@ import { EMPTY_OBJECT } from '@/chat/store/chat-state';
 import { type ChatStore, useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
 import type { OwnDevice } from '@/device/own-device';
 import { useSocket } from '@/line/socket-provider';
-import { reasonOf, type Topic, withTopic } from '@/line/topic-registry';
+import { refusalText, type Topic, withTopic } from '@/line/topic-registry';
 import { useTopic } from '@/line/use-topic';
 import { clock } from '@/platform/basics/clock';
 import { isId } from '@/platform/basics/ids';
@@ -74,7 +74,7 @@ function useOperations(): ThreadOperations {
     const push = async (threadId: string, event: string, payload: object, failure: string) => {
       if (!socket || !isConnected || !threadId) return undefined;
       const { status, response } = await withTopic(socket, topicOf(threadId), (topic) => topic.push(event, payload));
-      if (status !== 'ok') throw new Error(reasonOf(response) ?? failure);
+      if (status !== 'ok') throw new Error(refusalText(response) ?? failure);
       return response;
     };
     const mention = (event: string) => (threadId: string) => {

@@ -19,7 +19,7 @@ export function useDeviceSyncChannel(listener: DeviceListener | null): ChannelsC
   const follow = useCallback((topic: Topic) => void listener?.followDevice(topic), [listener]);
   const isFull = useStore(listener?.incoming.isFull ?? none.isFull);
   const { isJoined } = useTopic(listener && !isFull ? deviceSyncTopic(listener.device.deviceId) : undefined, follow);
-  const others = listener?.others;
+  const others = listener?.deviceSync;
   const { error, onlineDevices } = useStore(others?.state ?? none.state);
   const syncState = useStore(others?.receiver.state ?? none.sync);
   const publishProgress = useStore(others?.publisher.progress ?? none.progress);

@@ -76,18 +76,18 @@ export class SyncConnection {
     const stops = [
       followUse((app) => {
         this.app = app;
-        this.settle();
+        this.reconcile();
         if (app !== 'active') return;
         triggerTokenRefresh().catch((failure) => log.error('[PowerSync] Token validation failed on app foreground:', failure));
       }),
       network.onChange((networkStatus) => {
         this.change({ networkStatus });
-        this.settle();
+        this.reconcile();
       }),
       events.on('tokenRefreshed', ({ token }) => {
         if (token === this.account?.token) return;
         this.mustReconnect = true;
-        this.settle();
+        this.reconcile();
       }),
     ];
     return () => {
@@ -104,7 +104,7 @@ export class SyncConnection {
   /** Who is signed in, or null. */
   setAccount = (account: Account | null) => {
     this.account = account;
-    this.settle();
+    this.reconcile();
   };
 
   /** Empties what the server fills, and lets it fill again. */
@@ -134,7 +134,7 @@ export class SyncConnection {
       this.change({ error: `${text}: ${reason(failure)}` });
       throw failure;
     } finally {
-      this.settle();
+      this.reconcile();
     }
   }
 
@@ -151,7 +151,7 @@ export class SyncConnection {
   }
 
   /** Brings the connection in line with the situation. Called whenever that changed, so a pause after failed rounds ends too. */
-  private settle() {
+  private reconcile() {
     clearTimeout(this.pause);
     this.pause = undefined;
     void this.inTurn(async () => {
@@ -174,7 +174,7 @@ export class SyncConnection {
       this.failedRounds = 0;
       return;
     }
-    this.pause = setTimeout(() => this.settle(), growingPause(this.failedRounds++, 4000, LONGEST_PAUSE_MS));
+    this.pause = setTimeout(() => this.reconcile(), growingPause(this.failedRounds++, 4000, LONGEST_PAUSE_MS));
   }
 
   private async connect(tries: number): Promise<void> {

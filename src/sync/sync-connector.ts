@@ -113,7 +113,7 @@ async function upload(change: CrudEntry, { userId, database }: Uploader) {
     // While a change waits, nothing from the server is applied. One that is refused for good gives way to the server's row.
     if (!isFinal) throw failure;
     const notice = noticeOf(change);
-    if (notice) events.emit('notice', notice);
+    if (notice) events.emit('toast', notice);
   }
 }
 

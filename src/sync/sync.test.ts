@@ -192,7 +192,7 @@ it.each<{ name: string; fault: () => unknown; change: () => Promise<unknown>; re
   },
 ])('survives $name', async ({ fault, change, requests, notices = [] }) => {
   const told: string[] = [];
-  const stop = events.on('notice', (notice) => told.push(notice));
+  const stop = events.on('toast', (notice) => told.push(notice));
   await fault();
   await change();
   const rows = await agreed();

@@ -6,7 +6,7 @@ import { convertResponseToCamelCase } from '../requests/key-case';
 import { searchUsers } from '../requests/user-search';
 
 /** What the server tells everybody about a person. */
-export type ChatUser = {
+export type PersonRecord = {
   id: string;
   /** empty where somebody has none */
   alias: string;
@@ -37,19 +37,19 @@ const USER_FIELDS = ['id', 'alias', 'firstName', 'lastName', 'email', 'userAvata
 const plainKey = (key: string) => key.replaceAll('_', '').toLowerCase();
 
 /** The record may come by itself or under "data", and its names in either case. Only texts are taken from it. */
-export function readUser(answer: unknown): ChatUser {
+export function readUser(answer: unknown): PersonRecord {
   const whole = Object(answer) as Record<string, unknown>;
   const record = Object.entries({ ...whole, ...Object(whole.data) }).filter(([, value]) => typeof value === 'string');
   const byKey = new Map(record.map(([key, value]) => [plainKey(key), value as string]));
   const user = Object.fromEntries(USER_FIELDS.flatMap((name) => (byKey.has(plainKey(name)) ? [[name, byKey.get(plainKey(name))]] : [])));
   if (!user.id) throw new Error('This is no record of a person.');
-  return { alias: '', ...user } as ChatUser;
+  return { alias: '', ...user } as PersonRecord;
 }
 
 const getUserRecord = async (idOrAlias: string) =>
   readUser((await apiClient.get(`${apiUrl()}/users/${encodeURIComponent(idOrAlias)}`)).data);
 
-export const getUsers = (page: PageRequest = {}) => getPage<ChatUser>('/users', page);
+export const getUsers = (page: PageRequest = {}) => getPage<PersonRecord>('/users', page);
 
 export async function getContacts(page: PageRequest = {}): Promise<Page<Contact>> {
   const contacts = await getPage<Contact>('/contacts', page);
@@ -57,9 +57,9 @@ export async function getContacts(page: PageRequest = {}): Promise<Page<Contact>
   return contacts;
 }
 
-export const getChatUser = ({ id }: { id: string }): Promise<ChatUser> => getUserRecord(id);
+export const getChatUser = ({ id }: { id: string }): Promise<PersonRecord> => getUserRecord(id);
 
-export const getUserByAlias = (alias: string): Promise<ChatUser> => getUserRecord(alias);
+export const getUserByAlias = (alias: string): Promise<PersonRecord> => getUserRecord(alias);
 
 const pagedByServer = (limit: number) => ({
   initialPageParam: 0,

@@ -17,7 +17,7 @@ export type CreateConversationRequest = {
 };
 
 /** A page of the server's history, with the position of the next one. */
-export type MessagePage = { messages: ChatMessage[]; hasMore: boolean; cursor?: string | null };
+export type ServerMessagePage = { messages: ChatMessage[]; hasMore: boolean; cursor?: string | null };
 
 const address = (id: string, rest = '') => `${apiUrl()}/conversations/${encodeURIComponent(id)}${rest}`;
 
@@ -79,7 +79,7 @@ export async function fetchGroupEpoch(id: string): Promise<number> {
   }
 }
 
-export async function getConversationMessages(id: string, limit: number, cursor?: string | null): Promise<MessagePage> {
+export async function getConversationMessages(id: string, limit: number, cursor?: string | null): Promise<ServerMessagePage> {
   const query = new URLSearchParams({ ...(cursor && { cursor }), limit: String(limit) });
   const { data } = await apiClient.get(address(id, `/messages?${query}`));
   return convertResponseToCamelCase(data);

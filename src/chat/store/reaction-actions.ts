@@ -72,7 +72,7 @@ export function reactionActions(set: Change<ChatState>, get: () => ChatState) {
         const { id = newId(), createdAt = clock.iso() } = given;
         tell('reaction:remove', { id, messageId, userId: user.id, emoji, createdAt });
       } else if ((reactions ?? []).filter(({ userId }) => userId === user.id).length >= MOST_REACTIONS) {
-        events.emit('notice', `You have given this message ${MOST_REACTIONS} reactions. Take one back to give another.`);
+        events.emit('toast', `You have given this message ${MOST_REACTIONS} reactions. Take one back to give another.`);
       } else {
         const userName = user.alias || (user.name as string | undefined);
         const reaction = await repository.createReaction({ messageId, userId: user.id, userName, emoji, conversationId });

@@ -7,7 +7,7 @@ import {
   useQuery,
 } from '@tanstack/react-query';
 import { useMemo } from 'react';
-import type { Place } from '../page-end';
+import type { PageEnd } from '../page-end';
 import type { Message, MessageMedia } from '../schema/messages';
 import { useDatabase } from '../use-database';
 import { useThrottledWatchedQuery } from '../watched-query';
@@ -88,7 +88,7 @@ export function useSharedConversationsQuery(
 }
 
 type MediaPage = (MessageMedia & { message: Message | null })[];
-type MediaPages = InfiniteData<MediaPage, Place | number | undefined>;
+type MediaPages = InfiniteData<MediaPage, PageEnd | number | undefined>;
 type MediaOptions<Selected> = {
   conversationId: string;
   limit?: number;
@@ -108,7 +108,7 @@ export function useConversationMediaQuery<Selected = MediaPages>(options: MediaO
     queryKey: conversationKeys.media(conversationId, limit, mediaTypes),
     queryFn: async ({ pageParam }): Promise<MediaPage> =>
       (await messagesRepo?.getMediaByConversation(conversationId, limit, pageParam, mediaTypes)) ?? [],
-    initialPageParam: cursor as Place | number | undefined,
+    initialPageParam: cursor as PageEnd | number | undefined,
     getNextPageParam: (last) => {
       const end = last.at(-1);
       return end && last.length === limit ? { createdAt: end.createdAt, id: end.id } : undefined;

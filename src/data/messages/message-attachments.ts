@@ -2,7 +2,7 @@ import { and, eq, gte, like, lt, or, sql } from 'drizzle-orm';
 import { clock } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
-import { newestFirst, olderThan, oldestFirst, type Place } from '../page-end';
+import { newestFirst, olderThan, oldestFirst, type PageEnd } from '../page-end';
 import type { Database, PowerSyncInstance, Queries } from '../power-sync-manager';
 import { logged } from '../read-or';
 import {
@@ -55,7 +55,7 @@ export class MessageAttachments {
   getMediaByConversation(
     conversationId: string,
     limit = 50,
-    before?: Moment | Place,
+    before?: Moment | PageEnd,
     typePrefixes?: string[],
   ): Promise<(MessageMedia & { message: Message | null })[]> {
     return logged('Failed to get media by conversation:', () =>
@@ -115,7 +115,7 @@ export class MessageAttachments {
   getConversationLinks(
     conversationId: string,
     limit = 50,
-    before?: Moment | Place,
+    before?: Moment | PageEnd,
   ): Promise<(MessageLink & { message: Message | null })[]> {
     return logged('Failed to get conversation links:', () =>
       this.db.query.messageLinks.findMany({

@@ -1,6 +1,6 @@
 import { and, desc, eq, isNull, sql } from 'drizzle-orm';
 import { oneOf } from '../one-of';
-import { newerThan, newestFirst, olderThan, oldestFirst, type Place } from '../page-end';
+import { newerThan, newestFirst, olderThan, oldestFirst, type PageEnd } from '../page-end';
 import { logged, readOr } from '../read-or';
 import { type Message, type MessageStatus, messages } from '../schema/messages';
 import type { Moment } from '../time-text';
@@ -26,11 +26,11 @@ export class MessageQueries extends MessageResponses {
     );
   }
 
-  getMessagesByConversation(conversationId: string, limit = 50, before?: Moment | Place | null): Promise<MessageWithRelations[]> {
+  getMessagesByConversation(conversationId: string, limit = 50, before?: Moment | PageEnd | null): Promise<MessageWithRelations[]> {
     return readOr([], 'Failed to fetch messages:', () => this.before(before, conversationId, limit));
   }
 
-  getMessagesByConversationAfter(conversationId: string, limit = 50, after?: Moment | Place | null): Promise<MessageWithRelations[]> {
+  getMessagesByConversationAfter(conversationId: string, limit = 50, after?: Moment | PageEnd | null): Promise<MessageWithRelations[]> {
     return readOr([], 'Failed to fetch newer messages:', () => this.after(after, conversationId, limit));
   }
 
@@ -65,7 +65,7 @@ export class MessageQueries extends MessageResponses {
     });
   }
 
-  getThreadMessages(parentMessageId: string, limit = 50, before?: Moment | Place | null): Promise<Message[]> {
+  getThreadMessages(parentMessageId: string, limit = 50, before?: Moment | PageEnd | null): Promise<Message[]> {
     return this.db
       .select()
       .from(messages)
@@ -92,7 +92,7 @@ export class MessageQueries extends MessageResponses {
   }
 
   /** The whole history, oldest first, as another of the person's devices copies it: what comes after the last message that it has. */
-  getMessagesPaginated(limit: number, after?: Place | null): Promise<{ messages: MessageWithRelations[]; hasMore: boolean }> {
+  getMessagesPaginated(limit: number, after?: PageEnd | null): Promise<{ messages: MessageWithRelations[]; hasMore: boolean }> {
     return logged('Failed to get paginated messages:', async () => {
       const where = and(isNull(messages.deletedAt), newerThan(messages, after));
       const page = await this.read({ where, orderBy: oldestFirst(messages), limit: limit + 1 });
@@ -101,7 +101,7 @@ export class MessageQueries extends MessageResponses {
   }
 
   /** How many messages there are to copy. */
-  countMessages(after?: Place | null): Promise<number> {
+  countMessages(after?: PageEnd | null): Promise<number> {
     return logged('Failed to count messages:', () => this.db.$count(messages, and(isNull(messages.deletedAt), newerThan(messages, after))));
   }
 
@@ -109,7 +109,7 @@ export class MessageQueries extends MessageResponses {
     return readMessages({ db: this.db, powerSync: this.powerSync }, page);
   }
 
-  private before(from: Moment | Place | null | undefined, conversationId: string, limit: number) {
+  private before(from: Moment | PageEnd | null | undefined, conversationId: string, limit: number) {
     return this.read({
       where: and(eq(messages.conversationId, conversationId), olderThan(messages, from)),
       orderBy: newestFirst(messages),
@@ -117,7 +117,7 @@ export class MessageQueries extends MessageResponses {
     });
   }
 
-  private after(from: Moment | Place | null | undefined, conversationId: string, limit: number) {
+  private after(from: Moment | PageEnd | null | undefined, conversationId: string, limit: number) {
     return this.read({
       where: and(eq(messages.conversationId, conversationId), newerThan(messages, from)),
       orderBy: oldestFirst(messages),

@@ -47,7 +47,7 @@ const askToChange = (change: () => void) =>
 
 /** Everything about copies of the message history: in the cloud, and as a file. */
 export function StorageDataScreen() {
-  const { colors } = useAppTheme();
+  const { colors: appColors } = useAppTheme();
   const { enabled, frequency, lastBackupAt, lastBackupSize, passphraseConfigured, setEnabled } = useBackupSettingsStore();
   const { userData } = useGlobalState();
   const data = useStorageData();
@@ -80,7 +80,7 @@ export function StorageDataScreen() {
               </ConversationBaseButton>
             )}
             {passphraseConfigured && (
-              <QueltResponsiveText Callout color={colors.figure_secondary} style={styles.line}>
+              <QueltResponsiveText Callout color={appColors.figure_secondary} style={styles.line}>
                 🔒 All backups are encrypted and can be restored on any device
               </QueltResponsiveText>
             )}
@@ -114,13 +114,13 @@ export function StorageDataScreen() {
 }
 
 function Named({ name, note }: { name: string; note: string }) {
-  const { colors } = useAppTheme();
+  const { colors: appColors } = useAppTheme();
   return (
     <>
-      <QueltResponsiveText Headline color={colors.figure_gray}>
+      <QueltResponsiveText Headline color={appColors.figure_gray}>
         {name}
       </QueltResponsiveText>
-      <QueltResponsiveText Callout color={colors.figure_secondary}>
+      <QueltResponsiveText Callout color={appColors.figure_secondary}>
         {note}
       </QueltResponsiveText>
     </>
@@ -128,13 +128,13 @@ function Named({ name, note }: { name: string; note: string }) {
 }
 
 function Pair({ name, value }: { name: string; value: string }) {
-  const { colors } = useAppTheme();
+  const { colors: appColors } = useAppTheme();
   return (
     <View style={styles.pair}>
-      <QueltResponsiveText Callout color={colors.figure_secondary}>
+      <QueltResponsiveText Callout color={appColors.figure_secondary}>
         {name}
       </QueltResponsiveText>
-      <QueltResponsiveText Callout color={colors.figure_gray}>
+      <QueltResponsiveText Callout color={appColors.figure_gray}>
         {value}
       </QueltResponsiveText>
     </View>
@@ -142,7 +142,7 @@ function Pair({ name, value }: { name: string; value: string }) {
 }
 
 function FileRow({ name, onPress }: { name: string; onPress: () => void }) {
-  const { colors } = useAppTheme();
+  const { colors: appColors } = useAppTheme();
   return (
     <ConversationBaseButton
       role="button"
@@ -150,7 +150,7 @@ function FileRow({ name, onPress }: { name: string; onPress: () => void }) {
       leftContent={<AppIconComponent name="storage" size={24} />}
       rightContent={<AppIconComponent name="rightArrow" size={20} />}
     >
-      <QueltResponsiveText Headline color={colors.figure_gray}>
+      <QueltResponsiveText Headline color={appColors.figure_gray}>
         {name}
       </QueltResponsiveText>
     </ConversationBaseButton>

@@ -135,7 +135,7 @@ function RingingCall({ call, isOver, onGone }: { call: IncomingCall; isOver: boo
             '#34C759',
             choose(async () => {
               const answer = await acceptCall(call);
-              if (answer instanceof Error) events.emit('notice', "The call couldn't be answered. Check your connection and try again.");
+              if (answer instanceof Error) events.emit('toast', "The call couldn't be answered. Check your connection and try again.");
             }),
           )}
         </View>

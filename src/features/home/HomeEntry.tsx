@@ -1,7 +1,7 @@
 import { memo } from 'react';
 import { StyleSheet } from 'react-native';
 import { useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
-import { usePlace } from '@/platform/screen/screen-size';
+import { usePane } from '@/platform/screen/screen-size';
 import { useStoreWhenSeen } from '@/platform/screen/sight';
 import { RowGuard } from '@/ui/components/rows/RowGuard';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
@@ -45,7 +45,7 @@ type RowProps = Omit<Props, 'entry'> & { marksArchive: boolean; item: Extract<Ho
 
 function LiveConversationRow(props: RowProps) {
   const localLatestMessage = useStoreWhenSeen(useChatStoreApi(), (state) => state.messages[props.item.id]?.[0] ?? null);
-  const isBeside = usePlace() === 'list';
+  const isBeside = usePane() === 'list';
   const isOpen = useChatStore(({ activeConversation }) => isBeside && activeConversation?.id === props.item.id);
   return <ConversationRow {...props} localLatestMessage={localLatestMessage} isOpen={isOpen} />;
 }

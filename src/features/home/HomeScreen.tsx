@@ -8,7 +8,7 @@ import { usePowerSyncContext } from '@/data/use-database';
 import { useHasSynced } from '@/data/use-has-synced';
 import { ROUTES } from '@/navigation/routes';
 import { keyboard } from '@/platform/screen/keyboard';
-import { COLUMN, usePlace } from '@/platform/screen/screen-size';
+import { COLUMN, usePane } from '@/platform/screen/screen-size';
 import { Sight } from '@/platform/screen/sight';
 import { Touchable } from '@/platform/screen/touchable';
 import { ScreenTitle } from '@/ui/components/frames/ScreenTitle';
@@ -67,7 +67,7 @@ export function HomeScreen() {
 
 /** Apart, so that a conversation that covers the list, or leaves it, draws nothing of it anew. */
 function OwnSight({ children }: { children: ReactNode }) {
-  const isBeside = usePlace() === 'list';
+  const isBeside = usePane() === 'list';
   return <Sight isSeen={useIsFocused() || isBeside}>{children}</Sight>;
 }
 

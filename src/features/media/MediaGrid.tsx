@@ -93,7 +93,7 @@ function Download({ attachments, message, media, isList }: Props & { attachments
 
   // Also those that the grid only counts.
   useEffect(() => {
-    for (const item of media) void attachments.look(message, item);
+    for (const item of media) void attachments.locate(message, item);
   }, [attachments, message, media]);
 
   useEffect(() => {

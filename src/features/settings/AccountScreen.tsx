@@ -8,7 +8,7 @@ import { fullName } from './account-rows';
 
 /** Opened by the link "account". */
 export function AccountScreen() {
-  const { colors } = useAppTheme();
+  const { colors: appColors } = useAppTheme();
   const { userData } = useGlobalState();
   const rows = [
     ['Username', `@${userData.alias || ''}`],
@@ -21,10 +21,10 @@ export function AccountScreen() {
       <ProfileCard caption="Account Information">
         {rows.map(([label, value]) => (
           <View key={label} style={styles.row}>
-            <MivraText Headline color={colors.figure_gray}>
+            <MivraText Headline color={appColors.figure_gray}>
               {label}
             </MivraText>
-            <MivraText Callout numberOfLines={1} color={colors.figure_secondary} style={{ flexShrink: 1 }}>
+            <MivraText Callout numberOfLines={1} color={appColors.figure_secondary} style={{ flexShrink: 1 }}>
               {value}
             </MivraText>
           </View>

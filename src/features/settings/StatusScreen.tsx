@@ -14,7 +14,7 @@ const DURATIONS = ['Today', '4 Hours', '1 Hour', '30 Minutes', 'Dont delete'];
 
 /** Opened by the link "status". What is typed and picked lasts as long as the screen. */
 export function StatusScreen() {
-  const { colors } = useAppTheme();
+  const { colors: appColors } = useAppTheme();
   const { height } = useWindowDimensions();
   const [text, setText] = useState('');
   const [duration, setDuration] = useState('Today');
@@ -29,9 +29,9 @@ export function StatusScreen() {
           value={text}
           onChangeText={setText}
           placeholder="Hey, whats up?"
-          placeholderTextColor={String(colors.figure_secondary)}
+          placeholderTextColor={String(appColors.figure_secondary)}
           autoCorrect={false}
-          style={[styles.field, { color: colors.figure_gray }]}
+          style={[styles.field, { color: appColors.figure_gray }]}
         />
       </ProfileCard>
       <ProfileCard>
@@ -41,14 +41,14 @@ export function StatusScreen() {
           leftContent={<AppIconComponent name="refresh" size={20} />}
           value={
             <View style={{ justifyContent: 'center' }}>
-              <MivraText Callout color={colors.figure_secondary}>
+              <MivraText Callout color={appColors.figure_secondary}>
                 {duration}
               </MivraText>
             </View>
           }
           rightContent={<AppIconComponent name="rightArrow" size={20} />}
         >
-          <MivraText Title3_medium color={colors.figure_gray}>
+          <MivraText Title3_medium color={appColors.figure_gray}>
             Clear after
           </MivraText>
         </ConversationBaseButton>

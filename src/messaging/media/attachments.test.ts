@@ -95,7 +95,7 @@ test('what Mara sends arrives whole, and neither the server nor the message on i
 
   const attachments = jonas.on(() => new Attachments(jonas.device));
   for (const [at, item] of message.media.entries()) {
-    await jonas.on(() => attachments.look(message, item));
+    await jonas.on(() => attachments.locate(message, item));
     expect(attachments.known.getState().files[item.id]?.availability).toBe('server');
     const address = await jonas.on(() => attachments.download(message, item));
     expect((await read(address ?? '')).equals(await read(files[at]?.url ?? ''))).toBe(true);
@@ -115,7 +115,7 @@ test('"Download" fetches all of a message, also what was never on the screen, an
   await send('six files', await Promise.all(names.map((name) => picked(name, words(300_000)))));
   const message = await find(jonas, 'six files');
   const attachments = jonas.on(() => new Attachments(jonas.device));
-  await jonas.on(() => attachments.look(message, message.media[0]));
+  await jonas.on(() => attachments.locate(message, message.media[0]));
   const fetching = globalThis.fetch;
   let cuts = 0;
   vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, options) => {
@@ -163,7 +163,7 @@ test('what was being downloaded when the app was closed goes on when its message
   stuck.mockRestore();
 
   const attachments = jonas.on(() => new Attachments(jonas.device));
-  await jonas.on(() => attachments.look(message, message.media[0]));
+  await jonas.on(() => attachments.locate(message, message.media[0]));
   const places = () => message.media.map(({ id }) => attachments.known.getState().files[id]?.availability);
   await vi.waitFor(() => expect(places()).toEqual(['available', 'available']));
 });
@@ -223,7 +223,7 @@ test('what Jonas forwards without having opened it goes out anew, under a key of
   const attachments = jonas.on(() => new Attachments(jonas.device));
   const look = async () => {
     const message = await find(jonas, 'and back');
-    await jonas.on(() => attachments.look(message, message.media[0]));
+    await jonas.on(() => attachments.locate(message, message.media[0]));
     return attachments.known.getState().files[message.media[0].id]?.availability;
   };
   // It is on his screen before its file is on his phone.
@@ -253,14 +253,14 @@ test('who signs in anew, without files, has their own ones back from the server;
   await mara.on(() => fileSystem.remove(`${fileSystem.folders.documents}/media`));
   const attachments = mara.on(() => new Attachments(mara.device));
   const state = (id = '') => attachments.known.getState().files[id];
-  for (const item of message.media) await mara.on(() => attachments.look(message, item));
+  for (const item of message.media) await mara.on(() => attachments.locate(message, item));
   expect(message.media.map(({ id }) => state(id)?.availability)).toEqual(['server', 'server']);
   await soon(() => expect(state(message.media[0].id)?.preview).toBeTruthy());
   await mara.on(() => attachments.downloadAll(message, message.media));
   expect((await read(state(message.media[1]?.id)?.address ?? '')).equals(Buffer.from(words(3000)))).toBe(true);
 
   const unsent = { ...message.media[0], id: newId(), metadata: { originalUri: message.media[0].url } };
-  await mara.on(() => attachments.look(message, unsent));
+  await mara.on(() => attachments.locate(message, unsent));
   expect(state(unsent.id)?.availability).toBe('missing');
 });
 
@@ -303,11 +303,11 @@ test('a picture has a preview before it is downloaded, and however often it come
   // In a tunnel nobody can say that it is missing.
   network.goes('offline');
   asked.mockRejectedValueOnce(new TypeError('fetch failed'));
-  await jonas.on(() => Promise.all([attachments.look(message, item), attachments.look(message, item)]));
+  await jonas.on(() => Promise.all([attachments.locate(message, item), attachments.locate(message, item)]));
   expect(state()).toEqual({ availability: 'server' });
   jonas.on(() => network.goes('online'));
   await soon(() => expect(state()?.preview).toBeDefined());
-  for (let time = 0; time < 3; time++) await jonas.on(() => attachments.look(message, item));
+  for (let time = 0; time < 3; time++) await jonas.on(() => attachments.locate(message, item));
   expect(requests()).toEqual(['HEAD', 'HEAD', 'GET']);
 
   await jonas.on(() => Promise.all([attachments.download(message, item), attachments.download(message, item)]));
@@ -344,7 +344,7 @@ test('what a sender names is never taken for a file of this device, nor for an a
   const { receiverPaths } = await jonas.on(() => mediaStorage.getStoragePaths());
   for (const url of [`file://${secret}`, `file://${receiverPaths.images}/../../secret.txt`, 'https://elsewhere.example/pixel.png']) {
     const item = { id: newId(), name: 'x.png', type: 'image/png', url, metadata: { serverFileName: 'theirs' } } as unknown as MessageMedia;
-    await jonas.on(() => attachments.look(message, item));
+    await jonas.on(() => attachments.locate(message, item));
     expect(attachments.known.getState().files[item.id]).toEqual({ availability: 'server' });
   }
   // The device also tells the server that it is there, whenever it gets round to it.

@@ -100,7 +100,7 @@ export class Attachments {
     this.device.isItself(senderId, senderDeviceId);
 
   /** Finds out where the attachment is, once. */
-  look(message: ChatMessage, item: MessageMedia): Promise<void> {
+  locate(message: ChatMessage, item: MessageMedia): Promise<void> {
     const known = this.looking.get(item.id);
     if (known) return known;
     const look = this.find(message, item).catch((failure) => log.warn('An attachment could not be looked for:', failure));
@@ -273,7 +273,7 @@ export class Attachments {
 
   private async downloadEach(message: ChatMessage, media: MessageMedia[], tell: (percent: number) => void) {
     // Not all of them have been on the screen.
-    await Promise.all(media.map((item) => this.look(message, item)));
+    await Promise.all(media.map((item) => this.locate(message, item)));
     const waiting = media.filter(({ id }) => this.known.getState().files[id]?.availability === 'server');
     for (const { id } of waiting) want(id);
     for (const [done, item] of waiting.entries()) {

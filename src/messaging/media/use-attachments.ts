@@ -23,7 +23,7 @@ const nothingKnown = createStore<KnownAttachments>(() => ({ files: {}, downloads
 /** Where an attachment's file is. Asking for it sets the search going. */
 export function useAttachment(attachments: Attachments | null, message: ChatMessage | undefined, item: MessageMedia | undefined) {
   useEffect(() => {
-    if (message && item) void attachments?.look(message, item);
+    if (message && item) void attachments?.locate(message, item);
   }, [attachments, message, item]);
   return useStore(attachments?.known ?? nothingKnown, ({ files }) => (item && files[item.id]) ?? UNKNOWN);
 }

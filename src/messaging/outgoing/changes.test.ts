@@ -15,7 +15,7 @@ let jonas: ChattingDevice;
 let tablet: ChattingDevice;
 const chats = { direct: '', group: '' };
 const notices: string[] = [];
-events.on('notice', (text) => notices.push(text));
+events.on('toast', (text) => notices.push(text));
 
 beforeEach(() => {
   vi.restoreAllMocks();

@@ -67,7 +67,7 @@ export class Outbox {
     this.refused.set(id, (reason) => {
       failure = reason;
     });
-    await this.inTurn(conversationId, () => this.empty(conversationId, id)).finally(() => this.refused.delete(id));
+    await this.inTurn(conversationId, () => this.sendAll(conversationId, id)).finally(() => this.refused.delete(id));
     if (failure) throw failure;
     const { powerSync } = this.device.instance;
     const row = await powerSync.getOptional<Pick<Message, 'status'>>('SELECT status FROM messages WHERE id = ?', [id]);
@@ -79,7 +79,7 @@ export class Outbox {
     try {
       await this.attachments.bringRest(conversationId);
       const ids = conversationId ? [conversationId] : await findConversationsWithUnsent(this.device.instance.powerSync, this.device);
-      await Promise.all(ids.map((id) => this.inTurn(id, () => this.empty(id))));
+      await Promise.all(ids.map((id) => this.inTurn(id, () => this.sendAll(id))));
     } catch (failure) {
       log.error('🔄 Error retrying pending messages:', failure);
     }
@@ -94,12 +94,12 @@ export class Outbox {
   /** Somebody else may have signed in by now, with a socket of their own. */
   private isSignedIn = () => this.device.store.getState().user?.id === this.device.userId;
 
-  private async empty(conversationId: string, lastId?: string) {
+  private async sendAll(conversationId: string, lastId?: string) {
     const { powerSync } = this.device.instance;
     while (this.isSignedIn()) {
       const unsent = await findUnsent(powerSync, this.device, conversationId, AT_ONCE);
       const change = unsent.messages.length ? undefined : await findOldestChange(powerSync, conversationId);
-      const done = change ? await this.settleChange(change) : await this.settle(conversationId, unsent);
+      const done = change ? await this.sendChange(change) : await this.sendBatch(conversationId, unsent);
       if (!done) return this.pause(conversationId);
       this.endPause(conversationId);
       this.device.store.getState().setHasHiddenMember(conversationId, false);
@@ -121,7 +121,7 @@ export class Outbox {
   }
 
   /** Gives those that need no further try: the server has them, or won't take them. Nothing when something has to wait. */
-  private async settle(conversationId: string, { messages, conversation }: Unsent): Promise<string[] | undefined> {
+  private async sendBatch(conversationId: string, { messages, conversation }: Unsent): Promise<string[] | undefined> {
     const [first] = messages;
     if (!first) return [];
     if (!conversation) {
@@ -179,7 +179,7 @@ export class Outbox {
   }
 
   /** As above. */
-  private async settleChange(waiting: WaitingChange): Promise<string[] | undefined> {
+  private async sendChange(waiting: WaitingChange): Promise<string[] | undefined> {
     const done = [waiting.id];
     try {
       const payload = async (channel: PushChannel) => [await this.changes.payload(waiting, channel)];

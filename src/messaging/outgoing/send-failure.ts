@@ -12,5 +12,5 @@ export const serviceNotice = (text: string) => log.error(`Toast: ${text}`);
 /** For what no mark shows: the person may have left the conversation long ago. */
 export function tellPerson(text: string) {
   serviceNotice(text);
-  events.emit('notice', text);
+  events.emit('toast', text);
 }

@@ -15,7 +15,7 @@ export type AppEvents = {
   /** The microphone opens: nothing plays into it any more, and no recording goes on in a call. */
   listens: 'call' | 'recording';
   /** something that the person has to know of, wherever they are by now */
-  notice: string;
+  toast: string;
   /** the ids of attachments that were deleted with their messages */
   attachmentsGone: string[];
   /** texts that this device has stored, new ones and corrected ones */

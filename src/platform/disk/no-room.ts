@@ -16,6 +16,6 @@ export function tellNoRoom(failure: unknown, what: string): boolean {
   // What waits for room is tried again and again.
   if (now - (told.get(what) ?? 0) < QUIET_MS) return true;
   told.set(what, now);
-  events.emit('notice', `No room left on this device: ${what} Please delete something you no longer need.`);
+  events.emit('toast', `No room left on this device: ${what} Please delete something you no longer need.`);
   return true;
 }

@@ -1,4 +1,4 @@
-export type Place = { x: number; y: number; time: number };
+export type DragPoint = { x: number; y: number; time: number };
 
 /** What is older tells nothing about how fast something is let go. */
 const RECENT_MS = 300;
@@ -7,11 +7,11 @@ const MOST_PLACES = 20;
 const PAUSE_MS = 40;
 
 /** The parts of the way since the pointer last rested. */
-function lastWay(places: Place[]): Place[] {
+function lastWay(places: DragPoint[]): DragPoint[] {
   const newest = places.at(-1);
   let first = places.length - 1;
   while (newest && first > 0 && places.length - first < MOST_PLACES) {
-    const [place, next] = [places[first - 1], places[first]] as [Place, Place];
+    const [place, next] = [places[first - 1], places[first]] as [DragPoint, DragPoint];
     if (newest.time - place.time > RECENT_MS || next.time - place.time > PAUSE_MS) break;
     first--;
   }
@@ -22,11 +22,11 @@ function lastWay(places: Place[]): Place[] {
  * How fast a pointer is, in points a second: the slope, at its end, of the parabola a + b t + c t² that fits its way best.
  * Sums of powers of t give three equations, Cramer's rule gives b.
  */
-export function speedOf(places: Place[]): { velocityX: number; velocityY: number } {
+export function speedOf(places: DragPoint[]): { velocityX: number; velocityY: number } {
   const way = lastWay(places);
   const end = way.at(-1);
   if (!end || way.length < 3) return { velocityX: 0, velocityY: 0 };
-  const sum = (power: number, value: (place: Place) => number = () => 1) =>
+  const sum = (power: number, value: (place: DragPoint) => number = () => 1) =>
     way.reduce((all, place) => all + (place.time - end.time) ** power * value(place), 0);
   const [s0, s1, s2, s3, s4] = [sum(0), sum(1), sum(2), sum(3), sum(4)];
   const slope = (axis: 'x' | 'y') => {

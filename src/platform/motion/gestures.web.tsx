@@ -1,6 +1,6 @@
 import { cloneElement, type ReactElement, type Ref, useEffect, useImperativeHandle, useRef } from 'react';
 import { type StyleProp, View, type ViewStyle } from 'react-native';
-import { type Place, speedOf } from './drag-speed';
+import { type DragPoint, speedOf } from './drag-speed';
 
 export const GestureHandlerRootView = View;
 export const PointerType = { TOUCH: 0, STYLUS: 1, MOUSE: 2 };
@@ -84,7 +84,7 @@ export const Gesture = {
 
 /** Follows one pointer until it is lifted. `latest` gives the recogniser of what is on the screen by then. */
 function follow(latest: () => Recogniser | undefined, down: PointerEvent) {
-  const places: Place[] = [];
+  const places: DragPoint[] = [];
   let origin = { x: down.clientX, y: down.clientY };
   let phase: 'began' | 'active' | 'over' = 'began';
   let drag: Drag = { translationX: 0, translationY: 0, velocityX: 0, velocityY: 0, pointerType: pointerTypes[down.pointerType] ?? 0 };

@@ -23,12 +23,12 @@ export function useIsSideBySide() {
 }
 
 /** A screen has its window to itself, or it is the list at the left of a wide one, or what stands beside that list. */
-export const PlaceContext = createContext<'alone' | 'list' | 'beside'>('alone');
-export const usePlace = () => useContext(PlaceContext);
+export const PaneContext = createContext<'alone' | 'list' | 'beside'>('alone');
+export const usePane = () => useContext(PaneContext);
 
 /** The part of the window that the screen has. */
 export function useScreenFrame() {
   const { width, height } = useWindowDimensions();
-  const left = usePlace() === 'beside' ? LIST_WIDTH : 0;
+  const left = usePane() === 'beside' ? LIST_WIDTH : 0;
   return { left, width: width - left, height };
 }

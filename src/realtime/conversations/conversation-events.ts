@@ -117,7 +117,7 @@ export class ConversationEvents {
       const coming = this.incoming.receive(payload.messages, conversationId, (messages) => {
         this.defer(conversationId, () => this.show(conversationId, messages));
       });
-      if (payload.isFirstBatch === true) void this.reading.look(conversationId, coming);
+      if (payload.isFirstBatch === true) void this.reading.markFirstUnread(conversationId, coming);
       if (!(await coming).length) log.warn('[Messages] No unread messages processed successfully');
     });
     topic.on('message:update', (payload) => this.incoming.update(payload, conversationId));
@@ -139,7 +139,7 @@ export class ConversationEvents {
     showMessages(this.device, conversationId, messages, isOpen);
     endMissing(messages);
     if (!isOpen) return;
-    void this.reactions.look(conversationId, messages);
+    void this.reactions.refresh(conversationId, messages);
     void showReaders(this.device, conversationId, messages);
   }
 

@@ -32,13 +32,13 @@ export function showTyping(store: ChatStoreApi, conversationId: string, userId: 
   timers.set(key, setTimeout(stop, LONGEST_MS));
 }
 
-type Place = Record<'conversationId' | 'messageId', string>;
+type MessageRef = Record<'conversationId' | 'messageId', string>;
 type Change = (message: ChatMessage) => ChatMessage;
 const TOGETHER_MS = 30;
 
 /** At the end of a tunnel hundreds of receipts come at once. They are shown together, since each change of a window draws it anew. */
 function changesTogether(store: ChatStoreApi) {
-  const waiting: (Place & { change: Change })[] = [];
+  const waiting: (MessageRef & { change: Change })[] = [];
   const show = () => {
     const changes = groupBy(waiting.splice(0), ({ conversationId, messageId }) => `${conversationId} ${messageId}`);
     const { messages } = store.getState();
@@ -49,12 +49,12 @@ function changesTogether(store: ChatStoreApi) {
       if (changed?.some((message, at) => message !== held?.[at])) store.getState().setMessages(conversationId, changed);
     }
   };
-  return ({ conversationId, messageId }: Place, change: Change) => {
+  return ({ conversationId, messageId }: MessageRef, change: Change) => {
     if (waiting.push({ conversationId, messageId, change }) === 1) setTimeout(show, TOGETHER_MS);
   };
 }
 
-type Delivered = Place & { deliveredAt: string };
+type Delivered = MessageRef & { deliveredAt: string };
 
 /** Those that come while others are being written down are written together. */
 function deliveryLog({ instance }: OwnDevice) {

@@ -28,14 +28,14 @@ export class SyncedReactions {
 
   follow(conversationId: string): () => void {
     const subscription = new AbortController();
-    const onChange = () => this.look(conversationId);
+    const onChange = () => this.refresh(conversationId);
     const options = { tables: ['message_reactions'], signal: subscription.signal, throttleMs: 100 };
     this.device.instance.powerSync.onChange({ onChange }, options);
     return () => subscription.abort();
   }
 
   /** To be called for new messages too: their reactions may have come before them. */
-  look = (conversationId: string, among = this.device.store.getState().messages[conversationId] ?? []) =>
+  refresh = (conversationId: string, among = this.device.store.getState().messages[conversationId] ?? []) =>
     this.show(conversationId, new Set(among.map(({ id }) => id))).catch((failure) =>
       log.warn('[Messages] Reactions may be missing on the screen:', failure),
     );

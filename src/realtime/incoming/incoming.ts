@@ -18,7 +18,7 @@ import { type Envelope, isGroupEncryptedPayload, normalizeIncomingMessage, textO
 
 type Show = (messages: ChatMessage[]) => void;
 /** where somebody's words belong: in the conversation that they name, or not, or nobody can say yet */
-type Place = 'here' | 'elsewhere' | 'unknown';
+type Whereabouts = 'here' | 'elsewhere' | 'unknown';
 
 /** so many messages are shown at a time */
 const SLICE = 50;
@@ -56,7 +56,7 @@ export class Incoming {
 
   /** Gives what could be read and is stored now, the known messages included. */
   receive = (payloads: unknown[], conversationId: string, show: Show = () => {}): Promise<ChatMessage[]> =>
-    this.inTurn(conversationId, async () => (await this.settle(payloads, conversationId, show)).messages);
+    this.inTurn(conversationId, async () => (await this.takeInBatch(payloads, conversationId, show)).messages);
 
   /** For messages that come one by one: those that gather while others are being opened are handled, and shown, together. */
   async gather(payload: unknown, conversationId: string, show: Show) {
@@ -66,7 +66,7 @@ export class Incoming {
     if (waiting.push(payload) > 1) return;
     await this.inTurn(conversationId, async () => {
       for (let next = waiting.splice(0, SLICE); next.length; next = waiting.splice(0, SLICE))
-        await this.settle(next, conversationId, show).catch((failure) => log.error('[Messages] Failed to take in messages:', failure));
+        await this.takeInBatch(next, conversationId, show).catch((failure) => log.error('[Messages] Failed to take in messages:', failure));
     });
   }
 
@@ -77,7 +77,7 @@ export class Incoming {
     return this.inTurn(conversationId, async () => {
       const pending = await pendingGroupMessages.listForSender(conversationId, senderUserId, senderDeviceId);
       const texts = pending.filter((entry) => !isEdit(entry));
-      const { waiting } = await this.settle(
+      const { waiting } = await this.takeInBatch(
         texts.map(({ payload }) => ({ ...payload, senderDeviceId: textOf(payload ?? {}, 'senderDeviceId') ?? senderDeviceId })),
         conversationId,
         show,
@@ -92,7 +92,7 @@ export class Incoming {
   /** Runs a change once everything that came before it in the conversation has been handled. */
   after = <Result>(conversationId: string, change: () => Promise<Result>) => this.inTurn(conversationId, change);
 
-  private async settle(payloads: unknown[], conversationId: string, show: Show) {
+  private async takeInBatch(payloads: unknown[], conversationId: string, show: Show) {
     const envelopes = new Map<string, Envelope>();
     for (const payload of payloads) {
       const envelope = asEnvelope(payload, conversationId);
@@ -108,7 +108,7 @@ export class Incoming {
     }
     const [known, hear] = found;
     const unseen = [...envelopes.values()].filter(({ id }) => !known.has(id)).map((envelope) => ({ envelope, place: hear(envelope) }));
-    const placed = (wanted: Place) => unseen.flatMap(({ envelope, place }) => (place === wanted ? envelope : []));
+    const placed = (wanted: Whereabouts) => unseen.flatMap(({ envelope, place }) => (place === wanted ? envelope : []));
     const [unknown, early] = [placed('here'), placed('unknown')];
     await this.takeCorrections([...envelopes.values()].filter((envelope) => known.get(envelope.id) && hear(envelope) === 'here'));
     if (early.length) this.awaitCircle(early, conversationId, show);
@@ -195,7 +195,7 @@ export class Incoming {
   }
 
   /** In a chat for two nobody bears a name: anybody else would pass for the friend. */
-  private async findSpeakers(conversationId: string): Promise<(envelope: Envelope) => Place> {
+  private async findSpeakers(conversationId: string): Promise<(envelope: Envelope) => Whereabouts> {
     const { instance, userId } = this.device;
     const circle = await this.device.circleOf(conversationId);
     const ofBlocked = circle?.isGroup === false ? await this.missing.ofBlocked(conversationId) : undefined;

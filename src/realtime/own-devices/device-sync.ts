@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { OwnDevice } from '@/device/own-device';
-import { reasonOf, type Topic } from '@/line/topic-registry';
+import { refusalText, type Topic } from '@/line/topic-registry';
 import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
 import type { ConversationEvents } from '../conversations/conversation-events';
@@ -51,7 +51,7 @@ export class DeviceSync {
         void this.refreshOnlineDevices();
       } else if (reply.status === 'error') {
         log.error('❌ DEVICE SYNC CHANNEL FAILED:', reply.response);
-        this.state.setState({ error: reasonOf(reply.response) ?? 'Failed to join channel' });
+        this.state.setState({ error: refusalText(reply.response) ?? 'Failed to join channel' });
       }
     });
   }

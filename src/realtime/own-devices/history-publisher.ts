@@ -4,9 +4,9 @@ import { normalizeDeviceId } from '@/crypto/sessions/device-address';
 import { awaitsAgreement } from '@/crypto/sessions/withheld';
 import { friendsByChat } from '@/data/conversations/friend';
 import type { MessageWithRelations } from '@/data/messages/message-reader';
-import type { Place } from '@/data/page-end';
+import type { PageEnd } from '@/data/page-end';
 import type { OwnDevice } from '@/device/own-device';
-import { reasonOf, type Topic } from '@/line/topic-registry';
+import { refusalText, type Topic } from '@/line/topic-registry';
 import { stayInUse } from '@/platform/app/in-use';
 import { pause } from '@/platform/app/pause';
 import { nextTask, wait } from '@/platform/basics/clock';
@@ -30,10 +30,10 @@ export const PATIENCE_MS = 120_000;
 /** so many are sealed or opened in one go */
 export const ROWS_AT_ONCE = 10;
 
-type Run = { sessionId: string; targetDeviceId: string; isSealed: boolean; after: Place | null };
-type Batch = { rows: object[]; last?: Place; hasMore: boolean };
+type Run = { sessionId: string; targetDeviceId: string; isSealed: boolean; after: PageEnd | null };
+type Batch = { rows: object[]; last?: PageEnd; hasMore: boolean };
 
-export const placeOf = (value: unknown): Place | null =>
+export const pageEndOf = (value: unknown): PageEnd | null =>
   isRecord(value) && isId(value.id) && typeof value.createdAt === 'string' ? { id: value.id, createdAt: value.createdAt } : null;
 
 /** what the other device hears when the person doesn't agree */
@@ -60,7 +60,7 @@ export class HistoryPublisher {
     if (!isRecord(payload)) return;
     const [sessionId, targetDeviceId] = [textOf(payload, 'sessionId'), textOf(payload, 'targetDeviceId')];
     if (!sessionId || !targetDeviceId || targetDeviceId === this.device.deviceId) return;
-    const run = { sessionId, targetDeviceId, isSealed: payload.sealed === true, after: placeOf(payload.after) };
+    const run = { sessionId, targetDeviceId, isSealed: payload.sealed === true, after: pageEndOf(payload.after) };
     // Whoever asks anew has given up what was asked for before.
     this.current = sessionId;
     if (!(await this.mayLeave(run))) return void (this.isWanted() && topic.push('cancel_sync', { reason: NOT_SENT }));
@@ -99,7 +99,7 @@ export class HistoryPublisher {
     }).finally(() => this.questions.delete(device));
     const agree = async () => {
       if (!this.isWanted()) await wait(AGAIN_MS);
-      if (!this.isWanted()) events.emit('notice', NOBODY_WAITS);
+      if (!this.isWanted()) events.emit('toast', NOBODY_WAITS);
       end(this.isWanted());
     };
     const buttons: AlertButton[] = [
@@ -180,7 +180,7 @@ export class HistoryPublisher {
       const reply = await topic.push('publish_sync_batch', { session_id: sessionId, messages, batch_number: number, total_batches });
       if (reply.status === 'error') log.error(`❌ Failed to publish batch ${number}:`, reply.response);
       if (reply.status !== 'ok') {
-        failure ??= new Error(reasonOf(reply.response) ?? 'Failed to publish batch');
+        failure ??= new Error(refusalText(reply.response) ?? 'Failed to publish batch');
         return;
       }
       const messagesSent = Math.min(number * PAGE, totalMessages);
@@ -208,7 +208,7 @@ export class HistoryPublisher {
     if (failure) throw failure;
   }
 
-  private async read(after: Place | null, write: (rows: MessageWithRelations[]) => Promise<object[]>): Promise<Batch> {
+  private async read(after: PageEnd | null, write: (rows: MessageWithRelations[]) => Promise<object[]>): Promise<Batch> {
     const { messages, hasMore } = await this.device.messages.getMessagesPaginated(PAGE, after);
     return { rows: await write(messages), last: messages.at(-1), hasMore };
   }

@@ -4,11 +4,11 @@ import { isEncryptedPayload } from '@/crypto/payload-codec';
 import { RowCipher } from '@/crypto/row-cipher';
 import { friendsByChat, rememberFriend } from '@/data/conversations/friend';
 import { type HistoryRecord, storeHistory } from '@/data/messages/history';
-import type { Place } from '@/data/page-end';
+import type { PageEnd } from '@/data/page-end';
 import type { Message } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
 import { showHistory } from '@/device/shown-messages';
-import { type Reply, reasonOf, type Topic } from '@/line/topic-registry';
+import { type Reply, refusalText, type Topic } from '@/line/topic-registry';
 import { stayInUse } from '@/platform/app/in-use';
 import { onClearPersonalData } from '@/platform/basics/clearing-steps';
 import { clock, nextTask, wait } from '@/platform/basics/clock';
@@ -19,7 +19,7 @@ import { claim } from '@/platform/tabs/claim';
 import { type DeviceSyncState, NO_SYNC } from '../channels';
 import type { Incoming } from '../incoming/incoming';
 import { isGroupEncryptedPayload, normalizeIncomingMessage, textOf } from '../incoming/payload-shapes';
-import { NOT_SENT, PATIENCE_MS, placeOf, ROWS_AT_ONCE } from './history-publisher';
+import { NOT_SENT, PATIENCE_MS, pageEndOf, ROWS_AT_ONCE } from './history-publisher';
 
 /** so many batches are stored together when several wait */
 const TOGETHER = 4;
@@ -39,7 +39,7 @@ type Counts = Pick<DeviceSyncState, 'totalMessages' | 'unreadable' | 'batches'>;
 type Transfer = {
   source: string;
   /** the last message that is stored here */
-  place: Place | null;
+  place: PageEnd | null;
   /** false until the first batch of what was asked for last: others are left over from before */
   hasBegun: boolean;
   waiting: unknown[][];
@@ -135,13 +135,13 @@ export class HistoryReceiver {
     this.watch(transfer);
     if (reply.status === 'ok' || transfer.hasBegun) return this.show({ isRequestingSync: false });
     log.error('❌ Failed to request complete sync:', reply.response);
-    this.end(transfer, reasonOf(reply.response) ?? 'Failed to request complete sync', isAsked);
+    this.end(transfer, refusalText(reply.response) ?? 'Failed to request complete sync', isAsked);
   }
 
   /** Whoever has emptied the device meanwhile starts from the beginning. */
-  private async reached(source: string): Promise<(Counts & { place: Place }) | null> {
+  private async reached(source: string): Promise<(Counts & { place: PageEnd }) | null> {
     const kept = await this.readUnfinished();
-    const place = kept?.source === source ? placeOf(kept.place) : null;
+    const place = kept?.source === source ? pageEndOf(kept.place) : null;
     if (!place || !(await this.device.messages.getMessage(place.id))) return null;
     const count = (name: keyof Counts) => Number(kept?.[name]) || 0;
     return { place, totalMessages: count('totalMessages'), unreadable: count('unreadable'), batches: count('batches') };
@@ -216,7 +216,7 @@ export class HistoryReceiver {
         const entries = batches.flat();
         const unreadable = await this.store(transfer, entries);
         if (this.transfer !== transfer) return;
-        transfer.place = placeOf(normalizeIncomingMessage(entries.at(-1))) ?? transfer.place;
+        transfer.place = pageEndOf(normalizeIncomingMessage(entries.at(-1))) ?? transfer.place;
         const state = this.state.getState();
         // Together with the place: whoever calls it off now goes on from both.
         this.show({

@@ -47,8 +47,8 @@ const record = (n: number, more: object = {}) => ({
   ...more,
 });
 
-const state = () => young.listener.others.receiver.state.getState();
-const pull = () => young.on(() => young.listener.others.receiver.request('old-phone'));
+const state = () => young.listener.deviceSync.receiver.state.getState();
+const pull = () => young.on(() => young.listener.deviceSync.receiver.request('old-phone'));
 const rows = (device: ChattingDevice) =>
   device.powerSync.getAll<{ id: string; content: string | null }>(
     'SELECT id, content, created_at, status, sender_id, is_pinned, reply_preview FROM messages ORDER BY id',
@@ -114,7 +114,7 @@ test('a history moves over sealed, goes on after each broken connection and in t
 }, 60_000);
 
 test('a device that stores slowly has the other one wait, and doesn’t speak of a lost connection', async () => {
-  const { receiver, state: others } = young.listener.others;
+  const { receiver, state: others } = young.listener.deviceSync;
   // A line that opens during the transfer counts as one that was lost.
   await soon(() => expect(others.getState().onlineDevices.size).toBeGreaterThan(0));
   const heard = new Map<string, (payload: object) => void>();
@@ -136,7 +136,7 @@ test('after the app has ended in the middle a history goes on by itself, unless 
   const startAgain = async () => {
     young = await restart(young);
     young.goOnline();
-    await soon(() => expect(young.listener.others.state.getState().onlineDevices.size).toBe(2));
+    await soon(() => expect(young.listener.deviceSync.state.getState().onlineDevices.size).toBe(2));
   };
   await pull();
   await soon(() => expect(state().totalMessages).toBeGreaterThan(0));
@@ -147,7 +147,7 @@ test('after the app has ended in the middle a history goes on by itself, unless 
 
   await pull();
   await soon(() => expect(state().totalMessages).toBeGreaterThan(0));
-  young.listener.others.receiver.cancel('User cancelled');
+  young.listener.deviceSync.receiver.cancel('User cancelled');
   await startAgain();
   await new Promise((done) => setTimeout(done, 500));
   expect(state().sourceDeviceId).toBeNull();
@@ -199,7 +199,7 @@ test('nobody gets a history unasked: the person agrees once for each device, and
   // The question goes when the new device calls it off. Phones leave it there, and then "Send" permits nothing.
   await pull();
   await soon(() => expect(questions).toHaveLength(1));
-  young.listener.others.receiver.cancel('User cancelled');
+  young.listener.deviceSync.receiver.cancel('User cancelled');
   await soon(() => expect(questions[0]?.signal?.aborted).toBe(true));
   await answer('Send');
 
@@ -258,7 +258,7 @@ test('a device that can’t open sealed messages gets them only when the person 
   older.sync.channel.on('start_sync_publishing', ({ sessionId }: { sessionId: string }) =>
     older.sync.push('publish_sync_batch', { session_id: sessionId, messages: [forged], batch_number: 1, total_batches: 1 }),
   );
-  await young.on(() => young.listener.others.receiver.request('older-tablet'));
+  await young.on(() => young.listener.deviceSync.receiver.request('older-tablet'));
   await soon(() => expect(state()).toMatchObject({ isComplete: true, totalMessages: 0, unreadable: 1 }));
   expect(await rows(young)).toEqual([]);
 

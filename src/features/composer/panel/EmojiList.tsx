@@ -72,7 +72,7 @@ export function EmojiList({ recent, onSelectEmoji, onDeleteCharacter }: Props) {
   useGroupKeys(grid);
   useGroupKeys(bar);
   /** where the keyboard comes in: it goes on where it was, or at the category that was chosen since */
-  const [chosenStop, setStop] = useState<Place>();
+  const [chosenStop, setStop] = useState<Cell>();
   const movesUntil = useRef(0);
 
   const look = (y: number) => {
@@ -139,8 +139,8 @@ export function EmojiList({ recent, onSelectEmoji, onDeleteCharacter }: Props) {
   );
 }
 
-type Place = { row: string; column: number };
-type RowProps = { row: Row; width: number; stop: number | undefined; onFocus: (place: Place) => void; onSelect: (emoji: string) => void };
+type Cell = { row: string; column: number };
+type RowProps = { row: Row; width: number; stop: number | undefined; onFocus: (place: Cell) => void; onSelect: (emoji: string) => void };
 
 const EmojiRow = memo(function EmojiRow({ row, width, stop, onFocus, onSelect }: RowProps) {
   const { colors } = useTheme();

@@ -3,7 +3,7 @@ import { StyleSheet, type TextInput, type TextInputSelectionChangeEvent, useWind
 import { useEntry } from '@/platform/focus/focus-scope';
 import { GrowingTextInput } from '@/platform/screen/growing-text-input';
 import { keyboard } from '@/platform/screen/keyboard';
-import { usePlace } from '@/platform/screen/screen-size';
+import { usePane } from '@/platform/screen/screen-size';
 import { useTheme } from '@/ui/design';
 import { deleteBefore, insertAt, keywordAt, mention, piecesOf, readable, typed, type Written } from '../mentions/mention-text';
 import { useMessageComposerContext } from '../message-composer-context';
@@ -52,7 +52,7 @@ export function MessageComposerTextInput({ placeholder, onTypingStart, onTypingS
   const maxHeight = Math.min(MAX_HEIGHT, useWindowDimensions().height * 0.3);
   const field = useRef<TextInput>(null);
   // Beside the list of chats there is nothing else to do with it.
-  useEntry(field, usePlace() === 'beside');
+  useEntry(field, usePane() === 'beside');
   /** the newest text, which may not be drawn yet, and the cursor in what can be read of it */
   const written = useRef<Written>({ value: '', cursor: 0 });
   const [selection, setSelection] = useState<{ start: number; end: number }>();

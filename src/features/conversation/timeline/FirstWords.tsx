@@ -17,12 +17,12 @@ import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { QueltText, SPACING_4, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { useHasLeft } from '../use-has-left';
 
-type Place = { text: string; screen: string };
-const BACKUP: Place = { text: 'Older messages are in your backup.', screen: ROUTES.STORAGE_DATA_SCREEN };
-const DEVICE: Place = { text: 'Older messages are on your other device.', screen: ROUTES.DEVICE_SYNC_SCREEN };
+type Source = { text: string; screen: string };
+const BACKUP: Source = { text: 'Older messages are in your backup.', screen: ROUTES.STORAGE_DATA_SCREEN };
+const DEVICE: Source = { text: 'Older messages are on your other device.', screen: ROUTES.DEVICE_SYNC_SCREEN };
 
 /** Where what was written before can be had from. A new device learns only after a moment which others there are. */
-function usePlaceOfOlder({ id }: ChatConversation): Place | undefined {
+function usePlaceOfOlder({ id }: ChatConversation): Source | undefined {
   const device = useDeviceListener()?.device;
   const [owed, setOwed] = useState<OwedHistory | null>(null);
   useEffect(() => {

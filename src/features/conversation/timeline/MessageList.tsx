@@ -5,12 +5,12 @@ import { useTheme } from '@/ui/design';
 import './drawn-rows';
 import './row-sizes';
 import { RowHeights } from './RowTable';
-import type { ListPlace, ListReader } from './reading-position';
+import type { ListReader, ReadingPosition } from './reading-position';
 
 type Row = { id: string; kind: string };
 
 type Props<Item extends Row> = Omit<ListReader, 'newest'> & {
-  place: ListPlace;
+  place: ReadingPosition;
   /** newest first */
   rows: Item[];
   /** The same function for as long as the same row looks the same. */
@@ -53,7 +53,7 @@ function List<Item extends Row>({ place, rows, renderRow, isLoadingOlder, ...rea
       onLoad={useCallback(() => void requestAnimationFrame(() => setIsSeen(true)), [])}
       maxItemsInRecyclePool={KEPT}
       overrideProps={FIRST_DRAW}
-      onCommitLayoutEffect={place.settle}
+      onCommitLayoutEffect={place.afterLayout}
       onScroll={place.scrolled}
       scrollEventThrottle={16}
       keyboardDismissMode="interactive"

@@ -54,7 +54,7 @@ const REST_MS = 100;
  * so far from the top. That holds while rows come, go or change their height, while the list changes its own size, and while another
  * screen covers it: then nothing moves until it can be seen again.
  */
-export class ListPlace {
+export class ReadingPosition {
   private readonly listRef: RefObject<FlashListRef<never> | null> = { current: null };
   readonly table = new RowTable(this.listRef);
   private scroller?: ListScroller;
@@ -124,13 +124,13 @@ export class ListPlace {
   };
 
   /** To be called whenever rows have found their places: some may have come, gone or changed their height, and the list its own. */
-  settle = () => {
+  afterLayout = () => {
     const { listRef, table, reader, newest } = this;
     this.scroller ??= listScroller(listRef.current?.getNativeScrollRef(), {
       height: () => listRef.current?.getWindowSize().height ?? 0,
       offset: () => listRef.current?.getAbsoluteLastScrollOffset() ?? 0,
       moved: this.moved,
-      resized: this.settle,
+      resized: this.afterLayout,
     });
     table.remember();
     const now = this.measure();

@@ -3,7 +3,7 @@ import type { ChatMessage } from '@/chat/chat-message';
 import { useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
-import { ListPlace, type ListPosition } from './reading-position';
+import { type ListPosition, ReadingPosition } from './reading-position';
 
 type Input = {
   conversationId: string;
@@ -30,7 +30,7 @@ export function useScrollManagement(input: Input) {
   const { conversationId, scrollOffsetRef, saw, source = '', bringIntoWindow, restoreLatestWindow } = input;
   const store = useChatStoreApi();
   const target = useChatStore((state) => state.scrollToMessage);
-  const [place] = useState(() => new ListPlace());
+  const [place] = useState(() => new ReadingPosition());
   const [isAway, setIsAway] = useState(false);
 
   const lastSeen = useRef<string>(undefined);

@@ -1,13 +1,13 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { MessageLink } from '@/data/schema/messages';
-import { LinkPreview, placeOf } from '@/ui/components/texts/LinkPreview';
+import { LinkPreview, mapPointOf } from '@/ui/components/texts/LinkPreview';
 import { SPACING_4, SPACING_8 } from '@/ui/design';
 import { useMessageBoxContext } from './message-box-context';
 
 /** Of a page that says nothing there is only the address, which can be pressed in the text. */
 const isShown = ({ status, title, metadata }: MessageLink) =>
-  status === 'pending' || (status === 'extracted' && Boolean(title || placeOf(metadata)));
+  status === 'pending' || (status === 'extracted' && Boolean(title || mapPointOf(metadata)));
 
 /** A card for each link of the message. */
 export function MessageBoxLinkPreviews({ children }: { children?: ReactNode }) {

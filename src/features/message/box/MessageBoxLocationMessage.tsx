@@ -1,12 +1,12 @@
 import { StyleSheet, View } from 'react-native';
-import { type Place, PlaceCard, placeOf } from '@/ui/components/texts/LinkPreview';
+import { type MapPoint, mapPointOf, PlaceCard } from '@/ui/components/texts/LinkPreview';
 import { QueltText, SPACING_4, useTheme } from '@/ui/design';
 import { useMessageBoxContext } from './message-box-context';
 
 const numberOf = (value: unknown) => (typeof value === 'string' ? Number.parseFloat(value) : (value as number));
 
 /** Nothing for a record that doesn't say where it is. */
-function readPlace(record: unknown): (Place & { accuracy?: number }) | undefined {
+function readPlace(record: unknown): (MapPoint & { accuracy?: number }) | undefined {
   const place = record as Record<string, unknown> | null | undefined;
   const [latitude, longitude] = [numberOf(place?.latitude), numberOf(place?.longitude)];
   if (!Number.isFinite(latitude) || !Number.isFinite(longitude)) return undefined;
@@ -19,7 +19,7 @@ export function MessageBoxLocationMessage() {
   const { message, isDeleted } = useMessageBoxContext();
   const { colors } = useTheme();
   if (message.type !== 'location' || isDeleted) return null;
-  const place = readPlace(message.locationData) ?? readPlace(placeOf(message.metadata));
+  const place = readPlace(message.locationData) ?? readPlace(mapPointOf(message.metadata));
   return (
     <View style={styles.place}>
       {place ? (

@@ -6,10 +6,10 @@ type Props = { message: string; color?: ColorValue; isVisible?: boolean; style?:
 
 /** The line under a field that says what is wrong with it. */
 export function ErrorMessageText({ message, color, isVisible = true, style }: Props) {
-  const { colors } = useAppTheme();
+  const { colors: appColors } = useAppTheme();
   if (!isVisible) return null;
   return (
-    <MivraText role="alert" color={color ?? colors.red} style={[{ fontFamily: 'Quelt-Regular' }, style]}>
+    <MivraText role="alert" color={color ?? appColors.red} style={[{ fontFamily: 'Quelt-Regular' }, style]}>
       {message}
     </MivraText>
   );

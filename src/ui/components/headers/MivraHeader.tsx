@@ -60,7 +60,7 @@ export const MivraHeader = memo(function MivraHeader({
   iconContainerStyle,
   iosPaddingTop = false,
 }: Props) {
-  const { colors } = useAppTheme();
+  const { colors: appColors } = useAppTheme();
   const { statusBarvalue } = useGlobalState();
   const { width } = useScreenFrame();
   const goBack = useGoBack();
@@ -68,7 +68,12 @@ export const MivraHeader = memo(function MivraHeader({
   const clearsStatusBar = Platform.OS !== 'ios' || iosPaddingTop;
 
   const titleText = (
-    <MivraText role="heading" {...(titleStyle ?? { Headline_medium: true, color: colors.figure_gray })} numberOfLines={1} style={undefined}>
+    <MivraText
+      role="heading"
+      {...(titleStyle ?? { Headline_medium: true, color: appColors.figure_gray })}
+      numberOfLines={1}
+      style={undefined}
+    >
       {title}
     </MivraText>
   );
@@ -82,7 +87,7 @@ export const MivraHeader = memo(function MivraHeader({
           </Touchable>
         )}
         {headerLogo && <Logo />}
-        {communityLogo && <Drawing path={marks.community} width={32} height={32} color={colors.figure_gray} />}
+        {communityLogo && <Drawing path={marks.community} width={32} height={32} color={appColors.figure_gray} />}
         {screenType === 'Article' && titleText}
         {!screenType &&
           (handleTitleClick ? (
@@ -93,12 +98,12 @@ export const MivraHeader = memo(function MivraHeader({
             <View style={styles.title}>{title ? titleText : null}</View>
           ))}
         {isCommunityTab && (
-          <View style={[styles.tabs, { backgroundColor: colors.bg_tertiary }]}>
+          <View style={[styles.tabs, { backgroundColor: appColors.bg_tertiary }]}>
             <View style={[styles.tab, { width: width * 0.2036 }]}>
               <MivraText style={styles.tabLabel}>Post</MivraText>
             </View>
             <View style={[styles.tab, { width: width * 0.2036 }]}>
-              <MivraText color={colors.text_disabled} style={styles.tabLabel}>
+              <MivraText color={appColors.text_disabled} style={styles.tabLabel}>
                 Places
               </MivraText>
             </View>
@@ -107,12 +112,12 @@ export const MivraHeader = memo(function MivraHeader({
       </View>
       {showCrossButton && (
         <Touchable aria-label="Close" hitSlop={25} onPress={goBack} style={[styles.mark, crossButtonStyle]}>
-          <Drawing path={marks.close} width={24} height={24} color={colors.text_primary} />
+          <Drawing path={marks.close} width={24} height={24} color={appColors.text_primary} />
         </Touchable>
       )}
       {showMenu && (
         <Touchable aria-label="Menu" hitSlop={25} onPress={handlePressMenu} style={[styles.mark, crossButtonStyle]}>
-          <Drawing path={iconPaths.menu} width={24} height={24} color={colors.text_primary} />
+          <Drawing path={iconPaths.menu} width={24} height={24} color={appColors.text_primary} />
         </Touchable>
       )}
       {iconsList && (

@@ -39,7 +39,7 @@ export function OverlayProvider({ children }: { children?: ReactNode }) {
   // Services know no screen. The same words twice are one message.
   useEffect(() => {
     const last = { text: '', at: 0 };
-    return events.on('notice', (text) => {
+    return events.on('toast', (text) => {
       if (text === last.text && clock.now() - last.at < SAME_MS) return;
       Object.assign(last, { text, at: clock.now() });
       operations.showOverlay({ type: 'toast', message: text, variant: 'error' });

@@ -6,11 +6,11 @@ import { BorderedListCard } from './BorderedListCard';
 
 /** A caption over a card of rows. */
 export function ProfileCard({ caption, children }: { caption?: string; children: ReactNode }) {
-  const { colors } = useAppTheme();
+  const { colors: appColors } = useAppTheme();
   return (
     <View style={{ gap: 8 }}>
       {caption && (
-        <MivraText Body role="heading" color={colors.figure_secondary} style={styles.inset}>
+        <MivraText Body role="heading" color={appColors.figure_secondary} style={styles.inset}>
           {caption}
         </MivraText>
       )}
@@ -19,7 +19,7 @@ export function ProfileCard({ caption, children }: { caption?: string; children:
           // A row that comes in between must not make the others anew: the keyboard would lose its place.
           <View
             key={isValidElement(row) ? row.key : at}
-            style={at > 0 && { borderTopWidth: StyleSheet.hairlineWidth, borderTopColor: colors.border_secondary }}
+            style={at > 0 && { borderTopWidth: StyleSheet.hairlineWidth, borderTopColor: appColors.border_secondary }}
           >
             {row}
           </View>

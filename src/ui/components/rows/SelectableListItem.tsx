@@ -25,9 +25,9 @@ type Props = {
 };
 
 export function SelectableListItem({ item, selectedValue, onSelect, onNavigate, onModalClose, ...looks }: Props) {
-  const { colors } = useAppTheme();
+  const { colors: appColors } = useAppTheme();
   const isChosen = item.name === selectedValue;
-  const color = isChosen ? colors.figure_gray : colors.figure_secondary;
+  const color = isChosen ? appColors.figure_gray : appColors.figure_secondary;
   const press = () => {
     if (item.isAction) onNavigate?.();
     else onSelect?.(item.name);
@@ -47,7 +47,7 @@ export function SelectableListItem({ item, selectedValue, onSelect, onNavigate, 
         </MivraText>
       </View>
       {item.isAction ? (
-        item.actionIcon && <AppIconComponent name={item.actionIcon} size={24} color={colors.figure_secondary} />
+        item.actionIcon && <AppIconComponent name={item.actionIcon} size={24} color={appColors.figure_secondary} />
       ) : (
         <View style={[styles.ring, { borderColor: color, borderWidth: isChosen ? 3 : 1 }, looks.selectedIndicatorStyle]} />
       )}

@@ -8,16 +8,16 @@ type Props = { value?: boolean; onValueChange?: (value: boolean) => void; width?
 
 /** A small drawn switch. It moves when the caller passes the new value back. Without `onValueChange` it only shows how something stands. */
 export function Toggle({ value = false, onValueChange, width = 28, height = 16, 'aria-label': label }: Props) {
-  const { colors, colorScheme } = useAppTheme();
+  const { colors: appColors, colorScheme } = useAppTheme();
   const position = useSharedValue(value ? 1 : 0);
   useEffect(() => {
     position.set(withTiming(value ? 1 : 0, { duration: 150 }));
   }, [value, position]);
   const slide = useAnimatedStyle(() => ({ transform: [{ translateX: 2 + 12 * position.get() }] }), [position]);
 
-  const track = value ? (colors.figure_gray ?? '#666666') : (colors.figure_secondary ?? '#999999');
+  const track = value ? (appColors.figure_gray ?? '#666666') : (appColors.figure_secondary ?? '#999999');
   // On a dark ground the track of a switch that is on is nearly white itself.
-  const knob = value && colorScheme === 'dark' ? colors.black : (colors.white ?? '#FFFFFF');
+  const knob = value && colorScheme === 'dark' ? appColors.black : (appColors.white ?? '#FFFFFF');
   const side = width / 2.2;
   const face = (
     <View style={{ width, height, justifyContent: 'center', borderRadius: height / 2, backgroundColor: track }}>

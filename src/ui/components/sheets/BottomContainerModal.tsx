@@ -5,10 +5,10 @@ import { SlideUpModal, type SlideUpProps } from './SlideUpModal';
 
 /** The slide-up sheet of options that stays in place while it is hidden. */
 export function BottomContainerModal(props: SlideUpProps) {
-  const { colors } = useAppTheme();
+  const { colors: appColors } = useAppTheme();
   const { headerTitle, subtitle, isSwipeable } = props;
   const title = (
-    <MivraText role="heading" Title3 color={colors.figure_gray}>
+    <MivraText role="heading" Title3 color={appColors.figure_gray}>
       {headerTitle}
     </MivraText>
   );
@@ -18,7 +18,7 @@ export function BottomContainerModal(props: SlideUpProps) {
       look={{
         fadeIn: 150,
         vanishes: true,
-        sheet: { borderTopLeftRadius: 15, borderTopRightRadius: 15, backgroundColor: colors.fill_tertiary },
+        sheet: { borderTopLeftRadius: 15, borderTopRightRadius: 15, backgroundColor: appColors.fill_tertiary },
         title: isSwipeable ? (
           <View style={{ alignItems: 'center' }}>
             {title}

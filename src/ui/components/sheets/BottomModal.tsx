@@ -5,7 +5,7 @@ import { SlideUpModal, type SlideUpProps } from './SlideUpModal';
 
 /** The slide-up sheet of the profile and status screens. */
 export function BottomModal(props: SlideUpProps) {
-  const { colors } = useAppTheme();
+  const { colors: appColors } = useAppTheme();
   const { headerTitle, subtitle, isSwipeable } = props;
   return (
     <SlideUpModal
@@ -18,14 +18,14 @@ export function BottomModal(props: SlideUpProps) {
           borderTopRightRadius: 24,
           borderWidth: 1,
           borderBottomWidth: 0,
-          borderColor: colors.border_primary,
-          backgroundColor: colors.fill_primary,
+          borderColor: appColors.border_primary,
+          backgroundColor: appColors.fill_primary,
         },
-        row: { borderBottomWidth: 1, borderColor: colors.border_secondary },
+        row: { borderBottomWidth: 1, borderColor: appColors.border_secondary },
         title: isSwipeable ? (
           <View style={{ alignItems: 'center' }}>{subtitle ? <MivraText Subhead>{subtitle}</MivraText> : null}</View>
         ) : (
-          <MivraText role="heading" Title2_medium color={colors.figure_gray}>
+          <MivraText role="heading" Title2_medium color={appColors.figure_gray}>
             {headerTitle}
           </MivraText>
         ),

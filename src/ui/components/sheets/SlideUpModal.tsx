@@ -35,7 +35,7 @@ type Look = {
 
 /** A sheet as high as its content, or as its header is dragged. */
 export function SlideUpModal({ look, visible, onRequestClose, isSwipeable = false, ...props }: SlideUpProps & { look: Look }) {
-  const { colors } = useAppTheme();
+  const { colors: appColors } = useAppTheme();
   const isCentred = useIsCentred();
   const { height: screen } = useWindowDimensions();
   const { statusBarvalue } = useGlobalState();
@@ -51,7 +51,7 @@ export function SlideUpModal({ look, visible, onRequestClose, isSwipeable = fals
       style={[look.sheet, props.modalViewStyle, look.vanishes && !visible && { opacity: 0 }]}
       head={
         <View style={styles.head}>
-          <View style={[styles.handle, !isCentred && { backgroundColor: colors.figure_tertiary }]} />
+          <View style={[styles.handle, !isCentred && { backgroundColor: appColors.figure_tertiary }]} />
           <View style={[styles.row, look.row]}>
             {look.title}
             <SheetButtons onBack={props.showbackIcon ? () => props.handleback?.() : undefined} onClose={onRequestClose} />

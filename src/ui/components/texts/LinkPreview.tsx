@@ -7,7 +7,7 @@ import { Touchable } from '@/platform/screen/touchable';
 import { openWebsite } from '@/platform/system/open-website';
 import { QueltText, SPACING_4, SPACING_8, SPACING_12, useTheme } from '@/ui/design';
 
-export type Place = { latitude: number; longitude: number; address?: string | null };
+export type MapPoint = { latitude: number; longitude: number; address?: string | null };
 export type ShownLink = {
   url: string;
   title?: string | null;
@@ -19,12 +19,12 @@ export type ShownLink = {
 
 const SIZE = { width: 300, height: 150, zoom: 15 };
 
-export const placeOf = (metadata: unknown) => (metadata as { locationData?: Place } | null | undefined)?.locationData;
+export const mapPointOf = (metadata: unknown) => (metadata as { locationData?: MapPoint } | null | undefined)?.locationData;
 
 /** What a link leads to: a page in its own words, or a place on a map. */
 export function LinkPreview({ link }: { link: ShownLink }) {
   const { colors } = useTheme();
-  const place = placeOf(link.metadata);
+  const place = mapPointOf(link.metadata);
   if (link.status === 'pending') return <LinkPreviewSkeleton />;
   if (link.status !== 'extracted' && link.status !== 'loaded') return null;
   if (place)
@@ -55,7 +55,7 @@ export function LinkPreview({ link }: { link: ShownLink }) {
 }
 
 /** A place on a map, which opens in the person's own app for maps. The children stand below its coordinates. */
-export function PlaceCard({ place, label, children }: { place: Place; label: string; children?: React.ReactNode }) {
+export function PlaceCard({ place, label, children }: { place: MapPoint; label: string; children?: React.ReactNode }) {
   const { colors } = useTheme();
   const { latitude, longitude, address } = place;
   const picture = LocationService.generateStaticMapUrl(latitude, longitude, SIZE);

@@ -42,14 +42,14 @@ type Props = TextProps & { color?: ColorValue | null; letterSpacing?: number; ma
 
 /** A text that grows with the screen, and with the person's text size as any text does. */
 export function QueltResponsiveText({ color, letterSpacing, marginLeft, style, ...others }: Props) {
-  const { colors } = useAppTheme();
+  const { colors: appColors } = useAppTheme();
   const { scaled } = useScreenSize();
   const [chosen, rest] = chosenVariants<Variant, TextProps>(variants, others);
   return (
     <Text
       {...rest}
       style={[
-        { color: color ?? colors.text_secondary, letterSpacing, marginLeft },
+        { color: color ?? appColors.text_secondary, letterSpacing, marginLeft },
         ...chosen.map(({ fontFamily, size, line }) => ({
           fontFamily,
           fontSize: scaled(size),

@@ -45,14 +45,14 @@ export type MivraTextProps = TextProps & {
 
 /** The app's own text, with a smaller scale than the kit's. It needs no font map. */
 export const MivraText = memo(function MivraText({ color, letterSpacing, marginLeft, style, ...others }: MivraTextProps) {
-  const { colors } = useAppTheme();
+  const { colors: appColors } = useAppTheme();
   const divisor = useFontDivisor();
   const [chosen, rest] = chosenVariants<Variant, TextProps>(variants, others);
   return (
     <Text
       {...rest}
       style={[
-        { color: color ?? colors.figure_secondary, letterSpacing, marginLeft },
+        { color: color ?? appColors.figure_secondary, letterSpacing, marginLeft },
         rest.numberOfLines === 1 && ONE_LINE,
         ...chosen.map(({ fontFamily, size, line }) => ({
           fontFamily,
