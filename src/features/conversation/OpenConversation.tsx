@@ -3,7 +3,7 @@ import { View } from 'react-native';
 import type { ChatConversation } from '@/chat/chat-message';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { useChatStore, useTypingUsers, useUser } from '@/chat/store/chat-store';
-import { ConversationComposer } from '@/features/composer/ConversationComposer';
+import { MessageInputV2 } from '@/features/composer/MessageInputV2';
 import { useLiftedMessage } from '@/features/message/box/lifted-message';
 import { MessagePortalRenderer } from '@/features/message/lifted/MessagePortal';
 import { useSocket } from '@/line/socket-provider';
@@ -135,7 +135,7 @@ function Conversation({ conversation, messageId, source, search }: Props & { sea
               <NewIdentityNotice conversation={conversation} />
               <HiddenMemberNotice conversationId={id} />
               <ClearTextNotice conversation={conversation} />
-              <ConversationComposer ref={composerRef} conversation={conversation} onSend={channel.clearFirstUnreadId} />
+              <MessageInputV2 ref={composerRef} conversation={conversation} onSend={channel.clearFirstUnreadId} />
             </MembersOnly>
           </MessageRequest>
         )}

@@ -15,7 +15,7 @@ import { fileTypeOf } from '@/chat/file-types';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { getParticipantName } from '@/chat/people-names';
 import { useActiveConversation, useChatStore, useUser } from '@/chat/store/chat-store';
-import { ConversationComposer } from '@/features/composer/ConversationComposer';
+import { MessageInputV2 } from '@/features/composer/MessageInputV2';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useAttachments } from '@/messaging/media/use-attachments';
 import { onArrowKeys } from '@/platform/focus/arrow-keys';
@@ -162,7 +162,7 @@ function Gallery({ attachments, entries, first }: { attachments: Attachments; en
       )}
       {conversation && (
         <KeyboardAvoidingView behavior="padding" style={[styles.bottom, !isReplying && { display: 'none' }]}>
-          <ConversationComposer ref={composer} conversation={conversation} onSend={goBack} />
+          <MessageInputV2 ref={composer} conversation={conversation} onSend={goBack} />
         </KeyboardAvoidingView>
       )}
     </>

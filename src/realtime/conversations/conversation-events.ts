@@ -165,7 +165,6 @@ export class ConversationEvents {
     const { hasLoadedHistory, ...actions } = this.device.store.getState();
     if (hasLoadedHistory[conversationId]) actions.trimToRecentMessages(conversationId);
     actions.setHasLoadedHistory(conversationId, false);
-    actions.setIsUserScrolledUp(conversationId, false);
     events.emit('requestAutoScroll', { conversationId });
   };
 

@@ -53,7 +53,7 @@ export function useHistoryLoader(conversationId: string) {
     try {
       // The message itself says where the page ends: others may have been written at the same moment.
       const page = await messagesRepo.getMessagesByConversation(conversationId, PAGE, oldest);
-      const { setHasLoadedHistory, setIsUserScrolledUp } = store.getState();
+      const { setHasLoadedHistory } = store.getState();
       let last = oldest;
       // Drawn at once, a page would hold up whoever has just opened the conversation.
       for (const half of [page.slice(0, PAGE / 2), page.slice(PAGE / 2)]) {
@@ -63,7 +63,6 @@ export function useHistoryLoader(conversationId: string) {
         if (!page.length) return setFetchNextPage(false);
         writeWindow(store, conversationId, { messages: mergeMessages(messages, half), end });
         setHasLoadedHistory(conversationId, true);
-        setIsUserScrolledUp(conversationId, true);
         last = half.at(-1) ?? last;
         await wait(FRAME_MS);
       }

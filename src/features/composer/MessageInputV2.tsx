@@ -55,7 +55,7 @@ function allowedMedia(conversation: ChatConversation | null, userId: string | un
 const ExpressiveMediaSelector = later(() => import('./panel/ExpressiveMediaSelector').then((loaded) => loaded.ExpressiveMediaSelector));
 
 /** Where people write in a conversation. */
-export const ConversationComposer = memo(function ConversationComposer({ conversation, onSend, onLayout, ref }: Props) {
+export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSend, onLayout, ref }: Props) {
   const composer = useMessageComposer({ conversation, autoSaveDrafts: false });
   const typing = useTypingSignal();
   const voice = useAudioRecording(composer.composerKey, (note) => composer.addMedia([note]));

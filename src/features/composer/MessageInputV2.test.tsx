@@ -10,7 +10,7 @@ import type { SendMessageInput } from '@/messaging/outgoing/new-message';
 import { newId } from '@/platform/basics/ids';
 import { KeyboardProvider } from '@/platform/screen/keyboard-space';
 import { Kit } from '../../../test/kit';
-import { ConversationComposer } from './ConversationComposer';
+import { MessageInputV2 } from './MessageInputV2';
 
 let store: ChatStoreApi;
 let drawn = 0;
@@ -50,7 +50,7 @@ function Screen() {
         {isOpen ? 'Leave' : 'Come back'}
       </button>
       <Messages />
-      {isOpen && <ConversationComposer conversation={anna} />}
+      {isOpen && <MessageInputV2 conversation={anna} />}
     </div>
   );
 }
