@@ -11,4 +11,5 @@ export function AppStateProvider({ children }: { children: ReactNode }) {
   return <AppStateContext value={state}>{children}</AppStateContext>;
 }
 
+/** @public */
 export const useAppState = () => useContext(AppStateContext);

@@ -235,6 +235,7 @@ export async function verifyPassphrase(passphrase: string): Promise<boolean> {
   return stored !== null && equal(await deriveKeyFromPassphrase(passphrase, stored.salt), stored.key);
 }
 
+/** @public */
 export const deleteKeyFromKeychain = () =>
   exclusively(KEY, async () => {
     try {

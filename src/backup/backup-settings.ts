@@ -104,10 +104,13 @@ export const useBackupSettingsStore = create<State & Actions>()((set, get) => {
 
 onClearPersonalData('backup settings', () => useBackupSettingsStore.getState().clearForUser());
 
+/** @public */
 export const useBackupEnabled = () => useBackupSettingsStore((state) => state.enabled);
+/** @public */
 export const useBackupFrequency = () => useBackupSettingsStore((state) => state.frequency);
 export const useLastBackupInfo = () =>
   useBackupSettingsStore(useShallow(({ lastBackupAt, lastBackupSize }) => ({ lastBackupAt, lastBackupSize })));
+/** @public */
 export const useEncryptionSettings = () =>
   useBackupSettingsStore(
     useShallow(({ encryptionEnabled, usePassphrase, passphraseConfigured }) => ({
@@ -116,10 +119,15 @@ export const useEncryptionSettings = () =>
       passphraseConfigured,
     })),
   );
+/** @public */
 export const useSetEnabled = () => useBackupSettingsStore((state) => state.setEnabled);
+/** @public */
 export const useSetFrequency = () => useBackupSettingsStore((state) => state.setFrequency);
+/** @public */
 export const useSetUsePassphrase = () => useBackupSettingsStore((state) => state.setUsePassphrase);
+/** @public */
 export const useSetPassphraseConfigured = () => useBackupSettingsStore((state) => state.setPassphraseConfigured);
+/** @public */
 export const useInitializeForUser = () => useBackupSettingsStore((state) => state.initializeForUser);
 
 /** For code outside screens. */

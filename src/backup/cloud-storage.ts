@@ -59,6 +59,7 @@ function renewing(opened: CloudDrive): CloudDrive {
   };
 }
 
+/** @public */
 export const getCloudProvider = () => cloud.provider;
 const NAMES = { icloud: 'iCloud', 'google-drive': 'Google Drive', server: 'Mivra’s server' };
 export const getCloudProviderDisplayName = () => NAMES[cloud.provider];
@@ -72,11 +73,13 @@ const orFalse = (complaint: string, answer: Promise<boolean>) =>
     return false;
   });
 
+/** @public */
 export const isCloudAvailable = () => orFalse('[cloudStorage] isCloudAvailable check failed:', cloudStorage().isAvailable());
 export const isCloudStorageAvailable = () => orFalse('[cloud] Failed to check cloud availability:', cloudStorage().isAvailable());
+/** @public */
 export const cloudExists = (path: string) => orFalse(`[cloudStorage] Failed to check existence of ${path}:`, cloudStorage().exists(path));
 
-/** A file that is gone already counts as deleted. */
+/** A file that is gone already counts as deleted. @public */
 export async function deleteCloudFile(path: string) {
   try {
     await cloudStorage().remove(path);

@@ -11,9 +11,12 @@ export const historyChanged = (conversationId: string) => queryClient.invalidate
 
 const failed = (what: string) => ({ onError: (failure: Error) => log.error(`Failed to ${what} call:`, failure) });
 
+/** @public */
 export const useAnswerCall = () => useMutation({ mutationFn: answerCall, ...failed('answer') });
+/** @public */
 export const useJoinCall = () => useMutation({ mutationFn: joinCall, ...failed('join') });
 
+/** @public */
 export const useInitiateCall = () =>
   useMutation({
     mutationFn: ({ conversationId, callType }: { conversationId: string; callType?: CallType }) => initiateCall(conversationId, callType),
@@ -21,6 +24,7 @@ export const useInitiateCall = () =>
     ...failed('initiate'),
   });
 
+/** @public */
 export const useEndCall = () =>
   useMutation({
     mutationFn: ({ callId }: { callId: string; conversationId?: string }) => endCall(callId),
@@ -28,6 +32,7 @@ export const useEndCall = () =>
     ...failed('end'),
   });
 
+/** @public */
 export const useCallHistory = (conversationId: string | undefined, limit?: number, offset?: number) =>
   useQuery({
     queryKey: [...historyKey(conversationId), limit, offset],

@@ -108,6 +108,7 @@ async function leavePublic(callId: string, action: 'decline' | 'end', name: stri
 
 export const declineCallPublic = (callId: string, reason = 'declined', callActionToken?: string) =>
   leavePublic(callId, 'decline', 'Decline', reason, callActionToken);
+/** @public */
 export const endCallPublic = (callId: string, reason = 'ended', callActionToken?: string) =>
   leavePublic(callId, 'end', 'End call', reason, callActionToken);
 

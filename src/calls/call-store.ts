@@ -122,6 +122,7 @@ export const callActions = {
 
 const secondsSince = (time: number | Date | null) => (time === null ? 0 : Math.floor((clock.now() - Number(time)) / 1000));
 
+/** @public */
 export const useActiveCall = () =>
   useCallStore(
     useShallow(({ activeCallId: callId, activeRoomName: roomName, conversationId, callType, isInitiator }) => ({
@@ -132,11 +133,13 @@ export const useActiveCall = () =>
       isInitiator,
     })),
   );
+/** @public */
 export const useCallStatus = () => useCallStore((state) => state.callStatus);
 export const useIncomingCall = () => useCallStore((state) => state.incomingCall);
 export const useCallError = () => useCallStore((state) => state.errorMessage);
 export const useIsInitiator = () => useCallStore((state) => state.isInitiator);
+/** @public */
 export const useCallType = () => useCallStore((state) => state.callType);
-/** Whole seconds, as of this rendering. */
+/** Whole seconds, as of this rendering. @public */
 export const useRingDuration = () => secondsSince(useCallStore((state) => state.ringStartTime));
 export const useCallDuration = () => secondsSince(useCallStore((state) => state.callStartTime));

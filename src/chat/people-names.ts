@@ -52,7 +52,7 @@ export function getConversationAvatar(conversation: Maybe<Conversation>, current
   return getParticipantDisplayAvatar(conversation.participants?.find(({ userId }) => userId !== currentUserId));
 }
 
-/** The avatar as an image source, in the form in which the avatar component takes its addresses. */
+/** The avatar as an image source, in the form in which the avatar component takes its addresses. @public */
 export function getConversationAvatarURI(conversation: Maybe<Conversation>, currentUserId: Maybe<string>): { uri: string } | undefined {
   const avatar = getConversationAvatar(conversation, currentUserId);
   return avatar ? { uri: `/${avatar}` } : undefined;

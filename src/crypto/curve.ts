@@ -111,6 +111,7 @@ export class Curve25519Wrapper {
   }
 }
 
+/** @public */
 export class AsyncCurve25519Wrapper {
   private readonly curve = Curve25519Wrapper.create();
 

@@ -334,6 +334,6 @@ type Named = Record<string, unknown>;
 export const isEncryptedPayload = (payload: Named) =>
   Number(payload.encryptionVersion ?? payload.encryption_version) === 1 && Array.isArray(payload.recipients);
 
-/** Whether the user wrote it on another device of theirs. */
+/** Whether the user wrote it on another device of theirs. @public */
 export const isOwnSentMessageSync = (message: Named, userId: string, deviceId: string) =>
   (message.senderId ?? message.sender_id) === userId && (message.senderDeviceId ?? message.sender_device_id) !== deviceId;

@@ -199,4 +199,5 @@ export class PowerSyncManager {
 }
 
 export const getPowerSyncInstance = () => PowerSyncManager.getInstance().getPowerSyncInstance();
+/** @public */
 export const closePowerSyncInstance = () => PowerSyncManager.getInstance().closePowerSyncInstance();

@@ -42,12 +42,13 @@ export function useDatabase() {
 
 export const usePowerSync = () => usePowerSyncContext().powerSync;
 
+/** @public */
 export function usePowerSyncStatus() {
   const { connectionStatus, connected, error } = usePowerSyncContext();
   return { connectionStatus, connected, error };
 }
 
-/** The provider's own word beside the sync client's. */
+/** The provider's own word beside the sync client's. @public */
 export function usePowerSyncConnectionStatus() {
   const { connected, powerSync } = usePowerSyncContext();
   return { connected, currentStatus: powerSync.currentStatus?.getMessage() ?? 'unknown' };

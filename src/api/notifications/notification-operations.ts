@@ -114,35 +114,43 @@ function mutationHook<Data, Variables extends object | undefined>(name: string, 
 
 type Ids = { notifications: string[] };
 
+/** @public */
 export const [useGetChatNotificationQuery, useInfiniteGetChatNotificationQuery] = queryHooks<
   { GetChatNotification: ChatNotification | null },
   { id: string }
 >('GetChatNotification', GetChatNotificationDocument);
+/** @public */
 export const [useGetChatNotificationsQuery, useInfiniteGetChatNotificationsQuery] = queryHooks<
   { ChatNotifications: NotificationPage },
   { input: object }
 >('GetChatNotifications', GetChatNotificationsDocument);
+/** @public */
 export const [useGetChatNotificationsByConversationQuery, useInfiniteGetChatNotificationsByConversationQuery] = queryHooks<
   { GetChatNotificationsByConversation: ChatNotification[] },
   { conversationID: string; limit: number; before?: number }
 >('GetChatNotificationsByConversation', GetChatNotificationsByConversationDocument);
+/** @public */
 export const [useGetSilentNotificationsByConversationQuery, useInfiniteGetSilentNotificationsByConversationQuery] = queryHooks<
   { GetSilentNotificationsByConversation: ChatNotification[] },
   { conversationID: string; after?: number; before?: number }
 >('GetSilentNotificationsByConversation', GetSilentNotificationsByConversationDocument);
+/** @public */
 export const [useGetUnreadChatNotificationsQuery, useInfiniteGetUnreadChatNotificationsQuery] = queryHooks<
   { GetUnreadChatNotifications: (ChatNotification | null)[] },
   { limit: number }
 >('GetUnreadChatNotifications', GetUnreadChatNotificationsDocument);
+/** @public */
 export const [useGetUnreadChatNotificationsByConversationsQuery, useInfiniteGetUnreadChatNotificationsByConversationsQuery] = queryHooks<
   { GetUnreadChatNotificationsByConversations: UnreadNotifications[] },
   { conversationIDs: string[] }
 >('GetUnreadChatNotificationsByConversations', GetUnreadChatNotificationsByConversationsDocument);
+/** @public */
 export const [useGetUnreadChatNotificationsCountQuery, useInfiniteGetUnreadChatNotificationsCountQuery] = queryHooks<
   { GetUnreadChatNotificationsCount: number },
   undefined
 >('GetUnreadChatNotificationsCount', GetUnreadChatNotificationsCountDocument);
 
+/** @public */
 export const useDeleteChatNotificationMutation = mutationHook<unknown, { notification: string }>(
   'DeleteChatNotification',
   DeleteChatNotificationDocument,
@@ -151,6 +159,7 @@ export const useDeleteChatNotificationsByConversationMutation = mutationHook<unk
   'DeleteChatNotificationsByConversation',
   DeleteChatNotificationsByConversationDocument,
 );
+/** @public */
 export const useMarkAllChatNotificationsAsReadMutation = mutationHook<unknown, undefined>(
   'MarkAllChatNotificationsAsRead',
   MarkAllChatNotificationsAsReadDocument,
@@ -159,10 +168,12 @@ export const useMarkChatNotificationsAsReadMutation = mutationHook<unknown, Ids>
   'MarkChatNotificationsAsRead',
   MarkChatNotificationsAsReadDocument,
 );
+/** @public */
 export const useMarkChatNotificationsAsUnreadMutation = mutationHook<unknown, Ids>(
   'MarkChatNotificationsAsUnread',
   MarkChatNotificationsAsUnreadDocument,
 );
+/** @public */
 export const useMarkChatNotificationsAsViewedMutation = mutationHook<unknown, Ids>(
   'MarkChatNotificationsAsViewed',
   MarkChatNotificationsAsViewedDocument,

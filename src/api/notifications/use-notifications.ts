@@ -71,7 +71,7 @@ export function useUnreadNotifications() {
   return query;
 }
 
-/** The notices held on the device, newest first, with what the signed-in person hasn't read yet. */
+/** The notices held on the device, newest first, with what the signed-in person hasn't read yet. @public */
 export function useNotifications() {
   const userId = useUser()?.id;
   const unread = useUnreadNotifications();

@@ -67,6 +67,7 @@ const pagedByServer = (limit: number) => ({
   offset: (page: number) => ({ limit, offset: page * limit }),
 });
 
+/** @public */
 export function useUsersQuery({ limit = 20, enabled = true }: { limit?: number; enabled?: boolean } = {}) {
   const { offset, ...paged } = pagedByServer(limit);
   return useInfiniteQuery({
@@ -77,6 +78,7 @@ export function useUsersQuery({ limit = 20, enabled = true }: { limit?: number; 
   });
 }
 
+/** @public */
 export function useContactsQuery({ limit = 20, enabled = true }: { limit?: number; enabled?: boolean } = {}) {
   const { offset, ...paged } = pagedByServer(limit);
   return useInfiniteQuery({
@@ -87,9 +89,11 @@ export function useContactsQuery({ limit = 20, enabled = true }: { limit?: numbe
   });
 }
 
+/** @public */
 export const useUserByAliasQuery = (alias: string, enabled = true) =>
   useQuery({ queryKey: peopleKeys.user(alias), queryFn: () => getUserByAlias(alias), enabled: enabled && alias !== '' });
 
+/** @public */
 export const useGetChatUser = ({ id, enabled = true }: { id: string; enabled?: boolean }) =>
   useQuery({ queryKey: peopleKeys.user(id), queryFn: () => getChatUser({ id }), enabled });
 

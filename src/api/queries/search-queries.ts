@@ -34,6 +34,7 @@ export const searchItems = (query: string, types: string[], userId?: string) =>
     ...(userId ? [['user_id', userId] as [string, string]] : []),
   ]);
 
+/** @public */
 export const searchMentions = (query: string, conversationId?: string, limit = 10) =>
   search('Mentions search', '/search/mentions', [
     ['q', query],
@@ -41,6 +42,7 @@ export const searchMentions = (query: string, conversationId?: string, limit = 1
     ...(limit ? [['limit', String(limit)] as [string, string]] : []),
   ]);
 
+/** @public */
 export const useSearchQuery = (query: string, types: string[] = [], userId?: string) =>
   useQuery({
     queryKey: searchKeys.items(query, types, userId),

@@ -63,6 +63,7 @@ export async function updateConversation(change: {
   }
 }
 
+/** @public */
 export async function deleteConversation(id: string): Promise<unknown> {
   const { data } = await apiClient.delete(address(id));
   return convertResponseToCamelCase(data);
@@ -79,12 +80,14 @@ export async function fetchGroupEpoch(id: string): Promise<number> {
   }
 }
 
+/** @public */
 export async function getConversationMessages(id: string, limit: number, cursor?: string | null): Promise<ServerMessagePage> {
   const query = new URLSearchParams({ ...(cursor && { cursor }), limit: String(limit) });
   const { data } = await apiClient.get(address(id, `/messages?${query}`));
   return convertResponseToCamelCase(data);
 }
 
+/** @public */
 export async function getConversationMedia(id: string, limit: number, cursor: string): Promise<unknown> {
   const { data } = await apiClient.get(address(id, `/media?${new URLSearchParams({ limit: String(limit), cursor })}`));
   return convertResponseToCamelCase(data);

@@ -77,4 +77,5 @@ const createGraphQLClient = (): GraphQLClient => ({
 
 /** for the notification service */
 export const graphqlNotificationClient = createGraphQLClient();
+/** @public */
 export const graphQLClient = createGraphQLClient();

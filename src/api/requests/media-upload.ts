@@ -53,5 +53,5 @@ export async function uploadMedia({ media, type, onPrepare, onProgress }: MediaU
   }
 }
 
-/** For screens that upload a picture by themselves. Messages bring their attachments along, also when no screen is open. */
+/** For screens that upload a picture by themselves. Messages bring their attachments along, also when no screen is open. @public */
 export const useUploadMedia = () => useMutation({ mutationKey: ['chat-media-upload'], mutationFn: uploadMedia, retry: 0 });

@@ -35,7 +35,7 @@ export async function fetchGroupParticipantsWithDevices(conversationId: string):
 export const updateParticipant = (participantId: string, patch: Record<string, unknown>) =>
   request<unknown>('Update participant', () => apiClient.put(participant(participantId), patch));
 
-/** Gives nothing when the server or the network refused. */
+/** Gives nothing when the server or the network refused. @public */
 export async function updateConversationParticipantStatus(participantId: string, status: ConversationParticipant['status']) {
   try {
     return (await apiClient.put(participant(participantId), { status })).data as unknown;
@@ -47,11 +47,13 @@ export async function updateConversationParticipantStatus(participantId: string,
 
 const isTime = (text: string) => text.includes('T') && text.includes('Z');
 
-/** The duration is a name such as "1hour", the time of the end, or "until_manual". */
+/** The duration is a name such as "1hour", the time of the end, or "until_manual". @public */
 export const muteConversation = (participantId: string, duration = '') =>
   updateParticipant(participantId, { is_muted: true, muted_until: muteEnd(duration) ?? (isTime(duration) ? duration : undefined) });
 
+/** @public */
 export const unmuteConversation = (participantId: string) => updateParticipant(participantId, { is_muted: false });
 
+/** @public */
 export const removeParticipant = (_conversationId: string, participantId: string) =>
   request<unknown>('Remove participant', () => apiClient.delete(participant(participantId)));

@@ -23,7 +23,7 @@ export async function getDeviceId(): Promise<string> {
   }
 }
 
-/** Removes what older versions kept of the identifier. */
+/** Removes what older versions kept of the identifier. @public */
 export async function clearDeviceId() {
   await secrets
     .remove(`${settings.applicationId}.device_id`)

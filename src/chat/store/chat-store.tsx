@@ -104,18 +104,22 @@ export function useChatStore<Value>(selector: (state: ChatStore) => Value, equal
 
 export const useUser = () => useChatStore((state) => state.user);
 export const useUserToken = () => useChatStore((state) => state.userToken);
+/** @public */
 export const useSetUser = () => useChatStore((state) => state.setUser);
+/** @public */
 export const useSetUserToken = () => useChatStore((state) => state.setUserToken);
 export const useConversations = () => useChatStore((state) => state.conversations);
 export const useSetConversations = () => useChatStore((state) => state.setConversations);
 export const useMessages = (conversationId?: string): ChatMessage[] =>
   useChatStore((state) => (conversationId && state.messages[conversationId]) || EMPTY_ARRAY);
 export const useSetMessages = () => useChatStore((state) => state.setMessages);
+/** @public */
 export const useSetHistoryMessages = () => useChatStore((state) => state.setHistoryMessages);
 export const useActiveConversation = () => useChatStore((state) => state.activeConversation);
 export const useSetActiveConversation = () => useChatStore((state) => state.setActiveConversation);
 export const useTypingUsers = (conversationId?: string): By<string> =>
   useChatStore((state) => (conversationId && state.typingUsers[conversationId]) || EMPTY_OBJECT);
+/** @public */
 export const useUpdateMessageStatus = () => {
   const setMessage = useChatStore((state) => state.setMessage);
   return useCallback(

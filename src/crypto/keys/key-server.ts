@@ -51,6 +51,7 @@ export async function fetchUserDevices(userId: string): Promise<UserDevice[]> {
   }
 }
 
+/** @public */
 export async function fetchPreKeyBundles(recipients: unknown): Promise<unknown> {
   const { data } = await apiClient.post<{ data: unknown }>(`${apiUrl()}/keys/batch`, { recipients });
   return data.data;

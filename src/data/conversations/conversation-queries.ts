@@ -38,6 +38,7 @@ const pagedByOffset = (limit: number) => ({
   getNextPageParam: (last: unknown[], pages: unknown[][]) => (last.length >= limit ? pages.length : undefined),
 });
 
+/** @public */
 export function useConversationsQuery({ limit = 20, enabled = true }: { limit?: number; enabled?: boolean } = {}) {
   const { conversationsRepo } = useDatabase();
   return useInfiniteQuery({
@@ -133,7 +134,7 @@ export function useConversationLinksQuery(conversationId: string, enabled = true
 
 type Options<Data, Input> = Omit<UseMutationOptions<Data, Error, Input>, 'mutationFn' | 'mutationKey'>;
 
-/** Takes the conversation from its list; the row itself stays. */
+/** Takes the conversation from its list; the row itself stays. @public */
 export function useDeleteConversation(options: Options<void, string> = {}) {
   const { conversationsRepo } = useDatabase();
   return useMutation({

@@ -23,6 +23,7 @@ export function acknowledgedFields(record: unknown): Partial<Message> {
   return { ...(status && { status }), ...Object.fromEntries(times) };
 }
 
+/** @public */
 export const mergeLocalMessageWithAck = <Local extends Partial<Message>>(local: Local, record: unknown): Local => ({
   ...local,
   ...acknowledgedFields(record),

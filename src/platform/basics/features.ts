@@ -11,4 +11,5 @@ export const features = {
   contactDiscovery: false,
 } as const;
 
+/** @public */
 export const isPushAvailable = () => pushMessages.isAvailable();

@@ -10,6 +10,7 @@ export { SwipeableListItem } from './components/SwipeableListItem/SwipeableListI
 export { SwitchView } from './components/SwitchView';
 export { GLYPHS, type GlyphName } from './icons/glyphs';
 export { IconComponent, icons } from './icons/IconComponent';
+/** @public */
 export { default as useThemeColors, type ThemeColorTokens } from './theme/colors';
 export { ThemeContext, type ThemeContextValue, useTheme } from './theme/theme-context';
 export { type FontConfig, FontProvider, useFontConfig } from './typography/font-config';

@@ -42,6 +42,7 @@ export function updateSequences({ flags, snapshot }: Sequences, timeline: Timeli
   return createSnapshot(ids);
 }
 
+/** @public */
 export function computeSequenceFlags(timeline: TimelineEntry[]): SequenceFlags {
   const flags: SequenceFlags = {};
   updateSequences({ flags, snapshot: EMPTY_SNAPSHOT }, timeline);

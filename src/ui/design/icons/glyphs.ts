@@ -69,4 +69,5 @@ export const GLYPHS = Object.fromEntries(
 
 export const getGlyphInfo = (name: string): GlyphInfo | undefined => (Object.hasOwn(GLYPHS, name) ? GLYPHS[name as GlyphName] : undefined);
 
+/** @public */
 export const getGlyphChar = (name: string): string | null => getGlyphInfo(name)?.char ?? null;
