@@ -54,7 +54,7 @@ export async function hasLegacyKeys(db: Database): Promise<boolean> {
   }
 }
 
-/** Gives this device a new identity and tells the server through `register`. */
+/** Gives this device a new identity and tells the server through `register`. @public */
 export async function resetAndRegenerateE2EKeys(
   db: Database,
   deviceId: string,
