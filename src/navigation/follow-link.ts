@@ -1,5 +1,5 @@
-import { parseAddLink } from '@/api/requests/user-search';
 import { shareIntake } from '@/platform/system/share-intake';
+import { parseAddLink } from './add-link';
 import { conversationIn } from './conversation-link';
 import { openConversation } from './open-conversation';
 import { useQrConnectStore } from './qr-connect-store';

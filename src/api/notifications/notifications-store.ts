@@ -24,6 +24,21 @@ export type InAppNotification = {
   [further: string]: unknown;
 };
 
+/** As the server sends one over the person's line. */
+export function notificationOf(payload: Record<string, unknown>, userId: string | undefined): InAppNotification {
+  const { notificationId, id, notificationLevel, isRead, isViewed, createdAt } = payload;
+  return {
+    ...payload,
+    _id: notificationId as string,
+    messageId: id as string,
+    userId,
+    notificationLevel: (notificationLevel as NotificationLevel) || 'IN_APP',
+    isRead: Boolean(isRead ?? false),
+    isViewed: Boolean(isViewed ?? false),
+    messageTimestamp: typeof createdAt === 'string' ? Math.floor(Date.parse(createdAt) / 1000) : (createdAt as number),
+  };
+}
+
 /** The app and the notification service write the names of ids apart; both are read here. */
 export const idOf = (record: InAppNotification, of: 'conversation' | 'message' | 'sender' | 'user'): string | undefined =>
   record[`${of}Id`] ?? record[`${of}ID`];

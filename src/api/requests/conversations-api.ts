@@ -2,8 +2,10 @@ import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import type { NewConversationSettings } from '@/chat/store/chat-state';
 import type { Conversation, ConversationType } from '@/data/schema/conversations';
 import { newId } from '@/platform/basics/ids';
+import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
 import { apiUrl } from '@/platform/basics/settings';
+import { keepNotices, notificationOf } from '../notifications/notifications-store';
 import { apiClient } from './api-client';
 import { convertRequestToSnakeCase, convertResponseToCamelCase } from './key-case';
 import { isUnanswered } from './unanswered';
@@ -91,4 +93,18 @@ export async function getConversationMessages(id: string, limit: number, cursor?
 export async function getConversationMedia(id: string, limit: number, cursor: string): Promise<unknown> {
   const { data } = await apiClient.get(address(id, `/media?${new URLSearchParams({ limit: String(limit), cursor })}`));
   return convertResponseToCamelCase(data);
+}
+
+/** The lines about a group's members, which also came while the device was away. */
+export async function fetchNotices(conversationId: string) {
+  try {
+    const { data } = await apiClient.get(address(conversationId, '/notices'));
+    const told: unknown[] = Array.isArray(data?.notices) ? data.notices : [];
+    keepNotices(
+      conversationId,
+      told.filter(isRecord).map((notice) => notificationOf(notice, undefined)),
+    );
+  } catch (failure) {
+    log.warn('[Messages] Who came and left is unknown:', failure);
+  }
 }

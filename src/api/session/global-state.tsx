@@ -18,7 +18,7 @@ type GlobalState = {
   setFcmToken: Setter<string | null>;
   firebaseAuthenticationToken: string;
   setFirebaseAuthenticationToken: Setter<string>;
-  /** the top safe-area inset */
+  /** The top safe-area inset. What is drawn asks `useSafeAreaInsets` itself. @public */
   statusBarvalue: number;
 };
 

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { View } from 'react-native';
+import { fetchNotices } from '@/api/requests/conversations-api';
 import type { ChatConversation } from '@/chat/chat-message';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { useChatStore, useTypingUsers, useUser } from '@/chat/store/chat-store';
@@ -10,7 +11,6 @@ import { useSocket } from '@/line/socket-provider';
 import { useFeedKeys } from '@/platform/focus/feed-keys';
 import { onTap } from '@/platform/motion/on-tap';
 import { KeyboardAvoidingView } from '@/platform/screen/keyboard-space';
-import { fetchNotices } from '@/realtime/conversations/inbox';
 import { useConversationChannel } from '@/realtime/use-conversation-channel';
 import { useTheme } from '@/ui/design';
 import { Arrivals } from './Arrivals';

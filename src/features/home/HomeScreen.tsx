@@ -2,7 +2,6 @@ import { useIsFocused, useNavigation } from '@react-navigation/native';
 import { type ReactNode, useState } from 'react';
 import { Platform, StyleSheet, TouchableWithoutFeedback, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { useGlobalState } from '@/api/session/global-state';
 import { useUser } from '@/chat/store/chat-store';
 import { usePowerSyncContext } from '@/data/use-database';
 import { useHasSynced } from '@/data/use-has-synced';
@@ -23,8 +22,7 @@ const leaveField = Platform.OS === 'web' ? undefined : () => keyboard.dismiss();
 
 export function HomeScreen() {
   const { colors } = useTheme();
-  const { left, right } = useSafeAreaInsets();
-  const { statusBarvalue } = useGlobalState();
+  const { top, left, right } = useSafeAreaInsets();
   const { isReady, error, networkStatus: isOnline } = usePowerSyncContext();
   const hasSynced = useHasSynced();
   const userId = useUser()?.id;
@@ -34,7 +32,7 @@ export function HomeScreen() {
   return (
     <TouchableWithoutFeedback accessible={false} focusable={false} onPress={leaveField}>
       <View style={[styles.screen, { paddingLeft: left, paddingRight: right, backgroundColor: colors.fill_primary }]}>
-        <Header statusBarValue={statusBarvalue} style={{ backgroundColor: colors.fill_primary }}>
+        <Header statusBarValue={top} style={{ backgroundColor: colors.fill_primary }}>
           <Header.Row rowStyle={styles.column}>
             <Header.Left>
               <View style={styles.title}>

@@ -1,7 +1,9 @@
 import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import { isListed } from '@/chat/is-listed';
 import { timeOf } from '@/chat/message-order';
-import type { useUnifiedHomeSearch } from '@/data/home-search';
+import type { MessageWithRelations } from '@/data/messages/message-reader';
+import type { ConversationHit } from '@/data/search/conversation-search';
+import type { SectionKey } from '@/data/search/match-strength';
 import { stableList } from '@/platform/basics/stable-list';
 import type { ConversationWithNotifications } from './home-conversations';
 
@@ -40,7 +42,11 @@ export const conversationEntries = () =>
     (conversation): HomeListEntry => ({ type: 'conversation', id: conversation.id, conversation }),
   );
 
-type Hits = Pick<ReturnType<typeof useUnifiedHomeSearch>, 'conversationResults' | 'messageResults' | 'orderedSections'>;
+type Hits = {
+  conversationResults: ConversationHit[];
+  messageResults: MessageWithRelations[];
+  orderedSections: SectionKey[];
+};
 
 const titles = { conversations: 'Conversations', messages: 'Messages' };
 

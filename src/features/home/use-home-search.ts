@@ -1,9 +1,120 @@
-import { useDeferredValue, useEffect, useMemo } from 'react';
-import { useUnifiedHomeSearch } from '@/data/home-search';
+import { useDeferredValue, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import type { ConversationRepository } from '@/data/conversations/conversation-repository';
+import type { MessageWithRelations } from '@/data/messages/message-reader';
+import type { MessageRepository } from '@/data/messages/message-repository';
+import type { ConversationHit } from '@/data/search/conversation-search';
+import { getOrderedSectionsByRelevance } from '@/data/search/match-strength';
+import { TypedQuestion } from '@/data/search/typed-question';
+import { type SearchKind, useLazySearch } from '@/data/search/use-lazy-search';
 import { useDatabase } from '@/data/use-database';
 import { useHomeSearchText } from '@/navigation/home-search';
+import { log } from '@/platform/basics/log';
 import type { ConversationWithNotifications } from './home-conversations';
 import { buildSearchList } from './home-list';
+
+const LIMIT = 50;
+const NOTHING: never[] = [];
+const NO_TITLES: Record<string, string> = {};
+const KINDS: SearchKind[] = ['conversations', 'messages'];
+
+export type HomeSearchScope = {
+  conversationsRepo: Pick<ConversationRepository, 'searchConversations'> | null;
+  messagesRepo: Pick<MessageRepository, 'searchMessages' | 'getMessagesByIds'> | null;
+  userId: string | undefined;
+  /** Only these conversations and their messages are found. Without any, all are. */
+  allowedConversationIds?: string[];
+};
+
+type HomeSearchState = {
+  isSearchActive: boolean;
+  searchQuery: string;
+  conversationResults: ConversationHit[];
+  messageResults: MessageWithRelations[];
+};
+
+const IDLE: HomeSearchState = { isSearchActive: false, searchQuery: '', conversationResults: NOTHING, messageResults: NOTHING };
+
+export class HomeSearch {
+  scope: HomeSearchScope = { conversationsRepo: null, messagesRepo: null, userId: undefined };
+  private state = IDLE;
+  private readonly question = new TypedQuestion((text, isWanted) => this.answer(text, isWanted));
+  private readonly listeners = new Set<() => void>();
+
+  getState = () => this.state;
+
+  subscribe = (listener: () => void) => {
+    this.listeners.add(listener);
+    return () => void this.listeners.delete(listener);
+  };
+
+  handleSearch = Object.assign((text: string) => this.question.type(text), { cancel: this.question.cancel });
+
+  clearSearch = () => {
+    this.question.drop();
+    this.publish(IDLE);
+  };
+
+  private publish(change: Partial<HomeSearchState>) {
+    this.state = { ...this.state, ...change };
+    for (const listener of [...this.listeners]) listener();
+  }
+
+  private async answer(searchQuery: string, isWanted: () => boolean) {
+    const query = searchQuery.trim();
+    const { conversationsRepo, messagesRepo, userId, allowedConversationIds } = this.scope;
+    if (!query || !userId || !conversationsRepo || !messagesRepo) return this.publish({ ...IDLE, searchQuery });
+    const allowed = allowedConversationIds?.length ? new Set(allowedConversationIds) : undefined;
+    let results: Pick<HomeSearchState, 'conversationResults' | 'messageResults'>;
+    try {
+      const [conversations, hits] = await Promise.all([
+        conversationsRepo.searchConversations(query, userId, LIMIT),
+        messagesRepo.searchMessages(query, undefined, LIMIT),
+      ]);
+      if (!isWanted()) return;
+      const messages = new Map((await messagesRepo.getMessagesByIds(hits.map(({ id }) => id))).map((message) => [message.id, message]));
+      results = {
+        conversationResults: conversations.filter(({ id }) => !allowed || allowed.has(id)),
+        messageResults: hits
+          .flatMap(({ id }) => messages.get(id) ?? [])
+          .filter(({ conversationId }) => !allowed || allowed.has(conversationId)),
+      };
+    } catch (failure) {
+      log.error('[useUnifiedHomeSearch] Failed to run unified search:', failure);
+      results = { conversationResults: NOTHING, messageResults: NOTHING };
+    }
+    // Only now is anything said of it: an index that is still being made is no empty answer.
+    if (isWanted()) this.publish({ searchQuery, isSearchActive: true, ...results });
+  }
+}
+
+type HomeSearchInputs = HomeSearchScope & {
+  /** the titles that the list shows, by conversation */
+  conversationPrimaryTextById?: Record<string, string>;
+};
+
+/** The chats home's one search field: conversations and messages together. */
+export function useUnifiedHomeSearch(inputs: HomeSearchInputs) {
+  const { conversationPrimaryTextById: titles = NO_TITLES, ...scope } = inputs;
+  const [search] = useState(() => new HomeSearch());
+  const state = useSyncExternalStore(search.subscribe, search.getState);
+  useLazySearch(KINDS);
+  useEffect(() => {
+    search.scope = scope;
+  });
+  useEffect(() => search.handleSearch.cancel, [search]);
+
+  const { isSearchActive, searchQuery, conversationResults, messageResults } = state;
+  const orderedSections = useMemo(() => {
+    if (!isSearchActive) return NOTHING;
+    return getOrderedSectionsByRelevance(
+      searchQuery,
+      conversationResults.flatMap(({ id, name }) => titles[id] || name || []),
+      messageResults.flatMap(({ content }) => content || []),
+    );
+  }, [isSearchActive, searchQuery, conversationResults, messageResults, titles]);
+
+  return { ...state, orderedSections, handleSearch: search.handleSearch, clearSearch: search.clearSearch };
+}
 
 const setText = (text: string) => useHomeSearchText.setState({ text });
 

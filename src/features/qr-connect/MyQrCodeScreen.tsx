@@ -1,7 +1,7 @@
 import { ScrollView, StyleSheet } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { buildAddLink } from '@/api/requests/user-search';
 import { useUser } from '@/chat/store/chat-store';
+import { buildAddLink } from '@/navigation/add-link';
 import { log } from '@/platform/basics/log';
 import { shareText } from '@/platform/system/share-text';
 import { ActionButton } from '@/ui/components/buttons/ActionButton';

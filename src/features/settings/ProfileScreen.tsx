@@ -1,6 +1,6 @@
 import { useNavigation } from '@react-navigation/native';
 import { ScrollView, StyleSheet, View } from 'react-native';
-import { useGlobalState } from '@/api/session/global-state';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useUser } from '@/chat/store/chat-store';
 import { ROUTES } from '@/navigation/routes';
 import { Touchable } from '@/platform/screen/touchable';
@@ -10,14 +10,14 @@ import { UserInfoCard } from './UserInfoCard';
 /** The tab "You". */
 export function ProfileScreen() {
   const { colors } = useTheme();
-  const { statusBarvalue } = useGlobalState();
+  const { top } = useSafeAreaInsets();
   const user = useUser();
   const navigation = useNavigation<{ navigate(name: string): void }>();
   return (
     <ScrollView
       alwaysBounceVertical={false}
       style={{ backgroundColor: colors.fill_primary }}
-      contentContainerStyle={[styles.screen, { paddingTop: statusBarvalue }]}
+      contentContainerStyle={[styles.screen, { paddingTop: top }]}
     >
       <UserInfoCard status={user ? 'online' : 'offline'} />
       <Touchable

@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import { useGlobalState } from '@/api/session/global-state';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { getInitials } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
 import { ScreenTitle } from '@/ui/components/frames/ScreenTitle';
@@ -9,13 +9,13 @@ import { QueltText, useTheme } from '@/ui/design';
 /** Who is signed in: a cover band with the picture over its lower edge, the name and the handle. */
 export function UserInfoCard({ status }: { status: 'online' | 'offline' }) {
   const { colors } = useTheme();
-  const { statusBarvalue } = useGlobalState();
+  const { top } = useSafeAreaInsets();
   const user = useUser();
   const name = `${user?.firstName ?? ''} ${user?.lastName ?? ''}`.trim() || user?.alias || 'User';
 
   return (
     <View style={styles.card}>
-      <View style={[styles.cover, { top: -statusBarvalue - 40, height: statusBarvalue + 140, backgroundColor: colors.fill_tertiary }]} />
+      <View style={[styles.cover, { top: -top - 40, height: top + 140, backgroundColor: colors.fill_tertiary }]} />
       <View style={[styles.ring, { borderColor: colors.fill_primary }]}>
         <Avatar size={86} initial={getInitials(name)} backgroundColor={colors.gray_4} isBorderless />
         {status === 'online' && (

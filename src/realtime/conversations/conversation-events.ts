@@ -13,9 +13,9 @@ import type { Incoming } from '../incoming/incoming';
 import { textsOf } from '../incoming/payload-shapes';
 import { endMissing, tellMissing } from './missing-notices';
 import { Reading } from './reading';
-import { showTyping } from './receipts';
 import { SyncedReactions } from './synced-reactions';
 import { followReceiptRows, showReaders } from './synced-receipts';
+import { showTyping } from './typing';
 
 /** What the screen of a conversation tells, and wants to know. */
 export type ConversationView = {

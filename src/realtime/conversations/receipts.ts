@@ -5,32 +5,9 @@ import type { OwnDevice } from '@/device/own-device';
 import type { Topic } from '@/line/topic-registry';
 import { groupBy } from '@/platform/basics/group-by';
 import { newId } from '@/platform/basics/ids';
-import { isRecord } from '@/platform/basics/is-record';
 import { singleFlight } from '@/platform/basics/single-flight';
 import { textsOf } from '../incoming/payload-shapes';
-
-const nameIn = (payload: unknown) => textsOf(payload, 'userName')?.userName;
-
-/** Whoever goes on writing says so again before. */
-const LONGEST_MS = 20_000;
-const ends = new WeakMap<ChatStoreApi, Map<string, ReturnType<typeof setTimeout>>>();
-
-/** Until the person pauses, or nothing more is heard of them: the word that they have stopped may get lost. */
-export function showTyping(store: ChatStoreApi, conversationId: string, userId: string, payload: unknown) {
-  const { addTypingUser, removeTypingUser } = store.getState();
-  const timers = ends.get(store) ?? new Map();
-  ends.set(store, timers);
-  const key = `${conversationId} ${userId}`;
-  clearTimeout(timers.get(key));
-  timers.delete(key);
-  if (!isRecord(payload) || payload.typing !== true) return removeTypingUser(conversationId, userId);
-  addTypingUser(conversationId, userId, nameIn(payload));
-  const stop = () => {
-    timers.delete(key);
-    removeTypingUser(conversationId, userId);
-  };
-  timers.set(key, setTimeout(stop, LONGEST_MS));
-}
+import { nameIn, showTyping } from './typing';
 
 type MessageRef = Record<'conversationId' | 'messageId', string>;
 type Change = (message: ChatMessage) => ChatMessage;

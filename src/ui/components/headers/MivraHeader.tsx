@@ -1,6 +1,6 @@
 import { type ComponentProps, memo } from 'react';
 import { type ColorValue, Platform, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import { useGlobalState } from '@/api/session/global-state';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useScreenFrame } from '@/platform/screen/screen-size';
 import { Touchable } from '@/platform/screen/touchable';
 import { SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, SPACING_32, SPACING_44 } from '@/ui/design';
@@ -61,7 +61,7 @@ export const MivraHeader = memo(function MivraHeader({
   iosPaddingTop = false,
 }: Props) {
   const { colors: appColors } = useAppTheme();
-  const { statusBarvalue } = useGlobalState();
+  const { top } = useSafeAreaInsets();
   const { width } = useScreenFrame();
   const goBack = useGoBack();
   const raise = screenType || screenTypeWithBackIcon ? 2.8 : isDropDown ? 1 : 0;
@@ -79,7 +79,7 @@ export const MivraHeader = memo(function MivraHeader({
   );
 
   return (
-    <View style={[styles.row, headerStyle, { marginTop: clearsStatusBar ? statusBarvalue : 0, width }]}>
+    <View style={[styles.row, headerStyle, { marginTop: clearsStatusBar ? top : 0, width }]}>
       <View style={styles.start}>
         {backIcon && (
           <Touchable aria-label="Back" hitSlop={20} onPress={onBackPress ?? goBack} style={{ transform: [{ translateY: -raise }] }}>

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { type StyleProp, StyleSheet, useWindowDimensions, View, type ViewStyle } from 'react-native';
-import { useGlobalState } from '@/api/session/global-state';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { SPACING_4, SPACING_12, SPACING_18 } from '@/ui/design';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
 import { useIsCentred } from '../overlay/sheet-place';
@@ -38,13 +38,13 @@ export function SlideUpModal({ look, visible, onRequestClose, isSwipeable = fals
   const { colors: appColors } = useAppTheme();
   const isCentred = useIsCentred();
   const { height: screen } = useWindowDimensions();
-  const { statusBarvalue } = useGlobalState();
+  const { top } = useSafeAreaInsets();
   return (
     <SlideUpSheet
       isOpen={visible}
       onDismiss={onRequestClose}
       label={props.headerTitle}
-      heights={[props.initialHeight ?? screen / 1.28, screen - statusBarvalue]}
+      heights={[props.initialHeight ?? screen / 1.28, screen - top]}
       isNatural={!isSwipeable}
       dims={look.fadeIn}
       columnStyle={props.centeredStyle}

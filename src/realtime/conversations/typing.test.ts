@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { createChatStore } from '@/chat/store/chat-store';
-import { showTyping } from './receipts';
+import { showTyping } from './typing';
 
 afterEach(() => vi.useRealTimers());
 

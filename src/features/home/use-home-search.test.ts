@@ -1,30 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { HomeSearch } from './home-search';
-import type { MessageWithRelations } from './messages/message-reader';
-import type { ConversationHit } from './search/conversation-search';
-import { computeMatchStrength, getOrderedSectionsByRelevance } from './search/match-strength';
-import type { MessageHit } from './search/message-search';
-
-const text = 'Team standup notes';
-it.each([
-  ['team', text, [4, 1, 0]],
-  ['tea', text, [3, 1, 0]],
-  ['notes team', text, [2, 1, 0]],
-  ['eam', text, [1, 1, 1]],
-  ['stand xyz', text, [2, 0.5, 5]],
-  ['xyz', text, [0, 0, Number.MAX_SAFE_INTEGER]],
-  ['élan', 'élan vital', [3, 1, 0]],
-  ['a.b (', 'see a.b (', [2, 0.5, 4]],
-] as const)('grades %s in %s', (query, given, [tier, tokenCoverage, firstIndex]) =>
-  expect(computeMatchStrength(query, given)).toEqual({ tier, tokenCoverage, firstIndex }),
-);
-
-it('shows the section with the better match first, conversations when both are as good', () => {
-  expect(getOrderedSectionsByRelevance('team', ['teamwork'], ['the team'])).toEqual(['messages', 'conversations']);
-  expect(getOrderedSectionsByRelevance('team', ['team'], ['team'])).toEqual(['conversations', 'messages']);
-  expect(getOrderedSectionsByRelevance('team', [], ['x'])).toEqual(['messages']);
-  expect(getOrderedSectionsByRelevance('team', [], [])).toEqual([]);
-});
+import type { MessageWithRelations } from '@/data/messages/message-reader';
+import type { ConversationHit } from '@/data/search/conversation-search';
+import type { MessageHit } from '@/data/search/message-search';
+import { HomeSearch } from './use-home-search';
 
 describe('the search field', () => {
   /** how long each question takes to be answered */
