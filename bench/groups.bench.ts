@@ -6,7 +6,7 @@ import { ratchetChainKey } from '@/crypto/groups/sender-key-chain';
 import { SignalSenderKeyStore } from '@/crypto/groups/sender-key-store';
 import { conversationParticipants, conversations } from '@/data/schema/conversations';
 import { OwnDevice } from '@/device/own-device';
-import { MessageService } from '@/messaging/outgoing/message-service';
+import { createMessageService } from '@/messaging/outgoing/message-service';
 import { clock } from '@/platform/basics/clock';
 import { asyncPrimitives, primitives } from '@/platform/crypto/crypto.web';
 import { answeringSocket } from '../test/answering-socket';
@@ -37,7 +37,7 @@ export async function measure() {
   });
   const store = createChatStore();
   store.setState({ user: { _id: ME, id: ME } as never });
-  const service = new MessageService(new OwnDevice({ db, powerSync }, ME, PHONE, store, () => socket), () => {});
+  const service = createMessageService(new OwnDevice({ db, powerSync }, ME, PHONE, store, () => socket), () => {});
 
   const ways: number[] = [];
   let pause = 0;

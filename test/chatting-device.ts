@@ -7,7 +7,7 @@ import type { Message } from '@/data/schema/messages';
 import { OwnDevice } from '@/device/own-device';
 import { SocketConnection } from '@/line/socket-connection';
 import { conversationTopic, type Topic, topicsOf, withTopic } from '@/line/topic-registry';
-import { MessageService } from '@/messaging/outgoing/message-service';
+import { createMessageService } from '@/messaging/outgoing/message-service';
 import { thisDevice } from '@/platform/app/on-device.node';
 import { clock } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
@@ -58,7 +58,7 @@ async function startApp(signedIn: SignedInDevice) {
   const connected = () => (connection.getState().isConnected ? connection.getState().socket : null);
   const device = new OwnDevice({ db, powerSync }, userId, deviceId, store, connected);
   const listener = new DeviceListener(device);
-  const service = new MessageService(device, listener.conversations.written);
+  const service = createMessageService(device, listener.conversations.written);
   const presence = createPresenceStore();
   const sync = new LocalPowerSyncConnector(powerSync, { retryDelayMs: 50, crudUploadThrottleMs: 10 });
   await on(() => sync.connectToLocal());

@@ -1,27 +1,13 @@
 import { useDeviceListener } from '@/realtime/channels-provider';
 import type { DeviceListener } from '@/realtime/device-listener';
-import { MessageService } from './outgoing/message-service';
+import { createMessageService, type MessageService } from './outgoing/message-service';
 import { SendFailure, tellPerson } from './outgoing/send-failure';
-
-type Operations = Pick<
-  MessageService,
-  | 'sendMessage'
-  | 'retryMessage'
-  | 'retryPendingMessages'
-  | 'countUnsent'
-  | 'leavesInClear'
-  | 'editMessage'
-  | 'deleteMessage'
-  | 'deleteConversationMessages'
-  | 'pinMessage'
-  | 'unpinMessage'
->;
 
 /** One for each signed-in device, whoever asks: two would send the same message at once. */
 const services = new WeakMap<DeviceListener, MessageService>();
 
 function serviceOf(listener: DeviceListener): MessageService {
-  const service = services.get(listener) ?? new MessageService(listener.device, listener.conversations.written);
+  const service = services.get(listener) ?? createMessageService(listener.device, listener.conversations.written);
   services.set(listener, service);
   return service;
 }
@@ -31,7 +17,7 @@ const refuse = async () => {
   return 'refused' as const;
 };
 
-const notReady: Operations = {
+const notReady: MessageService = {
   sendMessage: async () => {
     throw new SendFailure('Database not available');
   },
@@ -47,7 +33,7 @@ const notReady: Operations = {
 };
 
 /** The operations never change their identity while somebody is signed in. */
-export function useMessageService(_composerKey: string): Operations {
+export function useMessageService(_composerKey: string): MessageService {
   const listener = useDeviceListener();
   return listener ? serviceOf(listener) : notReady;
 }

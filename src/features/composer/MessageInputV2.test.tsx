@@ -6,7 +6,7 @@ import { render } from 'vitest-browser-react';
 import type { ChatConversation } from '@/chat/chat-message';
 import { startEdit } from '@/chat/editing';
 import { type ChatStoreApi, ChatStoreProvider, useChatStoreApi, useMessages } from '@/chat/store/chat-store';
-import type { SendMessageInput } from '@/messaging/outgoing/new-message';
+import type { SendMessageInput } from '@/messaging/outgoing/message-input';
 import { newId } from '@/platform/basics/ids';
 import { KeyboardProvider } from '@/platform/screen/keyboard-space';
 import { Kit } from '../../../test/kit';

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import type { SendMessageInput } from '@/messaging/outgoing/new-message';
+import type { SendMessageInput } from '@/messaging/outgoing/message-input';
 import type { SendOutcome } from '@/messaging/outgoing/outbox';
 import { type SendProgress, sendToEach } from './send-to-each';
 

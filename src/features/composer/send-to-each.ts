@@ -1,7 +1,7 @@
 import type { ChatMedia } from '@/chat/chat-message';
 import type { ForwardContext } from '@/chat/forward-context';
 import type { ComposerReplyContext } from '@/chat/store/chat-state';
-import type { SendMessageInput } from '@/messaging/outgoing/new-message';
+import type { SendMessageInput } from '@/messaging/outgoing/message-input';
 import type { SendOutcome } from '@/messaging/outgoing/outbox';
 import type { LocationData } from '@/messaging/places/location-service';
 import { newId } from '@/platform/basics/ids';

@@ -16,7 +16,7 @@ import { network } from '@/platform/network/network.node';
 import { type RunningServer, startServer } from '../../../server/start';
 import { goOnline, request, signIn, soon } from '../../../server/test-person';
 import { type ChattingDevice, chattingDevice } from '../../../test/chatting-device';
-import { newMessage } from '../outgoing/new-message';
+import { newMessage } from '../outgoing/message-input';
 import { unstored } from '../outgoing/unstored';
 import { Attachments } from './attachments';
 import { removeForgottenFiles, removeOldWorkingFiles } from './working-files';

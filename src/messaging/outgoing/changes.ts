@@ -5,6 +5,7 @@ import type { OwnDevice } from '@/device/own-device';
 import { hideMessages, showChange } from '@/device/shown-messages';
 import { clock } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
+import { log } from '@/platform/basics/log';
 import { workQueue } from '@/platform/basics/work-queue';
 import { getUpdateErrorMessage, isDoneBefore } from './change-notices';
 import type { Payloads } from './payloads';
@@ -14,7 +15,9 @@ type Pin = MessageChange & { action: 'pin' | 'unpin' };
 const isPin = (change: MessageChange): change is Pin => change.action === 'pin' || change.action === 'unpin';
 
 /** What becomes of a change that holds on this device, from its way out to the answer. */
-export class Changes extends MessageChanges {
+export class Changes {
+  /** those that are still to be told */
+  readonly waiting: MessageChanges;
   /** One thing after the other happens to a message, so that an edit taken back never returns with a later one. */
   readonly ofMessage = workQueue();
 
@@ -22,7 +25,7 @@ export class Changes extends MessageChanges {
     private readonly device: OwnDevice,
     private readonly payloads: Payloads,
   ) {
-    super(device.instance);
+    this.waiting = new MessageChanges(device.instance);
   }
 
   /** Fails with a `SendFailure` when the change can't leave as it is. */
@@ -57,7 +60,7 @@ export class Changes extends MessageChanges {
       hideMessages(this.device, conversationId, change.messageIds);
     }
     if (isPin(change)) await this.pinAgain(waiting, change, isFirst);
-    await this.drop(waiting);
+    await this.waiting.drop(waiting);
   }
 
   /**
@@ -72,10 +75,25 @@ export class Changes extends MessageChanges {
       const isOvertaking = ({ id, change: later }: WaitingChange) =>
         id !== waiting.id && isPin(later) && later.messageId === change.messageId;
       const stored = await this.device.messages.getMessage(change.messageId);
-      if (!stored || (!isFirst && Boolean(stored.isPinned) === isPinned) || (await this.all(conversationId)).some(isOvertaking)) return;
+      if (!stored || (!isFirst && Boolean(stored.isPinned) === isPinned) || (await this.waiting.all(conversationId)).some(isOvertaking))
+        return;
       await this.device.messages.updateMessageAfterPin(stored.id, pin);
       showChange(this.device, stored, pin);
     });
+  }
+
+  /** Removes the messages of a conversation that was cleared. */
+  clear = (messageIds: string[]) =>
+    this.device.messages.hardDeleteMessages(messageIds).catch((failure) => log.error('Failed to hard delete messages locally:', failure));
+
+  /** Goes on with the clearing of a conversation that the end of the app has interrupted. */
+  async finishClearing() {
+    try {
+      for (const { change } of await this.waiting.all())
+        if (change.action === 'delete' && !change.isDeletedForAll && change.messageIds.length > 1) await this.clear(change.messageIds);
+    } catch (failure) {
+      log.error('Cleared messages may still be here:', failure);
+    }
   }
 
   /** Tells whether the change needs no further try. */
@@ -98,16 +116,16 @@ export class Changes extends MessageChanges {
   /** Only an edit is taken back: what others don't see must not look as if they did. */
   async fail(waiting: WaitingChange, failure: SendFailure) {
     const { change, conversationId } = waiting;
-    await this.drop(waiting);
+    await this.waiting.drop(waiting);
     if (change.action === 'edit') await this.ofMessage(change.messageId, () => this.rollbackEdit(conversationId, change));
     tellPerson(failure.message);
   }
 
   private async rollbackEdit(conversationId: string, { messageId, before }: MessageChange & { action: 'edit' }) {
     const isEditOfIt = (later: WaitingChange) => later.change.action === 'edit' && later.change.messageId === messageId;
-    const next = (await this.all(conversationId)).find(isEditOfIt);
+    const next = (await this.waiting.all(conversationId)).find(isEditOfIt);
     // The text has been corrected again: should that be refused too, this is what it goes back to.
-    if (next) return this.replace(next, { ...next.change, before } as MessageChange);
+    if (next) return this.waiting.replace(next, { ...next.change, before } as MessageChange);
     const stored = await this.device.messages.getMessage(messageId);
     if (!stored || stored.deletedAt) return;
     await this.device.messages.updateMessage(messageId, before);

@@ -22,12 +22,14 @@ const refuse = (text: string): ChangeOutcome => {
  * What a person does with messages that are there. It holds on this device at once, and is told to the others as soon as there is a
  * connection, after what was written before it. None of it ever fails: a person who has to know is told by a notice.
  */
-export abstract class ExistingMessages {
+export class ExistingMessages {
   private readonly changes: Changes;
 
   constructor(
-    protected readonly device: OwnDevice,
-    protected readonly outbox: Outbox,
+    private readonly device: OwnDevice,
+    private readonly outbox: Outbox,
+    /** A message can be changed as soon as it is on the screen, which is before the database has it. */
+    private readonly untilStored: (messageId: string) => Promise<unknown>,
   ) {
     this.changes = outbox.changes;
   }
@@ -46,7 +48,8 @@ export abstract class ExistingMessages {
         // One that the server never got goes out with its new text.
         if (message.status === 'failed') return;
         const editedAt = new Date(editHistory?.at(-1)?.editedAt ?? clock.now()).toISOString();
-        waiting = await this.changes.keep(message.conversationId, { action: 'edit', messageId, content: text, editedAt, before }, tx);
+        const edit: MessageChange = { action: 'edit', messageId, content: text, editedAt, before };
+        waiting = await this.changes.waiting.keep(message.conversationId, edit, tx);
       });
       if (!row) return refuse('Failed to edit message');
       await this.device.messages.deleteMessageLinks(messageId);
@@ -61,9 +64,9 @@ export abstract class ExistingMessages {
       if (!message) return refuse('Message not found');
       if (isDeletedForAll && message.senderId !== userId) return refuse('You can only delete your own messages for everyone');
       const isOfIt = ({ change }: WaitingChange) => 'messageId' in change && change.messageId === messageId;
-      const overtaken = (await this.changes.all(message.conversationId)).filter(isOfIt);
+      const overtaken = (await this.changes.waiting.all(message.conversationId)).filter(isOfIt);
       if (message.status === 'failed') {
-        for (const change of overtaken) await this.changes.drop(change);
+        for (const change of overtaken) await this.changes.waiting.drop(change);
         await messages.hardDeleteMessage(messageId);
         hideMessages(this.device, message.conversationId, [messageId]);
         this.endEditOf(message);
@@ -71,9 +74,9 @@ export abstract class ExistingMessages {
       }
       let waiting = undefined as WaitingChange | undefined;
       const changed = await messages.softDeleteMessages([messageId], isDeletedForAll, async (tx) => {
-        for (const change of overtaken) await this.changes.drop(change, tx);
+        for (const change of overtaken) await this.changes.waiting.drop(change, tx);
         const deletion: MessageChange = { action: 'delete', messageIds: [messageId], deletedAt: clock.iso(), isDeletedForAll };
-        waiting = await this.changes.keep(message.conversationId, deletion, tx);
+        waiting = await this.changes.waiting.keep(message.conversationId, deletion, tx);
       });
       for (const row of changed) showChange(this.device, row, row.id === messageId ? { ...row, media: [], links: [] } : row);
       this.endEditOf(message);
@@ -100,7 +103,7 @@ export abstract class ExistingMessages {
       let waiting = undefined as WaitingChange | undefined;
       const keep = async (tx: Queries) => {
         const change: MessageChange = isPinned ? { action: 'pin', messageId, pinnedAt } : { action: 'unpin', messageId };
-        waiting = await this.changes.keep(message.conversationId, change, tx);
+        waiting = await this.changes.waiting.keep(message.conversationId, change, tx);
       };
       if (isPinned) await messages.pinMessage(messageId, userId, keep);
       else await messages.unpinMessage(messageId, keep);
@@ -124,8 +127,8 @@ export abstract class ExistingMessages {
       if (!messageIds.length && shown.length) throw new Error('The messages could not be read');
       if (messageIds.length) {
         const change = { action: 'delete', messageIds, deletedAt: clock.iso(), isDeletedForAll: false } as const;
-        const waiting = await this.changes.keep(conversationId, change);
-        void this.clear(messageIds).then(() => this.outbox.send(waiting).catch(() => {}));
+        const waiting = await this.changes.waiting.keep(conversationId, change);
+        void this.changes.clear(messageIds).then(() => this.outbox.sendViaChannel(waiting).catch(() => {}));
       }
       return 'done';
     } catch (failure) {
@@ -134,22 +137,6 @@ export abstract class ExistingMessages {
       return refuse('Failed to delete messages');
     }
   };
-
-  private clear = (ids: string[]) =>
-    this.device.messages.hardDeleteMessages(ids).catch((failure) => log.error('Failed to hard delete messages locally:', failure));
-
-  /** Goes on with the clearing of a conversation that the end of the app has interrupted. */
-  protected async finishClearing() {
-    try {
-      for (const { change } of await this.changes.all())
-        if (change.action === 'delete' && !change.isDeletedForAll && change.messageIds.length > 1) await this.clear(change.messageIds);
-    } catch (failure) {
-      log.error('Cleared messages may still be here:', failure);
-    }
-  }
-
-  /** What was written a moment ago, or right before the app ended, is on the screen before the database has it. */
-  protected abstract untilStored(messageId: string): Promise<unknown>;
 
   private async attempt(
     messageId: string,
@@ -163,7 +150,7 @@ export abstract class ExistingMessages {
       await this.untilStored(messageId);
       const outcome = await this.changes.ofMessage(messageId, async () => change(await messages.getMessage(messageId)));
       if (typeof outcome === 'string') return outcome;
-      return await this.outbox.send(outcome).then(
+      return await this.outbox.sendViaChannel(outcome).then(
         () => 'done' as const,
         () => 'refused' as const,
       );

@@ -51,18 +51,21 @@ export class Outbox {
     });
   }
 
-  /** Like `send`, for a message whose attachments may have to be uploaded first. */
-  async sendWithMedia(message: Message): Promise<SendOutcome> {
-    if (message.type !== 'media') return this.send(message);
+  /** Ends when the message has left, or can't leave for now. Fails when it is refused. */
+  send = (message: Message): Promise<SendOutcome> =>
+    message.type === 'media' ? this.handleMediaMessage(message) : this.sendViaChannel(message);
+
+  /** The attachments have to be on the server first. */
+  private async handleMediaMessage(message: Message): Promise<SendOutcome> {
     if (!(await this.attachments.bring(message))) return 'waiting';
-    const outcome = await this.send(message);
+    const outcome = await this.sendViaChannel(message);
     // What was changed in it meanwhile has waited for it.
     void this.sendRest(message.conversationId);
     return outcome;
   }
 
-  /** Ends when the message has left, or can't leave for now. Fails when it is refused. */
-  async send({ id, conversationId }: Pick<Message, 'id' | 'conversationId'>): Promise<SendOutcome> {
+  /** As `send`, for whatever is stored and has nothing to upload: a text, or a change of an older message. */
+  async sendViaChannel({ id, conversationId }: Pick<Message, 'id' | 'conversationId'>): Promise<SendOutcome> {
     let failure: Error | undefined;
     this.refused.set(id, (reason) => {
       failure = reason;

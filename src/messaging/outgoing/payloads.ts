@@ -14,7 +14,7 @@ import type { OwnDevice } from '@/device/own-device';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { groupCiphertext, groupPayload } from './group-payload';
-import { withoutFileAddress } from './new-message';
+import { withoutFileAddress } from './message-input';
 import { SendFailure } from './send-failure';
 
 const EDIT_FAILURES = {

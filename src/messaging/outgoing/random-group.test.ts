@@ -19,7 +19,7 @@ import { startServer } from '../../../server/start';
 import { dice } from '../../../test/dice';
 import { type GroupRelay, groupRelay, type Letter } from '../../../test/group-relay';
 import { type SignedInDevice, signedInDevice } from '../../../test/signed-in-device';
-import { MessageService } from './message-service';
+import { createMessageService } from './message-service';
 
 /** GROUP_MESSAGES=2000 GROUP_SEED=7 make a longer run, or another one. */
 const MESSAGES = Number(process.env.GROUP_MESSAGES ?? 40);
@@ -42,7 +42,7 @@ async function startDevice(signedIn: SignedInDevice, relay: GroupRelay, groupId:
   const socket = relay.connect(signedIn);
   const device = new OwnDevice({ db, powerSync }, userId, deviceId, store, () => socket);
   const listener = new DeviceListener(device);
-  const service = new MessageService(device, listener.conversations.written);
+  const service = createMessageService(device, listener.conversations.written);
   const handlers: Record<string, (payload: object) => Promise<void>> = {};
   const topic = { on: (event: string, handler: never) => Object.assign(handlers, { [event]: handler }) };
   listener.followPerson(topic as unknown as Topic);

@@ -1,7 +1,7 @@
 import { onClearPersonalData } from '@/platform/basics/clearing-steps';
 import { log } from '@/platform/basics/log';
 import { openFastStore } from '@/platform/storage/fast-store';
-import type { OutgoingMessage } from './new-message';
+import type { OutgoingMessage } from './message-input';
 
 const STORE = 'unstored-messages';
 

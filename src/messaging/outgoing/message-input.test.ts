@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { acknowledgedFields, getChannelErrorCode, mergeLocalMessageWithAck } from './acknowledgement';
-import { newMessage, type SendMessageInput } from './new-message';
+import { newMessage, type SendMessageInput } from './message-input';
 
 const writer = { userId: 'me', deviceId: 'phone' };
 const written = (input: Partial<SendMessageInput>) => newMessage({ conversationId: 'c', type: 'text', ...input }, writer);

@@ -1,0 +1,187 @@
+import type { ChatMessage } from '@/chat/chat-message';
+import { mergeMessages } from '@/chat/merge-messages';
+import { EMPTY_QUOTE } from '@/data/messages/message-upserts';
+import { countUnsent } from '@/data/messages/unsent-messages';
+import type { OwnDevice } from '@/device/own-device';
+import { showChange } from '@/device/shown-messages';
+import { events } from '@/platform/basics/events';
+import { log } from '@/platform/basics/log';
+import { once } from '@/platform/basics/once';
+import { singleFlight } from '@/platform/basics/single-flight';
+import { askToKeepData } from '@/platform/storage/keep-data';
+import { alerts } from '@/platform/system/alerts';
+import { newMessage, type OutgoingMessage, type SendMessageInput } from './message-input';
+import type { Outbox, SendOutcome } from './outbox';
+import { SendFailure } from './send-failure';
+import { unstored } from './unstored';
+
+const RETRY_MS = 15_000;
+
+/** What a person writes, from the press on "Send" until the server has it. */
+export class NewMessages {
+  private readonly recovered: Promise<void>;
+  /** the messages in the spare copy that the database couldn't take, above all on a full device */
+  private readonly waiting = new Set<string>();
+  /** what others may follow: when it is stored, and when it has left or can't for now */
+  private readonly underWay = new Map<string, Record<'stored' | 'ended', Promise<unknown>>>();
+  private hasTold = false;
+  /** Whoever writes here has something to lose, and knows what a question about this site is for. */
+  private readonly askToKeepData = once(askToKeepData);
+  private retry: ReturnType<typeof setTimeout> | undefined;
+
+  /** `show` puts messages into the window of their conversation. */
+  constructor(
+    private readonly device: OwnDevice,
+    private readonly outbox: Outbox,
+    private readonly show: (messages: ChatMessage[]) => void,
+  ) {
+    // What the app was closed upon before the database had it.
+    for (const { id } of unstored.of(device)) this.waiting.add(id);
+    this.showWaiting();
+    this.recovered = this.storeWaiting().then(() => outbox.changes.finishClearing());
+    device.whenConnected(() => void this.retryPendingMessages());
+  }
+
+  /** Nothing waits any more once it was sent from another tab, or its writer signed out. */
+  private waitingMessages = () => unstored.of(this.device).filter(({ id }) => this.waiting.has(id));
+
+  /** Stores what waits, in the order of writing. What still can't be stored stays on the screen and in the spare copy. */
+  private storeWaiting = singleFlight(async () => {
+    clearTimeout(this.retry);
+    for (let [next] = this.waitingMessages(); next; [next] = this.waitingMessages()) {
+      try {
+        if (!(await this.device.messages.getMessage(next.id))) {
+          await this.store(next);
+          this.show([next]);
+        }
+      } catch (failure) {
+        return this.wait(failure);
+      }
+      this.waiting.delete(next.id);
+      unstored.drop(next.id);
+    }
+    this.waiting.clear();
+    this.hasTold = false;
+  });
+
+  /** What was written a moment ago, or right before the app ended, is on the screen before the database has it. */
+  untilStored = (messageId: string) => Promise.all([this.storeWaiting(), this.underWay.get(messageId)?.stored]);
+
+  /** Also in windows that nobody has opened: the rows, from which those are filled, don't have these messages. */
+  private showWaiting() {
+    const { setMessages } = this.device.store.getState();
+    for (const message of this.waitingMessages()) setMessages(message.conversationId, (window) => mergeMessages(window, [message]));
+  }
+
+  private wait(failure: unknown) {
+    log.error('Messages could not be stored and wait:', failure);
+    this.showWaiting();
+    this.retry = setTimeout(() => void this.retryPendingMessages(), RETRY_MS);
+    if (this.hasTold) return;
+    this.hasTold = true;
+    alerts.show(
+      'No room left on this device',
+      'What you write is kept here and will be sent as soon as there is room. Please delete something you no longer need.',
+    );
+  }
+
+  private async store(message: OutgoingMessage) {
+    // The attachments first, since the message may be on its way as soon as it is stored.
+    await this.device.messages.addMediaToMessage(message.id, message.conversationId, message.media);
+    const row = await this.device.messages.createMessage(message);
+    // What it answers may have been taken back since.
+    if (row.replyToMessageId && !row.replyPreview && !row.replyMedia?.length) showChange(this.device, message, EMPTY_QUOTE);
+    this.device.otherTabs.tell({ conversationId: message.conversationId, arrived: [message.id] });
+    events.emit('textsStored', { userId: this.device.userId, conversationId: message.conversationId, messages: [message] });
+  }
+
+  /**
+   * Ends when the server has the message, or when it has to wait, which it tells, and fails when it can't be sent. Messages leave in the order of the
+   * calls, so nobody has to wait for one before writing the next.
+   */
+  sendMessage = async (input: SendMessageInput): Promise<SendOutcome> => {
+    const { store, userId } = this.device;
+    const { user, messages } = store.getState();
+    if (user?.id !== userId) throw new SendFailure('User not authenticated');
+    const message = newMessage(input, this.device, messages[input.conversationId]?.[0]);
+    // Storing takes longer than a frame, and the writer wants to see the text in the next one.
+    unstored.keep(message);
+    this.show([message]);
+    const before = this.underWay.get(input.follows ?? '');
+    const stored = Promise.resolve(before?.stored).then(() => this.keep(message));
+    const ended = stored.then(async (isStored) => {
+      if (!isStored) return 'waiting';
+      await before?.ended;
+      return this.outbox.send(message);
+    });
+    const settled = ended.catch(() => {}).finally(() => this.underWay.delete(message.id));
+    this.underWay.set(message.id, { stored, ended: settled });
+    return ended;
+  };
+
+  /** Stores a new message, or lets it wait behind those that couldn't be stored either. */
+  private async keep(message: OutgoingMessage): Promise<boolean> {
+    if (!this.waiting.size) {
+      try {
+        await this.store(message);
+        // Whoever has opened the conversation meanwhile was shown the rows without it.
+        const shown = this.device.store.getState().messages[message.conversationId];
+        if (!shown?.some(({ id }) => id === message.id)) this.show([message]);
+        unstored.drop(message.id);
+        void this.askToKeepData();
+        return true;
+      } catch (failure) {
+        log.error('A message could not be stored:', failure);
+      }
+    }
+    this.waiting.add(message.id);
+    await this.storeWaiting();
+    if (this.waiting.size) return false;
+    void this.outbox.sendRest();
+    return true;
+  }
+
+  /** Whether the server can read what is written in the conversation: for somebody without keys nothing can be encrypted. */
+  leavesInClear = async (conversationId: string): Promise<boolean> => {
+    const conversation = await this.device.conversations.getConversation(conversationId);
+    if (!conversation || conversation.isEncrypted) return false;
+    // Without an answer nothing leaves either.
+    return this.outbox.encrypts(conversation).then(
+      (isEncrypted) => !isEncrypted,
+      () => false,
+    );
+  };
+
+  /** How many messages haven't left this device yet, in one conversation or in all. */
+  countUnsent = async (conversationId?: string): Promise<number> => {
+    await this.recovered;
+    // What was written a moment ago counts as well.
+    await Promise.all([...this.underWay.values()].map(({ stored }) => stored));
+    const waiting = this.waitingMessages().filter((message) => !conversationId || message.conversationId === conversationId);
+    return waiting.length + (await countUnsent(this.device.instance.powerSync, this.device, conversationId));
+  };
+
+  /** The person tries again with a message that failed. Never fails. */
+  retryMessage = async (message: ChatMessage): Promise<void> => {
+    const { messages, userId, deviceId } = this.device;
+    if (message.senderId !== userId || message.senderDeviceId !== deviceId) return;
+    try {
+      // One that is on its way may have arrived by now, and would leave once more.
+      const isStored = message.status === 'sending' || (await this.outbox.mark(message, 'sending'));
+      if (!isStored) await messages.createMessage({ ...message, status: 'sending' });
+    } catch {
+      await this.outbox.mark(message, 'failed');
+      return;
+    }
+    await this.outbox.send(message).catch((failure) => log.error('Failed to send message via channel:', failure));
+    // Another one may have waited for it.
+    void this.outbox.sendRest(message.conversationId);
+  };
+
+  /** Sends what hasn't left yet, in one conversation or in all, as it also happens with each new connection. Never fails. */
+  retryPendingMessages = async (conversationId?: string): Promise<void> => {
+    await this.recovered;
+    if (this.waiting.size) await this.storeWaiting();
+    await this.outbox.sendRest(conversationId);
+  };
+}
