@@ -1,5 +1,6 @@
 // node scripts/rooms.mjs: no room of src/ knows one that comes after it here. An inner room tells an outer one by an app event
-// (src/platform/basics/events.ts), or is handed what it needs. Tests may look everywhere.
+// (src/platform/basics/events.ts), or is handed what it needs. And only a few rooms ask the database in its own language; all others call
+// what src/data offers. Tests may look everywhere.
 import { execFileSync } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join, posix } from 'node:path';
@@ -9,6 +10,13 @@ const ROOMS =
   'platform data chat api crypto line backup sync device realtime messaging calls navigation ui/design ui/components features app'.split(
     ' ',
   );
+
+const ASK_THE_DATABASE = ['src/data/', 'src/crypto/', 'src/backup/keys/', 'src/platform/storage/'];
+/** A text that begins like a statement, and a call that takes one. The typed layer's package is kept out by biome.json. */
+const QUESTIONS = [
+  /['"`]\s*(?:(?:WITH|SELECT|INSERT|REPLACE|UPDATE|DELETE|CREATE|DROP|ALTER|PRAGMA|ATTACH|VACUUM)\s|select\s[^'"`]*\sfrom\s)/g,
+  /\b(?:powerSync|db|tx)\??\s*\.\s*(?:get(?:All|Optional)?|execute\w*|\w+(?:Transaction|Lock)|watch\w*|transaction|select\w*|insert|update|delete|query|run|all|\$count)\b/g,
+];
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const roomOf = (file) => ROOMS.findIndex((room) => `${file}/`.startsWith(`src/${room}/`));
@@ -26,6 +34,9 @@ for (const file of files) {
   } catch {
     continue; // deleted, but not yet for git
   }
+  if (!ASK_THE_DATABASE.some((room) => file.startsWith(room)))
+    for (const { index, 0: question } of QUESTIONS.flatMap((question) => [...text.matchAll(question)]))
+      faults.push(`${file}:${text.slice(0, index).split('\n').length} asks the database itself: ${question}`);
   for (const [, name] of text.matchAll(/(?:\bfrom|\bimport|\bimport\(|\brequire\()\s*'((?:@|\.{1,2})\/[^']+)'/g)) {
     const other = name.startsWith('@/') ? `src/${name.slice(2)}` : posix.join(posix.dirname(file), name);
     if (other.startsWith('assets/')) continue;

@@ -3,6 +3,7 @@ import { readSession } from '@/api/session/session';
 import { settleKeys } from '@/backup/keys/device-keys';
 import { createChatStore } from '@/chat/store/chat-store';
 import { createEncryptedPayload } from '@/crypto/payload-codec';
+import { DeviceRepository } from '@/data/people/device-repository';
 import type { Message } from '@/data/schema/messages';
 import { OwnDevice } from '@/device/own-device';
 import { SocketConnection } from '@/line/socket-connection';
@@ -47,13 +48,14 @@ export async function startAfresh(server: RunningServer, device: ChattingDevice)
 
 async function startApp(signedIn: SignedInDevice) {
   const { on, userId, deviceId, powerSync, db } = signedIn;
+  const devices = new DeviceRepository(db);
   const store = createChatStore();
   const token = (await on(readSession))?.token ?? '';
   store.setState({ userToken: token, user: { _id: userId, id: userId } as never });
 
   const connection = new SocketConnection((token) => {
     // All devices of a test hear of a new token, but it is for one of them.
-    if (thisDevice() === deviceId) on(() => connection.setInputs({ token, userId, isSyncing: true, powerSync }));
+    if (thisDevice() === deviceId) on(() => connection.setInputs({ token, userId, isSyncing: true, devices }));
   });
   const connected = () => (connection.getState().isConnected ? connection.getState().socket : null);
   const device = new OwnDevice({ db, powerSync }, userId, deviceId, store, connected);
@@ -112,8 +114,8 @@ async function startApp(signedIn: SignedInDevice) {
     store,
     presence,
     connection,
-    goOnline: () => on(() => connection.setInputs({ token: store.getState().userToken, userId, isSyncing: true, powerSync })),
-    goOffline: () => on(() => connection.setInputs({ token: '', userId, isSyncing: false, powerSync })),
+    goOnline: () => on(() => connection.setInputs({ token: store.getState().userToken, userId, isSyncing: true, devices })),
+    goOffline: () => on(() => connection.setInputs({ token: '', userId, isSyncing: false, devices })),
     /** Opens the conversation's screen, at the newest message unless the view says otherwise. */
     openConversation(id: string, view = atNewest) {
       const ends = [listener.conversations.open(id, view), listener.conversations.lookAt(id)];

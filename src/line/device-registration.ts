@@ -1,18 +1,13 @@
 import { v5 } from 'uuid';
 import { apiClient } from '@/api/requests/api-client';
-import type { PowerSyncInstance } from '@/data/power-sync-manager';
+import type { DeviceRepository } from '@/data/people/device-repository';
 import { device } from '@/platform/app/device';
 import { clock, wait } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { apiUrl } from '@/platform/basics/settings';
 
-type PowerSync = PowerSyncInstance['powerSync'];
-
 /** so long the sync stream gets to deliver the row */
 const PATIENCE_MS = 500;
-
-const isKnown = async (powerSync: PowerSync, deviceId: string) =>
-  (await powerSync.getOptional('SELECT id FROM devices WHERE device_id = ? LIMIT 1', [deviceId])) !== null;
 
 /** The id that the server gave the device, or one that the same person and device always get. */
 async function register(userId: string, deviceId: string): Promise<string | undefined> {
@@ -29,21 +24,16 @@ async function register(userId: string, deviceId: string): Promise<string | unde
 }
 
 /** Makes sure that this device has its row, and registers it with the server the first time. */
-export async function ensureDeviceRow(powerSync: PowerSync, isSyncing: () => boolean, userId: string, deviceId: string) {
+export async function ensureDeviceRow(devices: DeviceRepository, isSyncing: () => boolean, userId: string, deviceId: string) {
   try {
-    if ((await isKnown(powerSync, deviceId)) || !isSyncing()) return;
+    if ((await devices.hasDevice(deviceId)) || !isSyncing()) return;
     await wait(PATIENCE_MS);
-    if (await isKnown(powerSync, deviceId)) return;
+    if (await devices.hasDevice(deviceId)) return;
     const now = clock.iso();
     const id = await register(userId, deviceId);
     if (!id) return;
-    const row = [id, userId, deviceId, device.model(), device.name(), 'active', now, now];
-    // The table is a view: it knows no "OR IGNORE", and a row that is there already must not be uploaded again.
-    await powerSync.execute(
-      `INSERT INTO devices (id, user_id, device_id, device_model, device_name, status, created_at, updated_at)
-       SELECT ?, ?, ?, ?, ?, ?, ?, ? WHERE NOT EXISTS (SELECT 1 FROM devices WHERE id = ?)`,
-      [...row, id],
-    );
+    const about = { deviceModel: device.model(), deviceName: device.name(), status: 'active' };
+    await devices.addOwn({ id, userId, deviceId, ...about, createdAt: now, updatedAt: now });
   } catch (failure) {
     log.error('🔌 Error ensuring device record:', failure);
     throw failure;

@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { readSession } from '@/api/session/session';
+import { DeviceRepository } from '@/data/people/device-repository';
 import { appState } from '@/platform/app/app-state.node';
 import { stayInUse } from '@/platform/app/in-use';
 import { settings } from '@/platform/basics/settings';
@@ -24,7 +25,7 @@ beforeEach(async () => {
   for (const channel of ['warn', 'error'] as const) vi.spyOn(console, channel).mockImplementation(() => {});
   device = await signedInDevice(server, server.people[0]?.email ?? '', `socket-${Date.now()}`);
   const token = (await device.on(readSession))?.token ?? '';
-  inputs = { token, userId: device.userId, isSyncing: true, powerSync: device.powerSync };
+  inputs = { token, userId: device.userId, isSyncing: true, devices: new DeviceRepository(device.db) };
   connection = new SocketConnection((token) => set({ token }));
   stop = device.on(connection.start);
 });

@@ -3,7 +3,7 @@ import { getDeviceId } from '@/api/session/device-id';
 import { ensureToken, renewRefusedToken } from '@/api/session/token-refresh';
 import type { ChatUser } from '@/chat/store/chat-state';
 import type { UserData } from '@/chat/user-data';
-import type { PowerSyncInstance } from '@/data/power-sync-manager';
+import type { DeviceRepository } from '@/data/people/device-repository';
 import { appState } from '@/platform/app/app-state';
 import type { AppStateName } from '@/platform/app/app-state.types';
 import { followUse } from '@/platform/app/in-use';
@@ -28,7 +28,7 @@ export type SocketInputs = {
   userId: string | undefined;
   /** The database is connected with the sync service. */
   isSyncing: boolean;
-  powerSync: PowerSyncInstance['powerSync'] | null;
+  devices: DeviceRepository | null;
 };
 
 export const noSocket: SocketContextValue = {
@@ -46,7 +46,7 @@ const reconnectAfterMs = (attempt: number) => [1000, 2000, 5000][attempt - 1] ??
 export class SocketConnection {
   private state: SocketContextValue = noSocket;
   private readonly listeners = new Set<() => void>();
-  private inputs: SocketInputs = { token: '', userId: undefined, isSyncing: false, powerSync: null };
+  private inputs: SocketInputs = { token: '', userId: undefined, isSyncing: false, devices: null };
   private app: AppStateName = appState.current();
   private isStarted = false;
   /** the latest opening and what it was made for; whatever an earlier one still reports is ignored */
@@ -182,9 +182,9 @@ export class SocketConnection {
   private async opened(opening: NonNullable<typeof this.opening>, deviceId: string) {
     this.failedOpenings = 0;
     this.refusals = 0;
-    const { powerSync } = this.inputs;
-    if (powerSync)
-      await ensureDeviceRow(powerSync, () => this.inputs.isSyncing, opening.userId, deviceId).catch((failure) =>
+    const { devices } = this.inputs;
+    if (devices)
+      await ensureDeviceRow(devices, () => this.inputs.isSyncing, opening.userId, deviceId).catch((failure) =>
         log.error('🔌 Failed to create device record:', failure),
       );
     // The connection may have gone while the device was being registered.

@@ -18,9 +18,9 @@ export function SocketProvider({ children }: { children: ReactNode }) {
   const value = useSyncExternalStore(connection.subscribe, connection.getState);
   const token = useUserToken();
   const userId = useUser()?.id;
-  const { powerSync, connected: isSyncing } = usePowerSyncContext();
+  const { devicesRepo: devices, connected: isSyncing } = usePowerSyncContext();
 
-  useEffect(() => connection.setInputs({ token, userId, isSyncing, powerSync }), [connection, token, userId, isSyncing, powerSync]);
+  useEffect(() => connection.setInputs({ token, userId, isSyncing, devices }), [connection, token, userId, isSyncing, devices]);
   useEffect(connection.start, []);
 
   return <SocketContext value={value}>{children}</SocketContext>;

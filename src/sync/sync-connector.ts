@@ -9,6 +9,7 @@ import { apiClient, type RequestError } from '@/api/requests/api-client';
 import { isUnanswered } from '@/api/requests/unanswered';
 import { readSession } from '@/api/session/session';
 import type { UserSession } from '@/chat/user-data';
+import { deviceIdOf } from '@/data/people/device-repository';
 import { clock, growingPause, wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
@@ -74,8 +75,8 @@ async function bodyOf({ op, table, id, opData }: CrudEntry, database: CommonPowe
   if (table === 'conversation_participants') body.sent_at = clock.iso();
   if (table !== 'devices' || op !== 'PATCH' || body.device_id) return body;
   try {
-    const device = await database.getOptional<{ device_id: string | null }>('SELECT device_id FROM devices WHERE id = ?', [id]);
-    if (device?.device_id) body.device_id = device.device_id;
+    const deviceId = await deviceIdOf(database, id);
+    if (deviceId) body.device_id = deviceId;
   } catch (failure) {
     log.warn('[PowerSync] Could not fetch device_id for update:', failure);
   }

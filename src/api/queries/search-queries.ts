@@ -1,16 +1,10 @@
 import { useQuery } from '@tanstack/react-query';
-import type { ConversationRepository } from '@/data/conversations/conversation-repository';
-import { oneOf } from '@/data/one-of';
-import type { Database } from '@/data/power-sync-manager';
-import { contacts } from '@/data/schema/people';
+import { findMentionCandidates } from '@/data/people/mention-candidates';
 import { useDatabase } from '@/data/use-database';
 import { log } from '@/platform/basics/log';
 import { apiUrl } from '@/platform/basics/settings';
 import { apiClient } from '../requests/api-client';
 import { convertResponseToCamelCase } from '../requests/key-case';
-
-/** Somebody who can be mentioned in a conversation. */
-export type MentionCandidate = { id: string; alias: string; fullname: string; avatar: string };
 
 export const searchKeys = {
   items: (query: string, types: string[], userId?: string) => ['search', query, types, userId] as const,
@@ -49,27 +43,6 @@ export const useSearchQuery = (query: string, types: string[] = [], userId?: str
     queryFn: () => searchItems(query, types, userId),
     enabled: query !== '',
   });
-
-/** Who can be mentioned for the text, under the names by which the person knows them. */
-export async function findMentionCandidates(
-  db: Database,
-  conversationsRepo: ConversationRepository,
-  search: { query: string; conversationId: string; limit: number },
-): Promise<MentionCandidate[]> {
-  const people = await conversationsRepo.searchConversationParticipants(search.conversationId, search.query, search.limit);
-  const ids = people.map(({ userId }) => userId);
-  const known = await db.select().from(contacts).where(oneOf(contacts.contactUserId, ids));
-  return people.map(({ userId, userAlias, userAvatar }) => {
-    const contact = known.find(({ contactUserId }) => contactUserId === userId);
-    const name = contact?.firstName && contact.lastName && `${contact.firstName} ${contact.lastName}`;
-    return {
-      id: userId,
-      alias: userAlias || '',
-      fullname: name || contact?.alias || userAlias || '',
-      avatar: contact?.avatarUrl || userAvatar || '',
-    };
-  });
-}
 
 export function useMentionSearchQuery(query: string, conversationId: string, limit = 10) {
   const { db, conversationsRepo } = useDatabase();

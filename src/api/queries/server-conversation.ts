@@ -1,10 +1,8 @@
 import { queryOptions, type UseMutationOptions, useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
-import { eq } from 'drizzle-orm';
 import { useMemo, useRef } from 'react';
 import type { ChatConversation } from '@/chat/chat-message';
 import { conversationKeys } from '@/data/conversations/conversation-queries';
-import type { Database } from '@/data/power-sync-manager';
-import { type Conversation, type ConversationParticipant, conversations } from '@/data/schema/conversations';
+import type { Conversation, ConversationParticipant } from '@/data/schema/conversations';
 import { useDatabase } from '@/data/use-database';
 import { useThrottledWatchedQuery } from '@/data/watched-query';
 import { log } from '@/platform/basics/log';
@@ -17,23 +15,14 @@ import { setConversationSnapshot } from './snapshot-cache';
 export const serverConversation = (id: string) =>
   queryOptions({ queryKey: conversationKeys.serverCopy(id), queryFn: () => getConversation(id), staleTime: 300_000, retry: 1 });
 
-const readConversation = (db: Database, id: string) => {
-  const query = db.query.conversations.findFirst({
-    where: eq(conversations.id, id),
-    with: { participants: { with: { contact: true, conversationRole: true } }, lastMessage: true },
-  });
-  return {
-    // Names the tables whose changes count; it is never run. Putting the real one together takes longer than reading the rows.
-    toSQL: () => ({ sql: 'SELECT * FROM conversations, conversation_participants, contacts, conversation_roles, messages', params: [] }),
-    execute: async (): Promise<ChatConversation | null> => (await query) ?? null,
-  };
-};
-
 /** One conversation with its people and their roles, current with the local database; null when there is none. */
 export function useConversationQuery(id: string | undefined, enabled = true) {
-  const { db } = useDatabase();
+  const { conversationsRepo } = useDatabase();
   const isWanted = Boolean(enabled && id);
-  const query = useMemo(() => (db && id && isWanted ? readConversation(db, id) : null), [db, id, isWanted]);
+  const query = useMemo(
+    () => (conversationsRepo && id && isWanted ? conversationsRepo.watchConversation(id) : null),
+    [conversationsRepo, id, isWanted],
+  );
   const stored = useThrottledWatchedQuery(conversationKeys.one(id ?? ''), query);
   // Only one that hasn't come yet is asked for: the row goes when the person is out, and then the server's copy is out of date.
   const seenId = useRef<string>(undefined);

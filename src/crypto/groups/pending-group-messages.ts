@@ -25,6 +25,8 @@ export class PendingGroupMessageStore {
     });
   }
 
+  has = async (id: string) => (await this.db.$count(pending, eq(pending.id, id))) > 0;
+
   /** In the order in which they were encrypted, with those of which nobody knows from which device they come. */
   async listForSender(conversationId: string, senderUserId: string, senderDeviceId: string): Promise<PendingGroupMessage[]> {
     const rows = await this.db

@@ -17,6 +17,7 @@ import type { Contact } from '../schema/people';
 import { type ConversationHit, conversationIndex, findConversations, findParticipants } from '../search/conversation-search';
 import { prepareSearch } from '../search/search-index';
 import { type Moment, timeOrNull, type WithMoments } from '../time-text';
+import type { WatchableQuery } from '../watched-query';
 
 export type ParticipantWithRelations = ConversationParticipant & { contact: Contact | null; conversationRole: ConversationRole | null };
 export type ConversationWithRelations = Conversation & { participants: ParticipantWithRelations[]; lastMessage: Message | null };
@@ -112,9 +113,17 @@ export class ConversationRepository {
   }
 
   getConversation(id: string): Promise<ConversationWithRelations | undefined> {
-    return readOr(undefined, 'Failed to get conversation:', () =>
-      this.db.query.conversations.findFirst({ where: eq(conversations.id, id), with: relations }),
-    );
+    return readOr(undefined, 'Failed to get conversation:', () => this.find(id));
+  }
+
+  /** The same, to be kept current; null when there is none. */
+  watchConversation(id: string): WatchableQuery<ConversationWithRelations | null> {
+    const query = this.find(id);
+    return {
+      // Names the tables whose changes count; it is never run. Putting the real one together takes longer than reading the rows.
+      toSQL: () => ({ sql: 'SELECT * FROM conversations, conversation_participants, contacts, conversation_roles, messages', params: [] }),
+      execute: async () => (await query) ?? null,
+    };
   }
 
   updateConversation(id: string, patch: Partial<Conversation>): Promise<Conversation | undefined> {
@@ -155,6 +164,11 @@ export class ConversationRepository {
     const patch = { status, joinedAt };
     const one = eq(conversationParticipants.id, participantId);
     return (await logged('Failed to update participant status:', () => this.change(one, patch))).length > 0;
+  }
+
+  /** Gives whether the device has the row. Without an end the mute lasts. */
+  async setMute(participantId: string, mute: Pick<ConversationParticipant, 'isMuted' | 'mutedUntil'>): Promise<boolean> {
+    return (await this.change(eq(conversationParticipants.id, participantId), mute)).length > 0;
   }
 
   async leaveConversation(conversationId: string, userId: string) {
@@ -208,6 +222,10 @@ export class ConversationRepository {
   /** Members who left are found too. */
   searchConversationParticipants(conversationId: string, query: string, limit = 10): Promise<ConversationParticipant[]> {
     return readOr([], 'Failed to search conversation participants:', () => findParticipants(this.powerSync, conversationId, query, limit));
+  }
+
+  private find(id: string) {
+    return this.db.query.conversations.findFirst({ where: eq(conversations.id, id), with: relations });
   }
 
   private list(where: SQL | undefined, limit?: number, offset?: number) {

@@ -111,6 +111,14 @@ export class MessageAttachments {
     await this.db.delete(messageLinks).where(eq(messageLinks.messageId, messageId));
   }
 
+  /** The newest links whose preview is still to be fetched. */
+  getPendingLinks(): Promise<Pick<MessageLink, 'id' | 'messageId' | 'conversationId' | 'url'>[]> {
+    return this.powerSync.getAll(
+      `SELECT id, message_id AS messageId, conversation_id AS conversationId, url FROM message_links
+       WHERE status = 'pending' ORDER BY created_at DESC LIMIT 50`,
+    );
+  }
+
   /** Newest first, and only those whose preview was fetched. */
   getConversationLinks(
     conversationId: string,

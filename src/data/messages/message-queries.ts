@@ -65,6 +65,28 @@ export class MessageQueries extends MessageResponses {
     });
   }
 
+  /** Which of the ids this device knows: those of stored messages, and of messages that the person removed from it. */
+  findKnown(ids: string[]): Promise<{ id: string; isRemoved: number }[]> {
+    const wanted = JSON.stringify(ids);
+    return this.powerSync.getAll(
+      `SELECT id, 0 AS isRemoved FROM messages WHERE id IN (SELECT value FROM json_each(?))
+       UNION ALL SELECT id, 1 FROM deleted_messages WHERE id IN (SELECT value FROM json_each(?))`,
+      [wanted, wanted],
+    );
+  }
+
+  /** Who else has written in the conversation. */
+  async getOtherWriters(conversationId: string, userId: string): Promise<string[]> {
+    const sql = 'SELECT DISTINCT sender_id AS id FROM messages WHERE conversation_id = ? AND sender_id <> ?';
+    return (await this.powerSync.getAll<{ id: string }>(sql, [conversationId, userId])).map(({ id }) => id);
+  }
+
+  /** Whether somebody has written in the conversation after one moment and before another. */
+  async hasWritten(conversationId: string, senderId: string, after: string, before: string): Promise<boolean> {
+    const sql = 'SELECT id FROM messages WHERE conversation_id = ? AND sender_id = ? AND created_at > ? AND created_at < ? LIMIT 1';
+    return (await this.powerSync.getOptional(sql, [conversationId, senderId, after, before])) !== null;
+  }
+
   getThreadMessages(parentMessageId: string, limit = 50, before?: Moment | PageEnd | null): Promise<Message[]> {
     return this.db
       .select()

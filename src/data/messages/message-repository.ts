@@ -24,6 +24,7 @@ import { removeFilesOf } from './unneeded-files';
 
 /** Another part of the same transaction. */
 type Along<Changed> = (tx: Queries, changed: Changed) => Promise<unknown>;
+type MessageRef = Record<'messageId' | 'conversationId', string>;
 type Pin = Pick<Message, 'isPinned' | 'pinnedAt' | 'pinnedBy'>;
 type Edit = { content: string; isEdited: boolean; editedAt?: Moment | null; updatedAt?: Moment | null };
 
@@ -78,6 +79,11 @@ export class MessageRepository extends MessageQueries {
     return rows;
   }
 
+  /** Runs what writes "within" a transaction in one of its own. */
+  inTransaction(write: (tx: Queries) => Promise<unknown>) {
+    return this.db.transaction(write);
+  }
+
   updateMessage(id: string, patch: MessagePatch): Promise<Message | undefined> {
     return readOr(undefined, 'Failed to update message:', async () => {
       const [row] = await this.db.update(messages).set(normalizeDateFields(patch)).where(eq(messages.id, id)).returning();
@@ -92,6 +98,14 @@ export class MessageRepository extends MessageQueries {
   markMessageAsDelivered(id: string) {
     const now = clock.iso();
     return this.updateMessage(id, { status: 'delivered', deliveredAt: now, statusUpdatedAt: now });
+  }
+
+  /** The moments at which messages reached somebody, as far as none is stored yet. */
+  async noteDelivered(receipts: (MessageRef & { deliveredAt: string })[]) {
+    await this.powerSync.executeBatch(
+      'UPDATE messages SET delivered_at = ? WHERE id = ? AND conversation_id = ? AND delivered_at IS NULL',
+      receipts.map(({ deliveredAt, messageId, conversationId }) => [deliveredAt, messageId, conversationId]),
+    );
   }
 
   markMessageAsRead(id: string, readAt?: Moment) {

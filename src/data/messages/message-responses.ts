@@ -95,6 +95,10 @@ export class MessageResponses extends MessageAttachments {
     );
   }
 
+  getReceipts(messageIds: string[]): Promise<MessageReadReceipt[]> {
+    return this.db.select().from(messageReadReceipts).where(oneOf(messageReadReceipts.messageId, messageIds)).execute();
+  }
+
   async upsertReadReceipt(receipt: MessageReadReceipt): Promise<MessageReadReceipt> {
     try {
       return await this.db.transaction(async (tx) => {
@@ -138,6 +142,10 @@ export class MessageResponses extends MessageAttachments {
         .where(eq(messageReactions.conversationId, conversationId))
         .orderBy(desc(messageReactions.createdAt)),
     );
+  }
+
+  getReactions(messageIds: string[]): Promise<MessageReaction[]> {
+    return this.db.select().from(messageReactions).where(oneOf(messageReactions.messageId, messageIds)).execute();
   }
 
   async upsertReaction(reaction: MessageReaction): Promise<MessageReaction> {

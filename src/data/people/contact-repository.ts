@@ -8,6 +8,7 @@ import { type Contact, contacts } from '../schema/people';
 import { contactIndex, findContacts } from '../search/contact-search';
 import { prepareSearch } from '../search/search-index';
 import { timeOrNull, type WithMoments } from '../time-text';
+import type { WatchableQuery } from '../watched-query';
 
 const TIMES = ['lastInteractionAt', 'lastSeenAt', 'onlineAt', 'lastSyncedAt'] as const;
 type Time = (typeof TIMES)[number];
@@ -54,6 +55,22 @@ export class ContactRepository {
 
   getContactsForOwner(ownerUserId: string, limit = 50, offset = 0): Promise<Contact[]> {
     return readOr([], 'Failed to get contacts for owner:', () => this.list(ownerUserId, undefined, { limit, offset }));
+  }
+
+  /** Everybody whom the owner has added, to be kept current. Strangers whom they have blocked have a row too. */
+  watchContacts(ownerUserId: string): WatchableQuery<Contact[]> {
+    const wasAdded = sql`NOT (${contacts.addedAt} IS NULL AND ${contacts.isBlocked} IS 1)`;
+    return this.db
+      .select()
+      .from(contacts)
+      .where(and(eq(contacts.ownerUserId, ownerUserId), wasAdded));
+  }
+
+  /** A contact keeps the names that they have, and gets their current picture. */
+  async saveFoundContact({ ownerUserId, contactUserId, avatarUrl, ...person }: NewContact) {
+    const isKnown = and(eq(contacts.ownerUserId, ownerUserId), eq(contacts.contactUserId, contactUserId));
+    const known = await this.db.update(contacts).set({ avatarUrl, updatedAt: clock.iso() }).where(isKnown).returning({ id: contacts.id });
+    if (!known.length) await this.createContact({ ...person, ownerUserId, contactUserId, avatarUrl });
   }
 
   updateContact(id: string, patch: ContactPatch): Promise<Contact | undefined> {

@@ -1,3 +1,4 @@
+import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { and, desc, eq, type SQL } from 'drizzle-orm';
 import { clock } from '@/platform/basics/clock';
 import type { Database } from '../power-sync-manager';
@@ -5,6 +6,12 @@ import { readOr } from '../read-or';
 import { type Device, devices } from '../schema/people';
 import { type Moment, timeOrNull } from '../time-text';
 import type { WatchableQuery } from '../watched-query';
+
+/** What a device calls itself, by the id of its row. */
+export async function deviceIdOf(powerSync: CommonPowerSyncDatabase, id: string): Promise<string | null | undefined> {
+  const row = await powerSync.getOptional<{ device_id: string | null }>('SELECT device_id FROM devices WHERE id = ?', [id]);
+  return row?.device_id;
+}
 
 /** The devices of people and their push tokens, as the server knows them. A row's `id` is the server's, its `deviceId` the device's own. */
 export class DeviceRepository {
@@ -33,6 +40,18 @@ export class DeviceRepository {
     return readOr(undefined, 'Failed to get most recently active device:', async () =>
       (await this.newestFirst(userId)).find(({ deviceId }) => deviceId !== exceptDeviceId),
     );
+  }
+
+  /** Whether anybody has such a device. */
+  async hasDevice(deviceId: string): Promise<boolean> {
+    return (await this.db.$count(devices, eq(devices.deviceId, deviceId))) > 0;
+  }
+
+  /** A row that the server has sent meanwhile stays, and isn't uploaded again. */
+  async addOwn(device: typeof devices.$inferInsert) {
+    await this.db.transaction(async (tx) => {
+      if (!(await tx.$count(devices, eq(devices.id, device.id)))) await tx.insert(devices).values(device);
+    });
   }
 
   updateDeviceStatus(id: string, status: string) {

@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect } from 'react';
 import { useUser } from '@/chat/store/chat-store';
-import { usePowerSync } from '@/data/use-database';
+import { useDatabase } from '@/data/use-database';
 import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
 import { openAppSettings } from '@/platform/system/links';
@@ -22,17 +22,17 @@ export function useContactSync(onFound?: (result: ContactSyncResult) => Promise<
 /** Looks for the people of the address book on the server and keeps those who are there. */
 export function useContactSyncManager() {
   const cache = useQueryClient();
-  const powerSync = usePowerSync();
+  const { contactsRepo } = useDatabase();
   const ownerId = useUser()?.id;
   const { deviceReader } = useContactConfig();
   const save = useCallback(
     async ({ existingUsers }: ContactSyncResult) => {
-      if (!ownerId || !powerSync) return log.error('[ContactSync] Missing currentUser or powerSync');
-      await saveFoundUsers(powerSync, ownerId, existingUsers);
+      if (!ownerId || !contactsRepo) return log.error('[ContactSync] Missing currentUser or powerSync');
+      await saveFoundUsers(contactsRepo, ownerId, existingUsers);
       await cache.invalidateQueries({ queryKey: contactKeys.own(ownerId) });
       await cache.invalidateQueries({ queryKey: contactKeys.device });
     },
-    [cache, powerSync, ownerId],
+    [cache, contactsRepo, ownerId],
   );
   const sync = useContactSync(save);
 

@@ -15,8 +15,8 @@ it('people found on the server become contacts once; known ones keep their names
     { _id: 'bo', alias: 'Bo', profilePicture: 'new' },
     { _id: 'ada', alias: 'Ada', firstName: 'Ada' },
   ];
-  await saveFoundUsers(powerSync, 'me', found);
-  await saveFoundUsers(powerSync, 'me', found);
+  await saveFoundUsers(contacts, 'me', found);
+  await saveFoundUsers(contacts, 'me', found);
   const rows = await contacts.getContactsForOwner('me');
   expect(rows.map(({ contactUserId, alias, avatarUrl }) => [contactUserId, alias, avatarUrl]).sort()).toEqual([
     ['ada', 'Ada', ''],

@@ -1,12 +1,9 @@
 import { useMemo, useRef } from 'react';
 import { isAskedBack } from '@/chat/may-write';
 import { useUser } from '@/chat/store/chat-store';
-import type { Conversation, ConversationParticipant } from '@/data/schema/conversations';
+import { ownMembership } from '@/data/conversations/own-membership';
 import { useDatabase } from '@/data/use-database';
-import { rowsQuery, useThrottledWatchedQuery } from '@/data/watched-query';
-
-const OWN_PLACE = `SELECT status, (SELECT type FROM conversations WHERE id = conversation_id) AS type
-  FROM conversation_participants WHERE conversation_id = ? AND user_id = ?`;
+import { useThrottledWatchedQuery } from '@/data/watched-query';
 
 /**
  * Whether the person has left the conversation, or was removed. Of a group that they left their device keeps the rows; otherwise it loses
@@ -16,10 +13,7 @@ export function useHasLeft(conversationId = ''): boolean {
   const { powerSync } = useDatabase();
   const userId = useUser()?.id ?? '';
   const query = useMemo(
-    () =>
-      powerSync && conversationId && userId
-        ? rowsQuery<Pick<ConversationParticipant, 'status'> & Pick<Conversation, 'type'>>(powerSync, OWN_PLACE, [conversationId, userId])
-        : null,
+    () => (powerSync && conversationId && userId ? ownMembership(powerSync, userId, conversationId) : null),
     [powerSync, conversationId, userId],
   );
   const { data: rows } = useThrottledWatchedQuery(['own-participant', conversationId, userId], query);

@@ -1,10 +1,8 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
-import { eq } from 'drizzle-orm';
 import { useEffect, useReducer } from 'react';
 import { updateParticipant } from '@/api/requests/participants-api';
 import { getCurrentMuteOption, type MuteDuration, muteEnd } from '@/chat/mute';
 import { conversationKeys } from '@/data/conversations/conversation-queries';
-import { conversationParticipants } from '@/data/schema/conversations';
 import { useDatabase } from '@/data/use-database';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
@@ -13,19 +11,15 @@ type Mute = { participantId: string; muteDuration: MuteDuration | null };
 
 /** Writes the person's own row; the server hears of it like of every change. */
 export function useConversationMute() {
-  const { db } = useDatabase();
+  const { conversationsRepo } = useDatabase();
   const cache = useQueryClient();
   const write = async ({ participantId, muteDuration }: Mute) => {
     const mutedUntil = muteEnd(muteDuration);
     const isMuted = muteDuration !== null;
     const now = clock.iso();
-    const rows = await db
-      .update(conversationParticipants)
-      .set({ isMuted, mutedUntil, updatedAt: now })
-      .where(eq(conversationParticipants.id, participantId))
-      .returning({ id: conversationParticipants.id });
     // In a chat that was just made the row may not have come yet.
-    if (!rows.length) await updateParticipant(participantId, { is_muted: isMuted, muted_until: mutedUntil, updated_at: now, sent_at: now });
+    if (!(await conversationsRepo.setMute(participantId, { isMuted, mutedUntil })))
+      await updateParticipant(participantId, { is_muted: isMuted, muted_until: mutedUntil, updated_at: now, sent_at: now });
     return { participantId, muteDuration, mutedUntil };
   };
   const after = (what: string) => ({

@@ -1,6 +1,5 @@
 import { isRequest } from '@/chat/may-write';
 import { hasAdminRole } from '@/chat/roles';
-import type { MessageLink } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
 import { showChange } from '@/device/shown-messages';
 import { type AppEvents, events } from '@/platform/basics/events';
@@ -11,7 +10,7 @@ type Text = AppEvents['textsStored']['messages'][number];
 
 /** Looks up what the links in messages lead to, as soon as a message is stored. Gives back the function that ends it. */
 export function followMessageLinks(device: OwnDevice): () => void {
-  const { messages, conversations, instance, userId, deviceId } = device;
+  const { messages, conversations, userId, deviceId } = device;
 
   const show = async (id: string, conversationId: string) => {
     const [message] = await messages.getMessagesByIds([id], conversationId);
@@ -41,11 +40,7 @@ export function followMessageLinks(device: OwnDevice): () => void {
   };
 
   const finish = async () => {
-    const left = await instance.powerSync.getAll<MessageLink>(
-      `SELECT id, message_id AS messageId, conversation_id AS conversationId, url FROM message_links
-       WHERE status = 'pending' ORDER BY created_at DESC LIMIT 50`,
-    );
-    for (const link of left) await service.fill(link);
+    for (const link of await messages.getPendingLinks()) await service.fill(link);
   };
   finish().catch((failure) => log.warn('[LinkProcessor] Some previews are still missing:', failure));
 

@@ -49,7 +49,7 @@ export class LinkProcessingService {
   }
 
   /** Also for a row that was left when the app was closed. Another tab may be at it. */
-  async fill({ id, messageId, conversationId, url }: MessageLink) {
+  async fill({ id, messageId, conversationId, url }: Pick<MessageLink, 'id' | 'messageId' | 'conversationId' | 'url'>) {
     const release = await claim(`link ${this.owner} ${id}`, LONGEST_MS);
     if (!release) return;
     try {

@@ -2,7 +2,7 @@ import type { ChatMessage } from '@/chat/chat-message';
 import type { PushChannel } from '@/crypto/groups/key-distribution';
 import { hasHiddenReader } from '@/crypto/sessions/withheld';
 import { findOldestChange } from '@/data/messages/message-changes';
-import { type Addressees, findConversationsWithUnsent, findUnsent, type Unsent } from '@/data/messages/unsent-messages';
+import { type Addressees, findConversationsWithUnsent, findUnsent, statusOf, type Unsent } from '@/data/messages/unsent-messages';
 import type { Message, MessageStatus, WaitingChange } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
 import type { Reply } from '@/line/topic-registry';
@@ -72,9 +72,7 @@ export class Outbox {
     });
     await this.inTurn(conversationId, () => this.sendAll(conversationId, id)).finally(() => this.refused.delete(id));
     if (failure) throw failure;
-    const { powerSync } = this.device.instance;
-    const row = await powerSync.getOptional<Pick<Message, 'status'>>('SELECT status FROM messages WHERE id = ?', [id]);
-    return row?.status === 'sending' ? 'waiting' : 'sent';
+    return (await statusOf(this.device.instance.powerSync, id)) === 'sending' ? 'waiting' : 'sent';
   }
 
   /** Sends what is left in the conversation, or in all of them. Never fails. */

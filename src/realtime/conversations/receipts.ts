@@ -34,14 +34,10 @@ function changesTogether(store: ChatStoreApi) {
 type Delivered = MessageRef & { deliveredAt: string };
 
 /** Those that come while others are being written down are written together. */
-function deliveryLog({ instance }: OwnDevice) {
+function deliveryLog({ messages }: OwnDevice) {
   const waiting: Delivered[] = [];
   const write = singleFlight(async () => {
-    for (let next = waiting.splice(0); next.length; next = waiting.splice(0))
-      await instance.powerSync.executeBatch(
-        'UPDATE messages SET delivered_at = ? WHERE id = ? AND conversation_id = ? AND delivered_at IS NULL',
-        next.map(({ deliveredAt, messageId, conversationId }) => [deliveredAt, messageId, conversationId]),
-      );
+    for (let next = waiting.splice(0); next.length; next = waiting.splice(0)) await messages.noteDelivered(next);
   });
   return (receipt: Delivered) => {
     waiting.push(receipt);

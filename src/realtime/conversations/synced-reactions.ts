@@ -1,5 +1,4 @@
-import { oneOf } from '@/data/one-of';
-import { type MessageReaction, messageReactions } from '@/data/schema/messages';
+import type { MessageReaction } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
 import { clock } from '@/platform/basics/clock';
 import { groupBy } from '@/platform/basics/group-by';
@@ -41,13 +40,9 @@ export class SyncedReactions {
     );
 
   private async show(conversationId: string, ids: Set<string>) {
-    const { store, instance } = this.device;
+    const { store } = this.device;
     if (!ids.size) return;
-    const found = await instance.db
-      .select()
-      .from(messageReactions)
-      .where(oneOf(messageReactions.messageId, [...ids]));
-    const rows = groupBy(found, ({ messageId }) => messageId);
+    const rows = groupBy(await this.device.messages.getReactions([...ids]), ({ messageId }) => messageId);
     const { messages, setMessages } = store.getState();
     const window = messages[conversationId] ?? [];
     const changed = window.map((message) => {

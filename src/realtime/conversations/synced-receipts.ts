@@ -1,6 +1,4 @@
 import type { ChatMessage } from '@/chat/chat-message';
-import { oneOf } from '@/data/one-of';
-import { messageReadReceipts } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
 import { groupBy } from '@/platform/basics/group-by';
 import { log } from '@/platform/basics/log';
@@ -18,12 +16,10 @@ export function followReceiptRows(device: OwnDevice, conversationId: string): ()
 export const showReaders = (device: OwnDevice, conversationId: string, among = device.store.getState().messages[conversationId] ?? []) =>
   mark(device, conversationId, among).catch((failure) => log.warn('[Messages] Read marks may be missing on the screen:', failure));
 
-async function mark({ instance, store, userId }: OwnDevice, conversationId: string, among: ChatMessage[]) {
+async function mark({ messages: stored, store, userId }: OwnDevice, conversationId: string, among: ChatMessage[]) {
   const own = among.filter(({ senderId }) => senderId === userId);
   if (!own.length) return;
-  const ids = own.map(({ id }) => id);
-  const found = await instance.db.select().from(messageReadReceipts).where(oneOf(messageReadReceipts.messageId, ids));
-  const rows = groupBy(found, ({ messageId }) => messageId);
+  const rows = groupBy(await stored.getReceipts(own.map(({ id }) => id)), ({ messageId }) => messageId);
   const { messages, setMessages } = store.getState();
   const window = messages[conversationId] ?? [];
   const marked = window.map((message) => {

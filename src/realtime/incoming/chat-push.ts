@@ -87,7 +87,7 @@ async function takeIn(envelope: ChatPushEnvelope, { device, incoming, conversati
   const arrived = await incoming.receive([payload], conversationId, conversations.arrived);
   const message = arrived.find(({ id }) => id === messageId);
   const isWaiting = !message && (await waits(envelope, device));
-  if (!message && !isWaiting && (await isRemoved(messageId, device))) return { code: 'duplicate_message', messageId };
+  if (!message && !isWaiting && (await device.messages.getDeletedIds([messageId])).size) return { code: 'duplicate_message', messageId };
 
   const conversation = await device.conversations.getConversation(conversationId);
   const own = conversation?.participants.find(({ userId }) => userId === device.userId);
@@ -130,16 +130,12 @@ async function writerOf({ conversationId, senderId, payload }: ChatPushEnvelope,
 }
 
 /** Whether a group message waits for the key of its sender. One from an unnamed device is kept here. */
-async function waits({ messageId, conversationId, senderId, payload }: ChatPushEnvelope, { pendingGroupMessages, ...device }: Device) {
+async function waits({ messageId, conversationId, senderId, payload }: ChatPushEnvelope, { pendingGroupMessages }: Device) {
   const ciphertext = normalizeGroupCiphertext(payload);
   if (!ciphertext) return false;
   if (!payload.senderDeviceId) {
     const sender = { conversationId, senderUserId: senderId, senderDeviceId: '' };
     await pendingGroupMessages.enqueue({ id: messageId, ...sender, ...ciphertext, payload, receivedAt: clock.iso() });
   }
-  const row = await device.instance.powerSync.getOptional('SELECT id FROM pending_group_messages WHERE id = ?', [messageId]);
-  return row !== null;
+  return pendingGroupMessages.has(messageId);
 }
-
-const isRemoved = async (messageId: string, { instance }: Device) =>
-  (await instance.powerSync.getOptional('SELECT id FROM deleted_messages WHERE id = ?', [messageId])) !== null;

@@ -196,7 +196,7 @@ export class Incoming {
 
   /** In a chat for two nobody bears a name: anybody else would pass for the friend. */
   private async findSpeakers(conversationId: string): Promise<(envelope: Envelope) => Whereabouts> {
-    const { instance, userId } = this.device;
+    const { messages, userId } = this.device;
     const circle = await this.device.circleOf(conversationId);
     const ofBlocked = circle?.isGroup === false ? await this.missing.ofBlocked(conversationId) : undefined;
     if (circle)
@@ -207,9 +207,7 @@ export class Incoming {
         return 'elsewhere';
       };
     // The rows may come a moment later. Until then only those speak there who did before, or the first one in a new conversation.
-    const sql = 'SELECT DISTINCT sender_id AS id FROM messages WHERE conversation_id = ? AND sender_id <> ?';
-    const writers = await instance.powerSync.getAll<{ id: string }>(sql, [conversationId, userId]);
-    const heard = new Set(writers.map(({ id }) => id));
+    const heard = new Set(await messages.getOtherWriters(conversationId, userId));
     return (envelope) => {
       if (isClear(envelope)) return 'unknown';
       if (!heard.size && envelope.senderId !== userId) heard.add(envelope.senderId);
@@ -231,7 +229,7 @@ export class Incoming {
 
   /** The messages that are stored already; null stands for one that the person removed, and for somebody else's with the same id. */
   private async known(envelopes: Envelope[], conversationId: string): Promise<Map<string, ChatMessage | null>> {
-    const { instance, messages, store } = this.device;
+    const { messages, store } = this.device;
     const known = new Map<string, ChatMessage | null>();
     // What another tab has opened is mostly on the screen by now.
     const shown = new Map(store.getState().messages[conversationId]?.map((message) => [message.id, message]));
@@ -241,12 +239,7 @@ export class Incoming {
       return !known.has(id);
     });
     if (!unseen.length) return known;
-    const ids = JSON.stringify(unseen.map(({ id }) => id));
-    const found = await instance.powerSync.getAll<{ id: string; isRemoved: number }>(
-      `SELECT id, 0 AS isRemoved FROM messages WHERE id IN (SELECT value FROM json_each(?))
-       UNION ALL SELECT id, 1 FROM deleted_messages WHERE id IN (SELECT value FROM json_each(?))`,
-      [ids, ids],
-    );
+    const found = await messages.findKnown(unseen.map(({ id }) => id));
     for (const { id } of found) known.set(id, null);
     for (const message of await messages.getMessagesByIds(found.flatMap(({ id, isRemoved }) => (isRemoved ? [] : [id])))) {
       const isSame = unseen.some(({ id, senderId }) => id === message.id && senderId === message.senderId);

@@ -95,7 +95,7 @@ export class IncomingOpener {
     if (!(await this.device.conversations.getConversation(envelope.conversationId))) return 'later';
     if (!(await acceptsClearText(this.device, envelope, writtenAt))) return 'unreadable';
     const write = keep(text);
-    if (write) await this.device.instance.db.transaction(write);
+    if (write) await this.device.messages.inTransaction(write);
     return 'read';
   }
 

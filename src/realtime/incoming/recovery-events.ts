@@ -184,11 +184,8 @@ export class RecoveryEvents {
     const askedAt = this.askedAt.get(requester) ?? clock.shared();
     this.askedAt.set(requester, askedAt);
     const written = new Date(Math.max(Date.parse(message.createdAt), correctedAt(message) ?? 0)).toISOString();
-    const answer = await this.device.instance.powerSync.getOptional(
-      'SELECT id FROM messages WHERE conversation_id = ? AND sender_id = ? AND created_at > ? AND created_at < ? LIMIT 1',
-      [message.conversationId, requesterUserId, written, new Date(askedAt - ASKING_MS).toISOString()],
-    );
-    return answer !== null;
+    const { messages } = this.device;
+    return messages.hasWritten(message.conversationId, requesterUserId, written, new Date(askedAt - ASKING_MS).toISOString());
   }
 
   /**

@@ -1,6 +1,7 @@
 import { type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
-import { type MentionCandidate, useMentionSearchQuery } from '@/api/queries/search-queries';
+import { useMentionSearchQuery } from '@/api/queries/search-queries';
+import type { MentionCandidate } from '@/data/people/mention-candidates';
 import { Touchable } from '@/platform/screen/touchable';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { QueltText, SPACING_4, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';

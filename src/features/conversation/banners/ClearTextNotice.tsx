@@ -3,12 +3,11 @@ import { StyleSheet } from 'react-native';
 import type { ChatConversation } from '@/chat/chat-message';
 import { getParticipantDisplayName } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
+import { publishedKeys } from '@/crypto/keys/watched-keys';
 import { useDatabase } from '@/data/use-database';
-import { rowsQuery, useThrottledWatchedQuery } from '@/data/watched-query';
+import { useThrottledWatchedQuery } from '@/data/watched-query';
 import { useMessageService } from '@/messaging/use-message-service';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
-
-const KEYS = 'SELECT id FROM signal_device_keys WHERE user_id = ?';
 
 /** Says so while the server can read what is written here: somebody who has never signed in has no keys yet. */
 export function ClearTextNotice({ conversation }: { conversation: ChatConversation }) {
@@ -19,10 +18,7 @@ export function ClearTextNotice({ conversation }: { conversation: ChatConversati
   const { leavesInClear } = useMessageService(id);
   const friend = type === 'direct' && !isEncrypted ? participants?.find((one) => one.userId !== userId) : undefined;
   const friendId = friend?.userId;
-  const query = useMemo(
-    () => (powerSync && friendId ? rowsQuery<{ id: string }>(powerSync, KEYS, [friendId]) : null),
-    [powerSync, friendId],
-  );
+  const query = useMemo(() => (powerSync && friendId ? publishedKeys(powerSync, friendId) : null), [powerSync, friendId]);
   const { data: keys } = useThrottledWatchedQuery(['keys-of', friendId], query);
   const mayBeClear = Boolean(friendId && keys && !keys.length);
   const [isClear, setIsClear] = useState(false);

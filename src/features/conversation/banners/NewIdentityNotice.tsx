@@ -2,8 +2,9 @@ import { useMemo, useState } from 'react';
 import type { ChatConversation } from '@/chat/chat-message';
 import { getParticipantDisplayName } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
+import { newIdentities } from '@/crypto/keys/watched-keys';
 import { useDatabase } from '@/data/use-database';
-import { rowsQuery, useThrottledWatchedQuery } from '@/data/watched-query';
+import { useThrottledWatchedQuery } from '@/data/watched-query';
 import { log } from '@/platform/basics/log';
 import { Touchable } from '@/platform/screen/touchable';
 import { alerts } from '@/platform/system/alerts';
@@ -13,14 +14,11 @@ import { SafetyNumberBottomSheet } from './SafetyNumberBottomSheet';
 import { useRelease } from './use-safety-number';
 import { WaitingNotice } from './WaitingNotice';
 
-const NEW_IDENTITIES =
-  'SELECT user_id AS userId, identity_key_fingerprint AS fingerprint FROM signal_trust_state WHERE needs_agreement = 1';
-
 /** Somebody in the conversation whom the person has not accepted in their new identity, with all identities that this is about. */
 function useNewIdentity({ participants = [] }: ChatConversation) {
   const ownId = useUser()?.id;
   const { powerSync } = useDatabase();
-  const query = useMemo(() => powerSync && rowsQuery<{ userId: string; fingerprint: string }>(powerSync, NEW_IDENTITIES), [powerSync]);
+  const query = useMemo(() => powerSync && newIdentities(powerSync), [powerSync]);
   const { data: rows = [] } = useThrottledWatchedQuery(['new-identities'], query ?? null);
   const unknown = participants.filter(({ userId }) => rows.some((row) => row.userId === userId));
   // While a friend's is open the messages wait; the person's own new device holds up nobody.
