@@ -167,10 +167,10 @@ export async function run(
       }
     });
   });
-  // A large file over a slow line takes as long as it takes.
+  // No time-out for requests: a large upload over a slow line may take hours.
   http.requestTimeout = 0;
   http.on('upgrade', (request, stream, head) => {
-    // Whoever is being refused may be gone before the answer is.
+    // The client may close the socket before a refusal is written; unhandled, that error would end the server.
     stream.on('error', () => stream.destroy());
     (request.url?.startsWith(`${CallRooms.PATH}?`) ? rooms : sockets).upgrade(request, stream, head);
   });

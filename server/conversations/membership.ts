@@ -248,7 +248,7 @@ export class Membership {
         conversation.id,
         participant.user_id,
       );
-      // Of a request that was turned down nothing stays.
+      // A declined request leaves no readable copy behind.
       if (status === 'left' && participant.status === 'active') keepConversation(this.store, conversation.id, participant.user_id);
       return conversation.type === 'direct' ? 0 : this.moveEpoch(conversation.id);
     });

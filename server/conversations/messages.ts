@@ -12,9 +12,9 @@ export function isEncrypted(payload: Input) {
   return isWhole;
 }
 
-/** for all devices of its readers; a longest text with a hundred attachments has room in it */
+/** characters of one message, with a ciphertext for each device of its readers: the longest text with a hundred attachments fits */
 const LARGEST = 4_000_000;
-/** What nobody writes by hand would hold up the devices that read it. */
+/** Nobody writes so much by hand, and every device that reads it would freeze over it. */
 export function refuseLarge(payload: Input) {
   if (JSON.stringify(payload).length > LARGEST) throw new Refused('TOO_LARGE', 'The message is too large.');
 }

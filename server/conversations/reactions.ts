@@ -22,7 +22,7 @@ export function reactions({ store, log, membership, connections }: ConversationS
   const { userId } = channel.caller;
 
   function read(payload: Input) {
-    // It would tell a stranger that they were seen.
+    // A reaction would tell the stranger that their request was seen.
     if (isRequest(store, channel.id, userId)) throw new Refused('FORBIDDEN', 'A request is answered first.');
     const reaction = isRecord(payload.reaction) ? payload.reaction : {};
     const { id, messageId, emoji, createdAt } = reaction;

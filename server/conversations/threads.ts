@@ -12,7 +12,7 @@ export const threadTopic =
     const { userId } = channel.caller;
     const parent = log.message(channel.id);
     const isMember = parent && membership.isIn(parent.conversation_id, userId);
-    // Somebody who came later doesn't get it.
+    // A page that begins here is empty for members who joined after the message.
     const [found] = isMember ? log.page(parent.conversation_id, userId, 1, parent.number + 1).messages : [];
     if (!parent || found?.id !== channel.id) throw new Refused('NOT_FOUND', 'There is no such thread.');
     return {
@@ -20,7 +20,7 @@ export const threadTopic =
         load_history: ({ cursor }) => log.page(parent.conversation_id, userId, PAGE, Number(cursor) || 0, channel.id),
         mark_as_read: () => {},
         typing_start() {
-          // Neither from whoever hasn't answered a request nor from somebody who is gone or blocked.
+          // Typing is hidden while the person hasn't answered the request, has left, or is blocked.
           if (!membership.activeIds(parent.conversation_id).includes(userId)) return;
           if (membership.isBlocked(membership.conversation(parent.conversation_id), userId)) return;
           for (const memberId of membership.memberIds(parent.conversation_id))

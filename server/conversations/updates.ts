@@ -45,7 +45,7 @@ const ACTIONS: Record<string, Action> = {
     if (Date.now() - Date.parse(message.received_at) > EDIT_LIMIT_MS)
       throw new Refused('EDIT_TIME_EXPIRED', 'It is too late to edit this message.');
     const conversation = services.membership.conversation(channel.id);
-    // It would be another way to write.
+    // Rewriting an old message would reach somebody who has blocked the writer.
     if (services.membership.isBlocked(conversation, channel.caller.userId))
       throw new Refused('FORBIDDEN', 'This person takes no messages from you.');
     const encrypted = isEncrypted(update);
@@ -95,10 +95,10 @@ function find({ log }: ConversationServices, channel: Channel, id: unknown): Ent
 
 function findToPin(services: ConversationServices, channel: Channel, id: unknown): Entry {
   const { membership, store } = services;
-  // It would tell a stranger that they were seen.
+  // A pin would tell the stranger that their request was seen.
   if (isRequest(store, channel.id, channel.caller.userId)) throw new Refused('FORBIDDEN', 'A request is answered first.');
   const conversation = membership.conversation(channel.id);
-  // What they once wrote would stand above the chat, with a line that says who did that.
+  // A pin shows above the other's chat, with the name of whoever pinned: blocked people shouldn't get there.
   if (membership.isBlocked(conversation, channel.caller.userId)) throw new Refused('FORBIDDEN', 'This person takes nothing from you.');
   const { type, can_pin_messages } = conversation;
   const mayPin = type === 'direct' || can_pin_messages === 1;

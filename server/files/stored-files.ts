@@ -65,7 +65,7 @@ export class StoredFiles {
     if (range) response.writeHead(206, { 'content-range': `bytes ${start}-${end}/${file.size}` });
     else response.writeHead(200);
     if (request.method === 'HEAD' || file.size === 0) return response.end();
-    // Whoever closes the page in the middle of a video isn't a failure.
+    // A player that closes the connection in the middle of a video is no failure.
     await pipeline(createReadStream(join(this.folder, file.name), { start, end }), response).catch(() => {});
   }
 }

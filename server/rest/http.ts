@@ -76,7 +76,7 @@ export async function readBody(request: IncomingMessage): Promise<Input> {
     size += chunk.length;
     if (size <= BODY_LIMIT) chunks.push(chunk);
   }
-  // Clients read the answer once they have sent everything.
+  // Refused only after the whole body was read: clients look for the answer once they have sent everything.
   if (size > BODY_LIMIT) throw new Refusal(413, 'The request is too large.');
   if (!size) return {};
   try {

@@ -22,7 +22,7 @@ const GRANTS = {
 
 const timeOf = (value: unknown) => Date.parse(String(value)) || Date.now();
 
-/** A device whose clock is behind means a length of time, not a moment that is over here already. */
+/** A device's clock may be behind ours: its mute lasts as long as it meant, instead of being over on arrival. */
 function endByOurClock(end: string, sentAt: unknown) {
   const behind = Date.now() - timeOf(sentAt);
   return behind > 0 ? new Date(timeOf(end) + behind).toISOString() : end;
@@ -37,7 +37,7 @@ export function participantRoutes(store: Store, membership: Membership): Route[]
     return participant;
   }
 
-  /** Of two devices the later choice holds, also when the earlier one had to wait for a line: how long, only its own clock tells. */
+  /** Of two devices the later choice holds, even if the earlier one arrives after it because that device was offline. How long it waited is taken from its own clock. */
   function isOvertaken({ id }: Participant, { updated_at, sent_at = updated_at }: Input) {
     const madeAt = Date.now() - Math.max(0, timeOf(sent_at) - timeOf(updated_at));
     const known = store.get<{ made_at: number }>('SELECT made_at FROM mute_choices WHERE participant_id = ?', id);
@@ -55,18 +55,18 @@ export function participantRoutes(store: Store, membership: Membership): Route[]
       throw forbidden('You are no longer in this group.');
     }
     const changes = writable(body, OWN);
-    // Who changes only the end knows the conversation as muted, which may have run out here meanwhile.
+    // A change of the end alone means a muted conversation, even if that mute has expired here meanwhile.
     if (changes.muted_until !== undefined) changes.is_muted ??= 1;
     if (changes.is_muted !== undefined && isOvertaken(participant, body)) {
       delete changes.is_muted;
       delete changes.muted_until;
     }
     if (typeof changes.muted_until === 'string') changes.muted_until = endByOurClock(changes.muted_until, body.sent_at ?? body.updated_at);
-    // A mute without an end holds until it is ended by hand, also after one that had an end.
+    // Muting without an end also clears the end of an earlier mute.
     if (changes.is_muted === 0 || (changes.is_muted && changes.muted_until === undefined)) changes.muted_until = null;
     const accepts = status === 'active' && participant.status === 'pending' && type === 'direct';
     if (accepts) changes.status = status;
-    // A device that was away may know of less that was read, and nobody has read what is still to come.
+    // A device that was offline may report an older position, and a wrong clock one in the future: neither counts.
     const { last_read_at: until } = changes;
     if (typeof until === 'string' && (until > now() || until < (participant.last_read_at ?? ''))) delete changes.last_read_at;
     store.update('conversation_participants', participant.id, { ...changes, updated_at: now() });

@@ -50,7 +50,7 @@ export function responseRoutes(store: Store, membership: Membership, log: Conver
       const reaction = { ...own(body, caller.userId), emoji };
       if (membership.isBlocked(membership.conversation(reaction.conversation_id), caller.userId))
         throw forbidden('This person takes no reactions from you.');
-      // It would tell a stranger that they were seen.
+      // A reaction would tell the stranger that their request was seen.
       if (isRequest(store, reaction.conversation_id, caller.userId)) throw forbidden('A request is answered first.');
       if (isFull(store, reaction.message_id, caller.userId, emoji)) throw forbidden('So many reactions to one message are enough.');
       store.insert('message_reactions', { ...reaction, created_at: now() });
