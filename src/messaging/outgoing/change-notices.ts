@@ -1,4 +1,5 @@
 import type { MessageChange } from '@/data/schema/messages';
+import { getChannelErrorCode } from './acknowledgement';
 
 const EDIT_REFUSALS: Record<string, string> = {
   ENCRYPTION_REQUIRED: 'Conversation is encrypted. Please retry.',
@@ -18,6 +19,18 @@ const REFUSALS: Record<MessageChange['action'], string> = {
   unpin: 'Failed to sync unpin. Unpin saved locally only.',
 };
 
+/** What the log says of a change that the server refuses or doesn't answer. */
+const SYNC_TEXTS = {
+  edit: { failed: 'Failed to sync edit:', timeout: 'Edit sync timeout' },
+  delete: { failed: 'Failed to sync delete:', timeout: 'Delete sync timeout' },
+  clear: { failed: 'Failed to sync bulk delete:', timeout: 'Bulk delete sync timeout' },
+  pin: { failed: 'Failed to sync pin:', timeout: 'Pin sync timeout' },
+  unpin: { failed: 'Failed to sync unpin:', timeout: 'Unpin sync timeout' },
+};
+
+export const syncTexts = (change: MessageChange) =>
+  SYNC_TEXTS[change.action === 'delete' && change.messageIds.length > 1 ? 'clear' : change.action];
+
 /** The server says so when it has done already what it is asked for: the answer to the first try was lost. */
 const DONE_BEFORE: Partial<Record<MessageChange['action'], string>> = {
   delete: 'NOT_FOUND',
@@ -27,6 +40,10 @@ const DONE_BEFORE: Partial<Record<MessageChange['action'], string>> = {
 
 export const isDoneBefore = ({ action }: MessageChange, code: string) => DONE_BEFORE[action] === code;
 
+/** What the server has against an edit. */
+export const getUpdateErrorMessage = (reply: unknown, fallback: string): string =>
+  EDIT_REFUSALS[getChannelErrorCode(reply) ?? ''] ?? fallback;
+
 /** What the person is told when the server won't have their change. */
-export const getUpdateErrorMessage = ({ action }: MessageChange, code: string): string =>
-  (action === 'edit' && EDIT_REFUSALS[code]) || REFUSALS[action];
+export const refusalNotice = ({ action }: MessageChange, reply: unknown): string =>
+  action === 'edit' ? getUpdateErrorMessage(reply, REFUSALS.edit) : REFUSALS[action];

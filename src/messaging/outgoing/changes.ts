@@ -7,7 +7,8 @@ import { clock } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 import { workQueue } from '@/platform/basics/work-queue';
-import { getUpdateErrorMessage, isDoneBefore } from './change-notices';
+import { getChannelErrorCode } from './acknowledgement';
+import { isDoneBefore, refusalNotice, syncTexts } from './change-notices';
 import type { Payloads } from './payloads';
 import { SendFailure, tellPerson } from './send-failure';
 
@@ -46,7 +47,7 @@ export class Changes {
         const conversation = await this.device.conversations.getConversation(conversationId);
         // Its row has yet to come, or has gone with the person's place in it.
         if (!conversation) throw new Error(`Nobody knows who is in ${conversationId}`);
-        if (!message || message.deletedAt) throw new SendFailure(getUpdateErrorMessage(change, 'MESSAGE_DELETED'));
+        if (!message || message.deletedAt) throw new SendFailure(refusalNotice(change, { code: 'MESSAGE_DELETED' }));
         const text = await this.payloads.ofEdit(message, { content, editedAt }, conversation, channel);
         return { action: 'edit', message_id: messageId, edited_at: editedAt, sender_id, ...text };
       }
@@ -97,8 +98,9 @@ export class Changes {
   }
 
   /** Tells whether the change needs no further try. */
-  async refused(waiting: WaitingChange, code: string): Promise<SendFailure | 'done' | 'again'> {
+  async refused(waiting: WaitingChange, reply: unknown): Promise<SendFailure | 'done' | 'again'> {
     const { change, conversationId } = waiting;
+    const code = getChannelErrorCode(reply) ?? '';
     if (isDoneBefore(change, code)) {
       await this.accepted(waiting, false);
       return 'done';
@@ -108,7 +110,8 @@ export class Changes {
       await conversations.updateConversation(conversationId, { isEncrypted: true, encryptionEnabledAt: clock.iso() });
       return 'again';
     }
-    const failure = new SendFailure(getUpdateErrorMessage(change, code));
+    log.error(syncTexts(change).failed, code);
+    const failure = new SendFailure(refusalNotice(change, reply));
     await this.fail(waiting, failure);
     return failure;
   }
@@ -117,7 +120,10 @@ export class Changes {
   async fail(waiting: WaitingChange, failure: SendFailure) {
     const { change, conversationId } = waiting;
     await this.waiting.drop(waiting);
-    if (change.action === 'edit') await this.ofMessage(change.messageId, () => this.rollbackEdit(conversationId, change));
+    if (change.action === 'edit')
+      await this.ofMessage(change.messageId, () => this.rollbackEdit(conversationId, change)).catch((failure) =>
+        log.error('Failed to rollback edit in DB:', failure),
+      );
     tellPerson(failure.message);
   }
 

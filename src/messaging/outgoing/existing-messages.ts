@@ -18,6 +18,19 @@ const refuse = (text: string): ChangeOutcome => {
   return 'refused';
 };
 
+const PIN = {
+  error: 'Error pinning message:',
+  notice: 'Failed to pin message',
+  deleted: 'Cannot pin deleted messages',
+  done: 'Message is already pinned',
+};
+const UNPIN = {
+  error: 'Error unpinning message:',
+  notice: 'Failed to unpin message',
+  deleted: 'Cannot unpin deleted messages',
+  done: 'Message is not pinned',
+};
+
 /**
  * What a person does with messages that are there. It holds on this device at once, and is told to the others as soon as there is a
  * connection, after what was written before it. None of it ever fails: a person who has to know is told by a notice.
@@ -35,7 +48,7 @@ export class ExistingMessages {
   }
 
   editMessage = (messageId: string, content: string): Promise<ChangeOutcome> =>
-    this.attempt(messageId, 'Failed to edit message', async (message) => {
+    this.attempt(messageId, { error: 'Error editing message:', notice: 'Failed to edit message' }, async (message) => {
       const text = content.trim();
       if (!text) return refuse('Message content cannot be empty');
       if (!message) return refuse('Message not found');
@@ -59,7 +72,7 @@ export class ExistingMessages {
     });
 
   deleteMessage = (messageId: string, isDeletedForAll: boolean): Promise<ChangeOutcome> =>
-    this.attempt(messageId, 'Failed to delete message', async (message) => {
+    this.attempt(messageId, { error: 'Error deleting message:', notice: 'Failed to delete message' }, async (message) => {
       const { messages, userId } = this.device;
       if (!message) return refuse('Message not found');
       if (isDeletedForAll && message.senderId !== userId) return refuse('You can only delete your own messages for everyone');
@@ -93,12 +106,12 @@ export class ExistingMessages {
   unpinMessage = (messageId: string) => this.setPinned(messageId, false);
 
   private setPinned(messageId: string, isPinned: boolean): Promise<ChangeOutcome> {
-    const [failed, name] = isPinned ? ['Failed to pin message', 'pin'] : ['Failed to unpin message', 'unpin'];
-    return this.attempt(messageId, failed, async (message) => {
+    const texts = isPinned ? PIN : UNPIN;
+    return this.attempt(messageId, texts, async (message) => {
       const { messages, userId } = this.device;
       if (!message) return refuse('Message not found');
-      if (message.deletedAt) return refuse(`Cannot ${name} deleted messages`);
-      if (Boolean(message.isPinned) === isPinned) return refuse(isPinned ? 'Message is already pinned' : 'Message is not pinned');
+      if (message.deletedAt) return refuse(texts.deleted);
+      if (Boolean(message.isPinned) === isPinned) return refuse(texts.done);
       const pinnedAt = clock.iso();
       let waiting = undefined as WaitingChange | undefined;
       const keep = async (tx: Queries) => {
@@ -140,7 +153,7 @@ export class ExistingMessages {
 
   private async attempt(
     messageId: string,
-    failed: string,
+    failed: { error: string; notice: string },
     change: (message: Message | undefined) => Promise<ChangeOutcome | WaitingChange>,
   ): Promise<ChangeOutcome> {
     const { store, userId, messages } = this.device;
@@ -155,10 +168,10 @@ export class ExistingMessages {
         () => 'refused' as const,
       );
     } catch (failure) {
-      log.error(`${failed}:`, failure);
+      log.error(failed.error, failure);
       const stored = await messages.getMessage(messageId);
       if (stored) showChange(this.device, stored, stored);
-      return refuse(failed);
+      return refuse(failed.notice);
     }
   }
 }

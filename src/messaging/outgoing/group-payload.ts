@@ -19,7 +19,7 @@ const ENCRYPTED: unknown[] = [true, 1, 'true'];
 type Answer = { type?: string; isEncrypted?: unknown; conversation?: Answer; data?: Answer };
 
 /** Nothing leaves for a group that the server takes for unencrypted. The server switches that on, and the row may not have come yet. */
-async function isEncryptionReady({ conversations }: OwnDevice, { id, isEncrypted }: Addressees): Promise<boolean> {
+async function isGroupEncryptionReady({ conversations }: OwnDevice, { id, isEncrypted }: Addressees): Promise<boolean> {
   if (isEncrypted) return true;
   const answer: Answer = await getConversation(id).catch((failure) => {
     if (mayPass(failure)) throw failure;
@@ -80,6 +80,7 @@ const mayPass = (failure: unknown) =>
   isUnanswered(failure) || isTokenRefused(failure) || failure instanceof Withheld || getE2EErrorCode(failure) === 'CHANNEL_PUSH_TIMEOUT';
 
 const MESSAGE_FAILURES = {
+  log: '[E2E] Group encryption failed:',
   notReady: 'Group encryption is initializing. Please retry in a moment.',
   incomplete: 'Group key distribution incomplete. Ask all participants to open chat once, then retry.',
   other: 'Group encryption failed. Please try again.',
@@ -95,12 +96,12 @@ export async function groupCiphertext(
 ): Promise<object> {
   try {
     if (!isGroupConversation(conversation)) throw new Withheld('no-group', device.userId);
-    if (!(await isEncryptionReady(device, conversation))) throw new SendFailure(failures.notReady);
+    if (!(await isGroupEncryptionReady(device, conversation))) throw new SendFailure(failures.notReady);
     return await encryptForGroup(device, conversation.id, text, channel);
   } catch (failure) {
     if (isTokenRefused(failure)) void renewRefusedToken();
     if (mayPass(failure) || failure instanceof SendFailure) throw failure;
-    log.error('[E2E] Group encryption failed:', failure);
+    log.error(failures.log, failure);
     const isIncomplete = getE2EErrorCode(failure) === 'SENDER_KEY_DISTRIBUTION_INCOMPLETE';
     throw new SendFailure(isIncomplete ? failures.incomplete : failures.other);
   }

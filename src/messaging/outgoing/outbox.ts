@@ -10,11 +10,12 @@ import { clock, growingPause } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { workQueue } from '@/platform/basics/work-queue';
 import { AttachmentOutbox } from '../media/attachment-outbox';
+import { syncTexts } from './change-notices';
 import { Changes } from './changes';
 import { Payloads } from './payloads';
-import { NOTHING_HEARD, Post } from './post';
+import { Post } from './post';
 import { Progress } from './progress';
-import { readRefusal, renewsToken } from './refusals';
+import { noticeOfSilence, readRefusal, renewsToken } from './refusals';
 import { SendFailure, serviceNotice } from './send-failure';
 
 /** 'sent' when the server has the message, 'waiting' when it leaves with a later try. */
@@ -22,6 +23,7 @@ export type SendOutcome = 'sent' | 'waiting';
 
 /** So many texts leave together: whoever comes out of a tunnel needn't wait for an answer to each. */
 const AT_ONCE = 20;
+const NO_REPLY: Reply = { status: 'timeout' };
 
 /**
  * Brings the stored messages that are still "sending" to the server, and what was changed in older ones: in each conversation in the order
@@ -47,7 +49,7 @@ export class Outbox {
     this.attachments = new AttachmentOutbox(device, {
       encrypts: this.payloads.encrypts,
       onReady: ({ conversationId }) => void this.sendRest(conversationId),
-      onFailure: (message, failure) => this.fail(message, failure),
+      onFailure: (message, failure) => this.failLocalSend(message, failure),
     });
   }
 
@@ -148,10 +150,10 @@ export class Outbox {
         }
         return payloads;
       });
-      return await this.answered(conversationId, leaving.length ? leaving : [first], replies);
+      return replies && (await this.answered(conversationId, leaving.length ? leaving : [first], replies));
     } catch (failure) {
       if (failure instanceof SendFailure) {
-        await this.fail(first, failure);
+        await this.failLocalSend(first, failure);
         return [first.id];
       }
       this.mayPass(first, 'Failed to send message:', failure);
@@ -165,40 +167,52 @@ export class Outbox {
   }
 
   private async answered(conversationId: string, messages: Message[], replies: Reply[]): Promise<string[] | undefined> {
-    const taken = messages.flatMap((message, at) => {
-      const { status, response } = replies[at] ?? NOTHING_HEARD;
-      return status === 'ok' ? [{ message, record: (response as { message?: unknown } | undefined)?.message }] : [];
-    });
+    const answers = messages.map((message, at) => ({ message, reply: replies[at] ?? NO_REPLY }));
+    const taken = answers.flatMap(({ message, reply }) =>
+      reply.status === 'ok' ? [{ message, record: (reply.response as { message?: unknown } | undefined)?.message }] : [],
+    );
     for (const { message } of taken) this.payloads.forget(message.id);
-    if (taken.length) await this.progress.accepted(conversationId, taken);
+    try {
+      if (taken.length) await this.progress.accepted(conversationId, taken);
+    } catch (failure) {
+      this.mayPass({ conversationId }, 'Failed to update message in DB after send:', failure);
+      return undefined;
+    }
     let isSettled = true;
-    for (const [at, message] of messages.entries()) {
-      const { status, response } = replies[at] ?? NOTHING_HEARD;
-      if (status === 'timeout' || (status === 'error' && !(await this.rejected(message, response)))) isSettled = false;
+    for (const { message, reply } of answers)
+      if (reply.status === 'error' && !(await this.handleSendChannelError(message, reply.response))) isSettled = false;
+    if (answers.some(({ reply }) => reply.status === 'timeout')) {
+      serviceNotice(noticeOfSilence());
+      isSettled = false;
     }
     return isSettled ? messages.map(({ id }) => id) : undefined;
   }
 
-  /** As above. */
+  /** Like `sendBatch`, for one change: gives its id when it needs no further try. */
   private async sendChange(waiting: WaitingChange): Promise<string[] | undefined> {
     const done = [waiting.id];
     try {
       const payload = async (channel: PushChannel) => [await this.changes.payload(waiting, channel)];
-      const [{ status, response } = NOTHING_HEARD] = await this.post.exchange(waiting.conversationId, 'message:update', payload);
-      if (status === 'timeout') return undefined;
+      const [reply] = (await this.post.exchange(waiting.conversationId, 'message:update', payload)) ?? [];
+      if (!reply) return undefined;
+      const { status, response } = reply;
+      if (status === 'timeout') {
+        log.warn(syncTexts(waiting.change).timeout);
+        return undefined;
+      }
       if (status === 'ok') await this.changes.accepted(waiting);
       else {
         const { code } = readRefusal(response);
         // Of a change this says that it isn't the person's to make.
         if (code !== 'UNAUTHORIZED' && renewsToken(response)) return undefined;
-        const end = await this.changes.refused(waiting, code);
+        const end = await this.changes.refused(waiting, response);
         if (end === 'again') return undefined;
         if (end !== 'done') this.refused.get(waiting.id)?.(end);
       }
       return done;
     } catch (failure) {
       if (!(failure instanceof SendFailure)) {
-        this.mayPass(waiting, `Failed to sync ${waiting.change.action}:`, failure);
+        this.mayPass(waiting, syncTexts(waiting.change).failed, failure);
         return undefined;
       }
       await this.changes.fail(waiting, failure);
@@ -213,18 +227,19 @@ export class Outbox {
     this.device.store.getState().setHasHiddenMember(conversationId, hasHiddenReader(failure));
   }
 
-  private async rejected(message: Message, response: unknown): Promise<boolean> {
+  private async handleSendChannelError(message: Message, response: unknown): Promise<boolean> {
     if (renewsToken(response)) return false;
     const { code, failure, notice } = readRefusal(response);
+    if (code === 'INVALID_PAYLOAD') log.error('Invalid payload:', failure);
     if (code === 'ENCRYPTION_REQUIRED') {
       const encrypted = { isEncrypted: true, encryptionEnabledAt: clock.iso() };
       void this.device.conversations.updateConversation(message.conversationId, encrypted);
     }
     // The others have it, only the server may have lost it: the screen offers another try.
-    return this.fail(message, failure, notice, code === 'PERSISTENCE_FAILED' ? 'sent' : 'failed');
+    return this.failLocalSend(message, failure, notice, code === 'PERSISTENCE_FAILED' ? 'sent' : 'failed');
   }
 
-  private fail(message: Message, failure: SendFailure, notice = failure.message, stored: MessageStatus = 'failed') {
+  private failLocalSend(message: Message, failure: SendFailure, notice = failure.message, stored: MessageStatus = 'failed') {
     serviceNotice(notice);
     this.payloads.forget(message.id);
     this.refused.get(message.id)?.(failure);

@@ -18,6 +18,7 @@ import { withoutFileAddress } from './message-input';
 import { SendFailure } from './send-failure';
 
 const EDIT_FAILURES = {
+  log: '[E2E] Group edit encryption failed:',
   notReady: 'Group encryption is initializing. Edit not sent.',
   incomplete: 'Group key distribution incomplete. Edit not sent.',
   other: 'Group encryption failed. Edit not sent.',

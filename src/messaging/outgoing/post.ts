@@ -1,8 +1,7 @@
 import type { PushChannel } from '@/crypto/groups/key-distribution';
 import type { OwnDevice } from '@/device/own-device';
-import { conversationTopic, type Reply, topicsOf } from '@/line/topic-registry';
-
-export const NOTHING_HEARD: Reply = { status: 'timeout' };
+import { conversationTopic, type Reply, refusalText, topicsOf } from '@/line/topic-registry';
+import { log } from '@/platform/basics/log';
 
 /** The way to the server over a conversation's topic. */
 export class Post {
@@ -11,16 +10,24 @@ export class Post {
   constructor(private readonly device: OwnDevice) {}
 
   /**
-   * All that belongs together leaves at once, and gets an answer each. On one connection the server takes it in the order in which it left:
-   * what gets lost are the last ones, never one in between.
+   * All that belongs together leaves at once, and gets an answer each; none while there is no way to the server. On one connection the
+   * server takes it in the order in which it left: what gets lost are the last ones, never one in between.
    */
-  async exchange(conversationId: string, event: string, payloads: (channel: PushChannel) => Promise<object[]>): Promise<Reply[]> {
+  async exchange(
+    conversationId: string,
+    event: string,
+    payloads: (channel: PushChannel) => Promise<object[]>,
+  ): Promise<Reply[] | undefined> {
     const socket = this.device.socket();
-    if (!socket) return [NOTHING_HEARD];
+    if (!socket) return undefined;
     const topic = topicsOf(socket).lend(conversationTopic(conversationId));
     try {
       const join = await topic.joined();
-      if (join.status !== 'ok') return [join];
+      if (join.status !== 'ok') {
+        const isRefused = join.status === 'error';
+        log.warn('Failed to join temp channel:', isRefused ? refusalText(join.response) : 'Channel join timeout');
+        return isRefused ? [join] : undefined;
+      }
       return await Promise.all((await payloads(topic.channel)).map((payload) => topic.push(event, payload)));
     } finally {
       topic.giveBack();

@@ -7,7 +7,7 @@ import type { Message, MessageStatus } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
 import { showChange } from '@/device/shown-messages';
 import { clock } from '@/platform/basics/clock';
-import { acknowledgedFields } from './acknowledgement';
+import { mergeLocalMessageWithAck } from './acknowledgement';
 
 /** How far the person's messages have come: stored, and on the screen. */
 export class Progress {
@@ -27,7 +27,7 @@ export class Progress {
   async accepted(conversationId: string, taken: { message: Message; record: unknown }[]) {
     const { instance, otherTabs } = this.device;
     const sent: Sent[] = taken.map(({ message: { id, createdAt }, record }) => {
-      return { id, createdAt, ...acknowledgedFields(record), status: 'sent', statusUpdatedAt: clock.iso() };
+      return { ...mergeLocalMessageWithAck({ id, createdAt }, record), status: 'sent', statusUpdatedAt: clock.iso() };
     });
     const changes = new Map<string, Partial<Message>>(sent.map(({ id, ...fields }) => [id, fields]));
     const moved = await storeSent(instance.powerSync, this.device, conversationId, sent);

@@ -18,6 +18,10 @@ export function readRefusal(response: unknown) {
   return { code, failure, notice: NOTICES[code] };
 }
 
+/** What the log says when the server didn't answer. */
+export const noticeOfSilence = () =>
+  isTokenRefreshing() ? 'Authentication in progress, message will be retried...' : 'Message sending timed out. Please try again.';
+
 /** Whether it was the token that was refused, and not what was sent: a new one is fetched. */
 export function renewsToken(response: unknown): boolean {
   const code = getChannelErrorCode(response) ?? '';
