@@ -1,3 +1,4 @@
+import type { ConversationFlag } from '@/data/schema/conversations';
 import type { ChatConversation, ChatMedia, ChatParticipant } from './chat-message';
 import { fileTypeOf } from './file-types';
 import { isAskedBack } from './may-write';
@@ -16,7 +17,7 @@ const KINDS = {
   canSendVideoMessages: 'videos',
 } as const;
 
-export type GroupRight = keyof typeof KINDS | 'canEditGroupSettings' | 'canAddMembers' | 'canSendMedia' | 'canEmbedLinks';
+export type GroupRight = Extract<ConversationFlag, `can${string}`>;
 
 /** Whether somebody may do something in a group: what isn't forbidden to its members, admins everything, and who has left nothing. */
 export const mayInGroup = (conversation: ChatConversation, own: Own, ...rights: GroupRight[]) =>

@@ -1,4 +1,5 @@
 import type { Channel } from 'phoenix';
+import type { ConversationFlag } from '@/data/schema/conversations';
 import type { ChatConversation, ChatMedia, ChatMessage } from '../chat-message';
 import type { UserData } from '../user-data';
 
@@ -9,13 +10,16 @@ export const EMPTY_OBJECT: Record<string, never> = {};
 export type By<Value> = Record<string, Value>;
 export type ChatUser = UserData & { id: string };
 
-export type NewConversationSettings = {
-  isPrivate: boolean;
-  isEncrypted: boolean;
-  requireAdminApproval: boolean;
-  canEditGroupSettings: boolean;
-  canSendMessages: boolean;
-  canAddMembers: boolean;
+/** What is chosen for a new group, as it stands at first. */
+const newConversationSettings = {
+  isPrivate: true,
+  isEncrypted: false,
+  requireAdminApproval: false,
+  canEditGroupSettings: true,
+  canSendMessages: true,
+  canAddMembers: true,
+} satisfies Partial<Record<ConversationFlag, boolean>>;
+export type NewConversationSettings = Record<keyof typeof newConversationSettings, boolean> & {
   name?: string;
   /** a code such as "5m"; nothing when none was ever chosen */
   autoDeleteDuration?: string;
@@ -72,14 +76,7 @@ export const initialChatState = {
   replyMessage: {} as By<unknown>,
   linkPreviews: {} as By<unknown[]>,
   media: {} as By<ChatMedia[]>,
-  newConversationSettings: {
-    isPrivate: true,
-    isEncrypted: false,
-    requireAdminApproval: false,
-    canEditGroupSettings: true,
-    canSendMessages: true,
-    canAddMembers: true,
-  } as NewConversationSettings,
+  newConversationSettings: newConversationSettings as NewConversationSettings,
   shouldTriggerSearch: false,
 
   composerMedia: {} as By<ChatMedia[]>,

@@ -118,6 +118,10 @@ export const rolePermissions = sqliteTable(
 );
 
 export type Conversation = typeof conversations.$inferSelect;
+/** What a conversation says yes or no to. */
+export type ConversationFlag = {
+  [Name in keyof Conversation]-?: Conversation[Name] extends boolean | null ? Name : never;
+}[keyof Conversation];
 export type ConversationParticipant = typeof conversationParticipants.$inferSelect;
 export type ConversationRole = typeof conversationRoles.$inferSelect;
 export type RolePermission = typeof rolePermissions.$inferSelect;

@@ -3,7 +3,7 @@ import { ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation } from '@/chat/chat-message';
 import { hasAdminRole } from '@/chat/roles';
-import type { Conversation } from '@/data/schema/conversations';
+import type { ConversationFlag } from '@/data/schema/conversations';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { Touchable } from '@/platform/screen/touchable';
 import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
@@ -22,9 +22,8 @@ export const GroupSettingsPermissionsScreen = () => (
   </WithConversation>
 );
 
-type Flag = { [name in keyof Conversation]-?: Conversation[name] extends boolean | null ? name : never }[keyof Conversation];
 type MediaItem = {
-  key: Flag;
+  key: ConversationFlag;
   label: string;
   glyph: GlyphName;
   color: 'primary_accent_blue' | 'colors_orange' | 'colors_pink' | 'colors_green';
@@ -49,8 +48,8 @@ function Permissions({ conversation, isAdmin }: { conversation: ChatConversation
   const { bottom } = useSafeAreaInsets();
   const { change } = useChangeConversation(conversation);
   const [showsMedia, setShowsMedia] = useState(false);
-  const isOn = (name: Flag) => conversation[name] !== false;
-  const permission = (name: Flag, label: string) => (
+  const isOn = (name: ConversationFlag) => conversation[name] !== false;
+  const permission = (name: ConversationFlag, label: string) => (
     <SwitchRow key={name} label={label} isOn={isOn(name)} onChange={(value) => change({ [name]: value })} />
   );
   const allowed = MEDIA.filter(({ key }) => isOn(key)).length;
