@@ -7,8 +7,9 @@ import { type Input, shortText } from './input';
 export const asRecord = (row: Row): Record<string, Value | boolean> =>
   Object.fromEntries(Object.entries(row).map(([name, value]) => [name, FLAGS.has(name) && value !== null ? value === 1 : value]));
 
-const TEN_YEARS = 315_360_000;
-const isSeconds = (value: unknown): value is number => Number.isInteger(value) && (value as number) >= 0 && (value as number) <= TEN_YEARS;
+/** Ten years in seconds: no number that people set is higher. */
+const HIGHEST = 315_360_000;
+const isNumber = (value: unknown): value is number => Number.isInteger(value) && (value as number) >= 0 && (value as number) <= HIGHEST;
 
 const LONGEST: Record<string, number> = { description: 1000, avatar: 2000, voip_token: 4000 };
 
@@ -16,7 +17,7 @@ const LONGEST: Record<string, number> = { description: 1000, avatar: 2000, voip_
 function stored(column: string, kind: Kind, value: unknown): Value | undefined {
   if (value === null) return null;
   if (kind === 'flag' || kind === 'grant') return value === true || value === 1 ? 1 : value === false || value === 0 ? 0 : undefined;
-  if (kind === 'seconds') return isSeconds(value) ? value : undefined;
+  if (kind === 'number') return isNumber(value) ? value : undefined;
   if (kind === 'time') {
     const time = new Date(typeof value === 'string' || typeof value === 'number' ? value : Number.NaN);
     return Number.isNaN(time.getTime()) ? undefined : time.toISOString();

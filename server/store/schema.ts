@@ -5,7 +5,7 @@ export const FLAGS = new Set<string>();
 
 function column(name: string, kind: Kind) {
   if (kind === 'text' || kind === 'time') return `${name} TEXT`;
-  if (kind === 'seconds') return `${name} INTEGER`;
+  if (kind === 'number') return `${name} INTEGER`;
   FLAGS.add(name);
   return `${name} INTEGER NOT NULL DEFAULT ${kind === 'grant' ? 1 : 0}`;
 }

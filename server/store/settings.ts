@@ -1,5 +1,5 @@
 /** What a column holds: a flag is no at first, a grant is yes. */
-export type Kind = 'text' | 'flag' | 'grant' | 'seconds' | 'time';
+export type Kind = 'text' | 'flag' | 'grant' | 'number' | 'time';
 
 /** What people can set of a conversation. Its columns, and what requests may write into them, follow from this table. */
 export const SETTINGS = {
@@ -26,6 +26,6 @@ export const SETTINGS = {
   require_admin_approval: 'flag',
   restrict_saving_content: 'flag',
   hide_members: 'flag',
-  slow_mode_interval: 'seconds',
-  auto_delete_messages: 'seconds',
+  slow_mode_interval: 'number',
+  auto_delete_messages: 'number',
 } as const satisfies Record<string, Kind>;
