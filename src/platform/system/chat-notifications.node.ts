@@ -5,6 +5,6 @@ const shown: DecryptedChatNotification[] = [];
 /** Tests read what was `shown`. */
 export const chatNotifications: ChatNotifications & { shown: DecryptedChatNotification[] } = {
   shown,
-  show: async (notification) => void shown.push(notification),
+  renderDecryptedChatNotification: async (notification) => void shown.push(notification),
   onOpened: () => () => {},
 };

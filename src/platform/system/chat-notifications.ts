@@ -42,7 +42,7 @@ function toAndroidNotificationMap(notification: DecryptedChatNotification): Reco
 }
 
 const android: ChatNotifications = {
-  async show(notification) {
+  async renderDecryptedChatNotification(notification) {
     if (!module?.renderDecryptedChatNotification) throw new Error('ChatNotificationModule.renderDecryptedChatNotification is unavailable');
     await module.renderDecryptedChatNotification(toAndroidNotificationMap(notification));
   },
@@ -64,7 +64,7 @@ const android: ChatNotifications = {
 };
 
 const ios: ChatNotifications = {
-  async show({ messageId, conversationId, senderId, senderName, conversationName, isGroupChat, body }) {
+  async renderDecryptedChatNotification({ messageId, conversationId, senderId, senderName, conversationName, isGroupChat, body }) {
     const marks = { type: 'chat_message', notification_type: 'chat_message' };
     await scheduleNotificationAsync({
       identifier: `chat-${messageId}`,

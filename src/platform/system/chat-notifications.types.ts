@@ -23,7 +23,7 @@ export type ChatNotificationModule = {
 };
 
 export type ChatNotifications = {
-  show(notification: DecryptedChatNotification): Promise<void>;
+  renderDecryptedChatNotification(notification: DecryptedChatNotification): Promise<void>;
   /** Gives the conversation of each notification that is pressed, the one that started the app included. */
   onOpened(listener: (conversationId: string) => void): () => void;
 };

@@ -136,17 +136,20 @@ test.each(Object.keys(orders).flatMap((order) => Object.entries(writings).map(([
 );
 
 test.each([
-  ['its sender’s device is named', {}],
-  ['it isn’t', { sender_device_id: '' }],
-])('a group message that comes before its key is announced without its words, and read once the key is here; %s', async (text, change) => {
-  const conversationId = await converse({ type: 'group', name: 'Allotment' });
-  const data = await writeToGroup(text, conversationId);
-  expect(await push({ ...data, ...change })).toMatchObject({ code: 'pending_group_message' });
-  await socketBrings(text, conversationId);
-  await push(data);
-  expect(await stored(text, conversationId)).toBe(1);
-  expect(chatNotifications.shown).toMatchObject([{ body: 'New message', senderName: 'Mivra', senderId: '' }]);
-});
+  ['its sender’s device is named', {}, /^sender_key_not_available:key_id=\d+$/],
+  ['it isn’t', { sender_device_id: '' }, /^no_sender_key_records:key_id=\d+$/],
+])(
+  'a group message that comes before its key is announced without its words, and read once the key is here; %s',
+  async (text, change, detail) => {
+    const conversationId = await converse({ type: 'group', name: 'Allotment' });
+    const data = await writeToGroup(text, conversationId);
+    expect(await push({ ...data, ...change })).toMatchObject({ code: 'pending_group_message', detail: expect.stringMatching(detail) });
+    await socketBrings(text, conversationId);
+    await push(data);
+    expect(await stored(text, conversationId)).toBe(1);
+    expect(chatNotifications.shown).toMatchObject([{ body: 'New message', senderName: 'Mivra', senderId: '' }]);
+  },
+);
 
 test('an open app announces nothing, and a push that comes late adds nothing', async () => {
   appState.becomes('active');

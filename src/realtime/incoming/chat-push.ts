@@ -4,6 +4,7 @@ import { isTokenValid } from '@/api/session/token-refresh';
 import type { ChatMessage } from '@/chat/chat-message';
 import { isMutedNow } from '@/chat/mute';
 import { getConversationName, getParticipantName } from '@/chat/people-names';
+import { getE2EErrorCode } from '@/crypto/e2e-error';
 import { appState } from '@/platform/app/app-state';
 import { onClearPersonalData } from '@/platform/basics/clearing-steps';
 import { clock } from '@/platform/basics/clock';
@@ -32,6 +33,14 @@ export type ChatPushResult = {
   messageId?: string;
   detail?: string;
 };
+
+/** What of a result may be written down. */
+export const formatPushResultForLog = ({ code, messageId, detail }: ChatPushResult) => ({
+  code,
+  messageId,
+  detail,
+  errorCode: getE2EErrorCode({ code: detail }),
+});
 
 const ANNOUNCED = 'announcedMessages';
 const MOST_ANNOUNCED = 200;
@@ -86,8 +95,8 @@ async function takeIn(envelope: ChatPushEnvelope, { device, incoming, conversati
   const payload = { ...envelope.payload, senderDeviceId: envelope.senderDeviceId || (await writerOf(envelope, device)) };
   const arrived = await incoming.receive([payload], conversationId, conversations.arrived);
   const message = arrived.find(({ id }) => id === messageId);
-  const isWaiting = !message && (await waits(envelope, device));
-  if (!message && !isWaiting && (await device.messages.getDeletedIds([messageId])).size) return { code: 'duplicate_message', messageId };
+  const reason = message ? undefined : await pendingReason(envelope, device);
+  if (!message && !reason && (await device.messages.getDeletedIds([messageId])).size) return { code: 'duplicate_message', messageId };
 
   const conversation = await device.conversations.getConversation(conversationId);
   const own = conversation?.participants.find(({ userId }) => userId === device.userId);
@@ -103,11 +112,12 @@ async function takeIn(envelope: ChatPushEnvelope, { device, incoming, conversati
       }
     : { senderName: 'Mivra', conversationName: 'Mivra' };
   try {
-    await chatNotifications.show({ ...describe(envelope, message), ...names });
+    await chatNotifications.renderDecryptedChatNotification({ ...describe(envelope, message), ...names });
   } catch (failure) {
     return { code: 'notify_failed', messageId, detail: reasonOf(failure) };
   }
-  return { code: message ? 'processed_notified' : isWaiting ? 'pending_group_message' : 'decrypt_failed', messageId };
+  if (reason) return { code: 'pending_group_message', messageId, detail: reason };
+  return { code: message ? 'processed_notified' : 'decrypt_failed', messageId };
 }
 
 const describe = ({ messageId, conversationId, senderId, isGroupChat, messageTimestampSec }: ChatPushEnvelope, message?: ChatMessage) => ({
@@ -129,13 +139,18 @@ async function writerOf({ conversationId, senderId, payload }: ChatPushEnvelope,
   return (await groups.senderKeys.getSenderDeviceIdsBySenderKeyId(conversationId, senderId, Number(sender_key_id)))[0] ?? '';
 }
 
-/** Whether a group message waits for the key of its sender. One from an unnamed device is kept here. */
-async function waits({ messageId, conversationId, senderId, payload }: ChatPushEnvelope, { pendingGroupMessages }: Device) {
+/** Why a group message waits for the key of its sender, if it does. One from an unnamed device is kept here. */
+async function pendingReason(envelope: ChatPushEnvelope, device: Device): Promise<string | undefined> {
+  const { messageId, conversationId, senderId, payload } = envelope;
   const ciphertext = normalizeGroupCiphertext(payload);
-  if (!ciphertext) return false;
+  if (!ciphertext) return undefined;
   if (!payload.senderDeviceId) {
     const sender = { conversationId, senderUserId: senderId, senderDeviceId: '' };
-    await pendingGroupMessages.enqueue({ id: messageId, ...sender, ...ciphertext, payload, receivedAt: clock.iso() });
+    await device.pendingGroupMessages.enqueue({ id: messageId, ...sender, ...ciphertext, payload, receivedAt: clock.iso() });
   }
-  return pendingGroupMessages.has(messageId);
+  if (!(await device.pendingGroupMessages.has(messageId))) return undefined;
+  const writer = envelope.senderDeviceId || (await writerOf(envelope, device));
+  const hasKey = writer && (await device.groups.cipher.hasSenderKey(conversationId, senderId, writer));
+  const why = hasKey ? 'recoverable_group_decrypt_error' : writer ? 'sender_key_not_available' : 'no_sender_key_records';
+  return `${why}:key_id=${ciphertext.senderKeyId}`;
 }

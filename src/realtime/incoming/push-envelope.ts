@@ -55,7 +55,7 @@ function binary(base64: unknown): string {
   }
 }
 
-function recipientsIn(json: string) {
+function parseRecipients(json: string) {
   const list = parsed(json, repaired(json));
   return (Array.isArray(list) ? list.filter(isRecord) : []).flatMap((entry) => {
     const given = String(entry.ciphertext ?? '');
@@ -67,6 +67,9 @@ function recipientsIn(json: string) {
   });
 }
 
+/** Nothing for an incomplete one. */
+const parseGroupCiphertext = (json: string) => normalizeGroupCiphertext({ groupCiphertext: parsed(json) });
+
 /** Gives a text that says what is missing when the push can't be read. */
 export function parseEnvelope(data: Fields): ChatPushEnvelope | string {
   const messageId = textIn(data, 'message_id', 'messageId', '_id', 'id');
@@ -75,15 +78,15 @@ export function parseEnvelope(data: Fields): ChatPushEnvelope | string {
   const senderDeviceId = textIn(data, 'sender_device_id', 'senderDeviceId');
   const senderName = textIn(data, 'sender_name', 'senderName') || 'Unknown';
   const encryptionVersion = Number(textIn(data, 'encryption_version', 'encryptionVersion')) || 0;
-  const recipients = recipientsIn(textIn(data, 'recipients_json', 'recipientsJson', 'recipients'));
-  const groupCiphertext = parsed(textIn(data, 'group_ciphertext_json', 'groupCiphertextJson', 'groupCiphertext'));
+  const recipients = parseRecipients(textIn(data, 'recipients_json', 'recipientsJson', 'recipients'));
+  const groupCiphertext = parseGroupCiphertext(textIn(data, 'group_ciphertext_json', 'groupCiphertextJson', 'groupCiphertext'));
   if (!isId(messageId)) return 'missing_message_id';
   if (!isId(conversationId)) return 'missing_conversation_id';
   if (!isId(senderId)) return 'missing_sender_id';
   if (encryptionVersion <= 0) return 'invalid_encryption_version';
   if (encryptionVersion === 1 && !isId(senderDeviceId)) return 'missing_sender_device_id_v1';
   if (encryptionVersion === 1 && !recipients.length) return 'missing_or_invalid_recipients_json_v1';
-  if (encryptionVersion === 2 && !normalizeGroupCiphertext({ groupCiphertext })) return 'missing_or_invalid_group_ciphertext_json_v2';
+  if (encryptionVersion === 2 && !groupCiphertext) return 'missing_or_invalid_group_ciphertext_json_v2';
   if (encryptionVersion > 2) return '';
   const messageTimestampSec = seconds(textIn(data, 'message_timestamp', 'messageTimestamp'));
   const createdAt = new Date(messageTimestampSec * 1000).toISOString();
