@@ -15,8 +15,8 @@ import { features } from '@/platform/basics/features';
 import { later, loadUnopened } from '@/ui/components/waiting/later';
 import { NotificationService } from './NotificationService';
 import { Home, SideBySide } from './SideBySide';
+import { useFCMTokenManagement } from './use-fcm-token';
 import { useNotificationPermission } from './use-notification-permission';
-import { usePushToken } from './use-push-token';
 
 const Stack = createNativeStackNavigator();
 const laterScreen: typeof later = (load) => later(load, { isWhole: true });
@@ -51,12 +51,17 @@ const ShareTargetScreen = laterScreen(() => share().then((loaded) => loaded.Shar
 const MyQrCodeScreen = laterScreen(() => import('@/features/qr-connect/MyQrCodeScreen').then((loaded) => loaded.MyQrCodeScreen));
 const StorageDataScreen = laterScreen(() => import('@/features/backup/StorageDataScreen').then((loaded) => loaded.StorageDataScreen));
 
+/** Apart from the screens, which needn't be drawn for it. */
+function Pushes() {
+  useFCMTokenManagement();
+  useNotificationPermission();
+  return null;
+}
+
 /** Every signed-in screen, with the tabs at its base. */
 export function AppRouter() {
   useWantedConversation();
   useQrConnect();
-  usePushToken();
-  useNotificationPermission();
   useMessageLinks();
   useEffect(loadUnopened, []);
   return (
@@ -98,6 +103,7 @@ export function AppRouter() {
         <Stack.Screen name={ROUTES.SHARE_TARGET} component={ShareTargetScreen} options={{ gestureEnabled: true }} />
       </Stack.Navigator>
       <DeviceKeys />
+      <Pushes />
       {features.notificationService && <NotificationService />}
     </>
   );

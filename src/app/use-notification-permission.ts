@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import { appState } from '@/platform/app/app-state';
 import { log } from '@/platform/basics/log';
 import { keyValue } from '@/platform/storage/key-value';
@@ -6,13 +6,16 @@ import { pushMessages } from '@/platform/system/push-messages';
 
 /** Asks once whether notifications may be shown, and notices when the person changes their mind in the phone's settings. */
 export function useNotificationPermission() {
+  const [isPermissionGranted, setPermissionGranted] = useState<boolean>();
   useEffect(() => {
     const learn = async (asks: boolean) => {
       const isGranted = await pushMessages.mayNotify(asks);
+      setPermissionGranted(isGranted);
       if (pushMessages.isAvailable()) await keyValue.write('NOTIFICATION_PERMISSION_STATUS', JSON.stringify(isGranted));
     };
     const failed = (failure: unknown) => log.error('[useNotificationPermission] The permission is unknown:', failure);
     learn(true).catch(failed);
     return appState.onChange((state) => state === 'active' && pushMessages.isAvailable() && void learn(false).catch(failed));
   }, []);
+  return { isPermissionGranted };
 }

@@ -4,7 +4,7 @@ import { pushMessages } from '@/platform/system/push-messages';
 import { type RunningServer, startServer } from '../../../server/start';
 import { type SignedInDevice, signedInDevice } from '../../../test/signed-in-device';
 import { apiClient } from './api-client';
-import { fetchPushToken, keepPushToken } from './push-token';
+import { fetchPushToken, keepPushToken, updateUserFcmToken } from './push-token';
 
 let server: RunningServer;
 let phone: SignedInDevice;
@@ -24,7 +24,7 @@ afterAll(async () => {
 test('the server is told of the last token when there is a new one, and takes none for somebody else', async () => {
   const failed = vi.spyOn(console, 'error').mockImplementation(() => {});
   vi.spyOn(apiClient, 'post');
-  const keep = (token: string, userId = phone.userId) => phone.on(() => keepPushToken(userId, token));
+  const keep = (token: string, userId = phone.userId) => phone.on(() => keepPushToken(userId, token, updateUserFcmToken));
   for (const token of ['first', 'first', 'second']) await keep(token);
   expect(failed).not.toHaveBeenCalled();
   const told = vi.mocked(apiClient.post).mock.calls.map(([, body]) => (body as { variables: { input: object } }).variables.input);

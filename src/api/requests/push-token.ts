@@ -1,3 +1,4 @@
+import { useMutation } from '@tanstack/react-query';
 import type { DeviceRepository } from '@/data/people/device-repository';
 import { wait } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
@@ -23,14 +24,23 @@ export async function fetchPushToken(): Promise<string> {
   throw new Error('Unable to fetch FCM token after retries');
 }
 
-/** Keeps the token, and tells the server where the person's pushes go now and where they no longer do. */
-export async function keepPushToken(userID: string, token: string) {
+/** Where the person's pushes go now, and where they no longer do. An empty text stands for none. */
+type TokenChange = { userID: string; insertFcmToken: string; removeFcmToken: string };
+
+export async function updateUserFcmToken(input: TokenChange) {
+  const { data } = await apiClient.post(settings.graphqlUrl, { query: MUTATION, variables: { input } });
+  if (data.errors?.length) throw new Error(data.errors[0].message);
+}
+
+// Offline it fails at once: the next start tells the server anew.
+export const useUpdateUserFcmToken = () => useMutation({ networkMode: 'always', mutationFn: updateUserFcmToken });
+
+/** Keeps the token, and has the server told of it. */
+export async function keepPushToken(userID: string, token: string, updateServer: (change: TokenChange) => Promise<unknown>) {
   const known = await keyValue.read(KEY);
   await keyValue.write(KEY, token);
   try {
-    const input = { userID, insertFcmToken: token, removeFcmToken: known && known !== token ? known : '' };
-    const { data } = await apiClient.post(settings.graphqlUrl, { query: MUTATION, variables: { input } });
-    if (data.errors?.length) throw new Error(data.errors[0].message);
+    await updateServer({ userID, insertFcmToken: token, removeFcmToken: known && known !== token ? known : '' });
   } catch (failure) {
     log.error('[useFcmToken] Error updating FCM token on server:', failure);
   }

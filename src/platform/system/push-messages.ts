@@ -31,17 +31,17 @@ const isIos = Platform.OS === 'ios';
 
 const addressIn = (pressed: RemoteMessage | null) => (typeof pressed?.data?.url === 'string' ? pressed.data.url : undefined);
 
-async function register() {
+async function register(asker: string, when = '') {
   if (!isIos || isDeviceRegisteredForRemoteMessages(getMessaging())) return;
   await registerDeviceForRemoteMessages(getMessaging()).catch((failure) =>
-    log.error('[useFcmToken] iOS registerDeviceForRemoteMessages failed:', failure),
+    log.error(`[${asker}] iOS registerDeviceForRemoteMessages failed${when}:`, failure),
   );
 }
 
 async function mayNotify(asks: boolean): Promise<boolean | undefined> {
   // An iPhone is told of messages by pushes alone: without them there is nothing to allow.
   if (isIos && !isAvailable()) return undefined;
-  if (asks) await register();
+  if (asks) await register('useNotificationPermission');
   const { POST_NOTIFICATIONS } = PermissionsAndroid.PERMISSIONS;
   const answer = asks && !isIos && POST_NOTIFICATIONS ? await PermissionsAndroid.request(POST_NOTIFICATIONS) : undefined;
   if (!isAvailable()) return answer && answer === PermissionsAndroid.RESULTS.GRANTED;
@@ -67,12 +67,17 @@ export const pushMessages: PushMessages = {
   },
   launchAddress: async () => (isAvailable() ? addressIn(await getInitialNotification(getMessaging())) : undefined),
   async token() {
-    await register();
-    if (isIos && !(await mayNotify(false))) await mayNotify(true);
+    await register('useFcmToken');
+    const allow = async () => isIos && !(await mayNotify(false)) && (await mayNotify(true));
+    await allow().catch((failure) => log.error('[useFcmToken] iOS permission check/request failed:', failure));
     return getToken(getMessaging());
   },
   tokenTries: isIos ? 4 : 2,
-  onToken: (listener) => onTokenRefresh(getMessaging(), listener),
+  onToken: (listener) =>
+    onTokenRefresh(getMessaging(), async (token) => {
+      await register('useFcmToken', ' during refresh');
+      listener(token);
+    }),
   hasOneToken: !isIos,
   mayNotify,
 };
