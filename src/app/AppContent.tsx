@@ -12,24 +12,14 @@ import type { PowerSyncInstance } from '@/data/power-sync-manager';
 import { CallHost } from '@/features/calls/CallHost';
 import { SocketProvider } from '@/line/socket-provider';
 import { useMessageService } from '@/messaging/use-message-service';
-import { conversationIn } from '@/navigation/conversation-link';
-import { followLink } from '@/navigation/follow-link';
+import { DeeplinkProvider } from '@/navigation/deeplink-provider';
 import { leadToStanding, linking } from '@/navigation/linking';
 import { navigationRef } from '@/navigation/navigation-ref';
-import { openConversation } from '@/navigation/open-conversation';
-import { itemsOfPayload } from '@/navigation/share-items';
-import { receiveShare } from '@/navigation/share-store';
+import { ShareTargetService } from '@/navigation/share-target-service';
 import { tabTitle } from '@/navigation/tab-title';
 import { hideLaunchScreen } from '@/platform/app/launch-screen';
-import { events } from '@/platform/basics/events';
-import { isId } from '@/platform/basics/ids';
-import { log } from '@/platform/basics/log';
 import { leaveByKey } from '@/platform/focus/leave-by-key';
 import { KeyboardProvider } from '@/platform/screen/keyboard-space';
-import { chatNotifications } from '@/platform/system/chat-notifications';
-import { launchLink } from '@/platform/system/links';
-import { pushMessages } from '@/platform/system/push-messages';
-import { shareIntake } from '@/platform/system/share-intake';
 import { ChannelsProvider } from '@/realtime/channels-provider';
 import { ThreadProvider } from '@/realtime/thread-provider';
 import { PowerSyncProvider } from '@/sync/sync-provider';
@@ -78,37 +68,13 @@ function Navigation({ children }: { children: ReactNode }) {
   );
 }
 
-/** The server writes what a notification leads to: a conversation, and nothing that begins by itself. */
-function followNotification(url: string) {
-  const conversationId = conversationIn(url);
-  if (conversationId) openConversation(conversationId, 'deeplink');
-  else log.warn('[DeeplinkProvider] Could not parse conversation ID from URL:', url);
-}
-
-async function followLaunchLink() {
-  try {
-    const pressed = await pushMessages.launchAddress();
-    if (pressed) return followNotification(pressed);
-    const url = await launchLink();
-    if (url) followLink(url);
-  } catch (failure) {
-    log.error('[App] Error in getInitialURL:', failure);
-  }
-}
-
 /** A provider may use every one above it, never one below. */
 export function AppContent({ powerSyncInstance }: { powerSyncInstance: PowerSyncInstance }) {
   const [chatStore] = useState(() => createChatStore());
   useEffect(() => {
-    void followLaunchLink();
-    const ends = [
-      shareIntake.onShare((payload) => receiveShare(itemsOfPayload(payload, shareIntake.folder))),
-      events.on('backgroundNotificationNavigation', followNotification),
-      chatNotifications.onOpened((conversationId) => isId(conversationId) && openConversation(conversationId, 'deeplink')),
-    ];
-    return () => {
-      for (const end of ends) end();
-    };
+    const shares = ShareTargetService.getInstance();
+    shares.initialize();
+    return shares.cleanup;
   }, []);
   return (
     <KeyboardProvider>
@@ -124,9 +90,11 @@ export function AppContent({ powerSyncInstance }: { powerSyncInstance: PowerSync
                         <PowerSyncProvider>
                           <SocketProvider>
                             <ChannelsProvider useCallChannel={useCallChannel}>
-                              <ThreadProvider>
-                                <AppNavigator onAuthInitialized={hideLaunchScreen} />
-                              </ThreadProvider>
+                              <DeeplinkProvider>
+                                <ThreadProvider>
+                                  <AppNavigator onAuthInitialized={hideLaunchScreen} />
+                                </ThreadProvider>
+                              </DeeplinkProvider>
                               <Outgoing />
                               <PortalHost name="message-portal" />
                             </ChannelsProvider>

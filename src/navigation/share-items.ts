@@ -2,9 +2,10 @@ import { settings } from '@/platform/basics/settings';
 import { pathOfFile } from '@/platform/disk/file-address';
 
 /** Something that another app shares: a text or a link, or a file. */
-export type ShareItem =
-  | { mimeType: 'text/plain'; data: string; source: 'external' }
-  | { mimeType: string; fileName?: string; address: string; isTemporary: boolean; source: 'external' };
+export type ShareItem = { source: 'external' | 'internal' } & (
+  | { mimeType: 'text/plain'; data: string }
+  | { mimeType: string; fileName?: string; address: string; isTemporary: boolean }
+);
 
 const text = (data: string): ShareItem => ({ mimeType: 'text/plain', data, source: 'external' });
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState } from 'react';
 import type { ChatConversation } from '@/chat/chat-message';
 import { useMessageComposer } from '@/features/composer/use-message-composer';
 import type { ShareItem } from '@/navigation/share-items';
-import { useShareStore } from '@/navigation/share-store';
+import { ShareTargetService } from '@/navigation/share-target-service';
 import { alerts } from '@/platform/system/alerts';
 import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { Blank } from '@/ui/components/waiting/Blank';
@@ -11,10 +11,18 @@ import { attachmentsOf, joinTexts, shareSummary } from './shared-media';
 
 /** Sends on what another app has shared. */
 export function ShareTargetScreen() {
-  const share = useShareStore((state) => state.share);
-  // What wasn't sent is gone with the screen.
-  useEffect(() => () => useShareStore.setState({ share: null }), []);
-  if (share) return <Shared key={share.id} items={share.items} />;
+  const [service] = useState(ShareTargetService.getInstance);
+  const [{ count, items }, setShare] = useState(() => ({ count: 0, items: service.getPendingShareData() }));
+  useEffect(() => {
+    const take = (next: ShareItem[]) => setShare((last) => ({ count: last.count + 1, items: next }));
+    service.addListener(take);
+    return () => {
+      service.removeListener(take);
+      // What wasn't sent is gone with the screen.
+      service.clearPendingShareData();
+    };
+  }, [service]);
+  if (items.length) return <Shared key={count} items={items} />;
   return (
     <ScreenFrame title="Share" isList>
       <Blank glyph="unarchive-fill" title="Nothing to share" text="Share a text, a link or a file from another app, and it shows here." />

@@ -12,10 +12,14 @@ const module = Platform.OS === 'android' ? requireOptionalNativeModule<ShareData
 /** The share extension of iOS can't reach the app's own folders. */
 const container = Platform.OS === 'ios' ? Paths.appleSharedContainers?.[`group.${settings.applicationId}`]?.uri : undefined;
 
+let take = async () => {};
+
 export const shareIntake: ShareIntake = {
   folder: `${container ? pathOfFile(container).replace(/\/$/, '') : fileSystem.folders.caches}/shares`,
   onShare(listener) {
     if (!module) return () => {};
-    return takeWhenever(module, 'Android-ShareReceived', takeShares(module, listener));
+    take = takeShares(module, listener);
+    return takeWhenever(module, 'Android-ShareReceived', take);
   },
+  checkPendingNow: () => take(),
 };

@@ -12,4 +12,6 @@ export type ShareIntake = {
   folder: string;
   /** Gives each share once, those from before the start included. Gives back the function that ends the listening. */
   onShare(listener: (payload: string) => void): () => void;
+  /** Takes what the module holds by now. */
+  checkPendingNow(): Promise<void>;
 };

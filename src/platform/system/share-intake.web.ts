@@ -1,4 +1,4 @@
 import type { ShareIntake } from './share-intake.types';
 
 /** Pages get shares by their address. */
-export const shareIntake: ShareIntake = { folder: '', onShare: () => () => {} };
+export const shareIntake: ShareIntake = { folder: '', onShare: () => () => {}, checkPendingNow: async () => {} };
