@@ -1,3 +1,4 @@
+import type { AttachmentMetadata } from '@/data/schema/attachment-metadata';
 import type { Conversation, ConversationParticipant, ConversationRole } from '@/data/schema/conversations';
 import type { Message, MessageLink, MessageMedia, MessageReaction, MessageReadReceipt } from '@/data/schema/messages';
 import type { Contact } from '@/data/schema/people';
@@ -28,5 +29,5 @@ export const MOST_REACTIONS = 20;
 export type ChatMedia = Pick<MessageMedia, 'id' | 'name' | 'type' | 'size'> & {
   url?: string | null;
   status?: 'pending' | 'uploading' | 'uploaded' | null;
-  metadata?: Record<string, unknown> | null;
+  metadata?: AttachmentMetadata | null;
 };

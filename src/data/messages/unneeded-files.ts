@@ -1,11 +1,9 @@
 import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
-import { addressOfFile, isLocalAddress, pathOfFile } from '@/platform/disk/file-address';
 import { fileSystem } from '@/platform/disk/file-system';
+import { localPathsOf } from '../schema/attachment-metadata';
 import type { MessageMedia } from '../schema/messages';
-
-const PLACES = ['originalUri', 'uri', 'path', 'thumbnailPath'];
 
 /** The folders that only the app looks into. What lies in the gallery, or was picked elsewhere, is the person's own to delete. */
 const isOurs = (path: string) => {
@@ -13,24 +11,26 @@ const isOurs = (path: string) => {
   return [`${documents}/media/`, `${library}/media/`, `${caches}/`].some((folder) => path.startsWith(folder)) && !path.includes('/..');
 };
 
-const filesOf = ({ url, metadata }: Pick<MessageMedia, 'url' | 'metadata'>) =>
-  [url, ...PLACES.map((name) => metadata?.[name])]
-    .flatMap((place) => (typeof place === 'string' && isLocalAddress(place) ? pathOfFile(place) : []))
-    .filter(isOurs);
+const nameOf = (place: string) => place.slice(place.lastIndexOf('/') + 1);
 
-/** Of these files, those that no attachment names. */
+/**
+ * Of these files, those that no attachment names, under whatever key. Only the file's own name counts, which no two share: iOS gives the app
+ * another folder with each update, and the rows go on naming the former one.
+ */
 async function unused(powerSync: CommonPowerSyncDatabase, paths: string[]): Promise<string[]> {
   if (!paths.length) return [];
-  const names = paths.flatMap((path) => [path, addressOfFile(path)]);
-  // Another attachment's data may be nothing that SQLite can read.
-  const places = ['m.url', ...PLACES.map((name) => `iif(json_valid(m.metadata), json_extract(m.metadata, '$.${name}'), NULL)`)];
-  const used = await powerSync.getAll<{ place: string }>(
-    `SELECT DISTINCT place.value AS place FROM message_media m, json_each(json_array(${places})) place
-     WHERE place.value IN (SELECT value FROM json_each(?))`,
-    [JSON.stringify(names)],
+  // An attachment's data may be nothing that SQLite can read.
+  const used = await powerSync.getAll<{ name: string }>(
+    `WITH places AS (
+       SELECT url AS place FROM message_media
+       UNION ALL SELECT value FROM message_media, json_each(iif(json_valid(metadata), metadata, '{}')) WHERE json_each.type = 'text'
+     )
+     SELECT DISTINCT replace(place, rtrim(place, replace(place, '/', '')), '') AS name FROM places
+     WHERE name IN (SELECT value FROM json_each(?))`,
+    [JSON.stringify(paths.map(nameOf))],
   );
-  const needed = new Set(used.map(({ place }) => pathOfFile(place)));
-  return paths.filter((path) => !needed.has(path));
+  const needed = new Set(used.map(({ name }) => name));
+  return paths.filter((path) => !needed.has(nameOf(path)));
 }
 
 /** Removes the files of attachments that are gone, but for those that another message shows too. Never fails. */
@@ -41,7 +41,12 @@ export async function removeFilesOf(powerSync: CommonPowerSyncDatabase, gone: Me
   );
   try {
     // What is still on its way up is being read.
-    const files = new Set(gone.filter(({ status }) => status !== 'uploading').flatMap(filesOf));
+    const files = new Set(
+      gone
+        .filter(({ status }) => status !== 'uploading')
+        .flatMap((item) => localPathsOf(item))
+        .filter(isOurs),
+    );
     for (const path of await unused(powerSync, [...files])) await fileSystem.remove(path);
   } catch (failure) {
     log.warn('Files of deleted messages may still be here:', failure);
@@ -56,7 +61,9 @@ export async function removeForgotten(powerSync: CommonPowerSyncDatabase, files:
   // An empty history may be one that is still to be restored.
   const { hasAny } = await powerSync.get<{ hasAny: number }>('SELECT EXISTS (SELECT 1 FROM message_media) AS hasAny');
   if (!hasAny) return;
-  const waiting = new Set(kept.flatMap(filesOf));
-  const left = files.filter((path) => isOurs(path) && !waiting.has(path));
+  const waiting = new Set(
+    kept.flatMap(({ url, metadata }) => [url, ...Object.values(metadata ?? {})]).map((place) => nameOf(String(place))),
+  );
+  const left = files.filter((path) => isOurs(path) && !waiting.has(nameOf(path)));
   for (const path of await unused(powerSync, left)) await fileSystem.remove(path);
 }

@@ -195,18 +195,25 @@ test('what was chosen and never sent goes at the next start; what a message show
   await send('kept', [sent]);
   const unsent = await picked('unsent.pdf', words(10));
   const waiting = await picked('waiting.pdf', words(10));
-  // One attachment that SQLite can't read keeps nobody else's files.
-  await mara.powerSync.execute(
-    `INSERT INTO message_media (id, message_id, conversation_id, name, type, size, metadata, created_at) VALUES (?, 'odd', 'odd', 'a', 'image/png', 1, ?, '')`,
-    [newId(), `${'{"a":'.repeat(1500)}1${'}'.repeat(1500)}`],
+  const [moved, poster] = [await picked('moved.pdf', words(10)), await picked('poster.pdf', words(10))];
+  const rows = [
+    // One attachment that SQLite can't read keeps nobody else's files.
+    [newId(), '', `${'{"a":'.repeat(1500)}1${'}'.repeat(1500)}`],
+    // iOS gives the app another folder with each update.
+    [newId(), moved.url.replace('file://', 'file:///var/an-earlier-folder'), null],
+    [newId(), '', JSON.stringify({ aKeyOfTomorrow: pathOfFile(poster.url) })],
+  ];
+  await mara.powerSync.executeBatch(
+    `INSERT INTO message_media (id, url, metadata, message_id, conversation_id, name, type, size, created_at) VALUES (?, ?, ?, 'odd', 'odd', 'a', 'image/png', 1, '')`,
+    rows,
   );
   await mara.on(async () => {
     unstored.keep(newMessage({ conversationId: chat, type: 'media', media: [waiting] }, mara.device));
     await removeForgottenFiles(mara.device);
     for (const { id } of unstored.of(mara.device)) unstored.drop(id);
   });
-  const sizes = [sent, unsent, waiting].map(({ url }) => mara.on(() => fileSystem.sizeOf(pathOfFile(url))));
-  expect(await Promise.all(sizes)).toEqual([10, undefined, 10]);
+  const sizes = [sent, unsent, waiting, moved, poster].map(({ url }) => mara.on(() => fileSystem.sizeOf(pathOfFile(url))));
+  expect(await Promise.all(sizes)).toEqual([10, undefined, 10, 10, 10]);
 });
 
 test('what Jonas forwards without having opened it goes out anew, under a key of its own, and before his words about it', async () => {
@@ -259,7 +266,7 @@ test('who signs in anew, without files, has their own ones back from the server;
   await mara.on(() => attachments.downloadAll(message, message.media));
   expect((await read(state(message.media[1]?.id)?.address ?? '')).equals(Buffer.from(words(3000)))).toBe(true);
 
-  const unsent = { ...message.media[0], id: newId(), metadata: { originalUri: message.media[0].url } };
+  const unsent = { ...message.media[0], id: newId(), metadata: { originalUri: message.media[0].url ?? undefined } };
   await mara.on(() => attachments.locate(message, unsent));
   expect(state(unsent.id)?.availability).toBe('missing');
 });

@@ -1,6 +1,7 @@
 import { createStore } from 'zustand';
 import type { ChatMedia, ChatMessage } from '@/chat/chat-message';
 import { AttachmentEncryptionService } from '@/crypto/attachment-encryption';
+import { FILE_PATHS, localPathsOf } from '@/data/schema/attachment-metadata';
 import type { MessageMedia } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
 import { showChange } from '@/device/shown-messages';
@@ -136,12 +137,11 @@ export class Attachments {
   }
 
   private async localCopy(item: MessageMedia, isOwn: boolean): Promise<string | undefined> {
-    const { originalUri, uri, path, bookmarkData, hasPersistentPermission, isProcessed } = item.metadata ?? {};
+    const { bookmarkData, hasPersistentPermission, isProcessed } = item.metadata ?? {};
     const hints = { bookmarkData, hasPersistentPermission, isProcessed, isOwn };
     if (isOwn) {
-      for (const place of [item.url, originalUri, uri, path]) {
-        const address =
-          typeof place === 'string' && isLocalAddress(place) ? await mediaStorage.findFile(addressOfFile(place), hints) : undefined;
+      for (const path of localPathsOf(item, FILE_PATHS)) {
+        const address = await mediaStorage.findFile(addressOfFile(path), hints);
         if (address) return address;
       }
       return undefined;
