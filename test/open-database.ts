@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { wrapPowerSyncWithDrizzle } from '@powersync/drizzle-driver';
 import { PowerSyncDatabase } from '@powersync/node';
-import type { Database } from '@/data/power-sync-manager';
+import type { Database } from '@/data/database';
 import { AppSchema, tables } from '@/data/schema/schema';
 
 /** The client's real database in a folder of its own, as one device of a test has it. */

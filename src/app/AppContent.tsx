@@ -8,7 +8,7 @@ import { queryClient } from '@/api/query-client';
 import { GlobalStateProvider } from '@/api/session/global-state';
 import { useCallChannel } from '@/calls/use-call-channel';
 import { ChatStoreProvider, createChatStore } from '@/chat/store/chat-store';
-import type { PowerSyncInstance } from '@/data/power-sync-manager';
+import type { PowerSyncInstance } from '@/data/database';
 import { CallHost } from '@/features/calls/CallHost';
 import { SocketProvider } from '@/line/socket-provider';
 import { useMessageService } from '@/messaging/use-message-service';

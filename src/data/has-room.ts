@@ -1,5 +1,5 @@
 import { isOutOfRoom } from '@/platform/disk/no-room';
-import type { PowerSyncInstance } from './power-sync-manager';
+import type { PowerSyncInstance } from './database';
 
 /** Whether the database has room for what arrives. Almost full it would still take a line, but no message. */
 export async function hasRoom({ powerSync }: PowerSyncInstance): Promise<boolean> {

@@ -1,24 +1,15 @@
-import type { CommonPowerSyncDatabase } from '@powersync/common';
-import { wrapPowerSyncWithDrizzle } from '@powersync/drizzle-driver';
 import { wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 import { databasePlatform } from '@/platform/storage/database';
 import { databaseCopies } from '@/platform/storage/database-copies';
 import { joinTabs } from '@/platform/tabs/tab-channel';
+import { type PowerSyncInstance, wrap } from './database';
 import { type TakingIn, takeInCopy, writeCopy } from './database-copy';
 import { emptyDatabase } from './empty-database';
-import { AppSchema, tables } from './schema/schema';
+import { AppSchema } from './schema/schema';
 
 const FILENAME = 'powersync-prod.db';
-
-const wrap = (powerSync: CommonPowerSyncDatabase) => wrapPowerSyncWithDrizzle(powerSync as never, { schema: tables });
-
-/** The typed query layer. A query runs only when awaited; inside a transaction use only what the transaction hands out. */
-export type Database = ReturnType<typeof wrap>;
-/** What a transaction offers too. Inside one, nothing else may be asked. */
-export type Queries = Pick<Database, 'select' | 'insert' | 'update' | 'delete' | '$count'>;
-export type PowerSyncInstance = { powerSync: CommonPowerSyncDatabase; db: Database };
 
 /** SQLite's own words for a file that can't be saved. A file that can't be opened just now isn't one. */
 const CORRUPTION = ['file is not a database', 'database disk image is malformed', 'sqlite_notadb'];

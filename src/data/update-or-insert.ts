@@ -1,4 +1,4 @@
-import type { Database, Queries } from './power-sync-manager';
+import type { Database, Queries } from './database';
 
 type Statement = (db: Queries) => PromiseLike<unknown[]>;
 

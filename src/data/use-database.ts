@@ -1,9 +1,9 @@
 import { createContext, useContext } from 'react';
 import type { ConversationRepository } from './conversations/conversation-repository';
+import type { PowerSyncInstance } from './database';
 import type { MessageRepository } from './messages/message-repository';
 import type { ContactRepository } from './people/contact-repository';
 import type { DeviceRepository } from './people/device-repository';
-import type { PowerSyncInstance } from './power-sync-manager';
 
 export type ConnectionStatus = 'disconnected' | 'connecting' | 'connected' | 'error';
 

@@ -5,8 +5,8 @@ import { PendingGroupMessageStore } from '@/crypto/groups/pending-group-messages
 import { EncryptionService } from '@/crypto/sessions/encryption-service';
 import { ConversationRepository } from '@/data/conversations/conversation-repository';
 import { findCircle } from '@/data/conversations/friend';
+import type { PowerSyncInstance } from '@/data/database';
 import { MessageRepository } from '@/data/messages/message-repository';
-import type { PowerSyncInstance } from '@/data/power-sync-manager';
 import { clock } from '@/platform/basics/clock';
 import { exclusively } from '@/platform/tabs/exclusively';
 import { OtherTabs } from './other-tabs';

@@ -1,9 +1,10 @@
 import { renewRefusedToken, triggerTokenRefresh } from '@/api/session/token-refresh';
 import { ConversationRepository } from '@/data/conversations/conversation-repository';
+import type { PowerSyncInstance } from '@/data/database';
 import { MessageRepository } from '@/data/messages/message-repository';
 import { ContactRepository } from '@/data/people/contact-repository';
 import { DeviceRepository } from '@/data/people/device-repository';
-import { getPowerSyncInstance, type PowerSyncInstance, PowerSyncManager } from '@/data/power-sync-manager';
+import { getPowerSyncInstance, PowerSyncManager } from '@/data/power-sync-manager';
 import type { DatabaseState } from '@/data/use-database';
 import { appState } from '@/platform/app/app-state';
 import type { AppStateName } from '@/platform/app/app-state.types';

@@ -4,7 +4,7 @@ import type { ChatConversation } from '@/chat/chat-message';
 import { conversationKeys } from '@/data/conversations/conversation-queries';
 import type { Conversation, ConversationParticipant } from '@/data/schema/conversations';
 import { useDatabase } from '@/data/use-database';
-import { useThrottledWatchedQuery } from '@/data/watched-query';
+import { useThrottledWatchedQuery } from '@/data/use-throttled-watched-query';
 import { log } from '@/platform/basics/log';
 import { type CreateConversationRequest, createConversation, getConversation, updateConversation } from '../requests/conversations-api';
 import { updateParticipant } from '../requests/participants-api';

@@ -1,7 +1,7 @@
 import { KeyGenerationService } from '@/crypto/keys/key-generation';
 import { getDeviceStatus, publishPreKeys, updateSignedPreKey } from '@/crypto/keys/key-server';
 import { published, registerKeys } from '@/crypto/keys/register-keys';
-import type { Database } from '@/data/power-sync-manager';
+import type { Database } from '@/data/database';
 import { KeyRecoveryService } from './key-recovery-service';
 
 /** How a device stands once its keys were looked after. */

@@ -6,7 +6,7 @@ import { KeyGenerationService } from '@/crypto/keys/key-generation';
 import { type DerivedState, emptyDerivedState, finishKeyReplacement, replaceKeys } from '@/crypto/keys/key-set';
 import { type PrivateKeys, privatePreKeys, privateSignedPreKeys } from '@/crypto/keys/private-key-map';
 import { SignalSessionStore } from '@/crypto/sessions/session-store';
-import type { Database } from '@/data/power-sync-manager';
+import type { Database } from '@/data/database';
 import { signalIdentity, signalPrekeys, signalSignedPrekey } from '@/data/schema/keys';
 import { clock } from '@/platform/basics/clock';
 import { fromBase64, toBase64 } from '@/platform/crypto/base64';

@@ -1,5 +1,5 @@
 import { getDeviceId } from '@/api/session/device-id';
-import type { Database } from '@/data/power-sync-manager';
+import type { Database } from '@/data/database';
 import { appState } from '@/platform/app/app-state';
 import { clock, growingPause } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';

@@ -3,7 +3,7 @@ import { SIGNAL_KEYCHAIN } from '@/crypto/constants';
 import { E2EError } from '@/crypto/e2e-error';
 import { KeyGenerationService } from '@/crypto/keys/key-generation';
 import { finishKeyReplacement } from '@/crypto/keys/key-set';
-import type { Database } from '@/data/power-sync-manager';
+import type { Database } from '@/data/database';
 import { signalIdentity, signalPrekeys, signalSignedPrekey } from '@/data/schema/keys';
 import { clock } from '@/platform/basics/clock';
 import { features } from '@/platform/basics/features';

@@ -3,7 +3,7 @@ import { SIGNAL_KEYCHAIN } from '@/crypto/constants';
 import { KeyGenerationService } from '@/crypto/keys/key-generation';
 import type { DeviceKeyRegistration } from '@/crypto/keys/key-server';
 import { published } from '@/crypto/keys/register-keys';
-import type { Database } from '@/data/power-sync-manager';
+import type { Database } from '@/data/database';
 import * as keys from '@/data/schema/keys';
 import { log, reasonOf } from '@/platform/basics/log';
 import { secrets } from '@/platform/storage/secrets';

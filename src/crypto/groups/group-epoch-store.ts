@@ -1,5 +1,5 @@
 import { eq } from 'drizzle-orm';
-import type { Database } from '@/data/power-sync-manager';
+import type { Database } from '@/data/database';
 import { signalGroupEpochs as epochs } from '@/data/schema/keys';
 import { updateOrInsert } from '@/data/update-or-insert';
 import { clock } from '@/platform/basics/clock';

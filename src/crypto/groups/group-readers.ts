@@ -1,5 +1,5 @@
 import { and, eq, inArray, notInArray, sql } from 'drizzle-orm';
-import type { Database } from '@/data/power-sync-manager';
+import type { Database } from '@/data/database';
 import { conversationParticipants as participants } from '@/data/schema/conversations';
 import { signalGroupReaders as readers } from '@/data/schema/keys';
 import { type Message, messages } from '@/data/schema/messages';

@@ -1,4 +1,4 @@
-import type { Database } from '@/data/power-sync-manager';
+import type { Database } from '@/data/database';
 import { SessionBuilderService } from '../sessions/session-builder';
 import { GroupCipherService } from './group-cipher';
 import { GroupEpochStore } from './group-epoch-store';

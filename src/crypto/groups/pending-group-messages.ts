@@ -1,5 +1,5 @@
 import { and, asc, eq, inArray, lt, or } from 'drizzle-orm';
-import type { Database, Queries } from '@/data/power-sync-manager';
+import type { Database, Queries } from '@/data/database';
 import { type PendingGroupMessage, pendingGroupMessages as pending } from '@/data/schema/keys';
 import { clock } from '@/platform/basics/clock';
 

@@ -1,5 +1,5 @@
 import { snakeToCamelCase } from '@/api/requests/key-case';
-import type { Database } from '@/data/power-sync-manager';
+import type { Database } from '@/data/database';
 import { log, reasonOf } from '@/platform/basics/log';
 import { E2EError } from '../e2e-error';
 import type { PairwiseMessageType } from '../sessions/encryption-service';

@@ -1,5 +1,5 @@
 import { and, eq, sql } from 'drizzle-orm';
-import type { Database, Queries } from '@/data/power-sync-manager';
+import type { Database, Queries } from '@/data/database';
 import { signalSenderKeys as senderKeys } from '@/data/schema/keys';
 import { updateOrInsert } from '@/data/update-or-insert';
 import { clock } from '@/platform/basics/clock';

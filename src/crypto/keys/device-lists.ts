@@ -1,5 +1,5 @@
 import { eq } from 'drizzle-orm';
-import type { Queries } from '@/data/power-sync-manager';
+import type { Queries } from '@/data/database';
 import { signalDeviceLists as lists } from '@/data/schema/keys';
 
 /**

@@ -1,5 +1,5 @@
 import { and, eq, inArray, isNull, sql } from 'drizzle-orm';
-import type { Queries } from '@/data/power-sync-manager';
+import type { Queries } from '@/data/database';
 import { signalIdentity as identity, signalTrustState as trust } from '@/data/schema/keys';
 import { clock } from '@/platform/basics/clock';
 import { idsFrom, randomId } from '@/platform/basics/ids';

@@ -1,4 +1,4 @@
-import type { Database } from '@/data/power-sync-manager';
+import type { Database } from '@/data/database';
 import { signalIdentity } from '@/data/schema/keys';
 import { wait } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';

@@ -1,4 +1,4 @@
-import type { Database } from '@/data/power-sync-manager';
+import type { Database } from '@/data/database';
 import {
   pendingGroupMessages,
   signalGroupEpochs,

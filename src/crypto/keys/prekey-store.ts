@@ -1,5 +1,5 @@
 import { and, desc, eq, inArray, isNull, lt, max } from 'drizzle-orm';
-import type { Queries } from '@/data/power-sync-manager';
+import type { Queries } from '@/data/database';
 import { signalPrekeys as prekeys, signalSignedPrekey as signedPrekeys } from '@/data/schema/keys';
 import { clock } from '@/platform/basics/clock';
 import { randomId } from '@/platform/basics/ids';

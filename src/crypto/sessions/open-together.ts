@@ -1,4 +1,4 @@
-import type { Queries } from '@/data/power-sync-manager';
+import type { Queries } from '@/data/database';
 import type { Bytes } from '@/platform/crypto/crypto.types';
 
 /** Something to be written in the transaction that is under way. */

@@ -1,4 +1,4 @@
-import type { Queries } from '@/data/power-sync-manager';
+import type { Queries } from '@/data/database';
 import type { Bytes } from '@/platform/crypto/crypto.types';
 import { getE2EErrorCode } from '../e2e-error';
 import { SignalIdentityKeyStore } from '../keys/identity-key-store';

@@ -1,5 +1,5 @@
 import { and, eq } from 'drizzle-orm';
-import type { Database } from '@/data/power-sync-manager';
+import type { Database } from '@/data/database';
 import { signalDeviceKeys as deviceKeys } from '@/data/schema/keys';
 import { log } from '@/platform/basics/log';
 import { fromBase64, toBase64 } from '@/platform/crypto/base64';

@@ -1,4 +1,4 @@
-import type { Queries } from '@/data/power-sync-manager';
+import type { Queries } from '@/data/database';
 import { once } from '@/platform/basics/once';
 import type { Bytes } from '@/platform/crypto/crypto.types';
 import { isClosed, isTrusted, mayStillWrite, SignalIdentityKeyStore } from '../keys/identity-key-store';

@@ -1,5 +1,5 @@
 import { isUnanswered } from '@/api/requests/unanswered';
-import type { Database, Queries } from '@/data/power-sync-manager';
+import type { Database, Queries } from '@/data/database';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { fromBase64 } from '@/platform/crypto/base64';

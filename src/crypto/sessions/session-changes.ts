@@ -1,4 +1,4 @@
-import type { Database, Queries } from '@/data/power-sync-manager';
+import type { Database, Queries } from '@/data/database';
 import { nextTask } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';

@@ -1,5 +1,5 @@
 import { and, eq, inArray, sql } from 'drizzle-orm';
-import type { Queries } from '@/data/power-sync-manager';
+import type { Queries } from '@/data/database';
 import { signalSessions as sessions } from '@/data/schema/keys';
 import { clock } from '@/platform/basics/clock';
 import { randomId } from '@/platform/basics/ids';

@@ -10,7 +10,7 @@ import { useMemo } from 'react';
 import type { PageEnd } from '../page-end';
 import type { Message, MessageMedia } from '../schema/messages';
 import { useDatabase } from '../use-database';
-import { useThrottledWatchedQuery } from '../watched-query';
+import { useThrottledWatchedQuery } from '../use-throttled-watched-query';
 import type { ConversationWithRelations } from './conversation-repository';
 
 /** The keys of everything cached about conversations. An invalidation of `lists` reaches every list. */

@@ -2,8 +2,8 @@ import { and, desc, eq, lt, ne, type SQL, sql } from 'drizzle-orm';
 import type { SQLiteUpdateSetSource } from 'drizzle-orm/sqlite-core';
 import { clock } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
+import type { Database, PowerSyncInstance } from '../database';
 import { oneOf } from '../one-of';
-import type { Database, PowerSyncInstance } from '../power-sync-manager';
 import { logged, readOr } from '../read-or';
 import {
   type Conversation,

@@ -2,8 +2,8 @@ import { and, eq, gte, like, lt, or, sql } from 'drizzle-orm';
 import { clock } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
+import type { Database, PowerSyncInstance, Queries } from '../database';
 import { newestFirst, olderThan, oldestFirst, type PageEnd } from '../page-end';
-import type { Database, PowerSyncInstance, Queries } from '../power-sync-manager';
 import { logged } from '../read-or';
 import {
   deletedMessages,

@@ -2,7 +2,7 @@ import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { asc, eq } from 'drizzle-orm';
 import { clock } from '@/platform/basics/clock';
 import { orderedId } from '@/platform/storage/ordered-id';
-import type { PowerSyncInstance, Queries } from '../power-sync-manager';
+import type { PowerSyncInstance, Queries } from '../database';
 import { rowCodec } from '../row-codec';
 import { type MessageChange, messageChanges, type WaitingChange } from '../schema/messages';
 

@@ -1,5 +1,5 @@
 import type { SQL } from 'drizzle-orm';
-import type { PowerSyncInstance } from '../power-sync-manager';
+import type { PowerSyncInstance } from '../database';
 import { rowCodec } from '../row-codec';
 import {
   type Message,

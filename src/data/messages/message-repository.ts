@@ -1,8 +1,8 @@
 import { eq, type SQL, sql } from 'drizzle-orm';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
+import type { Queries } from '../database';
 import { oneOf } from '../one-of';
-import type { Queries } from '../power-sync-manager';
 import { logged, readOr } from '../read-or';
 import {
   deletedMessages,

@@ -1,5 +1,5 @@
 import type { CommonPowerSyncDatabase, LockContext, Transaction } from '@powersync/common';
-import type { Queries } from '../power-sync-manager';
+import type { Queries } from '../database';
 import { rowCodec } from '../row-codec';
 import { type Message, messages } from '../schema/messages';
 import { isSameMessage, logForeignId, type MessageRecord, mergeCopy, normalizeDateFields, withoutDeletedText } from './message-copies';

@@ -1,5 +1,5 @@
 import { asc, eq, inArray, isNotNull, lte, min } from 'drizzle-orm';
-import type { PowerSyncInstance } from '../power-sync-manager';
+import type { PowerSyncInstance } from '../database';
 import { type MissingMessage, missingMessages as missing } from '../schema/messages';
 
 /** Also when the person removed it on another device, or its author took it back. A new text is awaited as long as there is its message. */

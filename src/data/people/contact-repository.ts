@@ -2,7 +2,7 @@ import { and, desc, eq, like, or, type SQL, sql } from 'drizzle-orm';
 import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
 import { clock } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
-import type { Database, PowerSyncInstance } from '../power-sync-manager';
+import type { Database, PowerSyncInstance } from '../database';
 import { logged, readOr } from '../read-or';
 import { type Contact, contacts } from '../schema/people';
 import { contactIndex, findContacts } from '../search/contact-search';

@@ -1,7 +1,7 @@
 import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { and, desc, eq, type SQL } from 'drizzle-orm';
 import { clock } from '@/platform/basics/clock';
-import type { Database } from '../power-sync-manager';
+import type { Database } from '../database';
 import { readOr } from '../read-or';
 import { type Device, devices } from '../schema/people';
 import { type Moment, timeOrNull } from '../time-text';

@@ -1,6 +1,6 @@
 import type { ConversationRepository } from '../conversations/conversation-repository';
+import type { Database } from '../database';
 import { oneOf } from '../one-of';
-import type { Database } from '../power-sync-manager';
 import { contacts } from '../schema/people';
 
 /** Somebody who can be mentioned in a conversation. */

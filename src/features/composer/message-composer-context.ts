@@ -1,6 +1,22 @@
 import { createContext, type RefObject, useContext } from 'react';
-import type { ComposerTextInputHandle } from './parts/MessageComposerTextInput';
 import type { MessageComposerApi } from './use-message-composer';
+
+/** What others do with the text field. */
+export type ComposerTextInputHandle = {
+  focus(): void;
+  blur(): void;
+  isFocused(): boolean;
+  /** Raises the keyboard, also while the field has the focus already. */
+  keyboardOpen(): void;
+  /** Writes at the cursor. */
+  insertText(text: string): void;
+  /** Takes away what stands before the cursor. */
+  deleteCharacter(): void;
+  /** Turns the "@" before the cursor, with the letters after it, into a mention. */
+  insertMention(user: { id: string; name: string }): void;
+  /** in what can be read of the text */
+  getCursorPosition(): number;
+};
 
 type MessageComposerContextValue = {
   composer: MessageComposerApi;

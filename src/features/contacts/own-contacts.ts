@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import { useDatabase } from '@/data/use-database';
-import { useThrottledWatchedQuery } from '@/data/watched-query';
+import { useThrottledWatchedQuery } from '@/data/use-throttled-watched-query';
 
 export const contactKeys = {
   own: (userId: string | undefined) => ['contacts', userId] as const,

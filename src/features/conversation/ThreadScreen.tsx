@@ -9,7 +9,7 @@ import { getConversationName } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
 import { storedThread } from '@/data/messages/stored-thread';
 import { useDatabase } from '@/data/use-database';
-import { useThrottledWatchedQuery } from '@/data/watched-query';
+import { useThrottledWatchedQuery } from '@/data/use-throttled-watched-query';
 import MessageBox from '@/features/message/box/MessageBox';
 import { log } from '@/platform/basics/log';
 import { COLUMN } from '@/platform/screen/screen-size';

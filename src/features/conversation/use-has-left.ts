@@ -3,7 +3,7 @@ import { isAskedBack } from '@/chat/may-write';
 import { useUser } from '@/chat/store/chat-store';
 import { ownMembership } from '@/data/conversations/own-membership';
 import { useDatabase } from '@/data/use-database';
-import { useThrottledWatchedQuery } from '@/data/watched-query';
+import { useThrottledWatchedQuery } from '@/data/use-throttled-watched-query';
 
 /**
  * Whether the person has left the conversation, or was removed. Of a group that they left their device keeps the rows; otherwise it loses

@@ -18,7 +18,7 @@ import { useChatStoreApi, useUser } from '@/chat/store/chat-store';
 import { conversationListQuery } from '@/data/conversations/conversation-list';
 import { conversationKeys } from '@/data/conversations/conversation-queries';
 import { useDatabase } from '@/data/use-database';
-import { useThrottledWatchedQuery } from '@/data/watched-query';
+import { useThrottledWatchedQuery } from '@/data/use-throttled-watched-query';
 import { features } from '@/platform/basics/features';
 import { groupBy } from '@/platform/basics/group-by';
 import { stableList } from '@/platform/basics/stable-list';

@@ -4,7 +4,7 @@ import { refreshNotifications } from '@/api/notifications/use-notifications';
 import { useChatStoreApi } from '@/chat/store/chat-store';
 import { findUnread, setReadUntil, type UnreadCount, unreadCounts } from '@/data/conversations/unread';
 import { useDatabase } from '@/data/use-database';
-import { useThrottledWatchedQuery } from '@/data/watched-query';
+import { useThrottledWatchedQuery } from '@/data/use-throttled-watched-query';
 import { log } from '@/platform/basics/log';
 import type { HomeSnapshot } from './home-snapshot';
 

@@ -3,7 +3,7 @@ import { getDeviceId } from '@/api/session/device-id';
 import type { Device } from '@/data/schema/people';
 import { useDatabase } from '@/data/use-database';
 import { useHasSynced } from '@/data/use-has-synced';
-import { useThrottledWatchedQuery } from '@/data/watched-query';
+import { useThrottledWatchedQuery } from '@/data/use-throttled-watched-query';
 import { log } from '@/platform/basics/log';
 import { useChannels } from '@/realtime/channels';
 

@@ -1,5 +1,5 @@
 import { ageOf, EDIT_TIME_LIMIT_MS, endEdit } from '@/chat/editing';
-import type { Queries } from '@/data/power-sync-manager';
+import type { Queries } from '@/data/database';
 import type { Message, MessageChange, WaitingChange } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
 import { hideMessages, showChange } from '@/device/shown-messages';

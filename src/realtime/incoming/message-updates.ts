@@ -1,7 +1,7 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import { fitting } from '@/chat/clean-incoming';
 import type { EditedText } from '@/crypto/payload-codec';
-import type { Queries } from '@/data/power-sync-manager';
+import type { Queries } from '@/data/database';
 import type { Message } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
 import { hideMessages, showChange } from '@/device/shown-messages';

@@ -11,22 +11,6 @@ import { useMessageComposerContext } from '../message-composer-context';
 const REOPEN_MS = 50;
 const MAX_HEIGHT = 200;
 
-export type ComposerTextInputHandle = {
-  focus(): void;
-  blur(): void;
-  isFocused(): boolean;
-  /** Raises the keyboard, also while the field has the focus already. */
-  keyboardOpen(): void;
-  /** Writes at the cursor. */
-  insertText(text: string): void;
-  /** Takes away what stands before the cursor. */
-  deleteCharacter(): void;
-  /** Turns the "@" before the cursor, with the letters after it, into a mention. */
-  insertMention(user: { id: string; name: string }): void;
-  /** in what can be read of the text */
-  getCursorPosition(): number;
-};
-
 type Props = {
   placeholder?: string;
   /** The text has changed and says something. */

@@ -5,7 +5,7 @@ import { getParticipantDisplayName } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
 import { publishedKeys } from '@/crypto/keys/watched-keys';
 import { useDatabase } from '@/data/use-database';
-import { useThrottledWatchedQuery } from '@/data/watched-query';
+import { useThrottledWatchedQuery } from '@/data/use-throttled-watched-query';
 import { useMessageService } from '@/messaging/use-message-service';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 

@@ -7,7 +7,7 @@ import { onlyReads } from '@/chat/may-write';
 import { getConversationAvatar, getConversationName } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
 import { olderMessages } from '@/data/messages/older-messages';
-import { useThrottledWatchedQuery } from '@/data/watched-query';
+import { useThrottledWatchedQuery } from '@/data/use-throttled-watched-query';
 import { ROUTES } from '@/navigation/routes';
 import { log } from '@/platform/basics/log';
 import Animated, { FadeIn } from '@/platform/motion/motion';
