@@ -9,8 +9,8 @@ import { messageSentence } from '@/features/message/box/message-sentence';
 const MOST = 5;
 
 /**
- * Lets a screen reader say what others write while the conversation is open. The list can't do that: what is scrolled to comes into it
- * just like what is new.
+ * Lets a screen reader say what others write while the conversation is open. The list can't be a live region: rows that are scrolled into
+ * view are added to it just like new ones.
  */
 export function Arrivals({ conversation }: { conversation: ChatConversation }) {
   const { id } = conversation;
@@ -18,12 +18,12 @@ export function Arrivals({ conversation }: { conversation: ChatConversation }) {
   const store = useChatStoreApi();
   const newestId = useChatStore(({ messages, windowEnds }) => (windowEnds[id] ? undefined : messages[id]?.[0]?.id));
   const isEmpty = useChatStore((state) => !state.messages[id]?.length && !hasOlderMessages(state, id));
-  /** the newest that was there before */
+  /** the newest message so far; whatever is newer gets announced */
   const known = useRef<Pick<ChatMessage, 'id' | 'createdAt'>>(undefined);
   const [arrived, setArrived] = useState<{ id: string; sentence: string }[]>([]);
 
   useEffect(() => {
-    // Whatever comes first is new then.
+    // In an empty conversation the first message is a new one.
     if (isEmpty) known.current ??= { id: '', createdAt: '' };
     const shown = store.getState().messages[id] ?? [];
     const newest = shown.find((message) => message.id === newestId);
@@ -40,7 +40,7 @@ export function Arrivals({ conversation }: { conversation: ChatConversation }) {
     });
     // Nobody listens to twenty in a row.
     const said = news.length > MOST ? [{ id: newest.id, sentence: `${news.length} new messages` }] : spoken;
-    // Only what comes to the others is read out; those that were may go.
+    // Screen readers announce only what is added to a live region, so older sentences can go.
     if (said.length) setArrived((before) => [...before, ...said].slice(-2 * MOST));
   }, [store, id, isEmpty, newestId, userId, conversation]);
 

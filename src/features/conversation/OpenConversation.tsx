@@ -44,7 +44,7 @@ export function OpenConversation(props: Props) {
   const { conversation, source } = props;
   const { colors } = useTheme();
   const search = useMessageSearch(conversation.id, source);
-  // The header answers the finger. Drawn in the same step, the rest would keep that answer back.
+  // The first render draws only the header, so that a tap is answered in the next frame. The list and the composer follow.
   const [isAnswered, setIsAnswered] = useState(false);
   useEffect(() => {
     const timer = setTimeout(setIsAnswered, 0, true);
@@ -66,7 +66,7 @@ function Conversation({ conversation, messageId, source, search }: Props & { sea
   useConversationVisit(conversation);
   useFeedKeys();
 
-  // Whoever is out joins no more, and at once when they are back.
+  // Leaves the topic when the person is removed from the group, and joins it as soon as they are a member again.
   const hasLeft = useHasLeft(id);
   const channel = useConversationChannel(id, scrollOffsetRef, !hasLeft);
   const history = useHistoryLoader(id);
@@ -88,7 +88,7 @@ function Conversation({ conversation, messageId, source, search }: Props & { sea
     if (messageId) setScrollToMessage(messageId);
   }, [messageId, setScrollToMessage]);
 
-  // Whoever is out reads why.
+  // Somebody who was removed can't join the topic, but still fetches the notice that says so.
   const { isConnected } = useSocket();
   const readsNotices = hasLeft ? isConnected : channel.isConnected;
   useEffect(() => {
@@ -145,7 +145,7 @@ function Conversation({ conversation, messageId, source, search }: Props & { sea
   );
 }
 
-/** Apart, so that somebody's typing draws nothing but this. */
+/** A component of its own: typing events re-render nothing else. */
 function Typing({ conversation }: { conversation: ChatConversation }) {
   const userId = useUser()?.id ?? '';
   const all = useTypingUsers(conversation.id);

@@ -53,7 +53,7 @@ export function ThreadScreen() {
   );
 }
 
-/** Back to where the reader came from; an address may have led straight here. */
+/** Goes back, or to the first screen where a deep link opened this one and there is nothing to go back to. */
 function useLeave() {
   const navigation = useNavigation();
   const [leave] = useState(() => () => {
@@ -85,7 +85,7 @@ function ThreadView({ threadId, parentMessage, replies, conversation }: ViewProp
   const told = threadMessages[threadId];
   const shown = useMemo(() => {
     const own = told?.filter(({ id, conversationId }) => conversationId === conversation.id && id !== parentMessage.id) ?? [];
-    // Each would quote the one message that stands below them all.
+    // All of them answer the parent, which is on the screen already: its quote is left out.
     return mergeMessages(own, replies).map((reply) =>
       reply.replyToMessageId === parentMessage.id ? { ...reply, replyToMessageId: null } : reply,
     );
@@ -120,7 +120,7 @@ function ThreadView({ threadId, parentMessage, replies, conversation }: ViewProp
 }
 
 const styles = StyleSheet.create({
-  // The newest stands lowest, and what it is all about below it.
+  // From the bottom up: the parent, the newest reply, then the older ones.
   list: {
     flexGrow: 1,
     flexDirection: 'column-reverse',

@@ -11,7 +11,7 @@ import { log } from '@/platform/basics/log';
 import { keepLastPage } from './timeline/last-page';
 import { persistMessageSequenceFlagsCache } from './timeline/sequence-flags-cache';
 
-/** What the rest of the app has to know of while somebody is in a conversation. */
+/** What an open conversation changes outside its screen: the active conversation, its notifications, and the caches for the next visit. */
 export function useConversationVisit(conversation: ChatConversation) {
   const { id } = conversation;
   const setActiveConversation = useSetActiveConversation();
@@ -29,7 +29,7 @@ export function useConversationVisit(conversation: ChatConversation) {
   const store = useChatStoreApi();
   useEffect(() => keepLastPage(store, id), [store, id]);
 
-  // Every new message changes the conversation. Writing all snapshots each time would hold up the screen.
+  // Written once after a second and once on leaving. Each new message changes the conversation, and all snapshots are written together.
   const latest = useRef(conversation);
   latest.current = conversation;
   useEffect(() => {

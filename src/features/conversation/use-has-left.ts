@@ -6,8 +6,9 @@ import { useDatabase } from '@/data/use-database';
 import { useThrottledWatchedQuery } from '@/data/use-throttled-watched-query';
 
 /**
- * Whether the person has left the conversation, or was removed. Of a group that they left their device keeps the rows; otherwise it loses
- * them. Asked back, they are out until they accept. That a row hasn't come yet, as in a new conversation, says nothing.
+ * Whether the person has left the conversation or was removed from it. Who leaves a group keeps their row, with the status "left"; who is
+ * removed loses it. So a missing row only counts after there was one: in a new conversation it hasn't been synced yet. Somebody who was
+ * added again is out until they accept.
  */
 export function useHasLeft(conversationId = ''): boolean {
   const { powerSync } = useDatabase();

@@ -6,8 +6,8 @@ const signatureOf = ({ id, type, participants = [] }: ChatConversation) =>
   JSON.stringify([id, type, participants.map((person) => [person.userId, person.status, getParticipantDisplayName(person)])]);
 
 /**
- * The conversation as far as messages show it. Its row changes with every message and its people's rows whenever somebody reads; the
- * messages that stand there already must not be drawn again for that.
+ * The conversation for the message boxes: the same object until something changes that they show. Its own row changes with every message
+ * and its participants' rows with every read receipt, and no box must render again for that.
  */
 export function useShownConversation(conversation: ChatConversation): ChatConversation {
   const signature = useMemo(() => signatureOf(conversation), [conversation]);

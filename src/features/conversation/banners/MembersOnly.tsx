@@ -9,7 +9,7 @@ import { Touchable } from '@/platform/screen/touchable';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 import { useHasLeft } from '../use-has-left';
 
-/** What only members can do who may write. Whoever is removed while they read, or only reads here, is told why in its place. */
+/** Shows its children, the composer, only to members who may write. All others read why they can't. */
 export function MembersOnly({ conversation, children }: { conversation: ChatConversation; children: ReactNode }) {
   const { colors } = useTheme();
   const { bottom } = useSafeAreaInsets();

@@ -9,7 +9,7 @@ import { Touchable } from '@/platform/screen/touchable';
 import { QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { useMessageRequest } from './use-message-request';
 
-/** Asks whether a stranger may write, or whether the person comes back to a group, in place of what only those can do who have agreed. */
+/** While a request is open, asks in place of its children whether a stranger may write, or whether the person comes back to a group. */
 export function MessageRequest({ conversation, children }: { conversation: ChatConversation; children: ReactNode }) {
   const { colors } = useTheme();
   const { bottom } = useSafeAreaInsets();

@@ -21,7 +21,7 @@ function useNewIdentity({ participants = [] }: ChatConversation) {
   const query = useMemo(() => powerSync && newIdentities(powerSync), [powerSync]);
   const { data: rows = [] } = useThrottledWatchedQuery(['new-identities'], query ?? null);
   const unknown = participants.filter(({ userId }) => rows.some((row) => row.userId === userId));
-  // While a friend's is open the messages wait; the person's own new device holds up nobody.
+  // A contact's new identity comes first, since messages wait for the answer. A new device of one's own holds up nothing.
   const person = unknown.find(({ userId }) => userId !== ownId) ?? unknown[0];
   if (!person) return undefined;
   const { userId } = person;

@@ -10,7 +10,7 @@ import { useSafetyNumber } from './use-safety-number';
 
 type Props = { visible: boolean; onClose: () => void; conversation: ChatConversation };
 
-/** Two people compare the number in it by another way than this one: equal numbers mean that nobody stands between them. */
+/** Two people compare this number in person or by phone. Equal numbers mean that nobody reads along in the middle. */
 export function SafetyNumberBottomSheet({ visible, onClose, conversation }: Props) {
   const { colors } = useTheme();
   const userId = useUser()?.id;
@@ -89,7 +89,7 @@ function Comparison({ name, number, isFound, busy, error, load, mark }: Comparis
 }
 
 const styles = StyleSheet.create({
-  // The sheet is no higher than this.
+  // Lower than other buttons, so that both fit into the sheet.
   button: { minHeight: 44 },
   content: { paddingHorizontal: SPACING_24, paddingBottom: SPACING_16, gap: SPACING_12 },
   centred: { textAlign: 'center' },

@@ -16,7 +16,7 @@ export function WaitingNotice({ text, children }: { text: string; children?: Rea
   );
 }
 
-/** The messages leave by themselves once the members are complete. */
+/** A member whom the server names but doesn't show. Messages wait, and are sent by themselves once the list of members is complete. */
 export function HiddenMemberNotice({ conversationId }: { conversationId: string }) {
   const hasHiddenMember = useChatStore((state) => state.hasHiddenMember[conversationId]);
   return (

@@ -23,7 +23,7 @@ export function useMessageRequest(conversation: ChatConversation) {
   const store = useChatStoreApi();
   const user = useUser();
   const goBack = useGoBack();
-  // The row says so only a moment later.
+  // Until the changed row comes back from the database.
   const [hasUserAcceptedRequest, setAccepted] = useState(false);
   const own = participants?.find(({ userId }) => userId === user?.id);
   const isUserRequestPending = isRequest(conversation, own);
@@ -32,7 +32,7 @@ export function useMessageRequest(conversation: ChatConversation) {
   const answer = async (status: 'active' | 'left', what: string, after: () => unknown) => {
     if (!own) return;
     try {
-      // Only the server lets somebody into a group: the row changes once it has.
+      // Whether somebody may come back into a group is the server's decision. The local row follows through the sync.
       if (asksBack) await updateParticipant(own.id, { status });
       else await updateStatus({ participantId: own.id, status });
       await after();
@@ -50,7 +50,7 @@ export function useMessageRequest(conversation: ChatConversation) {
       .receive('error', (reply) => log.error('Failed to send conversation read notifications:', reply));
   };
 
-  /** What was looked at unseen until now counts as read. */
+  /** Until the request is accepted no read receipts are sent. Now everything on the screen counts as read. */
   const markAsRead = () => {
     const userId = user?.id ?? '';
     const read = (store.getState().messages[conversationId] ?? []).filter(({ senderId }) => senderId !== userId);
@@ -66,7 +66,7 @@ export function useMessageRequest(conversation: ChatConversation) {
         if (asksBack) return;
         setAccepted(true);
         tellServer();
-        // Nothing that a stranger sent was looked up until now.
+        // Link previews of a stranger's messages weren't fetched. Now they are.
         const messages = (store.getState().messages[conversationId] ?? []).filter(({ links }) => !links?.length);
         events.emit('textsStored', { userId: user?.id ?? '', conversationId, messages });
         return markAsRead();

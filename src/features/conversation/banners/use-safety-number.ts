@@ -5,7 +5,7 @@ import { useMessageService } from '@/messaging/use-message-service';
 import { log } from '@/platform/basics/log';
 import { useDeviceListener } from '@/realtime/channels-provider';
 
-/** Lets out what was kept back for somebody, once the person has accepted who that is now. */
+/** Sends the messages that were held back until the person accepted a contact's new identity. */
 export function useRelease() {
   const listener = useDeviceListener();
   const { retryPendingMessages } = useMessageService('');
@@ -22,7 +22,7 @@ export function useSafetyNumber(isShown: boolean, contactId: string | undefined)
   const encryption = useDeviceListener()?.device.encryption;
   const release = useRelease();
   const [state, setState] = useState<State>({ isFound: false });
-  // An answer that comes after the sheet has gone, or for somebody else, is nobody's.
+  // Race: only the latest run may set the state; the sheet may have closed, or show somebody else.
   const latest = useRef({});
 
   const run = useCallback(async (busy: 'loading' | 'updating', task: () => Promise<Partial<State>>, complaint: string, error: string) => {

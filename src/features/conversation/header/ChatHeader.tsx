@@ -16,7 +16,7 @@ import { ChatOptions, useShowDetails } from './ChatOptions';
 import { presenceLine } from './presence-line';
 import { VoiceCallButton } from './VoiceCallButton';
 
-/** Nobody would answer a call there. */
+/** The demo bot can't take calls. */
 const DEMO_BOT_USER_ID = '00000000000000000000d0b0';
 const isDemoBot = ({ type, participants = [] }: ChatConversation) =>
   type === 'direct' && participants.some((participant) => participant.userId === DEMO_BOT_USER_ID);

@@ -52,7 +52,7 @@ export function useShowDetails(conversationId?: string) {
   return () => navigation.navigate(ROUTES.CONVERSATION_INFO_SCREEN, { conversationId });
 }
 
-/** The device writes it down at once and tells the server as soon as there is a connection. */
+/** Leaving is stored on the device at once, and uploaded as soon as there is a connection. */
 function useLeaveChat({ id, participants }: ChatConversation) {
   const userId = useUser()?.id;
   const goBack = useGoBack();

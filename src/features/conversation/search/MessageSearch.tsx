@@ -53,7 +53,7 @@ export function SearchBar({ messageSearchResults, messageSearchIndex, hasNoHits,
   const place = messageSearchResults ? `${messageSearchIndex + 1} of ${messageSearchResults.length}` : '';
   return (
     <View style={[styles.bar, { paddingBottom: bottom + SPACING_12, borderTopColor: colors.border_secondary }]}>
-      {/* The best hit comes first: the next one may stand above or below. */}
+      {/* Not up and down: hits are ordered by relevance, so the next one may be above or below. */}
       {step('Previous result', 'chevron-left-strong', search.previousSearchResult)}
       {step('Next result', 'chevron-right-strong', search.nextSearchResult)}
       <QueltText SubheadRegular role="status" color={colors.figure_secondary} style={styles.place}>

@@ -35,7 +35,7 @@ export function useMessageSearch(conversationId: string, source?: string) {
   useEffect(
     () => () => {
       question.drop();
-      // The next conversation that is searched would show them as its own.
+      // The store has one list of hits for all conversations: the next search would show these as its own.
       store.getState().setMessageSearchResults(null);
     },
     [question, store],
@@ -58,7 +58,7 @@ export function useMessageSearch(conversationId: string, source?: string) {
     }, [isSearchActive, closeSearch]),
   );
 
-  // Whoever answers or corrects what they have found wants to write now.
+  // The search covers the composer, so it closes when a reply or an edit begins.
   useEffect(() => {
     if (!isSearchActive) return;
     const begun = (state: ChatState) => state.composerEditContext[conversationId] ?? state.composerReplyContext[conversationId];
@@ -67,7 +67,7 @@ export function useMessageSearch(conversationId: string, source?: string) {
     });
   }, [isSearchActive, closeSearch, store, conversationId]);
 
-  // The details of the conversation lead here.
+  // The details screen sets this flag and goes back to this screen.
   useFocusEffect(
     useCallback(() => {
       const { shouldTriggerSearch, setShouldTriggerSearch } = store.getState();

@@ -21,7 +21,7 @@ type Source = { text: string; screen: string };
 const BACKUP: Source = { text: 'Older messages are in your backup.', screen: ROUTES.STORAGE_DATA_SCREEN };
 const DEVICE: Source = { text: 'Older messages are on your other device.', screen: ROUTES.DEVICE_SYNC_SCREEN };
 
-/** Where what was written before can be had from. A new device learns only after a moment which others there are. */
+/** Where older messages can be had from: a backup or another device. A new device learns of those only with its first sync. */
 function usePlaceOfOlder({ id }: ChatConversation): Source | undefined {
   const device = useDeviceListener()?.device;
   const [owed, setOwed] = useState<OwedHistory | null>(null);
@@ -40,10 +40,13 @@ function usePlaceOfOlder({ id }: ChatConversation): Source | undefined {
   return owed?.state === 'left' ? BACKUP : undefined;
 }
 
-/** Beside a keyboard on a phone that lies on its side there is only room for the words. */
+/** Below this height, as in landscape with the keyboard open, there is room for the words only. */
 const LOW = 200;
 
-/** Invites to write where nobody has yet, and leads to what was written before. It waits a moment, since messages are often just on their way. */
+/**
+ * In an empty conversation: invites to write, or leads to where the older messages are. It appears with a delay, since the first page is
+ * often still being read.
+ */
 export function FirstWords({ conversation }: { conversation: ChatConversation }) {
   const { colors } = useTheme();
   const userId = useUser()?.id;

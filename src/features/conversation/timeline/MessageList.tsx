@@ -13,30 +13,33 @@ type Props<Item extends Row> = Omit<ListReader, 'newest'> & {
   place: ReadingPosition;
   /** newest first */
   rows: Item[];
-  /** The same function for as long as the same row looks the same. */
+  /** A new function renders every row again. */
   renderRow: (row: Item) => ReactElement | null;
   isLoadingOlder: boolean;
 };
 
 const FROM_BOTTOM = { startRenderingFromBottom: true };
-/** For a moment after a change of the rows the list doesn't follow the reader. Nobody flings further in that time. */
+/**
+ * How far beyond the visible part rows are drawn, in points. For a moment after a change of the rows the list doesn't react to scrolling,
+ * and nobody flings further in that time.
+ */
 const DRAWN_AHEAD = 1000;
-/** So many rows that have left the drawn part stay for a moment: the next change often brings them back. */
+/** How many rows outside the drawn part stay mounted, to be recycled: the next change often brings them back. */
 const KEPT = 20;
 const FIRST_DRAW = { initialDrawBatchSize: 12 };
 const keyOf = ({ id }: Row) => id;
 const kindOf = ({ kind }: Row) => kind;
 
-/** A conversation from its oldest row down to its newest. It opens at the newest one; from then on `place` knows where it stands. */
+/** A conversation from its oldest row down to its newest. It opens at the newest one; from then on `place` keeps its scroll position. */
 function List<Item extends Row>({ place, rows, renderRow, isLoadingOlder, ...reader }: Props<Item>) {
   const { colors } = useTheme();
   const data = useMemo(() => [...rows].reverse(), [rows]);
-  // What fits on the screen comes first; the rows above it are drawn in a step of their own.
+  // The first render draws what fits on the screen, the next one the rows around it.
   const [isSeen, setIsSeen] = useState(false);
   place.update({ newest: rows[0]?.id, ...reader });
 
   const ids = useMemo(() => data.map(keyOf), [data]);
-  // Rows are drawn wherever one has become free; a screen reader has to hear them in their order.
+  // Recycled rows stand in the document in any order. This tells screen readers the right one.
   const order = useMemo(() => (ids.length ? { role: 'feed' as const, 'aria-owns': ids.join(' ') } : {}), [ids]);
 
   return (
@@ -58,7 +61,7 @@ function List<Item extends Row>({ place, rows, renderRow, isLoadingOlder, ...rea
       scrollEventThrottle={16}
       keyboardDismissMode="interactive"
       keyboardShouldPersistTaps="handled"
-      // Of one height whether it turns or not, so that nothing moves.
+      // The height is fixed, so that nothing moves when the spinner comes and goes.
       ListHeaderComponent={
         <View style={{ height: 32, justifyContent: 'center' }}>
           {isLoadingOlder && <ActivityIndicator aria-label="Loading" color={colors.primary_accent_blue} />}

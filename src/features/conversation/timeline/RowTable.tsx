@@ -2,8 +2,8 @@ import type { FlashListRef } from '@shopify/flash-list';
 import { type RefObject, useLayoutEffect } from 'react';
 
 /**
- * The places and heights of a list's rows by their ids. The list knows them by their place only: when rows come or go above, every height
- * would belong to another row, and the reader would be moved by the difference.
+ * The indexes and heights of a list's rows by their ids. The list keeps heights by index: when rows are added or removed above, every
+ * height would belong to another row, and the scroll position would jump by the difference.
  */
 export class RowTable {
   private ids: readonly string[] = [];
@@ -14,7 +14,7 @@ export class RowTable {
 
   private layoutAt = (index: number) => this.listRef.current?.getLayout(index);
 
-  /** Puts the heights right for the rows that the list has now. */
+  /** Writes the known heights into the list's layout, at the indexes that the rows have now. */
   arrange(ids: readonly string[]) {
     this.ids = ids;
     this.places = new Map(ids.map((id, index) => [id, index]));
@@ -23,7 +23,8 @@ export class RowTable {
       const layout = this.layoutAt(index);
       if (!layout) return;
       layout.isHeightMeasured = false;
-      // An unknown row counts as the average. It keeps that until it is drawn, or the whole list would move with the average.
+      // A row that was never measured keeps the average of now until it is drawn. Marked as measured, since the list would give it every
+      // new average, and everything below would move.
       layout.height = this.heights.get(id) ?? this.layoutAt(index)?.height ?? 0;
       layout.isHeightMeasured = true;
       layout.y = y;
@@ -31,7 +32,7 @@ export class RowTable {
     }
   }
 
-  /** Takes down how high the rows have turned out to be. */
+  /** Remembers the heights that the list has measured. */
   remember() {
     for (const [index, id] of this.ids.entries()) {
       const layout = this.layoutAt(index);
@@ -39,7 +40,7 @@ export class RowTable {
     }
   }
 
-  /** What stands above the first row. */
+  /** The height of the list's header. */
   private above = () => this.listRef.current?.getFirstItemOffset() ?? 0;
 
   boxOf(id: string) {
@@ -49,7 +50,7 @@ export class RowTable {
 
   topOf = (id: string) => this.boxOf(id)?.top;
 
-  /** The last row of which so much, from nothing to all of it, stands above this offset. */
+  /** The index of the last row of which this part, from 0 to 1, lies above the offset. A binary search. */
   private placeAt(offset: number, part: number) {
     const from = offset - this.above();
     let [low, high] = [0, this.ids.length - 1];
@@ -62,7 +63,10 @@ export class RowTable {
     return low;
   }
 
-  /** The rows that can be seen, down to one of which so much is. First comes the first that begins there; one above, of which only the end is seen, is the last. */
+  /**
+   * The rows in view, down to the last one of which this part, from 0 to 1, is visible. Rows that begin in view, top down; a row that only
+   * ends in view comes last.
+   */
   between(from: number, to: number, part = 0) {
     const first = this.placeAt(from, 0);
     const rows = this.ids.slice(first, this.placeAt(to, part) + 1).map((id) => ({ id, top: this.topOf(id) ?? 0 }));
@@ -70,7 +74,7 @@ export class RowTable {
   }
 }
 
-/** Stands inside the list, so that the table is arranged right before the list measures its rows. */
+/** Rendered inside the list: a child's layout effect runs before its parent's, so the heights are in place when the list measures. */
 export function RowHeights({ table, ids }: { table: RowTable; ids: readonly string[] }) {
   useLayoutEffect(() => table.arrange(ids), [table, ids]);
   return null;

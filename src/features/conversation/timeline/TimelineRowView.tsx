@@ -12,7 +12,7 @@ import type { TimelineRow } from './use-timeline-rows';
 
 type Props = { row: TimelineRow; conversation: ChatConversation; composerRef: RefObject<MessageInputHandle | null> };
 
-/** News that were shown once don't appear a second time when they change or somebody scrolls back to them. */
+/** New messages that have faded in already. They must not do so again when they change or are scrolled back into view. */
 const seen = new Set<string>();
 
 const arrival = { animationName: { from: { opacity: 0 } }, animationDuration: 200 };
@@ -24,7 +24,7 @@ export function TimelineRowView({ row, conversation, composerRef }: Props) {
   useEffect(() => {
     if (isNews) seen.add(id);
   }, [id, isNews]);
-  // Most rows were there before, and an animated frame costs more than the rest of a short message.
+  // Only new messages fade in. An animated view costs more than the rest of a short message, so all others have a plain one.
   const Frame = isNews ? Animated.View : View;
   return (
     <Frame id={id} style={[styles.row, isArriving && arrival]}>

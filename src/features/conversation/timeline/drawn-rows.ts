@@ -12,11 +12,11 @@ type Sync = RenderStackManager['sync'];
 const { sync } = RenderStackManager.prototype;
 
 /**
- * When rows go, the list (2.3.3) may keep what it has drawn for one of them: at a place that no longer exists, where it fails with "index out of
- * bounds", or at another row's place, which is then drawn twice. Here these are let go.
+ * When rows are removed, the list (2.3.3) may keep the view of one of them: at an index that no longer exists, where it throws "index out
+ * of bounds", or at the index of another row, which is then drawn twice. Here such views are released.
  *
- * Of the rows that have left the drawn part it keeps the oldest. Whoever has read further up would see a few rows above drawn anew with
- * every message that comes. Here it keeps the nearest.
+ * Of the views that have left the drawn part, the list keeps the oldest for recycling. For somebody who has scrolled up, every new message
+ * would then mount a few rows above again. Here it keeps the nearest.
  */
 RenderStackManager.prototype.sync = function (this: RenderStackManager, ...[idAt, kindAt, engaged, length]: Parameters<Sync>) {
   const table = this as unknown as Table;

@@ -19,20 +19,23 @@ onClearPersonalData('open conversation', () => {
   forget();
 });
 
-/** Keeps what is on the screen for as long as the app is away, and may be ended. Gives back the function that ends it. */
+/**
+ * Stores the newest messages while the app is in the background, where the system may end it: the next start shows them before the
+ * database is open. Returns its cleanup.
+ */
 export function keepLastPage(store: ChatStoreApi, conversationId: string): () => void {
   const keep = () => {
     const { user, messages, windowEnds, hasMoreMessages } = store.getState();
     if (!user || windowEnds[conversationId]) return;
     const window = messages[conversationId] ?? [];
-    // The app may be ended again before the rows were read.
+    // Until the rows are read, the page of the last start is still on the screen.
     const shown = hasMoreMessages[conversationId] === undefined ? mergeMessages(lastPage(user.id, conversationId), window) : window;
     const page: Page = { userId: user.id, conversationId, messages: shown.slice(0, WINDOW) };
     openFastStore(STORE).write(KEY, JSON.stringify(page));
   };
   const stop = appState.onChange((state) => {
     try {
-      // What is deleted from now on must not be left here.
+      // In the foreground messages can be deleted, and must not survive in this copy.
       if (state === 'background') keep();
       else forget();
     } catch (failure) {
@@ -58,7 +61,7 @@ export function lastPage(userId: string | undefined, conversationId: string): Ch
   return found?.userId === userId && found?.conversationId === conversationId ? found.messages : [];
 }
 
-/** The rows are there, and know better. */
+/** To be called once the rows have been read. */
 export const dropLastPage = () => {
   found = null;
 };

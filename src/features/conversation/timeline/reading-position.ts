@@ -5,54 +5,54 @@ import { wait } from '@/platform/basics/clock';
 import { type ListScroller, listScroller } from '@/platform/screen/list-scroller';
 import { RowTable } from './RowTable';
 
-/** What a reader has before them. Distances are in points. */
+/** What is in view. Distances are in points. */
 export type ListPosition = {
   fromNewest: number;
   /** the rows of which at least half can be seen */
   seen(): string[];
 };
 
-/** What the list needs to know of its rows, and tells of its reader. */
+/** What the list is told about its rows, and what it reports. */
 export type ListReader = {
   /** the id of the newest row */
   newest?: string;
-  /** Whether nothing is newer than that row: then somebody who reads there is taken along to what comes next. */
+  /** Whether the conversation has nothing newer than that row. Then a list that stands at its end follows new rows. */
   reachesNewest: boolean;
   onMove(position: ListPosition): void;
-  /** Both are called again and again while the reader is near the end; whoever loads knows whether there is more to come. */
+  /** Both are called with every movement near that end; the caller ignores them while it loads and when there is no more. */
   onNearOldest(): void;
   onNearNewest(): void;
 };
 
-/** A row that is to be shown in the middle. */
+/** A row that was asked for, to be shown in the middle. */
 type Wish = { id: string; isSmooth: boolean; arrived: () => void };
-/** A reader who is being taken to such a row, or else to the newest one. */
+/** A scroll that is under way, to such a row or else to the newest one. */
 type Way = {
   wish?: Wish;
   isSmooth: boolean;
   sentTo: number;
-  /** how near they have come */
+  /** the smallest distance from the destination so far */
   closest: number;
   isWatched?: boolean;
-  /** where they stood still last, and not yet at the end */
+  /** where the list stood still before it got there */
   rest?: number;
 };
 
-/** Rows are loaded this many visible heights before they would be seen missing. */
+/** More rows are loaded when fewer than this many visible heights are left. */
 const AHEAD = 1.5;
-/** Nobody notices being so far from where they should be. */
+/** So few points off still count as being there: offsets are rounded. */
 const THERE = 2;
-/** Nobody wants to watch more than so many visible heights go by. */
+/** Further than this many visible heights the list jumps instead of scrolling. */
 const SMOOTH = 3;
-/** Who has gone back so far while they were being taken somewhere wants to stay there. */
+/** Somebody who has scrolled back this far during a scroll of ours has taken over: it is cancelled. */
 const TURNED_BACK = 200;
-/** A movement is over when nothing has moved for so long. */
+/** A scroll is over when the offset hasn't changed for this long. */
 const REST_MS = 100;
 
 /**
- * The one that knows where somebody reads in a conversation, and moves its list: they are at the newest row, or at certain rows that stand
- * so far from the top. That holds while rows come, go or change their height, while the list changes its own size, and while another
- * screen covers it: then nothing moves until it can be seen again.
+ * Keeps the scroll position of a conversation, and is the only one to move its list. The position is either "at the newest row" or the rows
+ * in view with their distance from the top. It holds while rows are added, removed or change their height, and while the list changes its
+ * own size. While another screen covers the list nothing moves; what was asked for happens when it is visible again.
  */
 export class ReadingPosition {
   private readonly listRef: RefObject<FlashListRef<never> | null> = { current: null };
@@ -60,14 +60,14 @@ export class ReadingPosition {
   private scroller?: ListScroller;
   private reader?: ListReader;
   private isAtNewest = true;
-  /** where the list stood when it was last looked at, and the rows that could be seen then */
+  /** the offset and the rows in view when the list was last measured */
   private seen = { offset: 0, rows: [] as { id: string; top: number }[] };
   private newest?: string;
-  /** Waits until the row is there and the list can be seen. */
+  /** Waits until the row is loaded and the list is visible. */
   private wish?: Wish;
   private way?: Way;
 
-  /** The list itself, while there is one. */
+  /** The list's ref. */
   setList = (list: FlashListRef<never> | null) => {
     this.listRef.current = list;
     if (!list) this.scroller = undefined;
@@ -90,7 +90,7 @@ export class ReadingPosition {
     return { height, offset, end, fromNewest: Math.max(0, end - offset) };
   }
 
-  /** For the list's own events, which come late on phones: one from before a change of its size says nothing any more. */
+  /** For the list's scroll events. Phones deliver them late: one from before a change of the list's size is ignored. */
   scrolled = ({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>) => {
     const height = this.listRef.current?.getWindowSize().height ?? 0;
     if (Math.abs(nativeEvent.layoutMeasurement.height - height) <= 1) this.moved();
@@ -109,7 +109,7 @@ export class ReadingPosition {
     this.look();
   };
 
-  /** Takes down what can be seen, and tells the reader's side of it. */
+  /** Measures what is in view and reports it. */
   private look = () => {
     const now = this.measure();
     const { reader, table } = this;
@@ -117,13 +117,13 @@ export class ReadingPosition {
     const { offset, height, fromNewest } = now;
     this.seen = { offset, rows: table.between(offset, offset + height) };
     reader.onMove({ fromNewest, seen: () => table.between(offset, offset + height, 0.5).map(({ id }) => id) });
-    // Rows that come in on the way would move the destination.
+    // Nothing is loaded during a scroll: new rows would move its destination.
     if (this.way) return;
     if (offset < AHEAD * height) reader.onNearOldest();
     if (fromNewest < AHEAD * height) reader.onNearNewest();
   };
 
-  /** To be called whenever rows have found their places: some may have come, gone or changed their height, and the list its own. */
+  /** To be called after every layout: rows may have been added, removed or resized, and the list too. */
   afterLayout = () => {
     const { listRef, table, reader, newest } = this;
     this.scroller ??= listScroller(listRef.current?.getNativeScrollRef(), {
@@ -160,7 +160,7 @@ export class ReadingPosition {
     if (now) this.seen = { offset: now.offset, rows: this.table.between(now.offset, now.offset + now.height) };
   }
 
-  /** Takes the reader to the newest row, and along with whatever comes after it. */
+  /** Scrolls to the newest row, and follows what comes after it. */
   toNewest(isSmooth: boolean) {
     this.wish = undefined;
     this.way = undefined;
@@ -175,9 +175,9 @@ export class ReadingPosition {
     else this.put(now.end);
   }
 
-  /** Brings a row to the middle, as soon as it is there and the list can be seen. `arrived` is called when it really stands there. */
+  /** Scrolls a row to the middle, as soon as it is loaded and the list is visible. `arrived` is called once it stands there. */
   toRow(id: string, isSmooth: boolean, arrived: () => void) {
-    // Otherwise there is nothing between to be shown.
+    // A row that isn't loaded yet has no rows leading to it: the list jumps.
     const isNear = this.table.topOf(id) !== undefined;
     this.wish = { id, isSmooth: isSmooth && isNear, arrived };
     this.grantWish();
@@ -193,7 +193,7 @@ export class ReadingPosition {
     return true;
   }
 
-  /** Whoever was still to be taken to the row stays where they are. */
+  /** Cancels a scroll to the row that waits or is under way. */
   stay(id: string) {
     if (this.wish?.id === id) this.wish = undefined;
     if (this.way?.wish?.id === id) this.way = undefined;
@@ -206,7 +206,7 @@ export class ReadingPosition {
     return row && Math.min(now.end, Math.max(0, row.top + row.height / 2 - now.height / 2));
   }
 
-  /** Sends the list on, and once more whenever the destination has moved. */
+  /** Starts a scroll, or corrects it when its destination has moved. */
   private goOn(way: Way) {
     this.way = way;
     const to = this.destination(way);
@@ -218,7 +218,7 @@ export class ReadingPosition {
     }
     const distance = Math.abs(to - now.offset);
     const isSmooth = way.isSmooth && distance < SMOOTH * now.height;
-    // A change of the rows may have taken the list elsewhere.
+    // A change of the rows may have moved the list meanwhile.
     if (to !== way.sentTo || (!isSmooth && distance > THERE)) {
       Object.assign(way, { sentTo: to, closest: distance });
       if (isSmooth) this.scroller?.scrollTo(to, true);
@@ -234,10 +234,10 @@ export class ReadingPosition {
     if (this.way !== way) return;
     way.isWatched = false;
     const [now, to] = [this.measure(), this.destination(way)];
-    // Covered meanwhile, it goes on when it can be seen again.
+    // Covered by another screen: `afterLayout` goes on when the list is visible again.
     if (!now || to === undefined) return;
     if (Math.abs(to - now.offset) > THERE && way.rest !== now.offset) {
-      // Rows that come in above, or change their height, end a smooth movement early.
+      // Rows that are added above or resized end an animated scroll early: it is finished with a jump.
       Object.assign(way, { isSmooth: false, rest: now.offset });
       this.goOn(way);
       return;

@@ -6,14 +6,17 @@ const { updateLayoutParams, modifyChildrenLayout } = RecyclerViewManager.prototy
 const covered = new WeakSet<Manager>();
 
 /**
- * A row tells its size a moment later. When it has gone by then, the list (2.3.3) fails with "index out of bounds", and on a phone the
- * app with it. Here such a row counts as one without any size.
+ * Rows report their size asynchronously. For a row that has been removed by then, the list (2.3.3) throws "index out of bounds", which
+ * ends the app on phones. Here such a row has the size 0.
  */
 RecyclerViewManager.prototype.getLayout = function (this: Manager, index) {
   return this.tryGetLayout(index) ?? { x: 0, y: 0, width: 0, height: 0 };
 };
 
-/** In a browser a covered screen has no size, and the list would measure all its rows anew, as nothing. Here it keeps what it knows. */
+/**
+ * Browsers don't lay out a covered screen: its list has the height 0, and would measure all its rows as 0 too. Here it ignores what it
+ * measures until it has a height again.
+ */
 RecyclerViewManager.prototype.updateLayoutParams = function (this: Manager, size, firstItemOffset) {
   if (!size.height && this.getIsFirstLayoutComplete()) covered.add(this);
   else {

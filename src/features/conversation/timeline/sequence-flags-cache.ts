@@ -6,7 +6,7 @@ import type { Sequences } from './sequence-flags';
 
 export type SequenceCacheEntry = Sequences & { updatedAt: number };
 
-/** Writing takes longer than working the flags out, so it waits until what has changed is on the screen. */
+/** Writing takes longer than working the flags out, so it waits until the change has been drawn. */
 const WRITE_DELAY_MS = 1000;
 
 const isFlags = (value: unknown) =>

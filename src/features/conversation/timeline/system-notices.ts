@@ -7,10 +7,10 @@ const verbs: Record<string, string> = {
   MESSAGE_UNPINNED: 'unpinned a message',
 };
 
-/** What somebody else did, where it wasn't the person's own doing. */
+/** Who made it happen, if it was somebody else: "Mara joined the conversation, added by Jonas". */
 const deeds: Record<string, string> = { USER_JOINED: 'added', USER_LEFT: 'removed' };
 
-/** What stands in a message's place while it can't be read here. */
+/** In place of a message that this device can't decrypt, yet or for good. */
 const missing: Record<string, (from: string) => string> = {
   MESSAGE_AWAITED: (from) => `A message ${from} is still on its way here`,
   MESSAGE_LOST: (from) => `A message ${from} can’t be opened here`,

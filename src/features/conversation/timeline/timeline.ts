@@ -25,7 +25,7 @@ const MONTHS = ['January', 'February', 'March', 'April', 'May', 'June', 'July', 
 export const formatMessageDate = (date: Date) =>
   `${MONTHS[date.getMonth()]} ${String(date.getDate()).padStart(2, '0')}, ${date.getFullYear()}`;
 
-/** Midnight before the time, and the one so many days further on; days differ in length. */
+/** The local midnight before the time, or one some days later. By the calendar: when the clocks change, a day has 23 or 25 hours. */
 function midnight(time: number, days = 0): number {
   const date = new Date(time);
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() + days).getTime();
@@ -70,16 +70,16 @@ export function insertDateSeparators(entries: TimelineEntry[], unreadMessageId?:
   return timeline;
 }
 
-// A notice that names only its message must not take that message's place in the list.
+// The prefix keeps the key unique: a notice without an id of its own names its message, which is in the list too.
 const noticeId = ({ _id, messageID, createdAt }: InAppNotification) => _id || `notification_${messageID || createdAt}`;
 
 function noticeEntries(conversationId: string, notices: InAppNotification[]): NoticeEntry[] {
   const entries = new Map<string, NoticeEntry>();
   for (const notification of notices) {
     const id = noticeId(notification);
-    // One that was pushed may come once more with the list of unread ones.
+    // Duplicate: a notice that was pushed comes again with the list of unread ones.
     if (entries.has(id)) continue;
-    // One without a time that can be read stands first, like a message without one.
+    // A date that can't be read counts as 0, as for messages: the notice is the oldest entry.
     const createdAt = new Date(toMs(Number(notification.createdAt))).getTime() || 0;
     entries.set(id, { type: 'system_notification', id, createdAt, conversationId, notification, shouldDisplay: true });
   }
@@ -87,11 +87,11 @@ function noticeEntries(conversationId: string, notices: InAppNotification[]): No
 }
 
 type Contents = {
-  /** newest first, in the one order of all screens, which the sort keeps where times are equal */
+  /** newest first; where times are equal, the stable sort keeps this order */
   messages: ChatMessage[];
   notices?: InAppNotification[];
   unreadMessageId?: string | null;
-  /** Whether there are messages before the first one and after the last one, which aren't held. Notices wait until they are. */
+  /** Whether the conversation has messages before and after the loaded ones. Notices from those times are left out until they are loaded. */
   hasOlder?: boolean;
   hasNewer?: boolean;
 };
@@ -113,6 +113,6 @@ export function buildTimeline(conversationId: string, contents: Contents): Timel
     entries.sort((a, b) => b.createdAt - a.createdAt);
   }
   const timeline = insertDateSeparators(entries, unreadMessageId);
-  // The day's first message is yet to come, and the day's name with it. A name that moved would take the reader along.
+  // The oldest day isn't loaded to its beginning. Its separator would move up with every page, and the reader's position with it.
   return hasOlder ? timeline.slice(0, -1) : timeline;
 }

@@ -15,7 +15,7 @@ import { WINDOW } from '@/chat/store/message-actions';
 import { useDatabase } from '@/data/use-database';
 import { PAGE, type useHistoryLoader } from './use-history-loader';
 
-/** Decides which messages of the open conversation are held. */
+/** Decides which messages of the open conversation the store holds: the newest ones, or those around the one that is read. */
 export function useConversationWindowController(conversationId: string, history: ReturnType<typeof useHistoryLoader>) {
   const { messagesRepo } = useDatabase();
   const store = useChatStoreApi();
@@ -26,14 +26,14 @@ export function useConversationWindowController(conversationId: string, history:
     const placed = readWindow(store, conversationId).end;
     const newest = (await messagesRepo?.getMessagesByConversation(conversationId, WINDOW)) ?? [];
     const held = readWindow(store, conversationId);
-    // Somebody who opens the conversation at a certain message may have been brought there meanwhile.
+    // Race: while the rows were read, a link or a search hit may have placed the window elsewhere.
     if (held.end !== placed) return;
     writeWindow(store, conversationId, addNewest(held, newest));
     setFetchNextPage(newest.length >= WINDOW);
   }, [store, messagesRepo, conversationId, setFetchNextPage]);
 
-  // Somebody else may have filled the window before, and rows may have come since that it has never seen. Everything else on the screen
-  // asks the database too; the messages come first.
+  // The window may be left over from an earlier visit and lack newer rows, so it is read again. A layout effect, so that this query goes
+  // to the database before those of everything else on the screen.
   useLayoutEffect(() => {
     if (!conversationId || !messagesRepo) return;
     void showNewest();
@@ -70,7 +70,7 @@ export function useConversationWindowController(conversationId: string, history:
   const onNearBottom = useCallback(async () => {
     const before = readWindow(store, conversationId);
     const { end, messages } = before;
-    // A conversation may stay open for days.
+    // While a conversation stays open, every message that arrives is added. After some days that would be thousands.
     if (!end && messages.length > 3 * MOST_HELD) {
       writeWindow(store, conversationId, shorten(before, 'atNewest'));
       setFetchNextPage(true);
@@ -81,7 +81,7 @@ export function useConversationWindowController(conversationId: string, history:
     const page = await messagesRepo.getMessagesByConversationAfter(conversationId, PAGE, end);
     isLoadingNewer.current = false;
     const held = readWindow(store, conversationId);
-    // Somebody may have gone elsewhere meanwhile.
+    // Race: the window may have been placed elsewhere while the page was read.
     if (held.end?.id !== end.id) return;
     writeWindow(store, conversationId, addNewer(held, page.reverse(), page.length < PAGE));
     setFetchNextPage(true);

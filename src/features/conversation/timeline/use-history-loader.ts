@@ -18,7 +18,7 @@ function useSilentNotices(conversationID: string) {
   const { data, isLoading } = useGetSilentNotificationsByConversationQuery(
     graphqlNotificationClient,
     { conversationID },
-    // Kept any longer, what is cleared would come back with the next visit.
+    // Not cached: a cached answer would bring back the notices of a chat that has been cleared.
     { enabled: features.notificationService && conversationID !== '', gcTime: 0 },
   );
   const told = data?.GetSilentNotificationsByConversation;
@@ -39,7 +39,7 @@ export function useHistoryLoader(conversationId: string) {
     (isWanted: boolean) => store.getState().setHasMoreMessages(conversationId, isWanted),
     [store, conversationId],
   );
-  // Seen by a second call that comes before the first one has drawn anything.
+  // A ref, not state: a second call may come before the next render, and must not load the same page twice.
   const isInFlight = useRef(false);
 
   const loadHistory = useCallback(async () => {
@@ -48,17 +48,17 @@ export function useHistoryLoader(conversationId: string) {
     if (!messagesRepo || !oldest || !hasOlderMessages(store.getState(), conversationId) || isInFlight.current) return;
     isInFlight.current = true;
     setIsLoading(true);
-    // At once, not together with the new page: the list loses its place when as many rows go as come.
+    // In a render of its own. Where one render removes as many rows as it adds, the list loses its scroll position.
     if (held.messages.length > MOST_HELD) writeWindow(store, conversationId, shorten(held, 'atOldest'));
     try {
-      // The message itself says where the page ends: others may have been written at the same moment.
+      // Paged by date and id: several messages may have the same date, and a page may end between them.
       const page = await messagesRepo.getMessagesByConversation(conversationId, PAGE, oldest);
       const { setHasLoadedHistory } = store.getState();
       let last = oldest;
-      // Drawn at once, a page would hold up whoever has just opened the conversation.
+      // Half a page a frame: a whole one would block the page for too long, most of all while the conversation opens.
       for (const half of [page.slice(0, PAGE / 2), page.slice(PAGE / 2)]) {
         const { messages, end } = readWindow(store, conversationId);
-        // The reader may have gone elsewhere meanwhile.
+        // Race: the window may have been placed elsewhere meanwhile.
         if (messages.at(-1)?.id !== last.id) return;
         if (!page.length) return setFetchNextPage(false);
         writeWindow(store, conversationId, { messages: mergeMessages(messages, half), end });

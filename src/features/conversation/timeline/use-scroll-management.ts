@@ -17,15 +17,15 @@ type Input = {
   restoreLatestWindow: () => Promise<void>;
 };
 
-/** So near to the newest message somebody counts as reading it. */
+/** Within this distance of the newest message, in points, somebody counts as reading it. */
 const NEAR = 100;
-/** So long the message that was jumped to stays marked. */
+/** How long the message that was scrolled to stays highlighted. */
 const MARKED_MS = 500;
-/** A message that a link names may still be on its way. */
+/** How long a target is waited for: the message that a link names may still be on its way to this device. */
 const PATIENCE_MS = 7200;
 const LINK = 'deeplink_message_';
 
-/** Brings the reader to a message that somebody asks for, and back to the newest one. */
+/** Scrolls to the message that `scrollToMessage` names, and back to the newest one. */
 export function useScrollManagement(input: Input) {
   const { conversationId, scrollOffsetRef, saw, source = '', bringIntoWindow, restoreLatestWindow } = input;
   const store = useChatStoreApi();
@@ -37,7 +37,7 @@ export function useScrollManagement(input: Input) {
   const onMove = useCallback(
     ({ fromNewest, seen }: ListPosition) => {
       const { user, messages, windowEnds, unreadCountWhileScrolledUp, resetUnreadWhileScrolledUp } = store.getState();
-      // The end of what is held isn't always the end of the conversation.
+      // Where the window ends before the newest message, its end is not the end of the conversation.
       const offset = windowEnds[conversationId] ? Number.POSITIVE_INFINITY : fromNewest;
       scrollOffsetRef.current = offset;
       setIsAway(offset > NEAR);
@@ -60,7 +60,7 @@ export function useScrollManagement(input: Input) {
     [restoreLatestWindow, place],
   );
 
-  // Whoever writes wants to see it at once, wherever they were reading.
+  // An own new message scrolls to the end, wherever the list stood.
   useEffect(
     () =>
       store.subscribe(({ messages, user }, { messages: before }) => {
@@ -97,7 +97,7 @@ export function useScrollManagement(input: Input) {
       forget();
     }, PATIENCE_MS);
     void bringIntoWindow(target);
-    // Nobody who comes from the home screen has seen anything that they would be led away from.
+    // From the home search the list jumps instead of scrolling.
     place.toRow(target, source !== 'home_search_message', () => {
       clearTimeout(patience);
       setTimeout(forget, MARKED_MS);

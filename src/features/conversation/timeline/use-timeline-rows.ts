@@ -6,7 +6,7 @@ import type { TimelineEntry } from './timeline';
 
 export type TimelineRow = {
   id: string;
-  /** Only rows of one kind may take over what another one has drawn. */
+  /** The list recycles a row's views only for another row of the same kind. */
   kind: string;
   entry: TimelineEntry;
   isFirst: boolean;
@@ -26,10 +26,10 @@ function createRows(userId: string | undefined) {
     (source): TimelineRow => {
       const { entry } = source;
       const { id, type } = entry;
-      // The server may date it once more, which draws nothing anew.
+      // Kept when the server's date replaces the device's: with another kind the row would be mounted again.
       if (newest !== undefined && entry.createdAt > newest && !late.has(id)) late.set(id, `${type} ${arrivals}`);
       const isOwn = type === 'message' && entry.message.senderId === userId;
-      // What comes later takes nothing over from what is there: the row that gave it up would be drawn once more.
+      // New rows get a kind of their own, so that the list doesn't recycle a visible row for them.
       return { ...source, id, kind: late.get(id) ?? type, isNews: late.has(id) && !isOwn };
     },
   );

@@ -81,13 +81,13 @@ function MessageBoxProvider({
   );
 }
 
-/** Nothing is loaded for a stranger: it would tell them who reads, where and when. */
+/** A stranger's message as plain text. Loading its pictures or previews would tell them who reads, when, and from which address. */
 function inWords(message: ChatMessage): ChatMessage {
   const content = [getMessagePreviewText({ ...message, content: '' }), message.content].filter(Boolean).join('\n');
   return { ...message, type: 'text', content, media: [], links: [], replyToMessageId: null };
 }
 
-/** Which parts a message has, and in what order. */
+/** The parts of a message, in their order. Most decide themselves whether they show anything. */
 const MessageBoxAutoComposed = memo(function MessageBoxAutoComposed() {
   const { message } = useMessageBoxContext();
   return (

@@ -13,7 +13,7 @@ import { useMessageBoxContext, useSequence } from './message-box-context';
 import { spaceAbove, spaceBelow } from './message-spacing';
 import { threadOf } from './thread-of';
 
-/** From here on a menu opens where the pointer is; in a narrower window it would cover what it is about. */
+/** From this window width on, a click opens the menu at the pointer. In a narrower window it would cover the message. */
 const WIDE = 700;
 
 /** Lays a message out on its side and keeps the runs of one sender together. It can be held, and pulled aside to answer it or to open its thread. */
@@ -81,9 +81,9 @@ const HIT = 'rgba(255, 204, 0, 0.25)';
 const styles = StyleSheet.create({
   strip: { alignItems: 'flex-start', gap: 12 },
   target: { backgroundColor: 'rgba(0, 122, 255, 0.05)' },
-  // Reaches around the message, which covers much of its own strip.
+  // The shadow widens the mark: the bubble covers most of the strip behind it.
   hit: { backgroundColor: HIT, borderRadius: 12, boxShadow: `0 0 0 6px ${HIT}` },
-  // Its copy stands in the same place.
+  // Its copy is shown in the same place.
   lifted: { opacity: 0 },
   icon: { width: 40, height: 40, borderRadius: 20, marginLeft: 16, alignItems: 'center', justifyContent: 'center' },
 });

@@ -19,7 +19,7 @@ export function MessageBoxContent({ children }: { children?: ReactNode }) {
   const mentionColor = useMentionColor();
   const quiet = useQuietColor();
   const notice = deletionNotice(message, isCurrentUserMessage);
-  // What has no part of its own yet is named, as in the list of conversations.
+  // A type that no part of the box shows is named, as in the list of conversations.
   const words = message.content || (hasMedia || message.type === 'location' ? '' : getMessagePreviewText(message));
   if (!notice && !words) return children;
   const Frame = hasMedia ? UnderMedia : Alone;

@@ -5,7 +5,7 @@ import { LinkPreview, mapPointOf } from '@/ui/components/texts/LinkPreview';
 import { SPACING_4, SPACING_8 } from '@/ui/design';
 import { useMessageBoxContext } from './message-box-context';
 
-/** Of a page that says nothing there is only the address, which can be pressed in the text. */
+/** A page without a title gets no card: its address can be pressed in the text already. */
 const isShown = ({ status, title, metadata }: MessageLink) =>
   status === 'pending' || (status === 'extracted' && Boolean(title || mapPointOf(metadata)));
 

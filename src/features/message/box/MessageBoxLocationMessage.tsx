@@ -5,7 +5,7 @@ import { useMessageBoxContext } from './message-box-context';
 
 const numberOf = (value: unknown) => (typeof value === 'string' ? Number.parseFloat(value) : (value as number));
 
-/** Nothing for a record that doesn't say where it is. */
+/** Coordinates may come as text. Undefined without a valid latitude and longitude. */
 function readPlace(record: unknown): (MapPoint & { accuracy?: number }) | undefined {
   const place = record as Record<string, unknown> | null | undefined;
   const [latitude, longitude] = [numberOf(place?.latitude), numberOf(place?.longitude)];

@@ -11,7 +11,7 @@ export function MessageBoxMedia({ children }: { children?: ReactNode }) {
   return (
     <>
       {children}
-      {/* Without words the time stands right below. */}
+      {/* Without a text the foot follows at once, and needs a gap. */}
       <View style={{ marginBottom: message.content ? 0 : 3 }}>
         <MediaGrid message={message} media={seen} />
       </View>

@@ -85,13 +85,13 @@ function Chip({ group: { emoji, count, hasUserReacted }, onPress, onLongPress }:
   );
 }
 
-/** Everything that stands beside the chips of a message in a group, also the way to give one more. */
+/** The width of everything beside the chips: margins, the sender's initials in a group, the button that adds a reaction. */
 const AROUND = 110;
 const WIDEST = 500;
 
 const styles = StyleSheet.create({
   place: { position: 'absolute', bottom: -18, flexDirection: 'row', gap: 4 },
-  // A short message stands at the edge of the screen: its chips go inwards.
+  // The chips may be wider than a short message: they grow towards the middle of the screen.
   start: { left: 8 },
   end: { right: 8 },
   scroller: { flexGrow: 0 },

@@ -19,7 +19,7 @@ export function MessageBoxReplyPreview() {
   const quoted = useQuotedMessage(message.conversationId, replyToMessageId);
   const picture = useQuotedPicture(quoted, replyMediaIndex);
   if (!replyToMessageId) return null;
-  // An answer may claim any words, and whose they were. Where the message is here, it speaks for itself.
+  // A reply carries a copy of what it quotes, which its sender could forge. Where this device has the quoted message, that is shown instead.
   const quote = quoted && activeDM ? replyContextOf(quoted, activeDM, replyMediaIndex ?? 0) : message;
   return (
     <Touchable
@@ -40,6 +40,6 @@ export function MessageBoxReplyPreview() {
 
 const styles = StyleSheet.create({
   frame: { borderRadius: 10, overflow: 'hidden', marginHorizontal: -4, marginBottom: 4 },
-  // for who listens
+  // for screen readers only
   unseen: { position: 'absolute', width: 1, height: 1, opacity: 0 },
 });

@@ -31,7 +31,7 @@ export function MessageBoxTimestamp({ containerStyle }: { containerStyle?: Style
 
 const pulse = { animationName: { '33%': { opacity: 0.5 } }, animationDuration: 300, animationTimingFunction: 'ease-in-out' } as const;
 
-/** Pulses once when the message gets further while somebody looks at it. */
+/** Pulses once when the status changes while the message is on the screen. */
 function DeliveryMark({ status }: { status: DeliveryStatus }) {
   const { colors, colorScheme } = useTheme();
   const first = useRef(status);
@@ -46,7 +46,7 @@ function DeliveryMark({ status }: { status: DeliveryStatus }) {
 
 const styles = StyleSheet.create({
   foot: { flexDirection: 'row', alignItems: 'center', alignSelf: 'flex-end', gap: 4, paddingHorizontal: 10 },
-  // At the end of the last line, which leaves room for it.
+  // At the end of the text's last line, where `roomForFoot` keeps a gap.
   beside: { position: 'absolute', right: 4, bottom: 5 },
   mark: { minWidth: 17, height: 17, alignItems: 'center', justifyContent: 'center' },
 });

@@ -14,13 +14,13 @@ export type Lifted = Opening & {
   composerRef?: RefObject<MessageInputHandle | null>;
 };
 
-/** There is one at a time. Only it and what is shown of it are drawn when it changes. */
+/** A store of its own, since only one message is lifted at a time: all other messages don't render when that changes. */
 type State = { lifted: Lifted | null /** the part of the window in which messages are seen */; frame: { top: number; bottom: number } };
 export const useLiftedMessage = create<State>(() => ({ lifted: null, frame: { top: 0, bottom: 0 } }));
 
 export const liftMessage = (lifted: Lifted) => useLiftedMessage.setState({ lifted });
 export const closePortalAnimation = () => useLiftedMessage.setState({ lifted: null });
 
-/** Whether the message's place is empty, since its copy stands above the conversation. */
+/** Whether the message is hidden in the list, because its copy is shown above the conversation. With a mouse there is no copy. */
 export const useIsLifted = (messageId: string) =>
   useLiftedMessage(({ lifted }) => lifted !== null && !lifted.pointer && lifted.message.id === messageId);

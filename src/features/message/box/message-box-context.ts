@@ -11,7 +11,7 @@ export type MessageBoxContextValue = {
   currentUserId: string;
   isCurrentUserMessage: boolean;
   senderName: string;
-  /** Whether the sender has to be told from others. */
+  /** Whether the sender's name and initials are shown: for others' messages in groups. */
   showsSender: boolean;
   isDeleted: boolean;
   hasMedia: boolean;
@@ -22,14 +22,14 @@ export type MessageBoxContextValue = {
   status: DeliveryStatus | null;
   /** the whole message as a screen reader says it */
   sentence: string;
-  /** It is the copy that stands above the conversation. */
+  /** It is the copy that is shown above the conversation after a long press. */
   isInPortal: boolean;
-  /** It is there to be read: nothing opens from it, and it can't be answered. */
+  /** Read only, as in a thread: no menu, no reply. */
   isStill: boolean;
   composerRef?: RefObject<MessageInputHandle | null>;
 };
 
-/** Apart from the rest, so that a message whose neighbours change doesn't draw its text anew. */
+/** A context of its own: when a message's neighbours change, its text doesn't render again. */
 export type SequenceContextValue = { isFirstInSequence: boolean; isLastInSequence: boolean };
 
 export const MessageBoxContext = createContext<MessageBoxContextValue | null>(null);

@@ -4,15 +4,15 @@ import { threadOf } from './thread-of';
 
 const RTL = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
 
-// The widest that letters, marks and the gaps between them get in the foot's size.
+// Widths in the foot's font size, estimated upwards: measuring would take a second layout of every message.
 const LETTER = 6.4;
 const GAP = 4;
 const MARK = 17;
 const FAILED = 38;
 
 /**
- * The room that the foot takes at the end of a text's last line; 0 when it stands below. Lines that run from the right end where the
- * foot would be.
+ * The width that a text's last line leaves free at its end for the foot; 0 when the foot stands below the text. So it does with
+ * right-to-left text, whose lines end at the left.
  */
 export function roomForFoot({ message, isDeleted, isStill, status, emojiCount }: MessageBoxContextValue): number {
   const isBelow = isStill ? !isDeleted : threadOf(message);

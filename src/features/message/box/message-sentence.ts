@@ -4,7 +4,7 @@ import { withoutMarkup } from '@/ui/components/texts/mentions';
 import { getMessagePreviewText } from '@/ui/components/texts/message-preview';
 import { formatMessageTime } from './message-time';
 
-/** What stands in place of a deleted message. One that is deleted for its reader alone was deleted by that reader. */
+/** What stands in place of a deleted message. One that isn't deleted for everyone was deleted by the reader, whoever wrote it. */
 export function deletionNotice({ deletedAt, isDeletedForAll }: ChatMessage, isOwn: boolean): string | null {
   if (!deletedAt) return null;
   return isDeletedForAll && !isOwn ? 'This message was deleted' : 'You deleted this message';

@@ -1,7 +1,7 @@
 import { useTheme } from '@/ui/design';
 import { useMessageBoxContext } from './message-box-context';
 
-/** Own bubbles are as blue in the dark as mentions are elsewhere. */
+/** In the dark scheme own bubbles have the blue of mentions, which need another colour there. */
 export function useMentionColor() {
   const { isCurrentUserMessage } = useMessageBoxContext();
   const { colors, colorScheme } = useTheme();

@@ -13,7 +13,7 @@ export const OPTIONS_WIDTH = 220;
 
 export const optionsHeight = (context: MessageActionContext) => MessageOptionsData(context).length * ROW + 2;
 
-/** Draws anew at the moment from which a text can't be corrected any more. */
+/** Renders again when the time for edits is over, so that "Edit" goes. */
 function useEditLimit({ message }: MessageActionContext) {
   const [, passed] = useReducer((count: number) => count + 1, 0);
   useEffect(() => {
@@ -26,7 +26,7 @@ function useEditLimit({ message }: MessageActionContext) {
 
 type Props = {
   context: MessageActionContext;
-  /** what there is room for */
+  /** the most that there is room for */
   height: number;
   onChosen: () => void;
 };

@@ -30,7 +30,7 @@ export function MessagePortalRenderer() {
   const message = useChatStore(({ messages, hasMoreMessages }) => {
     if (!lifted) return undefined;
     const { id } = lifted.conversation;
-    // After a restart messages stand on the screen before their rows are read.
+    // Right after a start the messages on the screen come from a copy, and aren't in the store yet.
     return messages[id]?.find((one) => one.id === lifted.message.id) ?? (hasMoreMessages[id] === undefined ? lifted.message : undefined);
   });
   const isGone = lifted !== null && !message;
@@ -51,7 +51,7 @@ export function MessagePortalRenderer() {
   );
 }
 
-/** What lay in the dark comes back gently, also when the next question darkens it again. */
+/** Fades the backdrop out after the layer has gone, also where a dialog with a backdrop of its own follows. */
 function Dusk({ isOver }: { isOver: boolean }) {
   const strength = useSharedValue(0);
   useLayoutEffect(() => {
@@ -77,7 +77,7 @@ function MessagePortal({ lifted, message }: { lifted: Lifted; message: ChatMessa
   const { top, bottom } = useSafeAreaInsets();
   const menu = useDialog(true, closePortalAnimation, 'menu');
   useEffect(() => keyboard.dismiss(), []);
-  // The message stands elsewhere in a window of another width, as when a phone is turned.
+  // When the window's width changes, as by turning a phone, the measured place of the message is no longer right.
   const [openedAt] = useState(width);
   useEffect(() => {
     if (width !== openedAt) closePortalAnimation();
@@ -87,7 +87,7 @@ function MessagePortal({ lifted, message }: { lifted: Lifted; message: ChatMessa
   const isOwn = message.senderId === userId;
   const bar = message.deletedAt || isRequestTo(conversation, userId) ? 0 : PICKER_HEIGHT;
   const room = { top: top + EDGE, bottom: height - bottom - 32 };
-  // Where neither fits above nor beside the other, as in a page that was made four times as large, the options scroll.
+  // Where bar and menu fit neither one above the other nor side by side, as in a page zoomed to 400 %, the options scroll.
   const fitsBeside = width >= OPTIONS_WIDTH + PICKER_WIDTH + GAP + 2 * EDGE;
   const options = Math.min(optionsHeight(context), room.bottom - room.top - (bar && !fitsBeside ? bar + GAP : 0));
   const above = spaceAbove(lifted);
@@ -162,10 +162,10 @@ function Moving({ shift, children }: { shift: number; children: React.ReactNode 
 const styles = StyleSheet.create({
   backdrop: { backgroundColor: 'rgba(0, 0, 0, 0.4)' },
   passed: { zIndex: 1000, pointerEvents: 'none' },
-  // Without a height: a press beside the pieces goes to what lies behind them, and closes the menu.
+  // The height is 0, so that a press beside the pieces reaches the layer behind them, which closes the menu.
   pieces: { position: 'absolute', top: 0, left: 0, right: 0, height: 0 },
   seen: { position: 'absolute', left: 0, right: 0, pointerEvents: 'none' },
-  // Of a message that stays where it is no more is seen than before.
+  // A message that doesn't move is cut off at the edges of the list, as it was before.
   cut: { overflow: 'hidden' },
   piece: { position: 'absolute' },
 });

@@ -1,6 +1,6 @@
-/** the bar of emojis, the message and the menu, from top to bottom, as heights */
+/** heights, from top to bottom */
 type Pieces = { bar: number; message: number; menu: number };
-/** the edges that the pieces keep away from */
+/** the part of the screen that the pieces may use */
 type Room = { top: number; bottom: number };
 
 export const GAP = 8;
@@ -18,8 +18,8 @@ export type LiftedPlace = {
 };
 
 /**
- * Where the pieces stand around a message that was lifted at `top`. It moves as little as it must. One that leaves no room for both the
- * bar and the menu stays where it is, and they lie over it.
+ * Places the emoji bar above a lifted message and the menu below it. `top` is the message's upper edge; the message moves only as far as
+ * the two need. One too tall for that stays where it is, and they cover part of it.
  */
 export function placeLifted(top: number, { bar, message, menu }: Pieces, room: Room): LiftedPlace {
   const above = bar ? bar + GAP : 0;

@@ -24,7 +24,7 @@ export type MessageActionContext = {
   store: ChatStoreApi;
   service: ReturnType<typeof useMessageService>;
   messagesRepo: MessageRepository | null;
-  /** It may have to appear first. */
+  /** A ref: the composer may be mounted only after the action, as when a search closes. */
   composer?: RefObject<MessageInputHandle | null>;
 };
 
@@ -32,16 +32,16 @@ export type MessageOption = {
   text: string;
   /** the outline of a drawing, or a sign of the icon font */
   icon: { path: string } | { glyph: string };
-  /** Always, when missing. */
+  /** missing: always */
   isOffered?: (context: MessageActionContext) => boolean;
   action: (context: MessageActionContext) => unknown;
 };
 
-/** The composer takes the focus only when the menu has given it back. */
+/** A closing menu gives the focus back to where it was. The composer takes it after that. */
 const AFTER_MENU_MS = 250;
 const openKeyboard = ({ composer }: MessageActionContext) => setTimeout(() => composer?.current?.keyboardOpen(), AFTER_MENU_MS);
 
-/** Whoever asks learns nothing until they have an answer. */
+/** Until the person accepts a stranger's request, nothing may tell the stranger that they have read it: no pins, no reactions. */
 const isUnanswered = ({ conversation, userId }: MessageActionContext) => isRequestTo(conversation, userId);
 const isPinned = ({ message }: MessageActionContext) => Boolean(message.isPinned);
 

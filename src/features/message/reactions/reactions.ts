@@ -4,13 +4,16 @@ import { countBigEmojis } from '../box/emoji-text';
 
 export type ReactionGroup = { emoji: string; count: number; users: MessageReaction[]; hasUserReacted: boolean };
 
-/** Drawing thousands would hold up the page. */
+/** A hostile server could send thousands, and drawing them would block the page. */
 const MOST_CHIPS = 100;
 
-/** Some clients leave out the sign that makes a heart a coloured one. */
+/** Some clients leave out the variation selector (U+FE0F) that makes a heart a coloured one. */
 const isEmoji = (text: string) => [text, `${text}\ufe0f`].some((one) => countBigEmojis(one) === 1);
 
-/** One for each emoji, the most given first. Reactions come unencrypted: a sentence among them would be the server's, in a friend's name. */
+/**
+ * One group for each emoji, the most used first. Reactions aren't encrypted: whatever isn't an emoji is dropped, or the server could write
+ * sentences in a friend's name.
+ */
 export function groupReactions(reactions: MessageReaction[], currentUserId: string): ReactionGroup[] {
   const groups = new Map<string, ReactionGroup>();
   const given = new Map<string, number>();

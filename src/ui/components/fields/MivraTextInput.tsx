@@ -217,7 +217,7 @@ function FloatingLabel({ text, isFocused, isFilled, isStill }: LabelProps) {
       offset.set(withTiming(20, { duration: 400 }));
       return;
     }
-    // An empty field waits until its look has changed to the focused one.
+    // In an empty field the label follows the change to the focused look, which takes 100 ms.
     const wait = isFilled ? 0 : 100;
     opacity.set(withDelay(wait, withTiming(1, { duration: 400 })));
     offset.set(withDelay(wait, withTiming(0, { duration: 400 })));

@@ -36,7 +36,7 @@ export function SearchBox({
         styles.row,
         { borderColor: colors.border_secondary },
         containerStyle,
-        // Whatever look the field has, it shows where the keyboard writes.
+        // After the caller's style, so that the focus shows with every look.
         isFocused && { borderColor: colors.figure_secondary },
       ]}
     >
@@ -51,7 +51,7 @@ export function SearchBox({
         autoFocus={autoFocus}
         onSubmitEditing={onSubmit}
         submitBehavior={onSubmit ? 'submit' : undefined}
-        // the same for browsers
+        // `submitBehavior` for browsers
         blurOnSubmit={!onSubmit}
         onFocus={() => setFocused(true)}
         onBlur={() => setFocused(false)}

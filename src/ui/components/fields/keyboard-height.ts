@@ -5,7 +5,7 @@ import { keyValue } from '@/platform/storage/key-value';
 
 const KEY = 'keyboard_height';
 
-/** For as long as no keyboard has been seen on this device. */
+/** A guess, until the keyboard has been open once on this device. */
 export const getDefaultKeyboardHeight = () => Math.round(Dimensions.get('window').height * (Platform.OS === 'ios' ? 0.33 : 0.45));
 
 /** The height of the keyboard as last seen, also before the app was last closed; 0 until one is known. */

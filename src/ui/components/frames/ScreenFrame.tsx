@@ -12,7 +12,7 @@ type Action = { label: string; isDisabled?: boolean; onPress: () => void };
 type HeaderProps = {
   title?: string;
   subtitle?: string;
-  /** what the screen is there for, at the right of its title */
+  /** the screen's main action, at the right end of the header */
   action?: Action;
   /** a word in place of the back arrow, where something is given up */
   wayBack?: string;

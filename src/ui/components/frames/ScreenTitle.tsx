@@ -20,7 +20,7 @@ function useIsInFront(navigation: Navigation | undefined): boolean {
 
 type Props = QueltTextProps & {
   title: string | undefined;
-  /** What the tab is called where the heading is a name: the browser's history outlives a sign-out. */
+  /** The browser tab's title in place of a person's or group's name: the browser's history would keep that after a sign-out. */
   tab?: string;
 };
 

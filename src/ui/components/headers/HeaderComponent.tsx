@@ -30,7 +30,7 @@ function Frame({ children, backgroundColor, elevated = false, style }: AreaProps
 const Left = ({ children, style }: AreaProps) => <View style={[styles.side, { justifyContent: 'flex-start' }, style]}>{children}</View>;
 const Right = ({ children, style }: AreaProps) => <View style={[styles.side, { justifyContent: 'flex-end' }, style]}>{children}</View>;
 
-/** Lies over both sides, level with them, whose buttons stay in reach beside its content. */
+/** Covers the whole header to centre its content, but lets touches through to the buttons on both sides. */
 function Center({ children, style }: AreaProps) {
   const { top } = useSafeAreaInsets();
   return <View style={[styles.center, { paddingTop: top + 12, paddingBottom: 8 }, style]}>{children}</View>;

@@ -1,7 +1,7 @@
 import { NavigationContext } from '@react-navigation/native';
 import { useContext } from 'react';
 
-/** One screen back in the stack that the caller stands in; nothing where there is none. */
+/** Goes one screen back in the navigator around the caller. Does nothing where there is none. */
 export function useGoBack() {
   const navigation = useContext(NavigationContext);
   return () => {

@@ -71,7 +71,7 @@ function OpenMenu({ onDismiss, items, triggerPosition, minWidth = 150, maxWidth 
         style={[styles.menu, { backgroundColor: colors.fill_primary, borderColor: colors.border_secondary }, place, unfold]}
       >
         <ScrollView bounces={false} showsVerticalScrollIndicator={false} onContentSizeChange={(_width, height) => setOwnHeight(height)}>
-          {/* A press that no entry takes closes the menu here too. */}
+          {/* A press inside the menu that hits no enabled entry closes it too. */}
           <View onStartShouldSetResponder={() => true} onResponderRelease={onDismiss}>
             {items.map((item, index) => (
               <Fragment key={item.id ?? index}>

@@ -8,7 +8,7 @@ import type { OverlayAction } from './overlay-options';
 
 type Alert = { id: string; title: string; message?: string; actions: OverlayAction[]; wayOut?: OverlayAction | null };
 
-/** Where several buttons are worth the same, none of them stands out but the one that is chosen already. */
+/** With several buttons of the style "default" none is highlighted, except the current choice. */
 const toActions = (buttons: AlertButton[]): OverlayAction[] => {
   const isChoice = buttons.filter(({ style = 'default' }) => style === 'default').length > 1;
   const look = { default: isChoice ? 'default' : 'primary', cancel: 'default', destructive: 'destructive' } as const;

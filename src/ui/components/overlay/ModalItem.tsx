@@ -11,7 +11,7 @@ type Props = {
   modal: Pick<OverlayOptions, 'title' | 'message' | 'actions'>;
   isTopmost: boolean;
   onHide: () => void;
-  /** What a tap beside the card and Escape stand for. Missing: they only close. Null: only a button answers. */
+  /** The action of a tap beside the card and of Escape. Undefined: they only close. Null: only a button closes it. */
   wayOut?: OverlayAction | null;
 };
 
@@ -49,7 +49,7 @@ export function ModalItem({ modal, isTopmost, onHide, wayOut }: Props) {
     if (wayOut !== null) leave(wayOut);
   };
   const box = useDialog(isTopmost, dismiss);
-  // A long sentence scrolls above its buttons. Where there is no room for both, as in a page that was made four times as large, all of it does.
+  // A long text scrolls above the buttons. In a very low window, as in a page zoomed to 400 %, text and buttons scroll together.
   const isLow = height < LOW;
   const [Frame, Words] = isLow ? [ScrollView, View] : [Fragment, ScrollView];
   // A dark shadow would not set a dark card off against a dark screen.

@@ -50,7 +50,7 @@ export function ToastItem({ toast, onHide }: Props) {
     opacity.set(withTiming(1, ENTRY));
   }, [drop, opacity]);
 
-  // The time runs only while the toast is there: a later one under the same id keeps its own.
+  // The timer belongs to the toast, not to its id: it can't remove a later toast with the same id.
   const duration = toast.duration ?? STAYS;
   useEffect(() => {
     if (duration <= 0) return;

@@ -2,7 +2,7 @@ import { Pressable, StyleSheet } from 'react-native';
 
 type Props = { role?: 'button' | 'menuitem'; onPress: () => void };
 
-/** Closes a box for who listens: they have no eyes for what lies beside it, and on a phone no key. */
+/** An invisible close button for screen readers: they can't press beside the box, and phones have no Escape key. */
 export const WayOut = ({ role = 'button', onPress }: Props) => (
   <Pressable
     role={role}

@@ -3,7 +3,7 @@ export type OverlayAction = {
   /** Started before the overlay leaves, and not waited for. */
   onPress: () => unknown;
   style?: 'default' | 'primary' | 'destructive';
-  /** It is how things are now. */
+  /** It is the current choice. */
   isChosen?: boolean;
 };
 

@@ -36,7 +36,7 @@ export function OverlayProvider({ children }: { children?: ReactNode }) {
     [],
   );
 
-  // Services know no screen. The same words twice are one message.
+  // Services have no access to the screen, so they send their toasts as events. The same text twice within a moment is shown once.
   useEffect(() => {
     const last = { text: '', at: 0 };
     return events.on('toast', (text) => {

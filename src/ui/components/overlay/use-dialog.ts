@@ -5,12 +5,11 @@ import { useFocusScope } from '@/platform/focus/focus-scope';
 import { onBack } from '@/platform/screen/back';
 
 /**
- * What everything above the screen has in common: while it is the topmost, Escape and the back button dismiss it and the
- * keyboard stays inside. Topmost or not, it gives way to a ringing call; only a sheet lies below calls anyway, and keeps what is typed
- * or under way in it. Gives the handle for its outermost view.
- * `holdsKeyboard` is for what keeps the keyboard until it has gone, however long it takes to leave.
+ * What all dialogs, menus and sheets have in common: while one is the topmost, Escape and the back button dismiss it and the focus stays
+ * inside. A ringing call closes it, topmost or not. A sheet stays, since calls are drawn above sheets, and what is typed in it would be
+ * lost. Returns the ref for the outermost view.
  */
-export function useDialog(isTopmost: boolean, dismiss: () => void, kind?: 'menu' | 'sheet', holdsKeyboard = isTopmost) {
+export function useDialog(isTopmost: boolean, dismiss: () => void, kind?: 'menu' | 'sheet') {
   const box = useRef<View>(null);
   const latest = useRef(dismiss);
   latest.current = dismiss;
@@ -22,6 +21,6 @@ export function useDialog(isTopmost: boolean, dismiss: () => void, kind?: 'menu'
     }, true);
   }, [isTopmost]);
   useEffect(() => (kind === 'sheet' ? undefined : events.on('callRings', () => latest.current())), [kind]);
-  useFocusScope(box, holdsKeyboard, kind === 'menu' ? kind : undefined);
+  useFocusScope(box, isTopmost, kind === 'menu' ? kind : undefined);
   return box;
 }

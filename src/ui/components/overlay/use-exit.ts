@@ -3,7 +3,7 @@ import { scheduleOnRN } from '@/platform/motion/motion';
 import type { OverlayAction } from './overlay-options';
 import { runAction } from './run-action';
 
-/** An overlay leaves once, however often it is told to; only when its way out has been played to the end is it gone. */
+/** Runs an overlay's exit once, however often it is dismissed. `onHide` is called when the exit animation has ended. */
 export function useExit(onHide: () => void) {
   const isLeaving = useRef(false);
   const hide = useRef(onHide);
@@ -12,7 +12,7 @@ export function useExit(onHide: () => void) {
   return {
     isLeaving,
     gone,
-    /** Whether the way out is to be played now. The action that ends the overlay is started first. */
+    /** Starts the action that dismisses the overlay. Returns whether the exit animation is to be played now. */
     begins(action?: OverlayAction) {
       if (isLeaving.current) return false;
       isLeaving.current = true;

@@ -9,9 +9,9 @@ import { formatImageAddress } from './image-address';
 type Props = {
   source: { uri?: string | null };
   resizeMode?: 'cover' | 'contain' | 'stretch' | 'center';
-  /** It is shown unasked, and its maker had no reason to make it large. */
+  /** For avatars, previews and the like, which are shown without being asked for: the limit for their size is lower. */
   isSmall?: boolean;
-  /** This place never shows another picture, only its file moves: what is seen of it stays until it is found again. */
+  /** The picture is always the same, only its file may move: the last address stays on the screen until the new one is known. */
   isSame?: boolean;
   style?: StyleProp<ViewStyle>;
   setLoading?: (isLoaded: boolean) => void;
@@ -29,7 +29,7 @@ const fits: Record<NonNullable<Props['resizeMode']>, ImageProps['contentFit']> =
   center: 'none',
 };
 
-/** So large a page can bear photos beside each other, and pictures that stand for people or for photos. */
+/** The largest pictures that are decoded, in pixels: several of them side by side must not exhaust the page's memory. */
 export const MOST_POINTS = { photo: 50_000_000, small: 4096 ** 2 };
 
 // What was on screen before is still in the image view's memory and shows at once.
@@ -44,7 +44,7 @@ function remember(address: string) {
   }
 }
 
-/** The picture itself and the keys of a signed address are nobody's business. */
+/** Without the data of inline pictures and the keys of signed addresses, which don't belong in a log. */
 const forLog = (address: string) => (address.startsWith('data:') ? 'data:' : address.replace(/[?#].*/s, ''));
 
 /** An image that fades in once it has loaded. */
@@ -75,7 +75,7 @@ export function ProgressiveImage({ source, resizeMode, isSmall = false, isSame =
   return (
     <Animated.View onTouchEnd={onTouchEnd} style={[{ width: '100%', height: '100%', overflow: 'hidden' }, style, fade]}>
       <Image
-        // Whoever shows it says what it is.
+        // The surrounding component names it for screen readers.
         accessibilityLabel=""
         source={drawn ? { uri: drawn } : undefined}
         recyclingKey={isSame ? undefined : address}

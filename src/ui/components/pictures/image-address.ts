@@ -9,7 +9,7 @@ export function formatImageAddress(address: string): string {
 
 /** Where the media server has a person's picture, at twice the size for sharp screens. */
 export function avatarAddress(picture: string, size: number): string {
-  // A name that begins with a slash, or with what a browser takes for one, would name another host.
+  // A path that begins with a slash, or with a sign that browsers read as one, would make "//host": an address on another host.
   const name = picture.replace(/^[/\\\s]+/, '');
   return `${settings.mediaUrl}/${name}?width=${Math.round(size * 2)}&optimizer=image`;
 }

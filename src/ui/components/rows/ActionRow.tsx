@@ -16,7 +16,7 @@ type Props = {
   onPress: () => void;
 };
 
-/** Leads on to something else. */
+/** A row that leads to another screen or sheet. */
 export function ActionRow({ icon, start, label, text, index, isInSheet = false, onPress }: Props) {
   const { colors } = useTheme();
   return (

@@ -4,7 +4,7 @@ import { useTheme } from '@/ui/design';
 
 const CURVE = 16;
 
-/** The corners of a row in such a card: what it shows of the mouse and of the focus keeps within them. */
+/** Gives the first and last row the card's corners, so that their hover and focus marks don't stick out. */
 export const cornersOf = (at: number, count: number) => ({
   ...(at === 0 && { borderTopLeftRadius: CURVE, borderTopRightRadius: CURVE }),
   ...(at === count - 1 && { borderBottomLeftRadius: CURVE, borderBottomRightRadius: CURVE }),

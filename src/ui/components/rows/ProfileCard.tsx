@@ -16,7 +16,7 @@ export function ProfileCard({ caption, children }: { caption?: string; children:
       )}
       <BorderedListCard>
         {Children.toArray(children).map((row, at) => (
-          // A row that comes in between must not make the others anew: the keyboard would lose its place.
+          // Keyed by the row: one that is added in between must not mount the others again, or a field among them would lose the focus.
           <View
             key={isValidElement(row) ? row.key : at}
             style={at > 0 && { borderTopWidth: StyleSheet.hairlineWidth, borderTopColor: appColors.border_secondary }}

@@ -4,7 +4,7 @@ import { Guard } from '../waiting/Guard';
 
 type Props = { what: 'chat' | 'message' | 'person'; children: ReactNode };
 
-/** Around a row of a list: one that can't be drawn says so, and the others stay. */
+/** An error boundary around a list's row: one that throws is replaced by a sentence, and the others stay. */
 export const RowGuard = ({ what, children }: Props) => (
   <Guard what={what} instead={<Notice what={what} />}>
     {children}

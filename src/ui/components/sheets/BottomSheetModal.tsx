@@ -24,7 +24,7 @@ type Props = {
   enableDynamicSizing?: boolean;
   enableContentPanningGesture?: boolean;
   animationDuration?: number;
-  /** Once shown, `visible` turning false leaves the sheet to the person. */
+  /** Once the sheet has been shown, only the person closes it, not `visible`. */
   keepMounted?: boolean;
   backgroundStyle?: StyleProp<ViewStyle>;
   modalViewStyle?: StyleProp<ViewStyle>;

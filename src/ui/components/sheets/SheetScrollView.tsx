@@ -12,7 +12,7 @@ export function useSheetScroll(): SheetScroll {
   return useMemo(() => ({ gesture: Gesture.Native(), offset }), [offset]);
 }
 
-/** Scrolls in a sheet that is dragged by its content: down from its top it takes the sheet along. */
+/** For sheets that are dragged by their content: pulled down from its top, it moves the sheet instead of scrolling. */
 export function SheetScrollView(props: ScrollViewProps) {
   const sheet = use(SheetScrollContext);
   const view = (

@@ -9,7 +9,7 @@ import { SlideUpSheet } from './SlideUpSheet';
 
 export type SlideUpProps = {
   visible: boolean;
-  /** The sheet never hides itself: it asks. */
+  /** The sheet never hides itself: the caller sets `visible` to false. */
   onRequestClose: () => void;
   headerTitle?: string;
   subtitle?: string;

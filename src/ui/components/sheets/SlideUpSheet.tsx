@@ -33,11 +33,11 @@ type Props = {
   /** What it can be dragged by. */
   head: ReactNode;
   children?: ReactNode;
-  /** From the one at which it opens to the highest. */
+  /** The heights at which it rests, from the one at which it opens to the highest. */
   heights: [number, number];
-  /** Its content makes its height; a drag only closes it. */
+  /** Its height follows from its content; a drag can only close it. */
   isNatural?: boolean;
-  /** The height of its content is one more at which it rests. */
+  /** Adds the height of its content to `heights`. */
   isFitted?: boolean;
   /** It rests at the height nearest to where it is left, not always at the first. */
   staysNear?: boolean;
@@ -46,24 +46,24 @@ type Props = {
   isPulledByContent?: boolean;
   /** how long it takes to come and to go */
   duration?: number;
-  /** how long the screen behind it takes to get dark; missing: it doesn't */
+  /** how long the backdrop takes to fade in; missing: there is none */
   dims?: number;
-  /** how much of its colour that takes */
+  /** the backdrop's opacity */
   darkness?: number;
   columnStyle?: StyleProp<ViewStyle>;
   style?: StyleProp<ViewStyle>;
 };
 
-/** Where a sheet stands in the middle it only comes a little closer. */
+/** A centred sheet doesn't slide in from the edge, but moves this far while it fades in. */
 const APPROACH = 24;
 const SETTLING = { duration: 200, easing: Easing.bezier(0.25, 0.1, 0.25, 1) };
 
-/** Every sheet that comes up from the bottom of the window. One that is wanted while another leaves, itself or not, waits until that has gone. */
+/** The one base of all sheets. A sheet that is opened while one is still leaving, itself or another, waits until that has gone. */
 export function SlideUpSheet({ onGone, ...props }: Props) {
   const { isOpen } = props;
   const [phase, setPhase] = useState<'gone' | 'up' | 'leaving'>('gone');
   if (phase === 'up' && !isOpen) setPhase('leaving');
-  // Before the effects below look: of two sheets that change places in one step the one that leaves counts first.
+  // A layout effect, since these run before all effects: when one render closes a sheet and opens another, the leaving one is marked first.
   useLayoutEffect(() => (phase === 'leaving' ? leave() : undefined), [phase]);
   useEffect(
     () => (phase === 'gone' && isOpen ? whenNoneLeaves(() => latest.current.isOpen && setPhase('up')) : undefined),
@@ -72,15 +72,16 @@ export function SlideUpSheet({ onGone, ...props }: Props) {
 
   const latest = useRef({ isOpen, onGone });
   latest.current = { isOpen, onGone };
-  // On its way out it stays as it was: what is to be said next is for the one that comes up.
+  // While it leaves it keeps its last props: the caller may have changed them already for the next opening.
   const shown = useRef(props);
   if (phase === 'up' && isOpen) shown.current = props;
   const gone = useCallback(() => {
     setPhase('gone');
-    // Wanted again meanwhile, it comes up anew: nobody has closed it.
+    // Opened again while it was leaving, it comes up again: that is no close.
     if (!latest.current.isOpen) latest.current.onGone?.();
   }, []);
-  // The host has all sheets side by side. One that goes must not take what is written in another along.
+  // The portal host renders all sheets as siblings. Without keys, removing one would mount the others again, and what is typed in them
+  // would be lost.
   const id = useId();
   return phase === 'gone' ? null : (
     <Portal hostName="message-portal">
@@ -116,7 +117,7 @@ function Sheet(props: Props & { onGone: () => void }) {
   const fitted = isFitted && content ? Math.min(highest, head + content + bottom) : undefined;
   const heights = fitted ? [...props.heights, fitted].sort((a, b) => a - b) : props.heights;
   const [chosen, setChosen] = useState(0);
-  // Who writes sees as much of the sheet as there is room for.
+  // While the keyboard is open the sheet has its greatest height.
   const isWriting = useKeyboardStatus();
   const resting = isCentred && fitted ? heights.indexOf(fitted) : chosen;
   const at = isWriting && staysNear ? heights.length - 1 : resting;
@@ -125,7 +126,7 @@ function Sheet(props: Props & { onGone: () => void }) {
   const settling = staysNear ? { ...SETTLING, duration } : SETTLING;
   const settlingTime = settling.duration;
   useEffect(() => {
-    // What is measured on the way up only tells how far that is.
+    // Heights that are measured while it slides in are set at once; an animation of the height would fight the one of the slide.
     if (isOpen) height.set(risen.get() < 1 ? target : withTiming(target, { ...SETTLING, duration: settlingTime }));
   }, [isOpen, target, settlingTime, height, risen]);
   useEffect(() => latest.current.onRest?.(isOpen ? at : -1), [isOpen, at]);
@@ -139,7 +140,7 @@ function Sheet(props: Props & { onGone: () => void }) {
     Gesture.Pan()
       .enabled(!isCentred)
       .onStart(({ pointerType }) => {
-        // A mouse marks text there, and what is scrolled down scrolls up first.
+        // In the content a mouse selects text, and content that is scrolled down scrolls up before the sheet moves.
         isHeld.set(isByHead || (pointerType !== PointerType.MOUSE && scroll.offset.get() <= 0));
         start.set(height.get());
         if (isByHead) scheduleOnRN(began);
@@ -227,7 +228,7 @@ function Sheet(props: Props & { onGone: () => void }) {
 const styles = StyleSheet.create({
   // Calls and notices lie above.
   layer: { position: 'absolute', inset: 0, zIndex: 9000 },
-  // Whoever is quick presses what lies behind it already.
+  // A leaving sheet takes no more presses: they go to what is behind it.
   leaving: { pointerEvents: 'none' },
   fill: { flex: 1 },
   room: { flex: 1, pointerEvents: 'box-none' },

@@ -1,11 +1,11 @@
 /**
- * One sheet hands over to the next only when it has gone. Side by side the two would fight for the keyboard, and what is typed for the
- * second would press the buttons of the first.
+ * Only one sheet at a time: the next one comes up when the last one has been unmounted. Two at once would both hold the focus, and keys
+ * meant for the second would press the buttons of the first.
  */
 const leaving = new Set<symbol>();
 const waiting = new Set<() => void>();
 
-/** A sheet is on its way out, until the function that comes back is called. */
+/** Marks a sheet as leaving. Returns the function to call when it has gone. */
 export function leave(): () => void {
   const sheet = Symbol('sheet');
   leaving.add(sheet);
@@ -18,7 +18,7 @@ export function leave(): () => void {
   };
 }
 
-/** At once, or when the last one that leaves has gone. Gives back what calls it off. */
+/** Calls `comeUp` at once, or as soon as no sheet is leaving any more. Returns its cancellation. */
 export function whenNoneLeaves(comeUp: () => void): () => void {
   if (leaving.size) waiting.add(comeUp);
   else comeUp();

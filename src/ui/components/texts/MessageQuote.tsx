@@ -16,7 +16,7 @@ export type Quote = {
 const ACCENT = '#E57A09';
 const LONGEST = 144;
 
-/** Only of a GIF; other pictures lie on the devices that have them. */
+/** A quote carries an address only for GIFs. Other pictures are files on the devices that have the message. */
 function pictureOf({ replyMedia, replyMediaIndex }: Quote): string | undefined {
   const item = replyMedia?.[Math.max(0, replyMediaIndex ?? 0)];
   if (!item?.type?.startsWith('image')) return undefined;
@@ -38,7 +38,7 @@ export function MessageQuote({ quote, picture: known, ownName, mentionColor, sty
   const { colors } = useTheme();
   const { replySenderName, replyPreview, replyMedia } = quote;
   const picture = known ?? pictureOf(quote);
-  // Nothing is left of the quote of a message that was taken back.
+  // Neither text nor media: the quoted message was deleted for everyone.
   const label = getReplyPreviewText('', replyMedia) || 'Message deleted';
   return (
     <View style={[styles.quote, style]}>

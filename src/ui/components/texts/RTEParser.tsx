@@ -18,7 +18,7 @@ type Props = Flags & {
   opensLinks?: boolean;
 };
 
-/** Nobody mentions more people in one message; what comes after is shown in the text's own colour, so that it costs nothing. */
+/** Each mark is an element of its own. Beyond this many the rest is plain text, so that a hostile message can't block the page. */
 const MOST_MARKS = 200;
 
 /** A text whose mentions stand out, and its addresses where they lead somewhere. */

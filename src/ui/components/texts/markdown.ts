@@ -25,7 +25,7 @@ const LIST = /^(?:([-*+])|(\d{1,9}[.)])) +(?=\S)/;
 const isWordy = (sign: string | undefined) => sign !== undefined && /[\p{L}\p{N}]/u.test(sign);
 const isSpace = (sign: string | undefined) => sign === undefined || /\s/.test(sign);
 
-/** Nobody writes more of them; what comes after is plain, so that it costs nothing. */
+/** Each run is an element of its own. Beyond this many the rest is plain text, so that a hostile message can't block the page. */
 const MOST_RUNS = 400;
 const lookOf = ({ text: _, ...look }: Run) => Object.keys(look).join();
 
@@ -47,7 +47,7 @@ const TYPOGRAPHY: [RegExp, string][] = [
 const typeset = (text: string) =>
   /[("'.+?!-]/.test(text) ? TYPOGRAPHY.reduce((result, [written, shown]) => result.replace(written, shown), text) : text;
 
-/** Where the next run of just so many ticks begins. */
+/** The start of the next run of exactly this many backticks. */
 function endOfCode(text: string, from: number, ticks: number): number {
   const runs = /`+/g;
   runs.lastIndex = from;
@@ -55,13 +55,13 @@ function endOfCode(text: string, from: number, ticks: number): number {
   return -1;
 }
 
-/** Reads the few forms that messages know. Each sign is looked at once, however the text is made. */
+/** Parses the few forms that messages support. Linear in the length of the text, however it is made. */
 export function parseMarkdown(text: string): Markdown {
   if (text.startsWith('    ')) return { runs: [{ text: text.slice(4), isCode: true }], isCode: true };
   const [beginning = '', bullet, number] = LIST.exec(text) ?? [];
   const runs: Run[] = [];
   const opened = new Map<Mark, number[]>();
-  /** Where each mark begins and ends, as steps between the runs. */
+  /** Where each style begins and ends, as indexes between the runs. */
   const steps: Record<Mark, Map<number, number>> = { isStrong: new Map(), isEmphasized: new Map(), isStruck: new Map() };
   const step = (mark: Mark, at: number, by: number) => steps[mark].set(at, (steps[mark].get(at) ?? 0) + by);
 
@@ -75,7 +75,7 @@ export function parseMarkdown(text: string): Markdown {
       if (end > written) runs.push({ text: typeset(part.slice(written, end)) });
     };
     let written = 0;
-    /** of so many ticks no further code begins */
+    /** lengths of backtick runs for which there is no further end */
     const unclosed = new Set<number>();
     SIGNS.lastIndex = 0;
     for (let found = SIGNS.exec(part); found; found = SIGNS.exec(part)) {
@@ -90,7 +90,7 @@ export function parseMarkdown(text: string): Markdown {
           continue;
         }
         const code = part.slice(end, close);
-        // A blank on both sides keeps the code's own ticks apart from those around it.
+        // One blank on both sides is dropped: it only separates backticks inside the code from those around it.
         const isApart = code.startsWith(' ') && code.endsWith(' ') && code.trim() !== '';
         run = { text: isApart ? code.slice(1, -1) : code, isCode: true };
         end = close + sign.length;
@@ -114,7 +114,7 @@ export function parseMarkdown(text: string): Markdown {
         } else if (!isSpace(after)) {
           add(start);
           opened.set(mark, places);
-          // Until its end is found, the sign is a text like any other.
+          // A mark without an end stays plain text.
           runs.push({ text: sign });
           places.push(runs.length);
         } else continue;
@@ -146,17 +146,17 @@ export function parseMarkdown(text: string): Markdown {
   return { runs: shown, marker: bullet ? '•' : number };
 }
 
-/** A line break takes the room of so many letters. */
+/** A line break counts as this many characters. */
 const BREAK = 4;
 
-/** The length that a text has on the screen: mentions count as their names. */
+/** The length of the shown text: mentions count as "@name". */
 export function shownLength(text: string): number {
   let length = text.length + (BREAK - 1) * (text.split('\n').length - 1);
   for (const { id } of findMarkup(text, '@#')) length -= id.length + BREAK;
   return length;
 }
 
-/** The beginning of a text, up to so many letters. What is written for a mention but not shown doesn't count, and none is cut through. */
+/** Cuts a text after this many shown characters. The hidden part of a mention's markup doesn't count, and no mention is cut in two. */
 export function cutText(text: string, limit: number): string {
   const markup = findMarkup(text, '@#');
   let next = markup.next().value;

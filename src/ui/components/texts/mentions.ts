@@ -3,8 +3,8 @@ export type MentionSegment = { type: 'mention'; name: string; id: string };
 export type Markup = { sign: string; name: string; id: string; start: number; end: number };
 
 /**
- * Finds what is written `@[name](id)` on one line. Each line is searched forwards only, so that no text, however it is made, takes longer
- * than its length.
+ * Finds the markup `@[name](id)`, which must stand on one line. Each line is searched forwards only: a hostile text takes linear time, where
+ * a regular expression would backtrack.
  */
 export function* findMarkup(text: string, signs = '@'): Generator<Markup> {
   for (const { 0: line, index: lineStart } of text.matchAll(/[^\n\r\u2028\u2029]+/g)) {
@@ -17,7 +17,7 @@ export function* findMarkup(text: string, signs = '@'): Generator<Markup> {
       }
       const nameEnd = line.indexOf('](', at + 1);
       const idEnd = nameEnd < 0 ? -1 : line.indexOf(')', nameEnd + 2);
-      // What this one lacks, every later one on the line lacks too.
+      // Without an end here, no later markup on this line can have one.
       if (idEnd < 0) break;
       const [name, id] = [line.slice(at + 1, nameEnd), line.slice(nameEnd + 2, idEnd)];
       yield { sign, name, id, start: lineStart + at - 1, end: lineStart + idEnd + 1 };
@@ -26,7 +26,7 @@ export function* findMarkup(text: string, signs = '@'): Generator<Markup> {
   }
 }
 
-/** Cuts a text at its mentions. */
+/** Splits a text into plain parts and mentions. */
 export function parseText(text: string): (TextSegment | MentionSegment)[] {
   const segments: (TextSegment | MentionSegment)[] = [];
   let written = 0;
@@ -39,7 +39,7 @@ export function parseText(text: string): (TextSegment | MentionSegment)[] {
   return segments;
 }
 
-/** As people read it. */
+/** The text as it is shown, with "@name" in place of the markup. */
 export const withoutMarkup = (text: string) =>
   parseText(text)
     .map((segment) => (segment.type === 'mention' ? `@${segment.name}` : segment.content))

@@ -4,7 +4,7 @@ import { log } from '@/platform/basics/log';
 type Props = { what: string; instead: ReactNode; children: ReactNode };
 type State = { children?: ReactNode; isBroken: boolean };
 
-/** What can't be drawn gives way to something else, and all around it stays. It is tried again when it changes. */
+/** An error boundary: children that throw are replaced by `instead`, and tried again when they change. */
 export class Guard extends Component<Props, State> {
   state: State = { isBroken: false };
   static getDerivedStateFromError = () => ({ isBroken: true });

@@ -10,14 +10,14 @@ const unopened = new Set<() => Promise<void>>();
 const START_MS = 4000;
 
 /**
- * Loads what else the app consists of, one after the other, while nobody waits for anything: it may be wanted in a tunnel. Phones have it
- * all. Gives back the function that ends it.
+ * Browsers only: loads the code of all other screens in idle time, one after the other, so that they open without a connection too.
+ * Returns its cleanup.
  */
 export function loadUnopened() {
   if (Platform.OS !== 'web') return;
   const next = () => {
     const [load] = unopened;
-    // Without a line it is loaded when it is opened.
+    // A failure ends the round: the rest is loaded when it is opened.
     if (load) whenIdle(() => load().then(next, () => {}));
   };
   const start = setTimeout(next, START_MS);

@@ -52,7 +52,7 @@ export default function ListCard(props: Props) {
     <Touchable
       activeOpacity={0.7}
       onPress={() => handlePressListCard?.()}
-      // A switch can't lie inside a button: such a row leaves its role to the switch.
+      // Interactive elements must not be nested: in a row with a switch only the switch has a role.
       role={handlePressListCard && !showToggle ? (props.isChosen === undefined ? 'button' : 'radio') : undefined}
       aria-checked={props.isChosen}
       focusable={Boolean(handlePressListCard)}

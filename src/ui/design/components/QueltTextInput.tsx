@@ -58,7 +58,7 @@ export function QueltTextInput({
           minHeight: 54,
           paddingHorizontal: 16,
           paddingVertical: 7,
-          // A line between two fields runs straight from edge to edge.
+          // No round corners where a separator joins two fields.
           borderTopLeftRadius: topSeparator ? 0 : 16,
           borderTopRightRadius: topSeparator ? 0 : 16,
           borderBottomLeftRadius: bottomSeparator ? 0 : 16,
@@ -107,7 +107,7 @@ export function QueltTextInput({
         <Touchable
           keepsFocus
           aria-label="Clear"
-          // The field has lost the focus, and the button is gone, before a key gets here.
+          // Not in the Tab order: it is only there while the field has the focus, so no key could reach it.
           focusable={false}
           hitSlop={10}
           onPress={() => handleIconPress?.()}

@@ -14,7 +14,7 @@ type Side = 'left' | 'right';
 
 type Props = {
   children?: ReactNode;
-  /** What the row shows. A list that uses its rows again says so here, and an open row comes back closed. */
+  /** The id of what the row shows. When a list recycles the row for another id, it closes at once. */
   rowId?: string;
   leftSwipeEnabled?: boolean;
   rightSwipeEnabled?: boolean;
@@ -38,11 +38,11 @@ export default function SwipeableComponent({
 }: Props) {
   const row = useRef<SwipeableMethods>(null);
   const content = useRef<View>(null);
-  // Where cells are shown. A closed row has none: long lists stay light, and the keyboard doesn't land behind a row.
+  // Which panels are mounted. A closed row has none: that keeps long lists light, and hidden buttons out of the Tab order.
   const [shown, setShown] = useState<Side | 'both'>();
   const [keyboardSide, setKeyboardSide] = useState<Side>();
   const knownId = useRef(rowId);
-  // The last of the way back takes long: nobody sees it, and the row can be opened again meanwhile.
+  // The closing animation has a long, invisible tail. The row can be opened again during it.
   const isClosing = useRef(false);
 
   const dragged = useCallback(() => setShown('both'), []);
@@ -66,7 +66,7 @@ export default function SwipeableComponent({
     closed();
   }, [rowId, shown, close, closed]);
 
-  // An open row would keep its actions where nothing may be swiped any more.
+  // Closes a row that is open when swiping is turned off.
   const isSwipeable = leftSwipeEnabled || rightSwipeEnabled;
   useEffect(() => {
     if (!isSwipeable) close();
@@ -82,9 +82,9 @@ export default function SwipeableComponent({
 
   usePressGuard(content, shown !== undefined);
 
-  // The arrow keys do in a browser what a finger does.
+  // In browsers the arrow keys open the panels.
   const openByKey = (event: { key: string; altKey: boolean; metaKey: boolean; preventDefault(): void }) => {
-    // With these the browser goes back.
+    // Alt or Cmd with an arrow is the browser's "back".
     if (event.altKey || event.metaKey) return;
     const side = { ArrowRight: 'left', ArrowLeft: 'right' }[event.key] as Side | undefined;
     const isOffered = side === 'left' ? leftSwipeEnabled && leftActions.length > 0 : rightSwipeEnabled && rightActions.length > 0;

@@ -24,7 +24,7 @@ const rgba = ([red, green, blue]: Rgb, alpha = 1) => `rgba(${red}, ${green}, ${b
 /** One colour under both schemes. */
 export const both = (color: string): Shade => [color, color];
 
-/** The tone with the page showing through. */
+/** The tone, transparent by `alpha`. */
 export const veil = ([light, dark]: Tone, alpha: number): Shade => [rgba(light, alpha), rgba(dark, alpha)];
 
 /** The opaque colour that lies `share` of the way from the page to the tone. */

@@ -4,7 +4,7 @@ import { useTheme } from './theme-context';
 /** As strong as a line half a point wide. */
 const STRENGTH = 0.5;
 
-/** A line between rows weighs the same everywhere: where no pixel is as thin as it should be, it is paler by as much. */
+/** A separator of the same visual weight on every screen: where a pixel is thicker than the line should be, the line is paler. */
 export function useSeparator(width = STRENGTH) {
   const { colors } = useTheme();
   const drawn = Math.max(width, 1 / PixelRatio.get());

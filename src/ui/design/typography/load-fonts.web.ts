@@ -9,7 +9,7 @@ async function load(files: Record<string, string | number>) {
   await Promise.all(faces.map((face) => face.load())).catch((failure) => log.warn('The fonts could not be loaded:', failure));
 }
 
-/** Begins before most of the app's code runs, so that the files come over the line meanwhile. Ends also when they don't come. */
+/** Starts as soon as this module is loaded, so that the fonts download while the rest of the app starts. Resolves also when they fail. */
 export const fontsSettled = load(upright);
-// No first screen has it.
+// Loaded apart, since the first screen doesn't wait for it.
 void load({ 'Quelt-Italic': italic });

@@ -7,13 +7,13 @@ const watch = (changed: () => void) => {
 };
 const fontScale = () => Dimensions.get('window').fontScale;
 
-/** What nominal sizes are divided by: the platform multiplies them by the person's text size again. */
+/** The divisor for nominal sizes. It cancels the platform's font scale, which multiplies them again. */
 export function useFontDivisor() {
   const scale = useSyncExternalStore(watch, fontScale, fontScale);
   return Platform.OS === 'ios' ? scale : scale * 1.1;
 }
 
-/** A single line begins where its row does, whichever way its words run. */
+/** A name in a right-to-left script starts where its row does, not at the opposite end. */
 export const ONE_LINE = { textAlign: 'left' } as const;
 
 /** The variants whose flags are set, in the table's order, and the inputs that are no flags of the table. */

@@ -10,7 +10,7 @@ import { MonthPicker } from './MonthPicker';
 import { MonthView } from './MonthView';
 
 type Props = {
-  /** Its day is the one that it has at Greenwich, as `onDateChange` gives it. */
+  /** Read in UTC, as `onDateChange` gives it. */
   selectedDate?: Date;
   /** Called with midnight UTC of the chosen day. */
   onDateChange: (date: Date) => void;

@@ -17,7 +17,7 @@ export function MonthPicker({ value, minimum, maximum, locale, onChange }: Props
   const firstYear = Number(minimum.slice(0, 4));
   const years = Array.from({ length: Number(maximum.slice(0, 4)) - firstYear + 1 }, (_, at) => firstYear + at);
 
-  // A year at either end may lack the month: the nearest one that is offered takes its place.
+  // In the first and last year not every month is in range: the nearest one that is gets chosen.
   const move = (months: number) => {
     const to = addMonths(value, months);
     if (monthOf(to) < monthOf(minimum)) onChange(minimum);

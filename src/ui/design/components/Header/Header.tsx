@@ -90,7 +90,7 @@ export function HeaderLeft({ children, ...props }: LeftProps) {
 export const HeaderCenter = ({ children }: { children?: ReactNode }) => <View style={styles.center}>{children}</View>;
 
 const styles = StyleSheet.create({
-  // Browsers know "box-none" only from registered styles.
+  // react-native-web supports "box-none" only in styles from StyleSheet.create.
   center: { position: 'absolute', inset: 0, alignItems: 'center', justifyContent: 'center', pointerEvents: 'box-none' },
 });
 

@@ -27,7 +27,7 @@ import {
 
 type Props = Omit<TouchableProps, 'onPress' | 'onLongPress'> & {
   children?: ReactNode;
-  /** What the row shows; needed in lists that use their rows again, so that an open row comes back closed. */
+  /** The id of what the row shows. Lists that recycle rows need it: a recycled row must not come back open. */
   rowId?: string;
   containerStyle?: StyleProp<ViewStyle>;
   backgroundColor?: ColorValue;
@@ -66,8 +66,8 @@ function Row({
       onPress={onPress}
       onLongPress={onLongPress && hold}
       onPressOut={() => setHeld(false)}
-      // While rows are being selected, the control inside is the button. But a browser has another element for that, and a finger that
-      // lies on the old one would never be let go.
+      // During a selection the control inside is the button, and the row has no role. The change waits until the finger is lifted: with
+      // another role browsers get a new element, and the old one's release would never be heard.
       role={isSelection && !isHeld ? undefined : 'button'}
       style={[
         {
@@ -85,14 +85,15 @@ function Row({
       {...others}
     >
       {content}
-      {/* begins under the texts */}
+      {/* starts below the texts, not below the picture */}
       <Separator width={0.3} style={{ position: 'absolute', left: 84, right: 0, bottom: 0.1 }} />
     </Touchable>
   );
 
   return (
     <SwipeableListItemContext value={{ backgroundColor, onPress, onLongPress, selected, onSelectChange, isSelection, swipeConfig: config }}>
-      {/* It stays while rows are being selected: let go after the long press that began it, a finger would press whatever took its place. */}
+      {/* Stays mounted during a selection. Without it the row would be mounted anew while the finger of the long press still lies on it,
+          and lifting that finger would press the new row. */}
       {leftActions.length || rightActions.length ? (
         <SwipeableComponent
           rowId={rowId}

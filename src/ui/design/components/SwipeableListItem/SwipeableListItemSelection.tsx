@@ -5,7 +5,7 @@ import { useSwipeableListItemContext } from './row-context';
 
 type Props = { children?: ReactNode };
 
-// The two hold what the control shows in each state.
+// These render nothing: `SwipeableListItemSelection` reads their children.
 export const SwipeableListItemSelected = (_: Props) => null;
 export const SwipeableListItemUnselected = (_: Props) => null;
 
