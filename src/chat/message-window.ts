@@ -1,3 +1,4 @@
+import { invariant } from '@/platform/basics/invariant';
 import type { ChatMessage } from './chat-message';
 import { mergeMessages } from './merge-messages';
 import { newestFirst } from './message-order';
@@ -75,6 +76,8 @@ export function readWindow(store: ChatStoreApi, conversationId: string): Message
 }
 
 export function writeWindow(store: ChatStoreApi, conversationId: string, { messages, end }: MessageWindow) {
+  const isNewer = (message: ChatMessage) => end !== null && newestFirst(message, end) < 0;
+  invariant(!shownMessages(messages, end).some(isNewer), 'A window shows nothing that is newer than its end.');
   const held = readWindow(store, conversationId);
   const { setMessages, setWindowEnd } = store.getState();
   if (end !== held.end) setWindowEnd(conversationId, end);
