@@ -35,6 +35,9 @@ export class LinkProcessingService {
     for (const { id, conversationId, content } of messages) if (content) await this.processMessageLinks(id, conversationId, content);
   }
 
+  /** @public What a page didn't tell once isn't asked for again: nothing happens. */
+  async reprocessFailedLinks(_messages: Text[]) {}
+
   async processLink(messageId: string, conversationId: string, url: string) {
     try {
       const id = generateLinkId(messageId, url);

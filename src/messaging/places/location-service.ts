@@ -1,10 +1,12 @@
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
+import { once } from '@/platform/basics/once';
 import { settings } from '@/platform/basics/settings';
 import { alerts } from '@/platform/system/alerts';
 import { openMaps } from '@/platform/system/maps-app';
 import { positioning } from '@/platform/system/position';
 import type { CurrentPosition, PositionError } from '@/platform/system/position.types';
+import { LocationPermissionUtil } from './location-permission';
 import { formatAddress, reverseGeocode } from './reverse-geocode';
 
 /** The place that a message carries. */
@@ -30,6 +32,9 @@ const SENTENCES: Record<number, string> = {
 const EARTH_RADIUS = 6_371_000;
 const inRadians = (degrees: number) => (degrees * Math.PI) / 180;
 
+/** Once: each map in a conversation asks, with every drawing. */
+const noteNoPictures = once(() => log.warn('[LocationService] Mapbox access token not configured'));
+
 export const LocationService = {
   reverseGeocode,
   formatAddress,
@@ -37,6 +42,7 @@ export const LocationService = {
   /** The address of a map's picture; nothing where no service draws any. */
   generateStaticMapUrl(latitude: number, longitude: number, size: { width: number; height: number; zoom: number }): string | null {
     const values: Record<string, number> = { latitude, longitude, ...size };
+    if (!settings.mapPictureUrl) noteNoPictures();
     return settings.mapPictureUrl.replace(/\{(\w+)\}/g, (whole: string, name: string) => String(values[name] ?? whole)) || null;
   },
 
@@ -57,9 +63,23 @@ export const LocationService = {
     return { latitude, longitude, ...Object.fromEntries(measured), timestamp: clock.now(), ...address };
   },
 
+  /** @public A place for trying things out where no device knows its own. */
+  getMockLocation: (): CurrentPosition => ({
+    latitude: 37.7749,
+    longitude: -122.4194,
+    accuracy: 10,
+    altitude: 50,
+    heading: 90,
+    speed: 0,
+  }),
+
   /** Its failure's message is for the person. The permission has to be there. */
   async getCurrentLocation(options: Partial<typeof DEFAULT_CONFIG> = {}): Promise<CurrentPosition> {
-    if ((await positioning.check()) !== 'granted') throw new Error('Location permission not granted');
+    const { isGranted, status } = await LocationPermissionUtil.checkLocationPermission();
+    if (!isGranted) {
+      log.error('[LocationService] Location permission not granted:', status);
+      throw new Error('Location permission not granted');
+    }
     try {
       return await positioning.current({ ...DEFAULT_CONFIG, ...options });
     } catch (failure) {

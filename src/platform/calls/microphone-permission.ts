@@ -2,31 +2,15 @@ import { wait } from '../basics/clock';
 import { log } from '../basics/log';
 import { alerts } from '../system/alerts';
 import type { AlertButton } from '../system/alerts.types';
+import { type PermissionResult, parsePermissionResult, permissionResult } from '../system/permission-result';
 import { permissions } from '../system/permissions';
-import type { PermissionStatus } from '../system/permissions.types';
-
-export type PermissionResult = { status: PermissionStatus; canAskAgain: boolean; isGranted: boolean };
-
-const parsePermissionResult = (status: PermissionStatus): PermissionResult => ({
-  status,
-  canAskAgain: status === 'denied',
-  isGranted: status === 'granted' || status === 'limited',
-});
-
-/** Who can't be asked now may be asked later. */
-async function result(ask: Promise<PermissionStatus>, complaint: string) {
-  try {
-    return parsePermissionResult(await ask);
-  } catch (failure) {
-    log.error(`[MicrophonePermissionUtil] ${complaint}:`, failure);
-    return parsePermissionResult('denied');
-  }
-}
 
 export const MicrophonePermissionUtil = {
   parsePermissionResult,
-  checkMicrophonePermission: () => result(permissions.check('microphone'), 'Error checking permission'),
-  requestMicrophonePermission: () => result(permissions.request('microphone'), 'Error requesting permission'),
+  checkMicrophonePermission: () =>
+    permissionResult(permissions.check('microphone'), '[MicrophonePermissionUtil] Error checking permission:'),
+  requestMicrophonePermission: () =>
+    permissionResult(permissions.request('microphone'), '[MicrophonePermissionUtil] Error requesting permission:'),
   async openMicrophoneSettings() {
     try {
       await permissions.openSettings();

@@ -1,14 +1,19 @@
 import * as Location from 'expo-location';
 import { Linking, Platform } from 'react-native';
 import type { PermissionStatus } from './permissions.types';
-import { PositionError, type Positioning } from './position.types';
+import { type LocationPermission, PositionError, type Positioning } from './position.types';
 
 type Answer = { granted: boolean; canAskAgain: boolean };
 const statusOf = ({ granted, canAskAgain }: Answer): PermissionStatus => (granted ? 'granted' : canAskAgain ? 'denied' : 'blocked');
 
+/** Android counts either for both. */
+const isAskedApart = (kind: LocationPermission) => kind === 'always' && Platform.OS === 'ios';
+
 export const positioning: Positioning = {
-  check: async () => statusOf(await Location.getForegroundPermissionsAsync()),
-  request: async () => statusOf(await Location.requestForegroundPermissionsAsync()),
+  check: async (kind) =>
+    statusOf(await (isAskedApart(kind) ? Location.getBackgroundPermissionsAsync() : Location.getForegroundPermissionsAsync())),
+  request: async (kind) =>
+    statusOf(await (isAskedApart(kind) ? Location.requestBackgroundPermissionsAsync() : Location.requestForegroundPermissionsAsync())),
   async current({ enableHighAccuracy, timeout, maximumAge }) {
     if (!(await Location.hasServicesEnabledAsync())) throw new PositionError(2, 'Location services are off.');
     const known = await Location.getLastKnownPositionAsync({ maxAge: maximumAge });
@@ -26,12 +31,7 @@ export const positioning: Positioning = {
       .finally(() => clearTimeout(timer));
   },
   settings: Platform.OS === 'ios' ? 'Settings > Privacy & Security > Location Services' : 'Settings > Apps > Permissions',
-  async openSettings() {
-    try {
-      if (Platform.OS === 'ios') await Linking.openURL('app-settings:');
-      else await Linking.sendIntent('android.settings.LOCATION_SOURCE_SETTINGS');
-    } catch {
-      await Linking.openSettings();
-    }
-  },
+  alwaysHint: Platform.OS === 'ios' ? ' Please enable "Always" location permission.' : '',
+  openSettings: () =>
+    Platform.OS === 'ios' ? Linking.openURL('app-settings:') : Linking.sendIntent('android.settings.LOCATION_SOURCE_SETTINGS'),
 };

@@ -22,14 +22,19 @@ export class PositionError extends Error {
   }
 }
 
+/** "always" is for a place that is also told while the app is closed. */
+export type LocationPermission = 'whenInUse' | 'always';
+
 export type Positioning = {
   /** Without asking the person. */
-  check(): Promise<PermissionStatus>;
-  request(): Promise<PermissionStatus>;
+  check(kind: LocationPermission): Promise<PermissionStatus>;
+  request(kind: LocationPermission): Promise<PermissionStatus>;
   /** Fails with a `PositionError`. */
   current(options: { enableHighAccuracy: boolean; timeout: number; maximumAge: number }): Promise<CurrentPosition>;
   /** where a person allows it again, in the words that the system uses */
   settings: string;
-  /** Nothing where an app can't lead there. */
-  openSettings?: () => Promise<void>;
+  /** what to look for there when the place is needed always, where the system asks for that apart */
+  alwaysHint: string;
+  /** Fails where an app can't lead there. */
+  openSettings(): Promise<void>;
 };

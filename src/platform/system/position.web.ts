@@ -1,3 +1,4 @@
+import { permissions } from './permissions';
 import type { PermissionStatus } from './permissions.types';
 import { type CurrentPosition, PositionError, type Positioning } from './position.types';
 
@@ -32,4 +33,6 @@ export const positioning: Positioning = {
   },
   current,
   settings: "the browser's settings for this page",
+  alwaysHint: '',
+  openSettings: permissions.openSettings,
 };

@@ -4,9 +4,10 @@ import { VoiceRecorder } from '@/messaging/media/voice-recorder';
 import { wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
-import { MicrophonePermissionUtil, type PermissionResult, settingsButtons } from '@/platform/calls/microphone-permission';
+import { MicrophonePermissionUtil, settingsButtons } from '@/platform/calls/microphone-permission';
 import { alerts } from '@/platform/system/alerts';
 import { impactLight } from '@/platform/system/haptics';
+import type { PermissionResult } from '@/platform/system/permission-result';
 import { permissions } from '@/platform/system/permissions';
 
 /** Such as "01:05". */
