@@ -6,10 +6,11 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join, posix } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-const ROOMS =
-  'platform data chat api crypto line backup sync device realtime messaging calls navigation ui/design ui/components features app'.split(
-    ' ',
-  );
+const ROOMS = [
+  ...'platform data chat api crypto line backup sync device realtime messaging calls navigation ui/design ui/components'.split(' '),
+  // Of the features these know each other in this order; the others stand side by side.
+  ...'features/media features/composer features/media-preview features/message features app'.split(' '),
+];
 
 const ASK_THE_DATABASE = ['src/data/', 'src/crypto/', 'src/backup/keys/', 'src/platform/storage/'];
 /** A text that begins like a statement, and a call that takes one. The typed layer's package is kept out by biome.json. */

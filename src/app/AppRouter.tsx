@@ -3,7 +3,7 @@ import { useEffect } from 'react';
 import { Platform } from 'react-native';
 import { DeviceKeys } from '@/features/backup/DeviceKeys';
 import { ConversationScreen } from '@/features/conversation/ConversationScreen';
-import { MediaPreviewScreen } from '@/features/media/later-preview';
+import { MediaPreviewScreen } from '@/features/media-preview/later-preview';
 import { useQrConnect } from '@/features/qr-connect/use-qr-connect';
 import { DELETE_MESSAGE_TIMER, PRIVACY_CHOICES } from '@/features/settings/privacy-choices';
 import { SettingScreen } from '@/features/settings/SettingScreen';

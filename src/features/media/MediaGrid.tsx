@@ -17,7 +17,6 @@ import { Touchable } from '@/platform/screen/touchable';
 import { mediaPaths } from '@/ui/components/icons/media-drawings';
 import { Drawing } from '@/ui/design/icons/Drawing';
 import { MivraText } from '@/ui/design/typography/MivraText';
-import { prepareMediaPreview } from './later-preview';
 import { MediaTile } from './MediaTile';
 import { CURVE, GAP, gridRatio, MOST_CELLS, placeCells, widthInWindow } from './media-layout';
 import { openFile } from './open-file';
@@ -41,7 +40,6 @@ function Grid({ attachments, message, media }: Props & { attachments: Attachment
   const isList = !media.some(isViewed);
   const places = placeCells(media.length, width, height);
   const nameOf = useMediaName();
-  useEffect(prepareMediaPreview, []);
 
   const open = (item: MessageMedia) => {
     const { availability } = attachments.known.getState().files[item.id] ?? {};

@@ -2,6 +2,7 @@ import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { startReply } from '@/chat/reply-context';
 import { useActiveConversation, useChatStoreApi } from '@/chat/store/chat-store';
+import { saveFile } from '@/features/media/open-file';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useMessageService } from '@/messaging/use-message-service';
 import { navigationRef } from '@/navigation/navigation-ref';
@@ -11,7 +12,6 @@ import { IconButton } from '@/ui/components/icons/IconButton';
 import { mediaPaths } from '@/ui/components/icons/media-drawings';
 import { GLYPHS, QueltText, SPACING_8, SPACING_16, SPACING_72, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
-import { saveFile } from './open-file';
 import type { PreviewEntry } from './use-preview-entries';
 
 export const ACTIONS_HEIGHT = 56;

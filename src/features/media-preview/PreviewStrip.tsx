@@ -1,14 +1,14 @@
 import { useEffect, useRef } from 'react';
 import { FlatList, StyleSheet, useWindowDimensions } from 'react-native';
 import { fileTypeOf } from '@/chat/file-types';
+import { FileSign } from '@/features/media/FileSign';
+import { Still } from '@/features/media/Still';
+import { smallAddress } from '@/features/media/shown-media';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useAttachment } from '@/messaging/media/use-attachments';
 import Animated, { useAnimatedStyle, useSharedValue, withTiming } from '@/platform/motion/motion';
 import { Touchable } from '@/platform/screen/touchable';
 import { SPACING_8, useTheme } from '@/ui/design';
-import { FileSign } from './FileSign';
-import { Still } from './Still';
-import { smallAddress } from './shown-media';
 import type { PreviewEntry } from './use-preview-entries';
 
 const STRIP_HEIGHT = 60;

@@ -2,6 +2,9 @@ import { useEffect, useState } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { attachmentKeys } from '@/chat/encrypted-attachment';
 import { fileTypeOf } from '@/chat/file-types';
+import { VideoFile } from '@/features/media/later-video';
+import { MissingNotice } from '@/features/media/MissingNotice';
+import { fullAddress, smallAddress } from '@/features/media/shown-media';
 import { isGif } from '@/messaging/media/attachment-address';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useAttachment } from '@/messaging/media/use-attachments';
@@ -9,9 +12,6 @@ import { Touchable } from '@/platform/screen/touchable';
 import { ProgressiveImage } from '@/ui/components/pictures/ProgressiveImage';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { DocumentPreview } from './DocumentPreview';
-import { VideoFile } from './later-video';
-import { MissingNotice } from './MissingNotice';
-import { fullAddress, smallAddress } from './shown-media';
 import type { PreviewEntry } from './use-preview-entries';
 
 type Props = {

@@ -3,13 +3,13 @@ import type { ChatMessage } from '@/chat/chat-message';
 import { type FileType, getFileExtension } from '@/chat/file-types';
 import { formatFileSize } from '@/chat/formats';
 import type { MessageMedia } from '@/data/schema/messages';
+import { FileIcon } from '@/features/media/FileIcon';
+import { FileName } from '@/features/media/FileName';
+import { openFile, saveFile } from '@/features/media/open-file';
 import type { Attachments } from '@/messaging/media/attachments';
 import { Touchable } from '@/platform/screen/touchable';
 import { SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { MivraText } from '@/ui/design/typography/MivraText';
-import { FileIcon } from './FileIcon';
-import { FileName } from './FileName';
-import { openFile, saveFile } from './open-file';
 
 type Props = { attachments: Attachments; message: ChatMessage; item: MessageMedia; kind: FileType };
 
