@@ -34,7 +34,8 @@ type Props = {
   ref?: RefObject<MessageInputHandle | null>;
 };
 
-function MessageBoxProvider({
+/** Works out what the parts of a message share, for parts that are put together in another way than `MessageBox` does. @public */
+export function MessageBoxProvider({
   message: written,
   activeDM,
   isFirstInSequence = false,
@@ -87,8 +88,8 @@ function inWords(message: ChatMessage): ChatMessage {
   return { ...message, type: 'text', content, media: [], links: [], replyToMessageId: null };
 }
 
-/** The parts of a message, in their order. Most decide themselves whether they show anything. */
-const MessageBoxAutoComposed = memo(function MessageBoxAutoComposed() {
+/** The parts of a message, in their order. Most decide themselves whether they show anything. @public */
+export const MessageBoxAutoComposed = memo(function MessageBoxAutoComposed() {
   const { message } = useMessageBoxContext();
   return (
     <MessageBoxContainer>

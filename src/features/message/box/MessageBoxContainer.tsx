@@ -1,26 +1,20 @@
 import type { ReactNode } from 'react';
-import { Dimensions, StyleSheet, View } from 'react-native';
-import { onlyReads } from '@/chat/may-write';
-import { startReply } from '@/chat/reply-context';
-import { useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
-import { HoldAndPull, type Opening } from '@/platform/motion/hold-and-pull';
+import { StyleSheet, View } from 'react-native';
+import { useChatStore } from '@/chat/store/chat-store';
+import { HoldAndPull } from '@/platform/motion/hold-and-pull';
 import { iconPaths, marks } from '@/ui/components/icons/drawings';
 import { useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
-import { liftMessage, useIsLifted } from './lifted-message';
-import { openThread } from './MessageBoxThread';
+import { useIsLifted } from './lifted-message';
 import { useMessageBoxContext, useSequence } from './message-box-context';
 import { spaceAbove, spaceBelow } from './message-spacing';
-import { threadOf } from './thread-of';
+import { useMessageGestures } from './use-message-gestures';
 
-/** From this window width on, a click opens the menu at the pointer. In a narrower window it would cover the message. */
-const WIDE = 700;
-
-/** Lays a message out on its side and keeps the runs of one sender together. It can be held, and pulled aside to answer it or to open its thread. */
+/** Lays a message out on its side, keeps the runs of one sender together, and takes the gestures for the whole message. */
 export function MessageBoxContainer({ children }: { children: ReactNode }) {
-  const { message, activeDM, isCurrentUserMessage, isInPortal, isStill, isDeleted, composerRef, currentUserId } = useMessageBoxContext();
+  const { message, isCurrentUserMessage, isInPortal } = useMessageBoxContext();
   const sequence = useSequence();
-  const store = useChatStoreApi();
+  const gestures = useMessageGestures();
   const isTarget = useChatStore((state) => !isInPortal && state.scrollToMessage === message.id);
   const isHit = useChatStore((state) => !isInPortal && state.messageSearchResults?.[state.messageSearchIndex]?.id === message.id);
   const isLifted = useIsLifted(message.id) && !isInPortal;
@@ -35,24 +29,13 @@ export function MessageBoxContainer({ children }: { children: ReactNode }) {
     isHit && styles.hit,
     isLifted && styles.lifted,
   ];
-  if (isInPortal || isStill || !activeDM) return <View style={style}>{children}</View>;
+  if (!gestures) return <View style={style}>{children}</View>;
 
-  const open = ({ box, pointer }: Opening) => {
-    const isWide = Dimensions.get('window').width >= WIDE;
-    liftMessage({ ...sequence, message, conversation: activeDM, composerRef, box, pointer: isWide ? pointer : undefined });
-  };
-  const threadId = threadOf(message);
-  const mayAnswer = threadId || !onlyReads(activeDM, currentUserId);
-  const answer = () => {
-    if (threadId) return openThread(activeDM.id, threadId);
-    startReply(store, message, activeDM);
-    composerRef?.current?.keyboardOpen();
-  };
   return (
     <HoldAndPull
       opener={OPENER}
-      onOpen={isDeleted ? undefined : open}
-      onPull={mayAnswer ? answer : undefined}
+      onOpen={gestures.longPress}
+      onPull={gestures.handleReplyTrigger}
       mark={<MessageBoxReplyIcon />}
       style={style}
     >

@@ -14,9 +14,14 @@ export type Lifted = Opening & {
   composerRef?: RefObject<MessageInputHandle | null>;
 };
 
+type MessageGestureState = {
+  lifted: Lifted | null;
+  /** the part of the window in which messages are seen */
+  frame: { top: number; bottom: number };
+};
+
 /** A store of its own, since only one message is lifted at a time: all other messages don't render when that changes. */
-type State = { lifted: Lifted | null /** the part of the window in which messages are seen */; frame: { top: number; bottom: number } };
-export const useLiftedMessage = create<State>(() => ({ lifted: null, frame: { top: 0, bottom: 0 } }));
+export const useLiftedMessage = create<MessageGestureState>(() => ({ lifted: null, frame: { top: 0, bottom: 0 } }));
 
 export const liftMessage = (lifted: Lifted) => useLiftedMessage.setState({ lifted });
 export const closePortalAnimation = () => useLiftedMessage.setState({ lifted: null });

@@ -10,14 +10,13 @@ import Animated, { useAnimatedStyle, useSharedValue, withSpring, withTiming } fr
 import { AboveKeyboard } from '@/platform/screen/above-keyboard';
 import { keyboard } from '@/platform/screen/keyboard';
 import { useScreenFrame } from '@/platform/screen/screen-size';
-import { useDialog } from '@/ui/components/overlay/use-dialog';
-import { WayOut } from '@/ui/components/overlay/WayOut';
 import { closePortalAnimation, type Lifted, useLiftedMessage } from '../box/lifted-message';
 import MessageBox from '../box/MessageBox';
 import { spaceAbove, spaceBelow } from '../box/message-spacing';
-import { FloatingEmojiPicker, PICKER_HEIGHT, PICKER_WIDTH } from './FloatingEmojiPicker';
+import { PICKER_HEIGHT, PICKER_WIDTH } from './FloatingEmojiPicker';
 import { GAP, type LiftedPlace, placeLifted } from './lifted-place';
-import { MessageOptions, OPTIONS_WIDTH, optionsHeight } from './MessageOptions';
+import { MessageBoxInteractions } from './MessageBoxInteractions';
+import { OPTIONS_WIDTH, optionsHeight } from './MessageOptions';
 
 const EDGE = 12;
 const SPRING = { damping: 20, stiffness: 300, mass: 0.8 };
@@ -75,7 +74,6 @@ function MessagePortal({ lifted, message }: { lifted: Lifted; message: ChatMessa
   const { left, width, height } = useScreenFrame();
   const x = box.x - left;
   const { top, bottom } = useSafeAreaInsets();
-  const menu = useDialog(true, closePortalAnimation, 'menu');
   useEffect(() => keyboard.dismiss(), []);
   // When the window's width changes, as by turning a phone, the measured place of the message is no longer right.
   const [openedAt] = useState(width);
@@ -101,11 +99,8 @@ function MessagePortal({ lifted, message }: { lifted: Lifted; message: ChatMessa
     if (isOwn) return { right: width - x - box.width + past };
     return { left: x + (conversation.type === 'direct' ? 0 : GUTTER) + past };
   };
-  const react = (emoji: string) => {
-    void store.getState().toggleReaction(message.id, emoji, conversation.id);
-    closePortalAnimation();
-  };
-  const given = (emoji: string) => Boolean(message.reactions?.some((one) => one.emoji === emoji && one.userId === userId));
+  // The pieces move together with the message.
+  const at = (y: number) => y - (pointer ? 0 : place.shift);
 
   return (
     <View style={StyleSheet.absoluteFill}>
@@ -129,23 +124,11 @@ function MessagePortal({ lifted, message }: { lifted: Lifted; message: ChatMessa
             </View>
           </View>
         )}
-        <View ref={menu} role="menu" aria-label="Message options" style={styles.pieces}>
-          <View style={[styles.piece, { top: place.menuTop - (pointer ? 0 : place.shift) }, side(OPTIONS_WIDTH)]}>
-            <MessageOptions context={context} height={options} onChosen={closePortalAnimation} />
-          </View>
-          {bar > 0 && (
-            <View
-              style={[
-                styles.piece,
-                { top: place.barTop - (pointer ? 0 : place.shift) },
-                side(PICKER_WIDTH, place.isBeside ? OPTIONS_WIDTH + GAP : 0),
-              ]}
-            >
-              <FloatingEmojiPicker onSelectEmoji={react} given={given} />
-            </View>
-          )}
-          <WayOut role="menuitem" onPress={closePortalAnimation} />
-        </View>
+        <MessageBoxInteractions
+          context={context}
+          options={{ height: options, place: { top: at(place.menuTop), ...side(OPTIONS_WIDTH) } }}
+          bar={bar ? { top: at(place.barTop), ...side(PICKER_WIDTH, place.isBeside ? OPTIONS_WIDTH + GAP : 0) } : undefined}
+        />
       </Moving>
     </View>
   );
@@ -162,7 +145,7 @@ function Moving({ shift, children }: { shift: number; children: React.ReactNode 
 const styles = StyleSheet.create({
   backdrop: { backgroundColor: 'rgba(0, 0, 0, 0.4)' },
   passed: { zIndex: 1000, pointerEvents: 'none' },
-  // The height is 0, so that a press beside the pieces reaches the layer behind them, which closes the menu.
+  // The height is 0, so that a press beside the message reaches the layer behind it, which closes the menu.
   pieces: { position: 'absolute', top: 0, left: 0, right: 0, height: 0 },
   seen: { position: 'absolute', left: 0, right: 0, pointerEvents: 'none' },
   // A message that doesn't move is cut off at the edges of the list, as it was before.
