@@ -6,7 +6,7 @@ import { useQuotedMessage, useQuotedPicture } from '@/features/media/use-quoted-
 import { keyboard } from '@/platform/screen/keyboard';
 import { marks } from '@/ui/components/icons/drawings';
 import { IconButton } from '@/ui/components/icons/IconButton';
-import { MessageQuote } from '@/ui/components/texts/MessageQuote';
+import { ReplyPreview } from '@/ui/components/texts/ReplyPreview';
 import { useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
 import { useMessageComposerContext } from '../message-composer-context';
@@ -47,7 +47,7 @@ function Answer({ replyContext }: { replyContext: ComposerReplyContext }) {
   );
   return (
     <Banner label="Answer" onClose={() => setReplyContext(null)}>
-      <MessageQuote quote={isTakenBack ? { replySenderName } : replyContext} picture={picture} ownName={ownName} />
+      <ReplyPreview reply={isTakenBack ? { replySenderName } : replyContext} picture={picture} ownName={ownName} />
     </Banner>
   );
 }
@@ -59,7 +59,7 @@ export function MessageComposerEditPreview() {
   if (!editContext) return null;
   return (
     <Banner label="Editing message" onClose={cancelEdit}>
-      <MessageQuote quote={{ replySenderName: 'Editing message', replyPreview: editContext.originalContent, replyMedia: media }} />
+      <ReplyPreview reply={{ replySenderName: 'Editing message', replyPreview: editContext.originalContent, replyMedia: media }} />
     </Banner>
   );
 }

@@ -3,7 +3,7 @@ import { replyContextOf } from '@/chat/reply-context';
 import { useChatStore } from '@/chat/store/chat-store';
 import { useQuotedMessage, useQuotedPicture } from '@/features/media/use-quoted-picture';
 import { Touchable } from '@/platform/screen/touchable';
-import { MessageQuote } from '@/ui/components/texts/MessageQuote';
+import { ReplyPreview } from '@/ui/components/texts/ReplyPreview';
 import { useTheme } from '@/ui/design';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { useMessageBoxContext } from './message-box-context';
@@ -28,8 +28,8 @@ export function MessageBoxReplyPreview() {
       style={[styles.frame, { backgroundColor: isCurrentUserMessage ? colors.overlay_attachment : colors.fill_quaternary_alt }]}
     >
       <MivraText style={styles.unseen}>Answers </MivraText>
-      <MessageQuote
-        quote={quote}
+      <ReplyPreview
+        reply={quote}
         picture={picture}
         ownName={quoted?.senderId === currentUserId ? quote.replySenderName : undefined}
         mentionColor={mentionColor}

@@ -25,7 +25,7 @@ function pictureOf({ replyMedia, replyMediaIndex }: Quote): string | undefined {
 }
 
 type Props = Pick<ViewProps, 'style'> & {
-  quote: Quote;
+  reply: Quote;
   /** the quoted picture, where this device has it */
   picture?: string;
   /** the person's own name: their words are "You" to them */
@@ -34,10 +34,10 @@ type Props = Pick<ViewProps, 'style'> & {
 };
 
 /** What an answer shows of the message that it answers. */
-export function MessageQuote({ quote, picture: known, ownName, mentionColor, style }: Props) {
+export function ReplyPreview({ reply, picture: known, ownName, mentionColor, style }: Props) {
   const { colors } = useTheme();
-  const { replySenderName, replyPreview, replyMedia } = quote;
-  const picture = known ?? pictureOf(quote);
+  const { replySenderName, replyPreview, replyMedia } = reply;
+  const picture = known ?? pictureOf(reply);
   // Neither text nor media: the quoted message was deleted for everyone.
   const label = getReplyPreviewText('', replyMedia) || 'Message deleted';
   return (

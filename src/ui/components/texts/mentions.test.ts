@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { parseText } from './mentions';
+import { parseMentionsFromText, parseText } from './mentions';
 
 const text = (content: string) => ({ type: 'text', content });
 const mention = (name: string, id: string) => ({ type: 'mention', name, id });
@@ -15,6 +15,7 @@ test.each([
   ['', []],
 ])('%j', (input, segments) => {
   expect(parseText(input)).toEqual(segments);
+  for (const { fullMatch, index } of parseMentionsFromText(input).mentions) expect(input.startsWith(fullMatch, index)).toBe(true);
 });
 
 test('a text made to be slow takes no longer than its length', () => {

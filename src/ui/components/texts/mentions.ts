@@ -26,18 +26,29 @@ export function* findMarkup(text: string, signs = '@'): Generator<Markup> {
   }
 }
 
-/** Splits a text into plain parts and mentions. */
-export function parseText(text: string): (TextSegment | MentionSegment)[] {
-  const segments: (TextSegment | MentionSegment)[] = [];
+type Mention = { type: 'mention'; userName: string; userId: string; fullMatch: string; index: number };
+
+/** Splits a text into plain parts and mentions, and says where these stand. */
+export function parseMentionsFromText(text: string) {
+  const mentions: Mention[] = [];
+  const parts: (TextSegment | Mention)[] = [];
   let written = 0;
-  for (const { name, id, start, end } of findMarkup(text)) {
-    if (start > written) segments.push({ type: 'text', content: text.slice(written, start) });
-    segments.push({ type: 'mention', name, id });
+  for (const { name: userName, id: userId, start: index, end } of findMarkup(text)) {
+    const mention: Mention = { type: 'mention', userName, userId, fullMatch: text.slice(index, end), index };
+    if (index > written) parts.push({ type: 'text', content: text.slice(written, index) });
+    parts.push(mention);
+    mentions.push(mention);
     written = end;
   }
-  if (written < text.length) segments.push({ type: 'text', content: text.slice(written) });
-  return segments;
+  if (written < text.length) parts.push({ type: 'text', content: text.slice(written) });
+  return { mentions, parts };
 }
+
+/** The parts alone. */
+export const parseText = (text: string): (TextSegment | MentionSegment)[] =>
+  parseMentionsFromText(text).parts.map((part) =>
+    part.type === 'text' ? part : { type: part.type, name: part.userName, id: part.userId },
+  );
 
 /** The text as it is shown, with "@name" in place of the markup. */
 export const withoutMarkup = (text: string) =>
