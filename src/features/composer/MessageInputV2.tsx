@@ -13,7 +13,7 @@ import { log } from '@/platform/basics/log';
 import Animated, { useAnimatedStyle } from '@/platform/motion/motion';
 import { onBack } from '@/platform/screen/back';
 import { keyboard } from '@/platform/screen/keyboard';
-import { useReanimatedKeyboardAnimation } from '@/platform/screen/keyboard-space';
+import { useKeyboardAnimation } from '@/platform/screen/keyboard-space';
 import { later } from '@/ui/components/waiting/later';
 import { SPACING_4, SPACING_12, SPACING_16 } from '@/ui/design';
 import MessageComposer from './MessageComposer';
@@ -196,7 +196,7 @@ const gifAttachment = ({ id: tenorId, title, url, previewUrl, width, height, dur
 /** Keeps clear of the screen's lower edge, but for the time in which the keyboard covers it. */
 function useLowerEdge(isCovered: boolean) {
   const { bottom } = useSafeAreaInsets();
-  const { progress } = useReanimatedKeyboardAnimation();
+  const { progress } = useKeyboardAnimation();
   return useAnimatedStyle(
     () => ({ paddingBottom: SPACING_4 + (isCovered ? 0 : bottom * (1 - progress.get())) }),
     [bottom, progress, isCovered],

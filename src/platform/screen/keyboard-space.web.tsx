@@ -7,4 +7,4 @@ export const KeyboardProvider = ({ children }: { children: ReactNode }) => child
 
 export const KeyboardAvoidingView = ({ behavior: _unneeded, ...props }: ViewProps & { behavior?: string }) => <View {...props} />;
 
-export const useReanimatedKeyboardAnimation = () => ({ height: useSharedValue(0), progress: useSharedValue(0) });
+export const useKeyboardAnimation = () => ({ height: useSharedValue(0), progress: useSharedValue(0) });

@@ -14,8 +14,8 @@ export function MessageRequest({ conversation, children }: { conversation: ChatC
   const { colors } = useTheme();
   const { bottom } = useSafeAreaInsets();
   const name = getConversationName(conversation, useUser()?.id) ?? '';
-  const { isPending, asksBack, accept, reject } = useMessageRequest(conversation);
-  if (!isPending) return children;
+  const { isUserRequestPending, asksBack, handleAcceptConversation, handleRejectConversation } = useMessageRequest(conversation);
+  if (!isUserRequestPending) return children;
   const button = (label: string, color: string, onPress: () => void) => (
     <Touchable activeOpacity={0.7} onPress={onPress} style={[styles.button, { backgroundColor: colors.fill_secondary }]}>
       <QueltText BodyEmphasized color={color}>
@@ -38,8 +38,8 @@ export function MessageRequest({ conversation, children }: { conversation: ChatC
           : `If you accept, ${name} will be able to send you messages and also receive messages from you. They won't be able to see if you have seen the messages until you accept.`}
       </QueltText>
       <View style={styles.buttons}>
-        {button('Reject', colors.button_destructive_bg_prominent, reject)}
-        {button('Accept', colors.primary_accent_blue, accept)}
+        {button('Reject', colors.button_destructive_bg_prominent, handleRejectConversation)}
+        {button('Accept', colors.primary_accent_blue, handleAcceptConversation)}
       </View>
     </View>
   );

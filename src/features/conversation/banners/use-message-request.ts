@@ -26,7 +26,6 @@ export function useMessageRequest(conversation: ChatConversation) {
   // Until the changed row comes back from the database.
   const [hasUserAcceptedRequest, setAccepted] = useState(false);
   const own = participants?.find(({ userId }) => userId === user?.id);
-  const isUserRequestPending = isRequest(conversation, own);
   const asksBack = isAskedBack(conversation, own);
 
   const answer = async (status: 'active' | 'left', what: string, after: () => unknown) => {
@@ -59,9 +58,9 @@ export function useMessageRequest(conversation: ChatConversation) {
   };
 
   return {
-    isPending: asksBack || (isUserRequestPending && !hasUserAcceptedRequest && !isBlocked(conversation)),
+    isUserRequestPending: asksBack || (isRequest(conversation, own) && !hasUserAcceptedRequest && !isBlocked(conversation)),
     asksBack,
-    accept: () =>
+    handleAcceptConversation: () =>
       answer('active', 'accept', () => {
         if (asksBack) return;
         setAccepted(true);
@@ -71,6 +70,6 @@ export function useMessageRequest(conversation: ChatConversation) {
         events.emit('textsStored', { userId: user?.id ?? '', conversationId, messages });
         return markAsRead();
       }),
-    reject: () => answer('left', 'reject', goBack),
+    handleRejectConversation: () => answer('left', 'reject', goBack),
   };
 }

@@ -13,8 +13,8 @@ type Props = {
   isMedia?: boolean;
 };
 
-/** A title row without a margin of its own. */
-function MivraTitleRow({ title, info, leftContent, rightContent, headerStyle, isMedia = false }: Props) {
+/** A title row without a margin of its own. @public */
+export function MivraTitleRow({ title, info, leftContent, rightContent, headerStyle, isMedia = false }: Props) {
   const { colors } = useTheme();
   return (
     <View style={[styles.row, headerStyle]}>
