@@ -16,7 +16,7 @@ const CORRUPTION = ['file is not a database', 'database disk image is malformed'
 
 const tellRestored = () => events.emit('databaseReinitialized', { keepsSessions: true });
 
-/** Owns the one database instance of the process. */
+/** Owns the one database instance of the process. Some methods nobody calls yet; they are offered. @public */
 export class PowerSyncManager {
   private static manager: PowerSyncManager | undefined;
   private instance: PowerSyncInstance | undefined;

@@ -270,7 +270,7 @@ export class SyncConnection {
     if (!failure.message.includes(EXPIRED)) return log.warn('[PowerSync] Download error:', failure);
     // A server that can't be reached says nothing about the session. The sync client asks again by itself.
     if ((await renewRefusedToken()) !== 'refused') return;
-    log.error('[PowerSync] Token refresh failed after JWT expiration');
+    log.error('[PowerSync] Token refresh failed after JWT expiration:', failure);
     this.change({ error: 'Authentication expired. Please log in again.', connectionStatus: 'error' });
   }
 }

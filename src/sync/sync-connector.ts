@@ -32,8 +32,8 @@ const LONGEST_PAUSE_MS = 60_000;
 const HANDOVER_MS = 5000;
 
 /** Without a session nothing is asked or sent: what waits goes on waiting. */
-async function signedIn(): Promise<UserSession> {
-  const session = await readSession().catch((failure) => log.warn('[PowerSync] Could not retrieve user token from store:', failure));
+async function signedIn(complaint: string): Promise<UserSession> {
+  const session = await readSession().catch((failure) => log.warn(complaint, failure));
   if (!session?.token || session.token === 'mock-badge') throw new Error('No valid authentication token available');
   return session;
 }
@@ -118,7 +118,11 @@ async function upload(change: CrudEntry, { userId, database }: Uploader) {
   }
 }
 
-/** Connects the local database with the sync service and sends the person's own changes to the server. */
+/**
+ * Connects the local database with the sync service and sends the person's own changes to the server. Some methods nobody calls yet; they are
+ * offered.
+ * @public
+ */
 export class LocalPowerSyncConnector {
   private failures = 0;
   private failure: unknown;
@@ -157,6 +161,9 @@ export class LocalPowerSyncConnector {
     }
   }
 
+  /** Messages never travel by the sync service: whoever asks for it changes nothing. */
+  async enableMessageSync(_isEnabled: boolean) {}
+
   async handleSchemaChangeError() {
     try {
       await this.disconnect();
@@ -169,7 +176,7 @@ export class LocalPowerSyncConnector {
   }
 
   private async fetchCredentials(fallback: string): Promise<PowerSyncCredentials> {
-    await signedIn();
+    await signedIn('[PowerSync] Could not retrieve user token from store:');
     const { token, endpoint } = await fetchPowerSyncCredentials();
     if (!token) throw new Error('PowerSync token missing from server response');
     return { token, endpoint: (endpoint || fallback).replace(/\/+$/, '') };
@@ -184,7 +191,7 @@ export class LocalPowerSyncConnector {
     if (clock.now() < this.resumeAt) throw this.failure;
     const next = await this.powerSync.getCrudBatch(1);
     try {
-      const { user } = await signedIn();
+      const { user } = await signedIn('[PowerSync] Could not retrieve current user ID:');
       for (const change of next?.crud ?? []) await upload(change, { userId: user._id, database: this.powerSync });
     } catch (failure) {
       this.pause(failure);

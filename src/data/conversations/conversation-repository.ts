@@ -55,7 +55,11 @@ const hasMember = (userId: string) =>
 const isMember = (userId: string) =>
   sql`${conversations.id} in (select conversation_id from conversation_participants where user_id = ${userId} and status = 'active')`;
 
-/** Conversations and who takes part in them. Both tables are synced: every write here is uploaded too. */
+/**
+ * Conversations and who takes part in them. Both tables are synced: every write here is uploaded too. Some methods nobody calls yet; they are
+ * offered.
+ * @public
+ */
 export class ConversationRepository {
   constructor(
     private readonly db: Database,

@@ -19,7 +19,7 @@ import { type Moment, timeText, type WithMoments } from '../time-text';
 export type MediaItem = Partial<WithMoments<MessageMedia, 'createdAt'>> & Pick<MessageMedia, 'name' | 'type' | 'size'>;
 export type NewMessageLink = typeof messageLinks.$inferInsert;
 
-/** The media and link previews of messages. They never leave the device. */
+/** The part of `MessageRepository` for media and link previews. They never leave the device. */
 export class MessageAttachments {
   constructor(
     protected readonly db: Database,

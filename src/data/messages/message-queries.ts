@@ -7,7 +7,10 @@ import type { Moment } from '../time-text';
 import { type MessagePage, type MessageWithRelations, readMessages } from './message-reader';
 import { MessageResponses } from './message-responses';
 
-/** Reads of stored messages. The caller asks for the next page with the last message that it holds; a time alone may skip its equals. */
+/**
+ * The part of `MessageRepository` that reads messages. The caller asks for the next page with the last message that it holds; a time alone may
+ * skip its equals.
+ */
 export class MessageQueries extends MessageResponses {
   getMessage(id: string): Promise<MessageWithRelations | undefined> {
     return readOr(undefined, 'Failed to fetch message:', async () => {

@@ -33,7 +33,11 @@ const SLICE = 250;
 const rememberDeleted = (ids: SQL) =>
   sql`INSERT INTO deleted_messages(id, deleted_at) SELECT DISTINCT id, ${clock.iso()} FROM (${ids}) WHERE id NOT IN (SELECT id FROM deleted_messages)`;
 
-/** The one way to the stored messages of all conversations and to what hangs off them. */
+/**
+ * The stored messages of all conversations and what hangs off them. One class in four files, each of which extends the next: here the writes,
+ * then `MessageQueries`, `MessageResponses` and `MessageAttachments`. Some of its methods nobody calls yet; they are offered.
+ * @public
+ */
 export class MessageRepository extends MessageQueries {
   createMessage(message: MessageRecord): Promise<Message> {
     return logged('Failed to create message:', async () => {
@@ -263,6 +267,14 @@ export class MessageRepository extends MessageQueries {
   /** Every entry, for a look at the index while something is wrong with it. */
   inspectSearchIndex(): Promise<Record<string, unknown>[]> {
     return logged('Failed to inspect search index:', () => this.powerSync.getAll('SELECT * FROM messages_fts'));
+  }
+
+  /** How the index was made, and its settings. */
+  inspectSearchIndexInfo(): Promise<{ name: string; value: unknown }[]> {
+    return logged('Failed to inspect search index info:', () =>
+      this.powerSync.getAll(`SELECT name, sql AS value FROM sqlite_master WHERE type = 'table' AND name = 'messages_fts'
+        UNION ALL SELECT k, v FROM messages_fts_config`),
+    );
   }
 
   private setPin(id: string, pin: Pin & Pick<Message, 'updatedAt'>, along?: Along<void>): Promise<void> {

@@ -30,7 +30,7 @@ const reactionRow = ({ messageId, userId, userName, emoji, conversationId }: New
 const sameReaction = (messageId: string, userId: string, emoji: string) =>
   and(eq(messageReactions.messageId, messageId), eq(messageReactions.userId, userId), eq(messageReactions.emoji, emoji));
 
-/** Who read a message and who reacted to it. Both tables are synced: every write here is uploaded too. */
+/** The part of `MessageRepository` that knows who read a message and who reacted to it. Both tables are synced: every write here is uploaded too. */
 export class MessageResponses extends MessageAttachments {
   /** Writes one receipt for each message and reader that has none yet. */
   async createBulkReadReceipts(receipts: NewReadReceipt[] | null | undefined): Promise<MessageReadReceipt[]> {

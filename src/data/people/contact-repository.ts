@@ -17,7 +17,10 @@ export type NewContact = Partial<WithMoments<Contact, Time | 'createdAt' | 'upda
   Pick<Contact, 'ownerUserId' | 'contactUserId'>;
 export type ContactPatch = Partial<WithMoments<Contact, Time>>;
 
-/** The signed-in person's address book. The table is synced: every write here is uploaded too. */
+/**
+ * The signed-in person's address book. The table is synced: every write here is uploaded too. Some methods nobody calls yet; they are offered.
+ * @public
+ */
 export class ContactRepository {
   constructor(
     private readonly db: Database,
@@ -74,17 +77,7 @@ export class ContactRepository {
   }
 
   updateContact(id: string, patch: ContactPatch): Promise<Contact | undefined> {
-    return readOr(undefined, 'Failed to update contact:', async () => {
-      const times = Object.fromEntries(
-        TIMES.filter((field) => patch[field] !== undefined).map((field) => [field, timeOrNull(patch[field])]),
-      );
-      const [row] = await this.db
-        .update(contacts)
-        .set({ ...patch, ...times, updatedAt: clock.iso() } as Partial<Contact>)
-        .where(eq(contacts.id, id))
-        .returning();
-      return row;
-    });
+    return this.change(id, patch, 'Failed to update contact:');
   }
 
   async deleteContact(id: string) {
@@ -139,11 +132,12 @@ export class ContactRepository {
 
   updatePresence(id: string, isOnline: boolean, chatStatus?: string): Promise<Contact | undefined> {
     const time = isOnline ? 'onlineAt' : 'lastSeenAt';
-    return this.updateContact(id, { isOnline, chatStatus: chatStatus || (isOnline ? 'online' : 'offline'), [time]: clock.iso() });
+    const presence = { isOnline, chatStatus: chatStatus || (isOnline ? 'online' : 'offline'), [time]: clock.iso() };
+    return this.change(id, presence, 'Failed to update presence:');
   }
 
   updateLastInteraction(id: string): Promise<Contact | undefined> {
-    return this.updateContact(id, { lastInteractionAt: clock.iso() });
+    return this.change(id, { lastInteractionAt: clock.iso() }, 'Failed to update last interaction:');
   }
 
   getContactCount(ownerUserId: string): Promise<number> {
@@ -165,6 +159,20 @@ export class ContactRepository {
     return readOr([], 'Failed to search contacts with FTS:', async () => {
       await this.index;
       return findContacts(this.powerSync, ownerUserId, query, limit);
+    });
+  }
+
+  private change(id: string, patch: ContactPatch, complaint: string): Promise<Contact | undefined> {
+    return readOr(undefined, complaint, async () => {
+      const times = Object.fromEntries(
+        TIMES.filter((field) => patch[field] !== undefined).map((field) => [field, timeOrNull(patch[field])]),
+      );
+      const [row] = await this.db
+        .update(contacts)
+        .set({ ...patch, ...times, updatedAt: clock.iso() } as Partial<Contact>)
+        .where(eq(contacts.id, id))
+        .returning();
+      return row;
     });
   }
 

@@ -13,7 +13,11 @@ export async function deviceIdOf(powerSync: CommonPowerSyncDatabase, id: string)
   return row?.device_id;
 }
 
-/** The devices of people and their push tokens, as the server knows them. A row's `id` is the server's, its `deviceId` the device's own. */
+/**
+ * The devices of people and their push tokens, as the server knows them. A row's `id` is the server's, its `deviceId` the device's own. Some
+ * methods nobody calls yet; they are offered.
+ * @public
+ */
 export class DeviceRepository {
   constructor(private readonly db: Database) {}
 
