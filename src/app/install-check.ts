@@ -7,6 +7,10 @@ import { files } from '@/platform/disk/files';
 import { secrets } from '@/platform/storage/secrets';
 
 const MARKER = '.install_marker';
+const BACKUP_WARNINGS: Record<string, string> = {
+  'mivra-backup-key': 'Failed to clear backup key',
+  'mivra-backup-key-salt': 'Failed to clear backup salt',
+};
 
 /** Recognises the first start of an installation. The system key store outlives the app and may hold what an earlier one left. */
 export class DevInstallDetector {
@@ -40,7 +44,8 @@ export class DevInstallDetector {
       deletion.catch((failure) => log.warn(`[DevInstallDetector] ${warning}:`, failure));
     await attempt('Failed to remove auth token', deleteAuthToken());
     await attempt('Failed to remove user session', removeUserSession());
-    for (const service of DEVICE_KEY_SERVICES) await attempt(`Failed to clear Keychain service ${service}`, secrets.remove(service));
+    for (const service of DEVICE_KEY_SERVICES)
+      await attempt(BACKUP_WARNINGS[service] ?? `Failed to clear Keychain service ${service}`, secrets.remove(service));
   }
 
   async getInstallTimestamp(): Promise<number | undefined> {

@@ -35,7 +35,7 @@ export function useAuthState(): AuthState {
     [setSession],
   );
 
-  const restore = useCallback(async () => {
+  const restoreAuthState = useCallback(async () => {
     const mine = ++turn.current;
     const overtaken = () => mine !== turn.current;
     try {
@@ -71,7 +71,7 @@ export function useAuthState(): AuthState {
     }
   }, [settle]);
 
-  useEffect(() => void restore(), [restore]);
+  useEffect(() => void restoreAuthState(), [restoreAuthState]);
 
   useEffect(
     () =>
@@ -91,13 +91,13 @@ export function useAuthState(): AuthState {
   // Before the first unlock the key store can't be read: that is no sign-out, so ask again.
   useEffect(() => {
     if (!isLocked) return;
-    const retry = setTimeout(restore, 1000);
-    const stop = appState.onChange((next) => next === 'active' && restore());
+    const retry = setTimeout(restoreAuthState, 1000);
+    const stop = appState.onChange((next) => next === 'active' && restoreAuthState());
     return () => {
       clearTimeout(retry);
       stop();
     };
-  }, [isLocked, restore]);
+  }, [isLocked, restoreAuthState]);
 
   // The server couldn't be asked whether the session still stands. People go on with what is on the device until it answers.
   useEffect(() => {

@@ -3,6 +3,7 @@ import { fetchPushToken, keepPushToken, nameTokenInRow, useUpdateUserFcmToken } 
 import { useGlobalState } from '@/api/session/global-state';
 import { useDatabase } from '@/data/use-database';
 import { useSocket } from '@/line/socket-provider';
+import { isPushAvailable } from '@/platform/basics/features';
 import { log } from '@/platform/basics/log';
 import { pushMessages } from '@/platform/system/push-messages';
 
@@ -12,7 +13,7 @@ export function useFCMToken(): string | undefined {
   const { mutateAsync: updateServer } = useUpdateUserFcmToken();
   const [current, setCurrent] = useState<string>();
   useEffect(() => {
-    if (!pushMessages.isAvailable() || !userId) return;
+    if (!isPushAvailable() || !userId) return;
     const take = async (token: string) => {
       await keepPushToken(userId, token, updateServer);
       setCurrent(token);

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { appState } from '@/platform/app/app-state';
+import { isPushAvailable } from '@/platform/basics/features';
 import { log } from '@/platform/basics/log';
 import { keyValue } from '@/platform/storage/key-value';
 import { pushMessages } from '@/platform/system/push-messages';
@@ -11,11 +12,11 @@ export function useNotificationPermission() {
     const learn = async (asks: boolean) => {
       const isGranted = await pushMessages.mayNotify(asks);
       setPermissionGranted(isGranted);
-      if (pushMessages.isAvailable()) await keyValue.write('NOTIFICATION_PERMISSION_STATUS', JSON.stringify(isGranted));
+      if (isPushAvailable()) await keyValue.write('NOTIFICATION_PERMISSION_STATUS', JSON.stringify(isGranted));
     };
     const failed = (failure: unknown) => log.error('[useNotificationPermission] The permission is unknown:', failure);
     learn(true).catch(failed);
-    return appState.onChange((state) => state === 'active' && pushMessages.isAvailable() && void learn(false).catch(failed));
+    return appState.onChange((state) => state === 'active' && isPushAvailable() && void learn(false).catch(failed));
   }, []);
   return { isPermissionGranted };
 }

@@ -69,8 +69,12 @@ async function send(call: Call): Promise<Response> {
   const { method, data, isReady, headers, timeout = TIMEOUT_MS, signal, onSent } = call;
   if (await readSession()) {
     const state = await ensureToken();
-    if (state === 'refused') await tellEnd(call);
-    if (state !== 'valid') throw state === 'refused' ? new SessionOver() : new RequestError(UNREACHABLE);
+    if (state === 'unreachable') throw new RequestError(UNREACHABLE);
+    if (state === 'refused') {
+      log.error('Token validation and refresh failed');
+      await tellEnd(call);
+      throw new SessionOver();
+    }
   }
   // Read anew each time, so that the request after a refresh carries the new token.
   const token = (await readSession())?.token;

@@ -39,7 +39,7 @@ async function endSoon() {
 }
 
 /** Only the server's final no ends a session: an old token is renewed, and without a connection nothing is known. */
-async function handleRefusal(refusal: Refusal, token: string) {
+async function responseMiddleware(refusal: Refusal, token: string) {
   if (refusal.status === 401 || refusal.status === 403) {
     if ((await renewRefusedToken(token)) === 'refused') await requireLogin(refusal);
     return;
@@ -70,7 +70,7 @@ const createGraphQLClient = (): GraphQLClient => ({
     const errors = Array.isArray(answer.errors) && answer.errors.length ? (answer.errors as GraphQLFault[]) : undefined;
     if (status < 300 && !errors && answer.data) return answer.data as Data;
     const refusal = { status, statusText, errors };
-    await handleRefusal(refusal, String(request.headers.Authorization).replace('Bearer ', ''));
+    await responseMiddleware(refusal, String(request.headers.Authorization).replace('Bearer ', ''));
     throw new GraphQLFailure(refusal);
   },
 });

@@ -1,4 +1,4 @@
-import { useMutation } from '@tanstack/react-query';
+import { type UseMutationOptions, useMutation } from '@tanstack/react-query';
 import { settings } from '@/platform/basics/settings';
 import type { OnShare } from '@/platform/disk/file-system.types';
 import { makeUploadBody } from '@/platform/transfer/upload-body';
@@ -54,4 +54,5 @@ export async function uploadMedia({ media, type, onPrepare, onProgress }: MediaU
 }
 
 /** For screens that upload a picture by themselves. Messages bring their attachments along, also when no screen is open. @public */
-export const useUploadMedia = () => useMutation({ mutationKey: ['chat-media-upload'], mutationFn: uploadMedia, retry: 0 });
+export const useUploadMedia = (options: Omit<UseMutationOptions<StoredMedia, Error, MediaUpload>, 'mutationFn' | 'mutationKey'> = {}) =>
+  useMutation({ mutationKey: ['upload-media'], mutationFn: uploadMedia, retry: 0, ...options });

@@ -2,7 +2,7 @@ import { muteEnd } from '@/chat/mute';
 import type { ConversationParticipant } from '@/data/schema/conversations';
 import { log } from '@/platform/basics/log';
 import { apiUrl } from '@/platform/basics/settings';
-import { apiClient } from './api-client';
+import { apiClient, RequestError, SessionOver } from './api-client';
 import { convertResponseToCamelCase } from './key-case';
 
 /** A person in a group with the devices that need its keys. */
@@ -12,11 +12,17 @@ const participant = (id: string) => `${apiUrl()}/participants/${encodeURICompone
 const participantsOf = (conversationId: string, rest = '') =>
   `${apiUrl()}/conversations/${encodeURIComponent(conversationId)}/participants${rest}`;
 
+/** How far a request came that failed. */
+function stageOf(failure: unknown): string {
+  if (failure instanceof RequestError && failure.response) return '';
+  return failure instanceof RequestError && !(failure instanceof SessionOver) ? ' No response received:' : ' Error setting up request:';
+}
+
 async function request<Answer>(name: string, send: () => Promise<{ data: unknown }>): Promise<Answer> {
   try {
     return convertResponseToCamelCase<Answer>((await send()).data);
   } catch (failure) {
-    log.error(`${name} request failed:`, failure);
+    log.error(`${name} request failed:${stageOf(failure)}`, failure);
     throw failure;
   }
 }

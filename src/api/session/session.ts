@@ -78,7 +78,7 @@ export async function readSession(): Promise<UserSession | null> {
 /** The end of its signature tells a token from the next. */
 const nameOf = (token = '') => token.slice(-16);
 
-/** Notes beside the record when its token came: only what has passed since can be measured by a clock that may be hours off. */
+/** The device's clock may be hours off, so a token's age is measured from its receipt, which is noted beside the record. */
 async function write(session: UserSession) {
   await vault.write(RECEIPT, JSON.stringify({ name: nameOf(session.token), receivedAt: clock.now() }));
   await vault.write(KEY, JSON.stringify(session));

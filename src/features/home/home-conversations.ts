@@ -129,6 +129,9 @@ export function useConversationsWithNotifications({ filterType = 'active' }: { f
     totalUnreadCount: conversationsWithNotifications.reduce((sum, { unreadCount }) => sum + unreadCount, 0),
     conversationIds,
     rawNotificationsData: told,
+    // They are all read at once.
+    hasNextPage: false,
+    fetchNextPage: async () => ({ data: undefined, pageParam: undefined }),
     refetch: refresh,
     refreshNotifications: refresh,
     isLoading: stored.isLoading,

@@ -2,6 +2,7 @@ import { useMemo, useState } from 'react';
 import { ActivityIndicator, SectionList, StyleSheet, View } from 'react-native';
 import type { ChatConversation } from '@/chat/chat-message';
 import { getConversationName } from '@/chat/people-names';
+import { EMPTY_ARRAY } from '@/chat/store/chat-state';
 import { useUser } from '@/chat/store/chat-store';
 import { useAllConversationsQuery } from '@/data/conversations/conversation-queries';
 import { COLUMN } from '@/platform/screen/screen-size';
@@ -16,13 +17,14 @@ import { pickerSections } from './picker-sections';
 
 type Props = {
   /** in the order of picking */
-  selectedConversations: ChatConversation[];
-  onSelectConversations: (conversations: ChatConversation[]) => void;
+  selectedConversations?: ChatConversation[];
+  /** Without it the picker keeps the choice to itself. */
+  onSelectConversations?: (conversations: ChatConversation[]) => void;
   excludeConversationId?: string;
 };
 
 /** All conversations that something can be sent to, to pick one or several. */
-export function ConversationPicker({ selectedConversations, onSelectConversations, excludeConversationId }: Props) {
+export function ConversationPicker({ selectedConversations = EMPTY_ARRAY, onSelectConversations, excludeConversationId }: Props) {
   const { colors } = useTheme();
   const userId = useUser()?.id ?? '';
   const [search, setSearch] = useState('');
@@ -31,10 +33,12 @@ export function ConversationPicker({ selectedConversations, onSelectConversation
     () => pickerSections(data ?? [], { userId, search, excludedId: excludeConversationId }),
     [data, userId, search, excludeConversationId],
   );
-  const selected = new Set(selectedConversations.map(({ id }) => id));
-  const toggle = (conversation: ChatConversation) => {
-    const others = selectedConversations.filter(({ id }) => id !== conversation.id);
-    onSelectConversations(selected.has(conversation.id) ? others : [...others, conversation]);
+  const [own, setOwn] = useState<ChatConversation[]>(EMPTY_ARRAY);
+  const [picked, setPicked] = onSelectConversations ? [selectedConversations, onSelectConversations] : [own, setOwn];
+  const selected = new Set(picked.map(({ id }) => id));
+  const toggleConversation = (conversation: ChatConversation) => {
+    const others = picked.filter(({ id }) => id !== conversation.id);
+    setPicked(selected.has(conversation.id) ? others : [...others, conversation]);
   };
 
   if (isPending) return <ActivityIndicator aria-label="Loading" size="large" color={colors.primary_accent_blue} style={styles.middle} />;
@@ -55,7 +59,7 @@ export function ConversationPicker({ selectedConversations, onSelectConversation
       />
       <SectionList
         sections={sections}
-        extraData={selectedConversations}
+        extraData={picked}
         keyExtractor={({ id }) => id}
         stickySectionHeadersEnabled
         keyboardShouldPersistTaps="handled"
@@ -81,7 +85,7 @@ export function ConversationPicker({ selectedConversations, onSelectConversation
               showSeparator={!isLast}
               leftContent={<NameAvatar name={name} size={48} />}
               rightContent={<CheckBox isChecked={selected.has(item.id)} />}
-              onPress={() => toggle(item)}
+              onPress={() => toggleConversation(item)}
               style={[styles.row, { backgroundColor: colors.fill_secondary }]}
             >
               <QueltText BodyRegular numberOfLines={1}>

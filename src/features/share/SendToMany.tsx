@@ -68,6 +68,7 @@ export function SendToMany({ title, subtitle, composer, selected, onSelect, excl
     if (first && !others.length) openConversation(first.id);
     await sending.catch((failure) => log.error('Failed to send message:', failure));
     if (!others.length) return;
+    if (last.failed) log.warn('Some messages failed to send, but continuing...');
     const sentence = sentenceFor(last);
     if (sentence) showOverlay({ type: 'toast', variant: last.failed ? 'error' : 'info', position: 'bottom', message: sentence });
     goBack();

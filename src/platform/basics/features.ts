@@ -11,5 +11,5 @@ export const features = {
   contactDiscovery: false,
 } as const;
 
-/** @public */
+/** Whether this build knows a push messaging service. */
 export const isPushAvailable = () => pushMessages.isAvailable();

@@ -2,6 +2,7 @@ import { requireOptionalNativeModule } from 'expo';
 import { Paths } from 'expo-file-system';
 import { Platform } from 'react-native';
 import { type TellsEvents, takeWhenever } from '../app/kept-by-android';
+import { log } from '../basics/log';
 import { settings } from '../basics/settings';
 import { pathOfFile } from '../disk/file-address';
 import { fileSystem } from '../disk/file-system';
@@ -17,7 +18,10 @@ let take = async () => {};
 export const shareIntake: ShareIntake = {
   folder: `${container ? pathOfFile(container).replace(/\/$/, '') : fileSystem.folders.caches}/shares`,
   onShare(listener) {
-    if (!module) return () => {};
+    if (!module) {
+      if (Platform.OS === 'android') log.warn('ShareIntentModule: ShareDataModule not available');
+      return () => {};
+    }
     take = takeShares(module, listener);
     return takeWhenever(module, 'Android-ShareReceived', take);
   },

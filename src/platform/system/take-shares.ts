@@ -9,7 +9,10 @@ export const takeShares = (module: ShareDataModule, listener: (payload: string) 
       const payloads = (await module.getPendingShareData()) ?? [];
       if (!payloads.length) return;
       await module.clearPendingShareData();
-      for (const payload of payloads) if (payload) listener(payload);
+      for (const payload of payloads) {
+        if (payload) listener(payload);
+        else log.warn('ShareIntentModule: Invalid shared text received: it is empty');
+      }
     } catch (failure) {
       log.error('ShareIntentModule: Error processing Android share event:', failure);
     }
