@@ -5,7 +5,6 @@ import { DeviceKeys } from '@/features/backup/DeviceKeys';
 import { ConversationScreen } from '@/features/conversation/ConversationScreen';
 import { MediaPreviewScreen } from '@/features/media-preview/later-preview';
 import { useQrConnect } from '@/features/qr-connect/use-qr-connect';
-import { DELETE_MESSAGE_TIMER, PRIVACY_CHOICES } from '@/features/settings/privacy-choices';
 import { SettingScreen } from '@/features/settings/SettingScreen';
 import { useMessageLinks } from '@/messaging/links/use-message-links';
 import { openBeside } from '@/navigation/open-beside';
@@ -34,7 +33,16 @@ const DataSettingsScreen = laterScreen(() => settings().then((loaded) => loaded.
 const DeviceSyncScreen = laterScreen(() => settings().then((loaded) => loaded.DeviceSyncScreen));
 const EditBirthdayScreen = laterScreen(() => settings().then((loaded) => loaded.EditBirthdayScreen));
 const EditProfileScreen = laterScreen(() => settings().then((loaded) => loaded.EditProfileScreen));
-const PrivacyChoiceScreen = laterScreen(() => settings().then((loaded) => loaded.PrivacyChoiceScreen));
+const PhoneSettingsScreen = laterScreen(() => settings().then((loaded) => loaded.PhoneSettingsScreen));
+const LastSeenScreen = laterScreen(() => settings().then((loaded) => loaded.LastSeenScreen));
+const ProfilePictureSettingsScreen = laterScreen(() => settings().then((loaded) => loaded.ProfilePictureSettingsScreen));
+const BioSettingsScreen = laterScreen(() => settings().then((loaded) => loaded.BioSettingsScreen));
+const BirthdaySettingsScreen = laterScreen(() => settings().then((loaded) => loaded.BirthdaySettingsScreen));
+const CallSettingsScreen = laterScreen(() => settings().then((loaded) => loaded.CallSettingsScreen));
+const VoiceMessagesScreen = laterScreen(() => settings().then((loaded) => loaded.VoiceMessagesScreen));
+const MessagesScreen = laterScreen(() => settings().then((loaded) => loaded.MessagesScreen));
+const InvitesScreen = laterScreen(() => settings().then((loaded) => loaded.InvitesScreen));
+const DeleteMessageTimerScreen = laterScreen(() => settings().then((loaded) => loaded.DeleteMessageTimerScreen));
 const PrivacySettingsScreen = laterScreen(() => settings().then((loaded) => loaded.PrivacySettingsScreen));
 const ProfileBannerScreen = laterScreen(() => settings().then((loaded) => loaded.ProfileBannerScreen));
 const StatusScreen = laterScreen(() => settings().then((loaded) => loaded.StatusScreen));
@@ -86,9 +94,16 @@ export function AppRouter() {
         <Stack.Screen name={ROUTES.SETTINGS_SCREEN} component={SettingScreen} />
         <Stack.Screen name={ROUTES.ACCOUNT_SETTINGS_SCREEN} component={AccountSettingsScreen} />
         <Stack.Screen name={ROUTES.PRIVACY_SETTINGS_SCREEN} component={PrivacySettingsScreen} />
-        {[DELETE_MESSAGE_TIMER, ...PRIVACY_CHOICES].map(({ route }) => (
-          <Stack.Screen key={route} name={route} component={PrivacyChoiceScreen} />
-        ))}
+        <Stack.Screen name={ROUTES.PHONE_SETTINGS_SCREEN} component={PhoneSettingsScreen} />
+        <Stack.Screen name={ROUTES.LAST_SEEN_SCREEN} component={LastSeenScreen} />
+        <Stack.Screen name={ROUTES.PROFILE_PICTURE_SETTINGS_SCREEN} component={ProfilePictureSettingsScreen} />
+        <Stack.Screen name={ROUTES.BIO_SETTINGS_SCREEN} component={BioSettingsScreen} />
+        <Stack.Screen name={ROUTES.BIRTHDAY_SETTINGS_SCREEN} component={BirthdaySettingsScreen} />
+        <Stack.Screen name={ROUTES.CALL_SETTINGS_SCREEN} component={CallSettingsScreen} />
+        <Stack.Screen name={ROUTES.VOICE_MESSAGES_SCREEN} component={VoiceMessagesScreen} />
+        <Stack.Screen name={ROUTES.MESSAGES_SCREEN} component={MessagesScreen} />
+        <Stack.Screen name={ROUTES.INVITES_SCREEN} component={InvitesScreen} />
+        <Stack.Screen name={ROUTES.DELETE_MESSAGE_TIMER_SCREEN} component={DeleteMessageTimerScreen} />
         <Stack.Screen name={ROUTES.DATA_SETTINGS_SCREEN} component={DataSettingsScreen} />
         <Stack.Screen name={ROUTES.DEVICE_SYNC_SCREEN} component={DeviceSyncScreen} />
         <Stack.Screen name={ROUTES.STORAGE_DATA_SCREEN} component={StorageDataScreen} />

@@ -5,7 +5,18 @@ export { DataSettingsScreen } from './DataSettingsScreen';
 export { DeviceSyncScreen } from './DeviceSyncScreen';
 export { EditBirthdayScreen } from './EditBirthdayScreen';
 export { EditProfileScreen } from './EditProfileScreen';
-export { PrivacyChoiceScreen } from './PrivacyChoiceScreen';
 export { PrivacySettingsScreen } from './PrivacySettingsScreen';
 export { ProfileBannerScreen } from './ProfileBannerScreen';
+export {
+  BioSettingsScreen,
+  BirthdaySettingsScreen,
+  CallSettingsScreen,
+  DeleteMessageTimerScreen,
+  InvitesScreen,
+  LastSeenScreen,
+  MessagesScreen,
+  PhoneSettingsScreen,
+  ProfilePictureSettingsScreen,
+  VoiceMessagesScreen,
+} from './privacy-choice-screens';
 export { StatusScreen } from './StatusScreen';

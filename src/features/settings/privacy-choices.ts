@@ -33,66 +33,79 @@ export const DELETE_MESSAGE_TIMER: ChoiceScreen = {
   ],
 };
 
+export const PHONE_NUMBER: ChoiceScreen = {
+  route: ROUTES.PHONE_SETTINGS_SCREEN,
+  row: 'Phone Number',
+  title: 'Phone Number',
+  sections: [
+    audience('Who can see my phone number', 'Users who have your number saved in their contacts will also see it on Mivra.'),
+    { heading: 'Who can find me by my number', options: AUDIENCES.slice(0, 2) },
+    READ_TIME,
+  ],
+};
+
+export const LAST_SEEN: ChoiceScreen = {
+  route: ROUTES.LAST_SEEN_SCREEN,
+  row: 'Last seen & Online',
+  title: 'Last Seen',
+  sections: [audience('Who has access to my last seen status?'), READ_TIME],
+};
+
+export const PROFILE_PICTURE: ChoiceScreen = {
+  route: ROUTES.PROFILE_PICTURE_SETTINGS_SCREEN,
+  row: 'Your Profile Picture',
+  title: 'Profile Photos',
+  sections: [audience('Who can see my profile photo')],
+};
+
+export const BIO: ChoiceScreen = {
+  route: ROUTES.BIO_SETTINGS_SCREEN,
+  row: 'Bio',
+  title: 'Bio',
+  sections: [audience('Who can see my bio', 'Control who views your profile bio with detailed precision.')],
+};
+
+export const BIRTHDAY: ChoiceScreen = {
+  route: ROUTES.BIRTHDAY_SETTINGS_SCREEN,
+  row: 'Birthday',
+  title: 'Birthday',
+  sections: [audience('Who can see my birthday', 'Control who views your profile birthday with detailed precision.')],
+};
+
+export const CALLS: ChoiceScreen = {
+  route: ROUTES.CALL_SETTINGS_SCREEN,
+  row: 'Calls',
+  title: 'Call',
+  sections: [
+    audience('Who can call me', 'Control who can call you with detailed precision.'),
+    {
+      toggle: 'iOS Call Integration',
+      footnote:
+        'With iOS Call integration, you can see your calls right on the lock screen and in your call history. Plus, if you have iCloud sync turned on, your call history is shared with Apple.',
+    },
+  ],
+};
+
+export const VOICE_MESSAGES: ChoiceScreen = {
+  route: ROUTES.VOICE_MESSAGES_SCREEN,
+  row: 'Voice Messages',
+  title: 'Voice Messages',
+  sections: [audience('Who can send me voice messages')],
+};
+
+export const MESSAGES: ChoiceScreen = {
+  route: ROUTES.MESSAGES_SCREEN,
+  row: 'Messages',
+  title: 'Messages',
+  sections: [audience('Who can send me messages')],
+};
+
+export const INVITES: ChoiceScreen = {
+  route: ROUTES.INVITES_SCREEN,
+  row: 'Invites',
+  title: 'Invites',
+  sections: [audience('Who can add me', 'Control who can add you to groups and channels with precision.')],
+};
+
 /** In the order of their rows. */
-export const PRIVACY_CHOICES: ChoiceScreen[] = [
-  {
-    route: ROUTES.PHONE_SETTINGS_SCREEN,
-    row: 'Phone Number',
-    title: 'Phone Number',
-    sections: [
-      audience('Who can see my phone number', 'Users who have your number saved in their contacts will also see it on Mivra.'),
-      { heading: 'Who can find me by my number', options: AUDIENCES.slice(0, 2) },
-      READ_TIME,
-    ],
-  },
-  {
-    route: ROUTES.LAST_SEEN_SCREEN,
-    row: 'Last seen & Online',
-    title: 'Last Seen',
-    sections: [audience('Who has access to my last seen status?'), READ_TIME],
-  },
-  {
-    route: ROUTES.PROFILE_PICTURE_SETTINGS_SCREEN,
-    row: 'Your Profile Picture',
-    title: 'Profile Photos',
-    sections: [audience('Who can see my profile photo')],
-  },
-  {
-    route: ROUTES.BIO_SETTINGS_SCREEN,
-    row: 'Bio',
-    title: 'Bio',
-    sections: [audience('Who can see my bio', 'Control who views your profile bio with detailed precision.')],
-  },
-  {
-    route: ROUTES.BIRTHDAY_SETTINGS_SCREEN,
-    row: 'Birthday',
-    title: 'Birthday',
-    sections: [audience('Who can see my birthday', 'Control who views your profile birthday with detailed precision.')],
-  },
-  {
-    route: ROUTES.CALL_SETTINGS_SCREEN,
-    row: 'Calls',
-    title: 'Call',
-    sections: [
-      audience('Who can call me', 'Control who can call you with detailed precision.'),
-      {
-        toggle: 'iOS Call Integration',
-        footnote:
-          'With iOS Call integration, you can see your calls right on the lock screen and in your call history. Plus, if you have iCloud sync turned on, your call history is shared with Apple.',
-      },
-    ],
-  },
-  {
-    route: ROUTES.VOICE_MESSAGES_SCREEN,
-    row: 'Voice Messages',
-    title: 'Voice Messages',
-    sections: [audience('Who can send me voice messages')],
-  },
-  { route: ROUTES.MESSAGES_SCREEN, row: 'Messages', title: 'Messages', sections: [audience('Who can send me messages')] },
-  {
-    route: ROUTES.INVITES_SCREEN,
-    row: 'Invites',
-    title: 'Invites',
-    sections: [audience('Who can add me', 'Control who can add you to groups and channels with precision.')],
-  },
-];
+export const PRIVACY_CHOICES = [PHONE_NUMBER, LAST_SEEN, PROFILE_PICTURE, BIO, BIRTHDAY, CALLS, VOICE_MESSAGES, MESSAGES, INVITES];
