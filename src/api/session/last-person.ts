@@ -1,3 +1,4 @@
+import { fullName } from '@/chat/people-names';
 import { isGuest, type UserData } from '@/chat/user-data';
 import { onClearPersonalData } from '@/platform/basics/clearing-steps';
 import { keyValue } from '@/platform/storage/key-value';
@@ -13,8 +14,8 @@ export async function lastPerson(): Promise<LastPerson | null> {
 }
 
 export function rememberPerson(user: UserData) {
-  const { _id: id, firstName, lastName, alias, email } = user;
-  const name = [firstName, lastName].filter(Boolean).join(' ') || alias;
+  const { _id: id, alias, email } = user;
+  const name = fullName(user) || alias;
   return keyValue.write(KEY, JSON.stringify({ id, name, email, isGuest: isGuest(user) } satisfies LastPerson));
 }
 

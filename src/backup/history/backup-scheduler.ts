@@ -31,7 +31,7 @@ export class BackupScheduler {
     await useBackupSettingsStore.getState().initializeForUser(userId);
     // Somebody who signed out meanwhile is no longer the one whose settings are loaded.
     if (getBackupSettings().userId !== userId) return;
-    this.stopAppStateListener ??= appState.onChange((state) => this.handleAppStateChange(state));
+    this.startAppStateListener();
     this.scheduleBackupIfDue();
   }
 
@@ -52,8 +52,12 @@ export class BackupScheduler {
     const { enabled, userId, lastBackupAt, frequency } = getBackupSettings();
     if (!this.service || !enabled || !userId || this.status !== 'idle' || this.service.isOperationInProgress()) return;
     if (!force && !this.isBackupDue(lastBackupAt, frequency)) return;
+    this.scheduleWithDebounce(userId, force);
+  }
+
+  private scheduleWithDebounce(userId: string, isForced: boolean) {
     this.status = 'scheduled';
-    this.debounceTimer = setTimeout(() => void this.executeBackup(userId, force), BACKUP_CONSTANTS.DEBOUNCE_DELAY_MS);
+    this.debounceTimer = setTimeout(() => void this.executeBackup(userId, isForced), BACKUP_CONSTANTS.DEBOUNCE_DELAY_MS);
   }
 
   /** A running backup goes on. */
@@ -79,6 +83,10 @@ export class BackupScheduler {
     } finally {
       this.status = 'idle';
     }
+  }
+
+  private startAppStateListener() {
+    this.stopAppStateListener ??= appState.onChange((state) => this.handleAppStateChange(state));
   }
 
   private handleAppStateChange(state: AppStateName) {

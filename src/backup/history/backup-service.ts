@@ -11,6 +11,7 @@ import { BackupError } from '../backup-error';
 import { cloudStorage, ensureCloudAuth } from '../cloud-storage';
 import { backupLogger } from './backup-logger';
 import {
+  type BackupManifest,
   createManifest,
   describePassphrase,
   getManifestFromZip,
@@ -37,6 +38,7 @@ type Options = {
   signal?: AbortSignal;
 };
 export type RestoreOptions = Options & ManifestOptions;
+export type BackupInfo = BackupListEntry & { manifest: BackupManifest };
 export type BackupValidation = ManifestValidation & {
   backupPath: string;
   requiresPassphrase: boolean;
@@ -234,7 +236,8 @@ export class PowerSyncBackupService {
     }
   }
 
-  async getBackupInfo(path: string) {
+  /** @public */
+  async getBackupInfo(path: string): Promise<BackupInfo> {
     await ensureCloudAuth();
     const { size } = await cloudStorage().stat(path);
     return this.withFolder(`info-${clock.now()}`, async (folder) => {

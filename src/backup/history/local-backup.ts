@@ -41,6 +41,7 @@ function stopIfAborted(signal?: AbortSignal) {
 
 /** Hands the person their history as a file that anybody can read. It carries nothing that would open later messages. */
 export async function exportBackup({ onProgress, signal }: Running = {}) {
+  let complaint = '[backup] file-copy step failed';
   try {
     const userId = await ownId();
     await withFolder('backup', async (folder) => {
@@ -49,17 +50,19 @@ export async function exportBackup({ onProgress, signal }: Running = {}) {
         onProgress?.({ status: 'creating_snapshot', progress: 20, currentStep: 'Creating database snapshot...' });
         await PowerSyncManager.getInstance().writeCopy(database, userId);
         stopIfAborted(signal);
+        complaint = '[backup] zip failed';
         onProgress?.({ status: 'compressing', progress: 70, currentStep: 'Compressing backup...' });
         await archives.pack(archive, [{ name: DATABASE, path: database }], { isCompressed: true });
         await fileSystem.remove(database);
       });
       stopIfAborted(signal);
       onProgress?.({ status: 'completed', progress: 100, currentStep: 'Backup complete' });
+      complaint = '[backup] share sheet failed';
       await shareFile({ path: archive, name: 'db-export.zip', mimeType: 'application/zip', title: 'Save chat DB backup' });
     });
   } catch (failure) {
     if (signal?.aborted) return;
-    log.error('[backup] export failed', failure);
+    log.error(complaint, failure);
     alerts.show('Export Failed', 'There was an error creating the backup.');
   }
 }

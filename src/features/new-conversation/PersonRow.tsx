@@ -1,5 +1,6 @@
 import { memo } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { fullName } from '@/chat/people-names';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { CircleCheckbox } from '@/ui/components/rows/CircleCheckbox';
 import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
@@ -19,7 +20,7 @@ type Props = {
 
 export const PersonRow = memo(function PersonRow({ user, index, isSelectable, isSelected, isBusy, onPress }: Props) {
   const { colors } = useTheme();
-  const name = `${user.firstName} ${user.lastName}`.trim();
+  const name = fullName(user);
   return (
     <ConversationBaseButton
       index={index}

@@ -1,5 +1,6 @@
 import { ScrollView, StyleSheet } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { fullName } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
 import { buildAddLink } from '@/navigation/add-link';
 import { log } from '@/platform/basics/log';
@@ -15,7 +16,8 @@ export function MyQrCodeScreen() {
   const { colors } = useTheme();
   const { bottom } = useSafeAreaInsets();
   const { showOverlay } = useOverlay();
-  const { alias = '', firstName, lastName } = useUser() ?? {};
+  const user = useUser();
+  const alias = user?.alias ?? '';
   const link = alias && buildAddLink(alias);
 
   async function share() {
@@ -34,7 +36,7 @@ export function MyQrCodeScreen() {
         {link && (
           <QrCard>
             <QrCard.Code value={link} />
-            <QrCard.Name>{[firstName, lastName].filter(Boolean).join(' ') || alias}</QrCard.Name>
+            <QrCard.Name>{fullName(user ?? {}) || alias}</QrCard.Name>
             <QrCard.Alias>{alias}</QrCard.Alias>
           </QrCard>
         )}

@@ -1,10 +1,10 @@
 import { StyleSheet, View } from 'react-native';
 import { useGlobalState } from '@/api/session/global-state';
+import { fullName } from '@/chat/people-names';
 import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { ProfileCard } from '@/ui/components/rows/ProfileCard';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
 import { MivraText } from '@/ui/design/typography/MivraText';
-import { fullName } from './account-rows';
 
 /** Opened by the link "account". */
 export function AccountScreen() {

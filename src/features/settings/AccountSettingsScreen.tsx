@@ -1,5 +1,5 @@
 import { useGlobalState } from '@/api/session/global-state';
-import { fullName } from './account-rows';
+import { fullName } from '@/chat/people-names';
 import { SettingsFrame, SettingsSection } from './SettingsFrame';
 import { SettingsRows } from './SettingsRows';
 

@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { getInitials } from '@/chat/people-names';
+import { fullName, getInitials } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
 import { ScreenTitle } from '@/ui/components/frames/ScreenTitle';
 import { Avatar } from '@/ui/components/pictures/Avatar';
@@ -11,7 +11,7 @@ export function UserInfoCard({ status }: { status: 'online' | 'offline' }) {
   const { colors } = useTheme();
   const { top } = useSafeAreaInsets();
   const user = useUser();
-  const name = `${user?.firstName ?? ''} ${user?.lastName ?? ''}`.trim() || user?.alias || 'User';
+  const name = fullName(user ?? {}) || user?.alias || 'User';
 
   return (
     <View style={styles.card}>

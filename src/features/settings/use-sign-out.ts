@@ -16,20 +16,16 @@ import { apiUrl } from '@/platform/basics/settings';
 /** so long the word to the server may take */
 const LOGOUT_MS = 5000;
 
+type LogoutRequest = { deviceId: string; fcmToken: string | null };
+
 /** Tells the server that this device signs out and which push token it gives up. */
-async function logoutUser(authToken: string | null, fcmToken: string | null) {
-  const deviceId = await getDeviceId().catch(() => '');
-  await apiClient.post(
-    `${apiUrl()}/auth/logout`,
-    { deviceId, fcmToken: fcmToken || null },
-    {
-      // Replaced by the stored session's token wherever one is stored.
-      headers: { Authorization: `Bearer ${authToken}` },
-      // A session that has ended already is what is wanted.
-      validateStatus: (status) => status < 300 || status === 401,
-    },
-  );
-}
+const logoutUser = (authToken: string | null) => (request: LogoutRequest) =>
+  apiClient.post(`${apiUrl()}/auth/logout`, request, {
+    // Replaced by the stored session's token wherever one is stored.
+    headers: { Authorization: `Bearer ${authToken}` },
+    // A session that has ended already is what is wanted.
+    validateStatus: (status) => status < 300 || status === 401,
+  });
 
 const QUESTION = 'Are you sure you want to logout?';
 
@@ -53,7 +49,8 @@ export function useSignOut() {
   const losses = useLosses();
   const signOut = async () => {
     const logout = leaveCall()
-      .then(() => logoutUser(authToken, fcmToken))
+      .then(() => getDeviceId().catch(() => ''))
+      .then((deviceId) => logoutUser(authToken)({ deviceId, fcmToken: fcmToken || null }))
       .catch((failure) => log.error('Error in API Logout (proceeding with local logout):', failure));
     await Promise.race([logout, wait(LOGOUT_MS)]);
     await performLocalLogout();
