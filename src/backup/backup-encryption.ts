@@ -14,7 +14,7 @@ import { BackupError } from './backup-error';
 const { SALT_LENGTH, IV_LENGTH, AUTH_TAG_LENGTH, PBKDF2_ITERATIONS, KEYCHAIN_SERVICE: KEY } = BACKUP_CONSTANTS;
 const SALT = `${KEY}-salt`;
 const KEY_LENGTH = 32;
-/** Small enough that what was read before is gone before much more is. */
+/** Small slices: the garbage collector frees the earlier ones before much more is read. */
 const SLICE_LENGTH = 1 << 18;
 const IV_AT = SALT_LENGTH;
 const TAG_AT = IV_AT + IV_LENGTH;
@@ -23,7 +23,7 @@ export const HEADER_LENGTH = TAG_AT + AUTH_TAG_LENGTH;
 export type SealedBuffer = { encrypted: Bytes; iv: Bytes; authTag: Bytes };
 export type PassphraseKey = { key: Bytes; salt: Bytes };
 
-/** Key and salt are two entries: whoever reads both must not come between the writes of a new passphrase. */
+/** Prevents a race: key and salt are two entries, and a new passphrase writes one after the other. */
 const withKeys = <Result>(task: () => Promise<Result>) =>
   exclusively(KEY, async () => {
     await finishNewPassphrase();
@@ -136,7 +136,7 @@ async function saltOfFile(source: string): Promise<Bytes> {
 
 // ---- the device's backup key: made from a passphrase when there is a salt beside it, else random
 
-/** A key store that can't be read fails: taken for an empty one, it would get a new key and all backups under the old one were lost. */
+/** Throws when the key store can't be read. Treated as empty, it would get a new key, and all backups under the old one would be lost. */
 async function read(service: string, what: string): Promise<string | null> {
   try {
     return await secrets.read(service);

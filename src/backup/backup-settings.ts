@@ -40,7 +40,7 @@ type Actions = {
   setUsePassphrase(usePassphrase: boolean): void;
   setPassphraseConfigured(passphraseConfigured: boolean): void;
   setLastPassphraseVerifiedAt(lastPassphraseVerifiedAt: number): void;
-  /** of the newest there is, or null */
+  /** null when no backup is left */
   updateLastBackup(lastBackupAt: number | null, lastBackupSize: number | null): void;
   resetSettings(): void;
   initializeForUser(userId: string): Promise<void>;
@@ -63,10 +63,10 @@ async function readSettings(userId: string | null): Promise<Partial<BackupSettin
 
 /** The signed-in person's backup settings. Each change is stored at once, without waiting for it. */
 export const useBackupSettingsStore = create<State & Actions>()((set, get) => {
-  /** Whose settings are wanted: what was asked for earlier may arrive later. */
+  /** The latest user asked for. Prevents a race: an earlier user's settings may arrive later. */
   let wanted: string | null = null;
 
-  /** Other windows have changed other settings: what is stored counts, and this one on top of it. */
+  /** Merged into what is stored now, since another tab may have changed other settings. */
   const change = (settings: Partial<BackupSettings>) => {
     set(settings);
     const { userId, ...state } = get();
@@ -91,7 +91,7 @@ export const useBackupSettingsStore = create<State & Actions>()((set, get) => {
       wanted = userId;
       const before = get();
       const stored = await exclusively(STORED, () => readSettings(userId));
-      // What was changed here meanwhile is about to be stored.
+      // A change made here during the read is newer than what was read.
       const isNewer = before.userId === userId && before !== get();
       if (wanted === userId && !isNewer) set({ ...DEFAULT_BACKUP_SETTINGS, ...stored, userId });
     },

@@ -11,7 +11,7 @@ export type CloudFileInfo = { size: number; createdAt: Date | null; modifiedAt: 
 
 let drive: CloudDrive | undefined;
 let isSignedIn = false;
-/** with which the drive is asked, where the person's session opens it */
+/** the token that the drive was given, where it opens with the person's session */
 let sessionToken: string | undefined;
 
 /** The app's own space in the person's cloud drive, opened at first use. */
@@ -25,7 +25,7 @@ export function cloudStorage(): CloudDrive {
 
 const isExpired = (failure: unknown) => /\b401\b|unauthori[sz]ed|authenticat|invalid.credentials/i.test(reasonOf(failure));
 
-/** A sign-in ends after an hour or so. Whatever meets that signs in once more and is tried again; a second refusal is told. */
+/** Retries once after a new sign-in, since access tokens expire after an hour or so. A second refusal is thrown. */
 function renewing(opened: CloudDrive): CloudDrive {
   const again =
     <Arguments extends unknown[], Result>(ask: (...given: Arguments) => Promise<Result>) =>
@@ -99,7 +99,7 @@ export async function getCloudFileInfo(path: string): Promise<CloudFileInfo> {
   }
 }
 
-/** Comes before everything that touches the drive. What it throws is written for people. */
+/** Call it before every use of the drive. What it throws is shown to people as it stands. */
 export async function ensureCloudAuth() {
   if (isSignedIn) return;
   if (!features.cloudBackup) throw new BackupError('Cloud backup is not available in this build.', 'CLOUD_UNAVAILABLE');

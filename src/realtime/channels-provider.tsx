@@ -38,7 +38,7 @@ function useOwnListener(userId: string): DeviceListener | null {
 
   useEffect(() => listener?.followTabs(), [listener]);
   useEffect(() => (listener ? setRunningListener(listener) : undefined), [listener]);
-  // Before the first topic is joined, and after the last one is left.
+  // This effect must stand before the hooks that join topics: events that come before it are lost.
   useEffect(() => (socket && isConnected ? listener?.conversations.follow(socket) : undefined), [socket, isConnected, listener]);
   return listener;
 }

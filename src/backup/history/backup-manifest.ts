@@ -23,7 +23,7 @@ export type BackupManifest = {
   databaseSize: number;
   encryptedSize: number;
   isEncrypted: boolean;
-  /** Else only the device that made it can open it. */
+  /** False when it was encrypted with the device's own random key: then no other device can open it. */
   hasPassphrase: boolean;
   tableStats: { messages: number; conversations: number; contacts: number; media: number };
 };

@@ -12,7 +12,7 @@ export class BackupMutex {
   private lockOwner: string | null = null;
   private lockTimestamp: number | null = null;
   private waitQueue: Waiting[] = [];
-  /** Changes with a forced release, which takes the force from all earlier grants. */
+  /** A forced release begins a new one; release functions of an earlier era do nothing. */
   private era = {};
 
   acquire(operationId: string, timeoutMs: number = BACKUP_CONSTANTS.MUTEX_TIMEOUT_MS): Promise<Release> {

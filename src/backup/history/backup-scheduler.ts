@@ -16,7 +16,7 @@ export type BackupService = {
 };
 
 const FOREGROUND_DELAY_MS = 5000;
-/** What one window of a browser stores reaches the next a moment later, even when that has waited for it. */
+/** Another tab sees what this one has stored only after a moment, even though it waited for the lock. */
 const SETTLING_MS = 1000;
 
 /** Starts a backup when the signed-in person wants them and the last one is too old. Without a service it stays idle. */
@@ -66,7 +66,7 @@ export class BackupScheduler {
     if (this.status === 'scheduled') this.status = 'idle';
   }
 
-  /** One window after the other: what the first has backed up, or switched off, is read by the next. */
+  /** Tabs take turns, and each reads the settings anew: only the first makes the backup that is due. */
   private async executeBackup(userId: string, isForced: boolean) {
     this.status = 'running';
     try {

@@ -42,7 +42,7 @@ export type BackupInfo = BackupListEntry & { manifest: BackupManifest };
 export type BackupValidation = ManifestValidation & {
   backupPath: string;
   requiresPassphrase: boolean;
-  /** tells the person which one */
+  /** says which passphrase: of which device, and from when */
   passphraseNote?: string;
 };
 
@@ -65,7 +65,7 @@ export class PowerSyncBackupService {
   private signal: AbortSignal | undefined;
 
   private constructor() {
-    // Whoever signs out takes nothing along and leaves nothing behind.
+    // A sign-out cancels a backup or restore that is under way.
     events.on('token', (token) => token === null && this.cancel());
   }
 
@@ -76,7 +76,7 @@ export class PowerSyncBackupService {
 
   isOperationInProgress = () => this.currentOperation !== null;
 
-  /** The step under way is finished first. */
+  /** Takes effect after the current step. */
   cancel() {
     if (!this.currentOperation) return;
     backupLogger.info(`Cancelling ${this.currentOperation} operation`);

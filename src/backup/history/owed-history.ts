@@ -27,7 +27,7 @@ export async function noteHistory(userId: string, state: State) {
 /** The messages are back, or there are none. */
 export const settleHistory = (userId: string) => keyValue.remove(keyOf(userId));
 
-/** No automatic backup is made as long: a near-empty one would pass for the latest. */
+/** Until the history is back, no automatic backup is made: a nearly empty one would count as the newest. */
 export async function isHistoryOwed(userId: string) {
   const owed = await owedHistory(userId);
   return owed !== null && owed.state !== 'left';

@@ -11,7 +11,7 @@ export const aloneWithWorkingFiles = <Result>(task: () => Promise<Result>) => ex
 
 const startedAt = clock.now();
 
-/** Removes what a backup or restore has left that was ended with the app: it may hold the whole history in the clear. */
+/** Removes the working files of a backup or restore that ended with the app: they may hold the whole history unencrypted. */
 export const removeLeftovers = () =>
   aloneWithWorkingFiles(async () => {
     await temporaryFiles.remove(BACKUP_CONSTANTS.TEMP_DIR_NAME);

@@ -11,7 +11,7 @@ export type KeysOutcome =
   /** Others can write to this device. */
   | { outcome: 'published'; sessionsReset: boolean; mayOfferBackup: boolean };
 
-/** After the database was restored or emptied. A key store that can't be read fails first, and then nothing is cleared. */
+/** After the database was restored or emptied. Throws before anything is cleared when the key store can't be read. */
 export async function forgetSessions(db: Database) {
   await new KeyRecoveryService(db).getKeyIntegrityStatus();
   await new KeyGenerationService(db).clearEphemeralStateAfterRestore();

@@ -26,7 +26,7 @@ import {
 } from '../backup-encryption';
 import { isWholeExport, type KeyExport, toKeySet } from './key-export';
 
-/** What other keys make useless. Group epochs and waiting group messages hold under any. */
+/** State that is worthless under other keys. Group epochs and pending group messages don't depend on them. */
 export const BUILT_ON_KEYS: DerivedState[] = ['sessions', 'senderKeys', 'trust'];
 
 const withPrivateHalf = <Row extends { prekeyId: number }>(rows: Row[], keys: PrivateKeys) =>
@@ -98,7 +98,7 @@ export class KeyBackupService {
     await replaceKeys(this.db, toKeySet(keys), BUILT_ON_KEYS);
   }
 
-  /** A key store that refuses fails first, and then everything stays. */
+  /** Throws before anything is deleted when the key store refuses. */
   async clearAllKeys() {
     await new KeyGenerationService(this.db).deleteAllKeys();
     await emptyDerivedState(this.db, BUILT_ON_KEYS);

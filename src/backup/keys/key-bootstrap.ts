@@ -70,7 +70,7 @@ export class KeyBootstrap {
   private readonly listeners = new Set<() => void>();
   private db: Database | null = null;
   private userId: string | null = null;
-  /** the latest run; it stays here when it ends, so that only a reason starts another one */
+  /** the latest run, also after its end: another one starts only once `startOver` or `retry` has cleared it */
   private run: object | undefined;
   private isDatabaseRestored = false;
   private failures = 0;
@@ -129,7 +129,7 @@ export class KeyBootstrap {
     return true;
   };
 
-  /** While it fails, the request for a decision stands. */
+  /** When it fails, `needsKeyRecovery` stays set, and the sheet open. */
   skipRecoveryAndRegenerate = async () => {
     if (!(await this.recover({ forceRegenerate: true }, '[E2E] Regeneration failed:'))) return;
     this.change({ needsKeyRecovery: false, sessionsReset: true });
@@ -153,7 +153,7 @@ export class KeyBootstrap {
     }
   };
 
-  /** It comes back after some days. */
+  /** The offer is shown again after a week. */
   skipBackupOnboarding = () => {
     if (!this.state.showBackupOnboarding) return;
     this.change({ showBackupOnboarding: false });
@@ -208,7 +208,7 @@ export class KeyBootstrap {
     this.run = run;
     clearTimeout(this.timer);
     this.change({ isInitializing: true, error: null });
-    // The person may sign out and the database be another one meanwhile. What the run would do then is no longer wanted.
+    // Stops a superseded run: the person may have signed out, or the database been replaced, while it waited.
     const proceed = () => {
       if (this.run !== run) throw new Error('superseded');
     };

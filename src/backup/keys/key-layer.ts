@@ -1,4 +1,4 @@
-/** What the encryption of messages offers to the rest of the client, in one place. */
+/** All that the encryption of messages offers, for code that wants it from one place. The client's own files import the single parts. */
 export { SIGNAL_CONFIG, SIGNAL_KEYCHAIN, SIGNAL_MESSAGE_TYPE } from '@/crypto/constants';
 export { E2EError, E2EErrorCode, getE2EErrorCode, isRecoverableGroupDecryptError } from '@/crypto/e2e-error';
 export { GroupEpochStore } from '@/crypto/groups/group-epoch-store';

@@ -11,7 +11,7 @@ export async function keepPassphrase(passphrase: string) {
   setLastPassphraseVerifiedAt(clock.now());
 }
 
-/** What a passphrase has just opened shows that the person knows it: it opens the next backups too. */
+/** After a restore: the passphrase that opened it protects the next backups too. */
 export async function startBackups(passphrase: string) {
   await keepPassphrase(passphrase);
   useBackupSettingsStore.getState().setEnabled(true);

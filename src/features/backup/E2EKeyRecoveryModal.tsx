@@ -45,7 +45,7 @@ function RecoveryForm({ hasCloudBackup, onRecoverWithPassphrase, onSkipAndRegene
       log.error('[E2E] Key recovery failed:', failure);
       return complaint;
     });
-    // Without a problem the sheet is about to go, and stays closed to further presses until then.
+    // On success the buttons stay disabled until the owner hides the sheet.
     if (!problem) return;
     setError(problem);
     setBusy(false);

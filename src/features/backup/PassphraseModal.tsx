@@ -11,9 +11,9 @@ export type PassphraseMode = 'set' | 'enter';
 type Props = {
   visible: boolean;
   mode: PassphraseMode;
-  /** which one is wanted */
+  /** says which passphrase is wanted */
   note?: string;
-  /** The last one didn't open it, and the note says so. */
+  /** the last passphrase was wrong; the note says so */
   isRetry?: boolean;
   onSubmit: (passphrase: string) => void;
   onCancel: () => void;

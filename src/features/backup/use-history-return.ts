@@ -12,7 +12,7 @@ import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
 import { claim } from '@/platform/tabs/claim';
 
-/** so long one window of a browser may take to bring the history back, while the others leave it to that one */
+/** how long one tab may take to bring the history back before another tries */
 const LONGEST_MS = 6 * 3_600_000;
 
 /**
@@ -90,7 +90,7 @@ export function useHistoryReturn() {
       log.error('[E2E] The message history did not come back:', failure);
       if (!path) return end();
       if (!(failure instanceof BackupError) || failure.code !== 'WRONG_PASSPHRASE') return setProgress(failed);
-      // The first one was the keys' own, which the backup may not have.
+      // The first try took the passphrase of the keys; the backup may have another one.
       setWanted({ path, note: failure.message, isRetry: chosen !== undefined });
       setSheet('passphrase');
     }
@@ -100,7 +100,7 @@ export function useHistoryReturn() {
     begin,
     /** Nothing is offered any more. */
     isOver,
-    /** It has opened the keys, or is about to. */
+    /** Tries the history with the passphrase that opens the keys. */
     tryWith: (passphrase: string) => {
       known.current = passphrase;
     },
@@ -109,7 +109,7 @@ export function useHistoryReturn() {
       progress,
       mode: 'restore' as const,
       onCancel: () => {
-        // It also reports that it was closed from here, when it may be wanted again already.
+        // A sheet reports late that it was hidden from here; by then it may be shown again.
         if (sheet !== 'progress') return;
         running.current?.abort();
         void leave();

@@ -33,7 +33,7 @@ export function useStorageData() {
   const [progress, setProgress] = useState<BackupProgress>();
   const [purpose, setPurpose] = useState<Purpose>({ for: 'backup' });
   const [backups, setBackups] = useState<BackupListEntry[]>([]);
-  /** the same, for what ends only after the next redraw */
+  /** the same list, for callbacks that finish after a redraw */
   const listed = useRef(backups);
   const [isLoading, setLoading] = useState(false);
   /** what was started in the progress sheet and can be called off there */
@@ -51,7 +51,7 @@ export function useStorageData() {
   };
 
   const close = (closed: Sheet) => setSheet((shown) => (shown === closed ? null : shown));
-  /** A sheet also reports that it was closed from here, when it may be wanted again already: that calls nothing off. */
+  /** A sheet also reports late that it was hidden from here, when it may be shown again: that cancels nothing. */
   const leave = (left: Sheet) => () => {
     if (sheet !== left) return;
     if (left === 'progress') running.current?.abort();
@@ -100,7 +100,7 @@ export function useStorageData() {
     } catch (failure) {
       log.error('[StorageDataScreen] Restore failed:', failure);
       if (running.current?.signal !== run.signal) return;
-      // Another try is made where the first was.
+      // The passphrase is asked for again in the same sheet.
       if (failure instanceof BackupError && failure.code === 'WRONG_PASSPHRASE')
         ask({ for: 'restore', path, note: failure.message, isRetry: true });
       else tellFailure(failure);
@@ -157,7 +157,7 @@ export function useStorageData() {
     try {
       await (await loadBackupService()).deleteBackup(path);
       const [newest] = show(listed.current.filter((backup) => backup.path !== path));
-      // The next automatic one is due by what is left.
+      // The schedule counts from the newest backup that is left.
       updateLastBackupInfo(newest?.createdAt.getTime() ?? null, newest?.size ?? null);
       alerts.show('Success', 'Backup deleted successfully');
     } catch (failure) {

@@ -29,7 +29,7 @@ const isRunning = (channel: DeviceSyncState) => ['requesting', 'syncing'].includ
 /** The transfer to this device, as its screen shows it. */
 export function useDeviceSync() {
   const { syncState: channel, requestCompleteSync, cancelSync } = useChannels().device;
-  // How an earlier one ended is no news any more.
+  // The outcome of an earlier transfer isn't shown again.
   const [seen, setSeen] = useState(isRunning(channel) ? null : channel);
   const status = channel === seen ? 'idle' : statusOf(channel);
   const syncState: SyncFromDeviceState =

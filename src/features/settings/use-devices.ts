@@ -25,7 +25,7 @@ export function useDevices(userId: string): { devices: DeviceListItem[]; loading
     [devicesRepo, userId, hasSynced],
   );
   const { data: rows, isLoading } = useThrottledWatchedQuery(['devices', userId], query);
-  // Whoever comes or goes is seen by the server, which changes their row.
+  // The server changes a device's row when it connects or leaves, so new rows mean another list of devices that are online.
   useEffect(refreshOnlineDevices, [refreshOnlineDevices, rows]);
 
   const devices = useMemo(

@@ -29,7 +29,7 @@ const logoutUser = (authToken: string | null) => (request: LogoutRequest) =>
 
 const QUESTION = 'Are you sure you want to logout?';
 
-/** What goes with the sign-out, and how to keep it. */
+/** What the person loses by signing out, and the way to a backup. */
 function useLosses() {
   const { userData } = useGlobalState();
   const { navigate } = useNavigation<{ navigate(name: string): void }>();
