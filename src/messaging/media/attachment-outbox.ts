@@ -6,7 +6,7 @@ import { growingPause } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { exclusively } from '@/platform/tabs/exclusively';
 import { SendFailure } from '../outgoing/send-failure';
-import { uploadAttachment } from './attachment-upload';
+import { handleUpload } from './attachment-upload';
 import { removeForgottenFiles, removeOldWorkingFiles } from './working-files';
 
 const isWaiting = ({ status, metadata }: MessageMedia) => status !== 'uploaded' && !metadata?.isGif;
@@ -101,7 +101,7 @@ export class AttachmentOutbox {
       if (media) showChange(this.device, { id: item.messageId, conversationId: item.conversationId }, { media });
     };
     try {
-      await uploadAttachment(item, isEncrypted, { keep, onProgress: tell });
+      await handleUpload(item, isEncrypted, { keep, onProgress: tell });
     } finally {
       tell(undefined);
     }

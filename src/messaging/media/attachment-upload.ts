@@ -10,7 +10,7 @@ import { fileSystem } from '@/platform/disk/file-system';
 import { isOutOfRoom, tellNoRoom } from '@/platform/disk/no-room';
 import { SendFailure } from '../outgoing/send-failure';
 import { fetchAttachment } from './fetch-attachment';
-import { LARGEST, MediaProcessingService } from './media-processing';
+import { MediaProcessingService, validateFileSize } from './media-processing';
 
 const ANY_TYPE = 'application/octet-stream';
 
@@ -33,10 +33,13 @@ const descriptorOf = ({ key, iv, digest, plaintextHash, fileSize, encryptedSize,
   fileName,
 });
 
-async function refuseUnsendable(path: string) {
+/** The file that an attachment's upload reads. Fails when it can't be sent. */
+async function resolveUploadSource({ url }: Pick<MessageMedia, 'url'>): Promise<string> {
+  const path = pathOfFile(url ?? '');
   const size = await fileSystem.sizeOf(path);
   if (size === undefined) throw new SendFailure(`File not found at path: ${path}`);
-  if (size > LARGEST) throw new SendFailure(`File too large: ${Math.round(size / 1_048_576)}MB`);
+  if (!validateFileSize(size)) throw new SendFailure(`File too large: ${Math.round(size / 1_048_576)}MB`);
+  return path;
 }
 
 /** Another try may well succeed. */
@@ -46,16 +49,24 @@ type Tell = UploadSteps['onProgress'];
 /** Steps take their turn in the whole, from one percentage to another. */
 const between = (from: number, to: number, tell: Tell) => (share: number) => tell(from + share * (to - from));
 
-/** Encrypts a file under a key of its own and brings it to the server. Gives how it is found and opened there. */
-async function uploadEncrypted(path: string, mimeType: string, fileName: string, begun: number, tell: Tell) {
-  const onSeal = between(begun, (begun + 50) / 2, tell);
-  const encrypted = await AttachmentEncryptionService.encryptAttachment(path, mimeType, fileName, onSeal);
+type Source = { path: string; mimeType: string; fileName: string };
+
+/** Gives the file that the server gets, and how it is opened there when it is encrypted: each has a key of its own. */
+async function encryptAttachmentIfNeeded({ path, mimeType, fileName }: Source, isEncrypted: boolean, onProgress: Tell) {
+  if (!isEncrypted) return { media: path, type: mimeType };
+  const encrypted = await AttachmentEncryptionService.encryptAttachment(path, mimeType, fileName, onProgress);
+  return { media: encrypted.encryptedFilePath, type: ANY_TYPE, e2eeAttachment: descriptorOf(encrypted) };
+}
+
+/** Brings a file to the server. Gives how it is found and opened there. */
+async function uploadMediaFile(source: Source, isEncrypted: boolean, begun: number, tell: Tell) {
+  const sealed = isEncrypted ? (begun + 50) / 2 : begun;
+  const { media, type, e2eeAttachment } = await encryptAttachmentIfNeeded(source, isEncrypted, between(begun, sealed, tell));
   try {
-    const steps = { onPrepare: between((begun + 50) / 2, 50, tell), onProgress: between(50, 100, tell) };
-    const { name } = await uploadMedia({ media: encrypted.encryptedFilePath, type: ANY_TYPE, ...steps });
-    return { serverFileName: name, descriptor: descriptorOf(encrypted) };
+    const { name } = await uploadMedia({ media, type, onPrepare: between(sealed, 50, tell), onProgress: between(50, 100, tell) });
+    return { serverFileName: name, ...(e2eeAttachment && { e2eeAttachment }) };
   } finally {
-    await AttachmentEncryptionService.cleanupFile(encrypted.encryptedFilePath);
+    if (e2eeAttachment) await AttachmentEncryptionService.cleanupFile(media);
   }
 }
 
@@ -63,8 +74,9 @@ async function uploadEncrypted(path: string, mimeType: string, fileName: string,
 async function uploadThumbnail(path: unknown, fileName: string) {
   if (typeof path !== 'string' || !path) return undefined;
   try {
-    const { serverFileName, descriptor } = await uploadEncrypted(pathOfFile(path), 'image/jpeg', fileName, 0, () => {});
-    return { ...descriptor, serverFileName };
+    const source = { path: pathOfFile(path), mimeType: 'image/jpeg', fileName };
+    const { serverFileName, e2eeAttachment } = await uploadMediaFile(source, true, 0, () => {});
+    return { ...e2eeAttachment, serverFileName };
   } catch (failure) {
     if (canWait(failure)) throw failure;
     log.warn('[E2E] Thumbnail ciphertext upload failed, continuing without encrypted preview:', failure);
@@ -73,7 +85,7 @@ async function uploadThumbnail(path: unknown, fileName: string) {
 }
 
 /** What is forwarded may never have been on this device: then it comes from where it was sent to. */
-async function staged(item: MessageMedia): Promise<{ item: MessageMedia; temporary?: string }> {
+async function stageForwardedMedia(item: MessageMedia): Promise<{ item: MessageMedia; temporary?: string }> {
   const { isForwarded, originalUri } = item.metadata ?? {};
   if (!isForwarded || item.metadata?.isProcessed) return { item };
   if (typeof originalUri === 'string' && (await fileSystem.sizeOf(pathOfFile(originalUri))) !== undefined) return { item };
@@ -108,34 +120,25 @@ async function processed(item: MessageMedia, { keep, onProgress }: UploadSteps):
 }
 
 /** Brings one attachment to the server. Fails with a `SendFailure` when no other try will help. */
-export async function uploadAttachment(picked: MessageMedia, isEncrypted: boolean, steps: UploadSteps): Promise<void> {
+export async function handleUpload(picked: MessageMedia, isEncrypted: boolean, steps: UploadSteps): Promise<void> {
   let temporary: string | undefined;
   try {
-    const source = await staged(picked);
+    const source = await stageForwardedMedia(picked);
     temporary = source.temporary;
     const item = await processed(source.item, steps);
     const { e2eeAttachment: _, isForwarded: __, ...metadata } = item.metadata ?? {};
-    const path = pathOfFile(item.url ?? '');
-    await refuseUnsendable(path);
+    const upload = { path: await resolveUploadSource(item), mimeType: item.type || ANY_TYPE, fileName: item.name };
     const begun = item === source.item ? 0 : 25;
-    if (isEncrypted) {
-      let { serverFileName } = metadata;
-      // An earlier try may have broken off at the preview.
-      let keys = picked.metadata?.isForwarded ? undefined : attachmentKeys(picked);
-      if (!keys) {
-        const uploaded = await uploadEncrypted(path, item.type || ANY_TYPE, item.name, begun, steps.onProgress);
-        serverFileName = uploaded.serverFileName;
-        keys = uploaded.descriptor;
-        if (metadata.thumbnailPath) await steps.keep({ metadata: { ...metadata, serverFileName, e2eeAttachment: keys } });
-      }
-      const thumbnail = await uploadThumbnail(metadata.thumbnailPath, `thumb-${item.name}.jpg`);
-      const e2eeAttachment = { ...keys, ...(thumbnail && { thumbnail }) };
-      await steps.keep({ status: 'uploaded', metadata: { ...metadata, serverFileName, e2eeAttachment } });
-    } else {
-      const told = { onPrepare: between(begun, 50, steps.onProgress), onProgress: between(50, 100, steps.onProgress) };
-      const { name: serverFileName } = await uploadMedia({ media: path, type: item.type || ANY_TYPE, ...told });
-      await steps.keep({ status: 'uploaded', metadata: { ...metadata, serverFileName } });
-    }
+    // An earlier try may have broken off at the preview.
+    const earlier = isEncrypted && !picked.metadata?.isForwarded ? attachmentKeys(picked) : undefined;
+    const sent = earlier
+      ? { serverFileName: metadata.serverFileName, e2eeAttachment: earlier }
+      : await uploadMediaFile(upload, isEncrypted, begun, steps.onProgress);
+    if (!isEncrypted) return void (await steps.keep({ status: 'uploaded', metadata: { ...metadata, ...sent } }));
+    if (!earlier && metadata.thumbnailPath) await steps.keep({ metadata: { ...metadata, ...sent } });
+    const thumbnail = await uploadThumbnail(metadata.thumbnailPath, `thumb-${item.name}.jpg`);
+    const e2eeAttachment = { ...sent.e2eeAttachment, ...(thumbnail && { thumbnail }) };
+    await steps.keep({ status: 'uploaded', metadata: { ...metadata, ...sent, e2eeAttachment } });
   } catch (failure) {
     if (failure instanceof SendFailure || isUnanswered(failure) || failure instanceof NotNow) throw failure;
     if (tellNoRoom(failure, 'your photos and files leave as soon as there is some.')) throw new NotNow('The device is full.');

@@ -11,7 +11,7 @@ import type { PickedAsset, PickedDocument } from '@/platform/media/pickers.types
 import { pictures } from '@/platform/media/pictures';
 import type { PictureSize } from '@/platform/media/pictures.types';
 import { videos } from '@/platform/media/videos';
-import { MediaProcessingService, PICTURE, refuseTooLarge, THUMBNAIL } from './media-processing';
+import { MediaProcessingService, PICTURE, refuseUnusable, THUMBNAIL } from './media-processing';
 import { copyWithoutPlace } from './without-place';
 
 const PICTURES = ['jpg', 'jpeg', 'png', 'gif', 'webp'];
@@ -19,14 +19,25 @@ const VIDEOS = ['mp4', 'mov', 'avi', 'wmv'];
 const ANY_TYPE = 'application/octet-stream';
 const USUAL_VIDEO = { width: 1920, height: 1080 };
 
+/** A video that can't be read has the usual shape. */
+async function getVideoDimensions(uri: string): Promise<PictureSize> {
+  try {
+    const { width, height } = await videos.describe(pathOfFile(uri));
+    if (width && height) return { width, height };
+    log.warn('MediaPickerUtil: Video metadata missing width/height, using 16:9 fallback');
+  } catch (failure) {
+    log.warn('MediaPickerUtil: Could not get video metadata, using 16:9 fallback:', failure);
+  }
+  return USUAL_VIDEO;
+}
+
 async function sizeOf({ uri, width, height }: PickedAsset, kind: 'image' | 'video' | 'file'): Promise<Partial<PictureSize>> {
   if ((width && height) || kind === 'file') return { width, height };
-  try {
-    return await (kind === 'video' ? videos.describe(pathOfFile(uri)) : pictures.sizeOf(pathOfFile(uri)));
-  } catch (failure) {
+  if (kind === 'video') return getVideoDimensions(uri);
+  return pictures.sizeOf(pathOfFile(uri)).catch((failure) => {
     log.warn('MediaPickerUtil: Could not read the dimensions:', failure);
-    return kind === 'video' ? USUAL_VIDEO : {};
-  }
+    return {};
+  });
 }
 
 /** A small picture of a large photo, where views would read the whole one. */
@@ -49,7 +60,6 @@ export async function createInstantMediaPreview(asset: PickedAsset, onProgress?:
   const { uri, fileName = '', type } = asset;
   if (!uri) throw new Error('Asset URI is required');
   const size = asset.fileSize || ((await fileSystem.sizeOf(pathOfFile(uri))) ?? 0);
-  refuseTooLarge(size);
   const extension = getFileExtension(fileName);
   const kind =
     type?.startsWith('image/') || PICTURES.includes(extension)
@@ -57,6 +67,7 @@ export async function createInstantMediaPreview(asset: PickedAsset, onProgress?:
       : type?.startsWith('video/') || VIDEOS.includes(extension)
         ? 'video'
         : 'file';
+  refuseUnusable(size, fileName, kind === 'image');
   const id = newId();
   const name = `${id}.${extension || (kind === 'video' ? 'mp4' : 'jpg')}`;
   const { senderPaths } = await mediaStorage.getStoragePaths();
@@ -80,8 +91,10 @@ export async function createInstantMediaPreview(asset: PickedAsset, onProgress?:
   };
 }
 
-async function processDocument(document: PickedDocument, onProgress: OnShare): Promise<ChatMedia> {
+/** An attachment out of a document, made ready to be sent at once. */
+export async function processDocumentToChatMedia(document: PickedDocument, onProgress: OnShare = () => {}): Promise<ChatMedia> {
   const { uri, name = 'Unknown File', type = ANY_TYPE } = document;
+  if (!uri) throw new Error('Document URI is required');
   const stored = await MediaProcessingService.processPickedMedia(uri, name, type, (percent) => onProgress(percent / 100)).catch(
     (failure) => {
       if (!(failure instanceof NotNow)) throw failure;
@@ -105,6 +118,25 @@ async function processDocument(document: PickedDocument, onProgress: OnShare): P
       ...(waveform && { waveform }),
     },
   };
+}
+
+/** All of them at once; none when one can't be taken. Whoever shows them as they come uses `pickedAsset`. @public */
+export const createInstantMediaPreviews = (assets: PickedAsset[]): Promise<ChatMedia[]> =>
+  Promise.all(assets.map((asset) => createInstantMediaPreview(asset))).catch((failure) => {
+    log.error('MediaPickerUtil: Error creating instant previews:', failure);
+    return [];
+  });
+
+/** One after the other; none when one can't be taken. Whoever shows them as they come uses `pickedDocument`. @public */
+export async function processDocuments(documents: PickedDocument[]): Promise<ChatMedia[]> {
+  const made: ChatMedia[] = [];
+  try {
+    for (const document of documents) made.push(await processDocumentToChatMedia(document));
+    return made;
+  } catch (failure) {
+    log.error('Error processing documents array:', failure);
+    return [];
+  }
 }
 
 /** Something that a person has chosen. */
@@ -131,5 +163,5 @@ export const pickedAsset = (asset: PickedAsset): PickedFile => ({
 
 export const pickedDocument = (document: PickedDocument): PickedFile => ({
   item: unfinished(document.uri, document.name ?? '', document.type ?? ANY_TYPE, document.size),
-  take: (onProgress) => processDocument(document, onProgress),
+  take: (onProgress) => processDocumentToChatMedia(document, onProgress),
 });

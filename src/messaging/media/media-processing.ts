@@ -15,7 +15,7 @@ import { FilenameGenerationService } from './filename-generation';
 import { copyWithoutPlace } from './without-place';
 
 /** The server takes no larger file. */
-export const LARGEST = 524_288_000;
+const LARGEST_MB = 500;
 export const PICTURE = { most: 1600, quality: 0.85 };
 export const THUMBNAIL = { most: 800, quality: 0.8 };
 
@@ -39,11 +39,15 @@ export type ProcessedMedia = {
 type Source = { path: string; name: string; mimeType: string; size: number; mediaId: string; onProgress?: (percent: number) => void };
 type StorageKind = 'images' | 'thumbnails' | 'videos' | 'files';
 
-const megabytes = (size: number) => Math.round(size / 1_048_576);
+const MEGABYTE = 1 << 20;
+const megabytes = (size: number) => Math.round(size / MEGABYTE);
 
-export function refuseTooLarge(size: number) {
-  if (size <= LARGEST) return;
-  throw new Error(`File size (${megabytes(size)}MB) exceeds the maximum limit of ${megabytes(LARGEST)}MB. Please choose a smaller file.`);
+export const validateFileSize = (size: number, mostMegabytes = LARGEST_MB) => size <= mostMegabytes * MEGABYTE;
+
+export function refuseUnusable(size: number, name: string, isPicture: boolean) {
+  if (!size && isPicture) throw new Error(`Image file is empty or corrupted: ${name}`);
+  if (!validateFileSize(size))
+    throw new Error(`File size (${megabytes(size)}MB) exceeds the maximum limit of ${LARGEST_MB}MB. Please choose a smaller file.`);
 }
 
 const inTurn = workQueue();
@@ -147,7 +151,7 @@ async function described(address: string, name: string, mimeType: string, onProg
   const path = pathOfFile(address);
   const size = await fileSystem.sizeOf(path);
   if (size === undefined) throw new Error(`Failed to access file: ${name}. The file may have been moved or is no longer accessible.`);
-  refuseTooLarge(size);
+  refuseUnusable(size, name, mimeType.startsWith('image/'));
   return { path, name, mimeType, size, mediaId: newId(), onProgress };
 }
 

@@ -1,5 +1,6 @@
 import { wait } from '../basics/clock';
 import { log } from '../basics/log';
+import { requestCameraPermission } from '../media/media-permissions';
 import { alerts } from '../system/alerts';
 import type { AlertButton } from '../system/alerts.types';
 import { type PermissionResult, parsePermissionResult, permissionResult } from '../system/permission-result';
@@ -63,5 +64,5 @@ async function mayUseMicrophone(): Promise<boolean> {
 export async function checkAndRequestCallPermissions(needsCamera: boolean): Promise<boolean> {
   if (!(await mayUseMicrophone())) return false;
   if (!needsCamera) return true;
-  return parsePermissionResult(await permissions.request('camera').catch(() => 'denied' as const)).isGranted;
+  return requestCameraPermission();
 }

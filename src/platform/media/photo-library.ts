@@ -1,10 +1,10 @@
 import { Asset, requestPermissionsAsync } from 'expo-media-library';
 import { Platform } from 'react-native';
 import { log } from '../basics/log';
+import { requestStoragePermission } from './media-permissions';
 
 async function save(uri: string) {
-  // Android lets every app add to the gallery.
-  if (Platform.OS === 'ios') await requestPermissionsAsync(true);
+  await (Platform.OS === 'ios' ? requestPermissionsAsync(true) : requestStoragePermission());
   await Asset.create(uri);
 }
 

@@ -5,15 +5,27 @@ import {
   requestCameraPermissionsAsync,
   requestMediaLibraryPermissionsAsync,
 } from 'expo-image-picker';
-import { Linking, Platform } from 'react-native';
+import { Linking, PermissionsAndroid, Platform } from 'react-native';
 import type { Permission, PermissionStatus, Permissions } from './permissions.types';
 
 type Answer = { granted: boolean; canAskAgain: boolean; accessPrivileges?: 'all' | 'limited' | 'none' };
+
+const GRANTED: Answer = { granted: true, canAskAgain: false };
+const WRITING = 'android.permission.WRITE_EXTERNAL_STORAGE';
+/** Since Android 10 an app adds files to the common folders without asking. */
+const mustAskToWrite = Platform.OS === 'android' && Platform.Version < 29;
 
 const questions: Record<Permission, { check(): Promise<Answer>; request(): Promise<Answer> }> = {
   camera: { check: getCameraPermissionsAsync, request: requestCameraPermissionsAsync },
   microphone: { check: getRecordingPermissionsAsync, request: requestRecordingPermissionsAsync },
   photos: { check: () => getMediaLibraryPermissionsAsync(), request: () => requestMediaLibraryPermissionsAsync() },
+  storage: {
+    check: async () => (mustAskToWrite ? { granted: await PermissionsAndroid.check(WRITING), canAskAgain: true } : GRANTED),
+    async request() {
+      const answer = mustAskToWrite ? await PermissionsAndroid.request(WRITING) : 'granted';
+      return { granted: answer === 'granted', canAskAgain: answer === 'denied' };
+    },
+  },
 };
 
 const statusOf = ({ granted, canAskAgain, accessPrivileges }: Answer): PermissionStatus =>

@@ -1,6 +1,6 @@
 /** "denied" may still be asked, "blocked" no longer. */
 export type PermissionStatus = 'granted' | 'limited' | 'denied' | 'blocked' | 'unavailable';
-export type Permission = 'camera' | 'microphone' | 'photos';
+export type Permission = 'camera' | 'microphone' | 'photos' | 'storage';
 
 export type Permissions = {
   /** Without asking the person. */

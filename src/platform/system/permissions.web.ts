@@ -4,7 +4,7 @@ const wanted = { camera: { video: true }, microphone: { audio: true } };
 
 /** Some browsers don't tell before they are asked. */
 async function check(permission: Permission): Promise<PermissionStatus> {
-  if (permission === 'photos') return 'granted';
+  if (permission === 'photos' || permission === 'storage') return 'granted';
   if (!navigator.mediaDevices) return 'unavailable';
   const answer = await navigator.permissions.query({ name: permission as PermissionName }).catch(() => undefined);
   return answer?.state === 'granted' ? 'granted' : answer?.state === 'denied' ? 'blocked' : 'denied';
@@ -14,7 +14,7 @@ export const permissions: Permissions = {
   check,
   async request(permission) {
     const known = await check(permission);
-    if (known !== 'denied' || permission === 'photos') return known;
+    if (known !== 'denied' || permission === 'photos' || permission === 'storage') return known;
     try {
       const stream = await navigator.mediaDevices.getUserMedia(wanted[permission]);
       for (const track of stream.getTracks()) track.stop();
