@@ -7,7 +7,7 @@ import { join, posix } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 const ROOMS = [
-  ...'platform data chat api crypto line backup sync device realtime messaging calls navigation ui/design ui/components'.split(' '),
+  ...'platform data chat api line crypto backup sync device realtime messaging calls navigation ui/design ui/components'.split(' '),
   // Of the features these know each other in this order; the others stand side by side.
   ...'features/media features/composer features/media-preview features/message features app'.split(' '),
 ];

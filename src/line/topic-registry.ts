@@ -1,12 +1,7 @@
 import type { Channel, Socket } from 'phoenix';
-import { E2EError } from '@/crypto/e2e-error';
+import { invariant } from '@/platform/basics/invariant';
 import { log } from '@/platform/basics/log';
-
-/** how long a join or a push waits for its answer */
-export const REPLY_MS = 5000;
-
-/** 'timeout' says that no answer came in time, or that the connection dropped and none can come any more. */
-export type Reply = { status: 'ok' | 'error'; response: unknown } | { status: 'timeout'; response?: undefined };
+import { ask, REPLY_MS, type Reply } from './ask';
 
 type Handler = (payload: unknown) => void | Promise<void>;
 type Watcher = (topic: Topic) => void;
@@ -61,19 +56,7 @@ export class Topic {
   /** Sends once the topic is joined, and never fails. What couldn't be sent counts as unanswered. */
   async push(event: string, payload: object = {}, timeoutMs = REPLY_MS): Promise<Reply> {
     if ((await this.joined(timeoutMs)).status !== 'ok') return { status: 'timeout' };
-    return new Promise((done) => {
-      const settle = (reply: Reply) => {
-        this.channel.off('phx_error', lost);
-        done(reply);
-      };
-      // The answer would come over the connection that has just gone.
-      const lost = this.channel.onError(() => settle({ status: 'timeout' }));
-      this.channel
-        .push(event, payload, timeoutMs)
-        .receive('ok', (response) => settle({ status: 'ok', response }))
-        .receive('error', (response) => settle({ status: 'error', response }))
-        .receive('timeout', () => settle({ status: 'timeout' }));
-    });
+    return ask(this.channel, event, payload, timeoutMs);
   }
 
   /** Ends with the returned function, at the latest when the topic is given back. One handler's failure doesn't reach the others. */
@@ -162,11 +145,12 @@ export class TopicRegistry {
   }
 
   private close(name: string, opened: Opened) {
+    invariant(opened.users === 0, `${name} is left while somebody uses it.`);
     this.forget(name, opened);
     try {
       this.leave(opened.channel as unknown as LeavableChannel);
     } catch (failure) {
-      log.warn(`[Topics] Failed to leave ${name}:`, failure);
+      log.warn(`Error leaving channel: ${name}`, failure);
     }
   }
 
@@ -210,7 +194,7 @@ export async function withTopic<Result>(socket: Socket, name: string, exchange: 
   try {
     const join = await topic.joined();
     if (join.status === 'error') throw new Error(`Join failed: ${refusalText(join.response) ?? 'refused'}`);
-    if (join.status === 'timeout') throw new E2EError('join timeout', 'CHANNEL_PUSH_TIMEOUT');
+    if (join.status === 'timeout') throw Object.assign(new Error('join timeout'), { code: 'CHANNEL_PUSH_TIMEOUT' });
     return await exchange(topic);
   } finally {
     topic.giveBack();
@@ -218,3 +202,7 @@ export async function withTopic<Result>(socket: Socket, name: string, exchange: 
 }
 
 export const conversationTopic = (conversationId: string) => `conversation:${conversationId}`;
+
+/** `withTopic` for an exchange about a conversation, whether it is on the screen or not. */
+export const withConversationChannel = <Result>(socket: Socket, conversationId: string, exchange: (topic: Topic) => Promise<Result>) =>
+  withTopic(socket, conversationTopic(conversationId), exchange);

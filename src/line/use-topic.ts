@@ -1,7 +1,8 @@
 import type { Push } from 'phoenix';
 import { useEffect, useMemo, useState } from 'react';
+import type { Reply } from './ask';
 import { useSocket } from './socket-provider';
-import { type Reply, type Topic, topicsOf } from './topic-registry';
+import { type Topic, topicsOf } from './topic-registry';
 
 type HeldTopic = { topic: Topic; join?: Reply } | { topic: null; join?: undefined };
 const NONE: HeldTopic = { topic: null };

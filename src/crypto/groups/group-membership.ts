@@ -1,5 +1,6 @@
+import type { PushChannel } from '@/line/ask';
 import type { GroupCipherService } from './group-cipher';
-import type { DistributionResult, KeyDistributionService, PushChannel } from './key-distribution';
+import type { DistributionResult, KeyDistributionService } from './key-distribution';
 import type { SignalSenderKeyStore } from './sender-key-store';
 
 /** Lets those who come read from now on, and keeps what is written from now on from those who go. */

@@ -1,6 +1,6 @@
-import type { Channel } from 'phoenix';
 import { fetchGroupParticipantsWithDevices } from '@/api/requests/participants-api';
 import type { Message as StoredMessage } from '@/data/schema/messages';
+import { ask, type PushChannel } from '@/line/ask';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { SIGNAL_MESSAGE_TYPE } from '../constants';
@@ -15,14 +15,9 @@ import { clearDistributionFailures, type DistributionFailure, recordDistribution
 import type { GroupCipherService, SenderKeyDistribution } from './group-cipher';
 import type { GroupReaders } from './group-readers';
 
-/** how long a push waits for its answer */
-const ANSWER_MS = 5000;
-
 /** What a message that is sent again says in clear text, beside what was encrypted for the one device that asked for it. */
 export type RedeliveredMessage = Pick<StoredMessage, 'id' | 'conversationId' | 'type' | 'createdAt' | 'replyToMessageId' | 'forwardCount'> &
   Pick<EncryptedMessage, 'recipients' | 'senderId' | 'senderDeviceId'>;
-
-export type PushChannel = Pick<Channel, 'push' | 'onError' | 'off'>;
 
 type Refusal = { message?: string; reason?: string; code?: string; error_code?: string; errorCode?: string };
 
@@ -74,25 +69,11 @@ export class KeyDistributionService {
   ) {}
 
   /** Gives the answer. Fails when it is a refusal, or doesn't come in time. */
-  async pushWithAck(channel: PushChannel, event: string, payload: object, timeoutMs = ANSWER_MS): Promise<unknown> {
-    const push = channel.push(event, payload, timeoutMs);
-    if (!push?.receive) return undefined;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    let lost = 0;
-    const answer = new Promise((done, failed) => {
-      const expire = () => failed(new E2EError(`${event} timeout`, 'CHANNEL_PUSH_TIMEOUT'));
-      timer = setTimeout(expire, timeoutMs);
-      // The answer would come over the connection that has just gone.
-      lost = channel.onError(expire);
-      push
-        .receive('ok', done)
-        .receive('error', (reply) => failed(refusal(event, reply)))
-        .receive('timeout', expire);
-    });
-    return answer.finally(() => {
-      clearTimeout(timer);
-      channel.off('phx_error', lost);
-    });
+  async pushWithAck(channel: PushChannel, event: string, payload: object, timeoutMs?: number): Promise<unknown> {
+    const { status, response } = await ask(channel, event, payload, timeoutMs);
+    if (status === 'timeout') throw new E2EError(`${event} timeout`, 'CHANNEL_PUSH_TIMEOUT');
+    if (status === 'error') throw refusal(event, response as Refusal | string | null);
+    return response;
   }
 
   /**

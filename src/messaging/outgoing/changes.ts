@@ -1,8 +1,8 @@
-import type { PushChannel } from '@/crypto/groups/key-distribution';
 import { MessageChanges } from '@/data/messages/message-changes';
 import type { EditedFields, Message, MessageChange, WaitingChange } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
 import { hideMessages, showChange } from '@/device/shown-messages';
+import type { PushChannel } from '@/line/ask';
 import { clock } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';

@@ -1,11 +1,10 @@
 import type { ChatMessage } from '@/chat/chat-message';
-import type { PushChannel } from '@/crypto/groups/key-distribution';
 import { hasHiddenReader } from '@/crypto/sessions/withheld';
 import { findOldestChange } from '@/data/messages/message-changes';
 import { type Addressees, findConversationsWithUnsent, findUnsent, statusOf, type Unsent } from '@/data/messages/unsent-messages';
 import type { Message, MessageStatus, WaitingChange } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
-import type { Reply } from '@/line/topic-registry';
+import type { PushChannel, Reply } from '@/line/ask';
 import { clock, growingPause } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { workQueue } from '@/platform/basics/work-queue';

@@ -1,6 +1,6 @@
-import type { PushChannel } from '@/crypto/groups/key-distribution';
 import type { OwnDevice } from '@/device/own-device';
-import { conversationTopic, type Reply, refusalText, topicsOf } from '@/line/topic-registry';
+import type { PushChannel, Reply } from '@/line/ask';
+import { conversationTopic, refusalText, topicsOf } from '@/line/topic-registry';
 import { log } from '@/platform/basics/log';
 
 /** The way to the server over a conversation's topic. */

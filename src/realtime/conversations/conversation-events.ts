@@ -4,7 +4,7 @@ import type { ChatMessage } from '@/chat/chat-message';
 import { newestFirst } from '@/chat/message-order';
 import type { OwnDevice } from '@/device/own-device';
 import { showMessages } from '@/device/shown-messages';
-import { conversationTopic, type Topic, topicsOf, withTopic } from '@/line/topic-registry';
+import { conversationTopic, type Topic, topicsOf, withConversationChannel } from '@/line/topic-registry';
 import { clock } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { isRecord } from '@/platform/basics/is-record';
@@ -57,7 +57,7 @@ export class ConversationEvents {
       events.on('ownReaction', ({ userId, conversationId, event, reaction }) => {
         if (userId !== this.device.userId) return;
         // Whoever isn't reached gets the row over the sync stream.
-        void withTopic(socket, conversationTopic(conversationId), (topic) => topic.push(event, { reaction })).catch((failure) =>
+        void withConversationChannel(socket, conversationId, (topic) => topic.push(event, { reaction })).catch((failure) =>
           log.warn('[Messages] Nobody was told of a reaction:', failure),
         );
       }),

@@ -4,7 +4,7 @@ import { KeyGenerationService } from '@/crypto/keys/key-generation';
 import { registerKeys } from '@/crypto/keys/register-keys';
 import { isGroupConversationType } from '@/data/conversations/group-conversation';
 import type { OwnDevice } from '@/device/own-device';
-import { conversationTopic, type Topic, withTopic } from '@/line/topic-registry';
+import { type Topic, withConversationChannel } from '@/line/topic-registry';
 import { clock } from '@/platform/basics/clock';
 import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
@@ -82,7 +82,7 @@ export class GroupEvents {
     if (!(await claim(`${deviceId}:members:${change}`, TOGETHER_MS))) return;
     // Only the server's own answer says which epoch it is: a number in an event could make everybody's keys worthless.
     const epoch = await cipher.fetchGroupEpoch(conversationId);
-    await withTopic(connected, conversationTopic(conversationId), async ({ channel }) => {
+    await withConversationChannel(connected, conversationId, async ({ channel }) => {
       if (action === 'added') return membership.handleMemberAdded(conversationId, participantUserId, epoch, channel);
       const { failed } = await membership.handleMemberRemoved(conversationId, participantUserId, epoch, channel);
       if (failed.length) log.warn(`[E2E] Sender key redistribution had ${failed.length} failures for conversation ${conversationId}`);

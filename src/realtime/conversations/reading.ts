@@ -3,7 +3,7 @@ import type { ChatMessage } from '@/chat/chat-message';
 import { newestFirst } from '@/chat/message-order';
 import { findUnread, setReadUntil } from '@/data/conversations/unread';
 import type { OwnDevice } from '@/device/own-device';
-import { conversationTopic, type Topic, withTopic } from '@/line/topic-registry';
+import { type Topic, withConversationChannel } from '@/line/topic-registry';
 import { appState } from '@/platform/app/app-state';
 import { log } from '@/platform/basics/log';
 import type { MissingMessages } from '../incoming/missing-messages';
@@ -140,7 +140,7 @@ export class Reading {
     const last = this.last.get(conversationId);
     try {
       const except = (await this.missing.of(conversationId)).map(({ id }) => id);
-      const { status } = await withTopic(socket, conversationTopic(conversationId), (topic) =>
+      const { status } = await withConversationChannel(socket, conversationId, (topic) =>
         topic.push('read', { message_id: last?.id, ...(except.length && { except }) }),
       );
       if (status !== 'timeout' && this.last.get(conversationId) === last) this.untold.delete(conversationId);

@@ -5,7 +5,7 @@ import type { Device } from '@/crypto/sessions/device-address';
 import { MissingMessageStore } from '@/data/messages/missing-message-store';
 import type { MissingMessage } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
-import { conversationTopic, withTopic } from '@/line/topic-registry';
+import { withConversationChannel } from '@/line/topic-registry';
 import { clock } from '@/platform/basics/clock';
 import { groupBy } from '@/platform/basics/group-by';
 import { log } from '@/platform/basics/log';
@@ -235,7 +235,7 @@ export class MissingMessages {
       return Promise.all(requests);
     };
     if (!socket) return undefined;
-    return withTopic(socket, conversationTopic(conversationId), ({ channel }) => ask(channel)).catch((failure) => {
+    return withConversationChannel(socket, conversationId, ({ channel }) => ask(channel)).catch((failure) => {
       log.warn(`[E2E] Failed to reach ${whom}:`, failure);
     });
   }

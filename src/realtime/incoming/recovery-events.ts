@@ -6,7 +6,7 @@ import type { Circle } from '@/data/conversations/friend';
 import type { MessageWithRelations } from '@/data/messages/message-reader';
 import type { Message } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
-import { conversationTopic, type Topic, withTopic } from '@/line/topic-registry';
+import { type Topic, withConversationChannel } from '@/line/topic-registry';
 import { clock } from '@/platform/basics/clock';
 import { idsFrom } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
@@ -94,7 +94,7 @@ export class RecoveryEvents {
   private async exchange<Result>(conversationId: string, push: (channel: Topic['channel']) => Promise<Result>) {
     const socket = this.device.socket();
     if (!socket) throw new Error('No connection');
-    return withTopic(socket, conversationTopic(conversationId), ({ channel }) => push(channel));
+    return withConversationChannel(socket, conversationId, ({ channel }) => push(channel));
   }
 
   private resetSession = async ({ conversationId, requesterUserId, requesterDeviceId }: Request) => {
