@@ -48,6 +48,7 @@ export class DevInstallDetector {
       await attempt(BACKUP_WARNINGS[service] ?? `Failed to clear Keychain service ${service}`, secrets.remove(service));
   }
 
+  /** @public */
   async getInstallTimestamp(): Promise<number | undefined> {
     try {
       if (!(await files.exists(MARKER))) return undefined;

@@ -53,6 +53,7 @@ const isAudible = (record: InAppNotification) => record.notificationLevel !== 'S
 export const isUnreadFor = (record: InAppNotification, userId?: string) =>
   isNews(record, userId) && isAudible(record) && (!userId || idOf(record, 'user') === userId);
 
+/** @public */
 type NotificationsStore = {
   /** the newest arrival first */
   notifications: InAppNotification[];

@@ -7,6 +7,7 @@ import { initialUserData, type UserData } from '@/chat/user-data';
 
 type Setter<Value> = Dispatch<SetStateAction<Value>>;
 
+/** @public */
 type GlobalState = {
   userData: UserData;
   setUserData: Setter<UserData>;
@@ -18,7 +19,7 @@ type GlobalState = {
   setFcmToken: Setter<string | null>;
   firebaseAuthenticationToken: string;
   setFirebaseAuthenticationToken: Setter<string>;
-  /** The top safe-area inset. What is drawn asks `useSafeAreaInsets` itself. @public */
+  /** The top safe-area inset. What is drawn asks `useSafeAreaInsets` itself. */
   statusBarvalue: number;
 };
 
