@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { refreshNotifications, useUnreadNotifications } from '@/api/notifications/use-notifications';
+import { refreshNotifications, useUnreadNotifications } from '@/api/notifications/unread-notifications';
 import { useChannels } from '@/realtime/channels';
 
 /** Follows the notification service while somebody is signed in. Apart from the screens, which needn't be drawn for it. */

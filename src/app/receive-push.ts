@@ -1,4 +1,4 @@
-import { refreshNotifications } from '@/api/notifications/use-notifications';
+import { refreshNotifications } from '@/api/notifications/unread-notifications';
 import { receiveCallPush } from '@/calls/call-events';
 import { log } from '@/platform/basics/log';
 import type { PushData } from '@/platform/system/push-messages.types';

@@ -13,29 +13,14 @@ import type { InAppNotification } from './notifications-store';
 /** A notification as the service keeps it. */
 export type ChatNotification = InAppNotification & { _id: string; conversationID: string };
 export type UnreadNotifications = { conversationID: string; unreadCount: number; notifications: ChatNotification[] };
-type NotificationPage = {
-  edges: { cursor: string; node: ChatNotification }[];
-  pageInfo: { hasNextPage: boolean; totalPages: number };
-};
 
-const SHORT = `_id userID conversationID senderID senderName senderAvatar messageContent messageType messageTimestamp
+export const SHORT = `_id userID conversationID senderID senderName senderAvatar messageContent messageType messageTimestamp
     notificationType notificationLevel isRead isViewed createdAt url`;
 const rest = `senderName senderAvatar conversationName conversationAvatar isGroupChat messageContent messageType messageTimestamp
     notificationType notificationLevel isRead isViewed createdAt updatedAt url`;
-const WITHOUT_MESSAGE = `_id userID conversationID senderID ${rest}`;
+export const WITHOUT_MESSAGE = `_id userID conversationID senderID ${rest}`;
 const FULL = `_id userID conversationID senderID messageID ${rest}`;
 
-export const GetChatNotificationDocument = `query GetChatNotification($id: ID!) {
-  GetChatNotification(id: $id) { ${WITHOUT_MESSAGE} }
-}`;
-export const GetChatNotificationsDocument = `query GetChatNotifications($input: FetchChatNotifications!) {
-  ChatNotifications(input: $input) { edges { cursor node { ${WITHOUT_MESSAGE} } } pageInfo { hasNextPage totalPages } }
-}`;
-export const GetChatNotificationsByConversationDocument = `query GetChatNotificationsByConversation(
-  $conversationID: String!, $limit: Int!, $before: Int
-) {
-  GetChatNotificationsByConversation(conversationID: $conversationID, limit: $limit, before: $before) { ${SHORT} }
-}`;
 export const GetSilentNotificationsByConversationDocument = `query GetSilentNotificationsByConversation(
   $conversationID: String!, $after: Int, $before: Int
 ) {
@@ -49,22 +34,11 @@ export const GetUnreadChatNotificationsByConversationsDocument = `query GetUnrea
 ) {
   GetUnreadChatNotificationsByConversations(conversationIDs: $conversationIDs) { conversationID unreadCount notifications { ${FULL} } }
 }`;
-export const GetUnreadChatNotificationsCountDocument = 'query GetUnreadChatNotificationsCount { GetUnreadChatNotificationsCount }';
-export const DeleteChatNotificationDocument = `mutation DeleteChatNotification($notification: ID!) {
-  deleteChatNotification(notification: $notification)
-}`;
 export const DeleteChatNotificationsByConversationDocument = `mutation DeleteChatNotificationsByConversation($conversation: String!) {
   deleteChatNotificationsByConversation(conversation: $conversation)
 }`;
-export const MarkAllChatNotificationsAsReadDocument = 'mutation MarkAllChatNotificationsAsRead { markAllChatNotificationsAsRead }';
 export const MarkChatNotificationsAsReadDocument = `mutation MarkChatNotificationsAsRead($notifications: [ID]!) {
   markChatNotificationsAsRead(notifications: $notifications)
-}`;
-export const MarkChatNotificationsAsUnreadDocument = `mutation MarkChatNotificationsAsUnread($notifications: [ID]!) {
-  markChatNotificationsAsUnread(notifications: $notifications)
-}`;
-export const MarkChatNotificationsAsViewedDocument = `mutation MarkChatNotificationsAsViewed($notifications: [ID]!) {
-  markChatNotificationsAsViewed(notifications: $notifications)
 }`;
 
 type Headers = Record<string, string>;
@@ -76,7 +50,7 @@ const fetcherOf =
     client.request<Data>(document, variables, headers);
 
 /** The hook that reads once, and the one that reads page by page. What the caller's options say holds. */
-function queryHooks<Data, Variables extends object | undefined>(name: string, document: string) {
+export function queryHooks<Data, Variables extends object | undefined>(name: string, document: string) {
   const keyOf =
     (operation: string) =>
     (variables?: Variables): QueryKey =>
@@ -101,7 +75,7 @@ function queryHooks<Data, Variables extends object | undefined>(name: string, do
   return [Object.assign(useOperation, { getKey, fetcher }), Object.assign(usePages, { getKey: getPagesKey })] as const;
 }
 
-function mutationHook<Data, Variables extends object | undefined>(name: string, document: string) {
+export function mutationHook<Data, Variables extends object | undefined>(name: string, document: string) {
   const fetcher = fetcherOf<Data, Variables>(document);
   const useOperation = (client: GraphQLClient, options?: UseMutationOptions<Data, Error, Variables>, headers?: Headers) =>
     useMutation<Data, Error, Variables>({
@@ -112,23 +86,8 @@ function mutationHook<Data, Variables extends object | undefined>(name: string, 
   return Object.assign(useOperation, { fetcher });
 }
 
-type Ids = { notifications: string[] };
+export type Ids = { notifications: string[] };
 
-/** @public */
-export const [useGetChatNotificationQuery, useInfiniteGetChatNotificationQuery] = queryHooks<
-  { GetChatNotification: ChatNotification | null },
-  { id: string }
->('GetChatNotification', GetChatNotificationDocument);
-/** @public */
-export const [useGetChatNotificationsQuery, useInfiniteGetChatNotificationsQuery] = queryHooks<
-  { ChatNotifications: NotificationPage },
-  { input: object }
->('GetChatNotifications', GetChatNotificationsDocument);
-/** @public */
-export const [useGetChatNotificationsByConversationQuery, useInfiniteGetChatNotificationsByConversationQuery] = queryHooks<
-  { GetChatNotificationsByConversation: ChatNotification[] },
-  { conversationID: string; limit: number; before?: number }
->('GetChatNotificationsByConversation', GetChatNotificationsByConversationDocument);
 /** @public */
 export const [useGetSilentNotificationsByConversationQuery, useInfiniteGetSilentNotificationsByConversationQuery] = queryHooks<
   { GetSilentNotificationsByConversation: ChatNotification[] },
@@ -144,37 +103,12 @@ export const [useGetUnreadChatNotificationsByConversationsQuery, useInfiniteGetU
   { GetUnreadChatNotificationsByConversations: UnreadNotifications[] },
   { conversationIDs: string[] }
 >('GetUnreadChatNotificationsByConversations', GetUnreadChatNotificationsByConversationsDocument);
-/** @public */
-export const [useGetUnreadChatNotificationsCountQuery, useInfiniteGetUnreadChatNotificationsCountQuery] = queryHooks<
-  { GetUnreadChatNotificationsCount: number },
-  undefined
->('GetUnreadChatNotificationsCount', GetUnreadChatNotificationsCountDocument);
 
-/** @public */
-export const useDeleteChatNotificationMutation = mutationHook<unknown, { notification: string }>(
-  'DeleteChatNotification',
-  DeleteChatNotificationDocument,
-);
 export const useDeleteChatNotificationsByConversationMutation = mutationHook<unknown, { conversation: string }>(
   'DeleteChatNotificationsByConversation',
   DeleteChatNotificationsByConversationDocument,
 );
-/** @public */
-export const useMarkAllChatNotificationsAsReadMutation = mutationHook<unknown, undefined>(
-  'MarkAllChatNotificationsAsRead',
-  MarkAllChatNotificationsAsReadDocument,
-);
 export const useMarkChatNotificationsAsReadMutation = mutationHook<unknown, Ids>(
   'MarkChatNotificationsAsRead',
   MarkChatNotificationsAsReadDocument,
-);
-/** @public */
-export const useMarkChatNotificationsAsUnreadMutation = mutationHook<unknown, Ids>(
-  'MarkChatNotificationsAsUnread',
-  MarkChatNotificationsAsUnreadDocument,
-);
-/** @public */
-export const useMarkChatNotificationsAsViewedMutation = mutationHook<unknown, Ids>(
-  'MarkChatNotificationsAsViewed',
-  MarkChatNotificationsAsViewedDocument,
 );

@@ -10,9 +10,12 @@ import { type ChattingDevice, chattingDevice } from '../../../test/chatting-devi
 import { apiClient, SessionOver } from '../requests/api-client';
 import { graphqlNotificationClient } from '../requests/graphql-client';
 import { saveAuthToken } from '../session/auth-token';
-import * as operations from './notification-operations';
+import * as further from './further-operations';
+import * as used from './notification-operations';
 import { keepNotices, useNotificationsStore } from './notifications-store';
-import { markNotificationsAsRead } from './use-notifications';
+import { markNotificationsAsRead } from './unread-notifications';
+
+const operations = { ...used, ...further };
 
 let server: RunningServer;
 let mara: ChattingDevice;
@@ -49,7 +52,7 @@ const ask = (hook: { fetcher: unknown }, variables?: object) =>
 
 async function told() {
   const answer = await ask(operations.useGetUnreadChatNotificationsByConversationsQuery, { conversationIDs: [chat] });
-  const list = (answer as never as { GetUnreadChatNotificationsByConversations: operations.UnreadNotifications[] })
+  const list = (answer as never as { GetUnreadChatNotificationsByConversations: used.UnreadNotifications[] })
     .GetUnreadChatNotificationsByConversations;
   return list[0]?.unreadCount ?? 0;
 }

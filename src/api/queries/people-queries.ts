@@ -1,8 +1,6 @@
-import { useInfiniteQuery, useQuery } from '@tanstack/react-query';
-import type { Contact } from '@/data/schema/people';
+import { useQuery } from '@tanstack/react-query';
 import { apiUrl } from '@/platform/basics/settings';
 import { apiClient } from '../requests/api-client';
-import { convertResponseToCamelCase } from '../requests/key-case';
 import { searchUsers } from '../requests/user-search';
 
 /** What the server tells everybody about a person. */
@@ -17,21 +15,10 @@ export type PersonRecord = {
   accessRole?: string;
   [further: string]: unknown;
 };
-type Page<Item> = { data: Item[]; pagination: { hasMore: boolean } };
-type PageRequest = { limit?: number; offset?: number };
-
 export const peopleKeys = {
-  users: (limit: number) => ['users', { limit }] as const,
   user: (idOrAlias: string) => ['users', idOrAlias] as const,
-  contacts: (limit: number) => ['contacts-infinite', limit] as const,
   discovery: (query: string, excludeUserIds: string[]) => ['userDiscovery', query, excludeUserIds] as const,
 };
-
-async function getPage<Item>(path: string, { limit = 20, offset = 0 }: PageRequest): Promise<Page<Item>> {
-  const query = new URLSearchParams({ limit: String(limit), offset: String(offset) });
-  const { data } = await apiClient.get(`${apiUrl()}${path}?${query}`);
-  return convertResponseToCamelCase(data);
-}
 
 const USER_FIELDS = ['id', 'alias', 'firstName', 'lastName', 'email', 'userAvatar', 'accessRole'] as const;
 const plainKey = (key: string) => key.replaceAll('_', '').toLowerCase();
@@ -49,45 +36,9 @@ export function readUser(answer: unknown): PersonRecord {
 const getUserRecord = async (idOrAlias: string) =>
   readUser((await apiClient.get(`${apiUrl()}/users/${encodeURIComponent(idOrAlias)}`)).data);
 
-export const getUsers = (page: PageRequest = {}) => getPage<PersonRecord>('/users', page);
-
-export async function getContacts(page: PageRequest = {}): Promise<Page<Contact>> {
-  const contacts = await getPage<Contact>('/contacts', page);
-  if (!contacts) throw new Error('Failed to fetch contacts');
-  return contacts;
-}
-
 export const getChatUser = ({ id }: { id: string }): Promise<PersonRecord> => getUserRecord(id);
 
 export const getUserByAlias = (alias: string): Promise<PersonRecord> => getUserRecord(alias);
-
-const pagedByServer = (limit: number) => ({
-  initialPageParam: 0,
-  getNextPageParam: ({ pagination }: Page<unknown>, pages: unknown[]) => (pagination.hasMore ? pages.length : undefined),
-  offset: (page: number) => ({ limit, offset: page * limit }),
-});
-
-/** @public */
-export function useUsersQuery({ limit = 20, enabled = true }: { limit?: number; enabled?: boolean } = {}) {
-  const { offset, ...paged } = pagedByServer(limit);
-  return useInfiniteQuery({
-    ...paged,
-    queryKey: peopleKeys.users(limit),
-    queryFn: ({ pageParam }) => getUsers(offset(pageParam)),
-    enabled,
-  });
-}
-
-/** @public */
-export function useContactsQuery({ limit = 20, enabled = true }: { limit?: number; enabled?: boolean } = {}) {
-  const { offset, ...paged } = pagedByServer(limit);
-  return useInfiniteQuery({
-    ...paged,
-    queryKey: peopleKeys.contacts(limit),
-    queryFn: ({ pageParam }) => getContacts(offset(pageParam)),
-    enabled,
-  });
-}
 
 /** @public */
 export const useUserByAliasQuery = (alias: string, enabled = true) =>

@@ -22,7 +22,7 @@ const service = vi.hoisted(() => ({
   editMessage: (): Promise<'done' | 'refused'> => new Promise(() => {}),
 }));
 vi.mock('@/messaging/use-message-service', () => ({ useMessageService: () => service }));
-vi.mock('@/api/queries/search-queries', () => ({ useMentionSearchQuery: () => ({}) }));
+vi.mock('@/api/queries/mention-search', () => ({ useMentionSearchQuery: () => ({}) }));
 vi.mock('@/realtime/channels-provider', () => ({ useDeviceListener: () => ({}) }));
 service.sendMessage = ({ conversationId, content }) => {
   const message = { id: newId(), conversationId, content, createdAt: new Date().toISOString() };

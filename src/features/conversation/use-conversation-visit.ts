@@ -1,7 +1,7 @@
 import { useFocusEffect } from '@react-navigation/native';
 import { useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect, useRef } from 'react';
-import { markNotificationsAsRead } from '@/api/notifications/use-notifications';
+import { markNotificationsAsRead } from '@/api/notifications/unread-notifications';
 import { setConversationSnapshot } from '@/api/queries/snapshot-cache';
 import { ensureValidTokenForNavigation } from '@/api/session/token-refresh';
 import type { ChatConversation } from '@/chat/chat-message';

@@ -8,7 +8,7 @@ import {
   notificationTime,
   useNotificationsStore,
 } from '@/api/notifications/notifications-store';
-import { refreshNotifications } from '@/api/notifications/use-notifications';
+import { refreshNotifications } from '@/api/notifications/unread-notifications';
 import { graphqlNotificationClient } from '@/api/requests/graphql-client';
 import type { ChatConversation } from '@/chat/chat-message';
 import { type ConversationFilter, isListed } from '@/chat/is-listed';

@@ -1,7 +1,7 @@
 import { type NavigationProp, useNavigation } from '@react-navigation/native';
 import { useQueryClient } from '@tanstack/react-query';
 import { startTransition, useLayoutEffect, useMemo, useState } from 'react';
-import { markNotificationsAsRead } from '@/api/notifications/use-notifications';
+import { markNotificationsAsRead } from '@/api/notifications/unread-notifications';
 import { setConversationSnapshot } from '@/api/queries/snapshot-cache';
 import type { ChatMessage } from '@/chat/chat-message';
 import { useSetMessages, useUser } from '@/chat/store/chat-store';

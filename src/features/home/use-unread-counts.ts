@@ -1,6 +1,6 @@
 import { startTransition, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { UnreadNotifications } from '@/api/notifications/notification-operations';
-import { refreshNotifications } from '@/api/notifications/use-notifications';
+import { refreshNotifications } from '@/api/notifications/unread-notifications';
 import { useChatStoreApi } from '@/chat/store/chat-store';
 import { findUnread, setReadUntil, type UnreadCount, unreadCounts } from '@/data/conversations/unread';
 import { useDatabase } from '@/data/use-database';

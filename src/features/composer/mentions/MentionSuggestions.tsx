@@ -1,6 +1,6 @@
 import { type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
-import { useMentionSearchQuery } from '@/api/queries/search-queries';
+import { useMentionSearchQuery } from '@/api/queries/mention-search';
 import type { MentionCandidate } from '@/data/people/mention-candidates';
 import { Touchable } from '@/platform/screen/touchable';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';

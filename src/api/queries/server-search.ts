@@ -1,15 +1,10 @@
 import { useQuery } from '@tanstack/react-query';
-import { findMentionCandidates } from '@/data/people/mention-candidates';
-import { useDatabase } from '@/data/use-database';
 import { log } from '@/platform/basics/log';
 import { apiUrl } from '@/platform/basics/settings';
 import { apiClient } from '../requests/api-client';
 import { convertResponseToCamelCase } from '../requests/key-case';
 
-export const searchKeys = {
-  items: (query: string, types: string[], userId?: string) => ['search', query, types, userId] as const,
-  mentions: (query: string, conversationId: string) => ['mention-search', query, conversationId] as const,
-};
+// The server's own search. The app searches what is on the device, so none of this is loaded.
 
 async function search(name: string, path: string, parameters: [string, string][]): Promise<unknown> {
   try {
@@ -28,7 +23,6 @@ export const searchItems = (query: string, types: string[], userId?: string) =>
     ...(userId ? [['user_id', userId] as [string, string]] : []),
   ]);
 
-/** @public */
 export const searchMentions = (query: string, conversationId?: string, limit = 10) =>
   search('Mentions search', '/search/mentions', [
     ['q', query],
@@ -36,22 +30,9 @@ export const searchMentions = (query: string, conversationId?: string, limit = 1
     ...(limit ? [['limit', String(limit)] as [string, string]] : []),
   ]);
 
-/** @public */
 export const useSearchQuery = (query: string, types: string[] = [], userId?: string) =>
   useQuery({
-    queryKey: searchKeys.items(query, types, userId),
+    queryKey: ['search', query, types, userId],
     queryFn: () => searchItems(query, types, userId),
     enabled: query !== '',
   });
-
-export function useMentionSearchQuery(query: string, conversationId: string, limit = 10) {
-  const { db, conversationsRepo } = useDatabase();
-  return useQuery({
-    queryKey: searchKeys.mentions(query, conversationId),
-    queryFn: () => (db && conversationsRepo ? findMentionCandidates(db, conversationsRepo, { query, conversationId, limit }) : []),
-    enabled: Boolean(query && conversationId && conversationsRepo),
-    networkMode: 'always',
-    staleTime: 10_000,
-    gcTime: 60_000,
-  });
-}
