@@ -1,6 +1,6 @@
 import { log } from '@/platform/basics/log';
 
-/** A read that fails leaves its screen with less to show, never with an error. */
+/** Gives the fallback when a read fails: its screen has less to show, but no error to handle. */
 export async function readOr<Value>(fallback: Value, text: string, read: () => PromiseLike<Value>): Promise<Value> {
   try {
     return await read();

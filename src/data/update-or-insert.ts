@@ -3,8 +3,8 @@ import type { Database, Queries } from './database';
 type Statement = (db: Queries) => PromiseLike<unknown[]>;
 
 /**
- * Updates the one row of a subject, or inserts it. Nothing in the database keeps a second row out, so two first writes at once would
- * leave two; an update alone, which is what most calls need, stays a single statement. Both statements answer the rows they touched.
+ * Updates the one row of a subject, or inserts it. Nothing in the database keeps a second row out, so a race between
+ * two first writes would leave a duplicate; an update alone, which is what most calls need, stays a single statement. Both statements answer the rows they touched.
  */
 export async function updateOrInsert(db: Database, update: Statement, insert: Statement) {
   if ((await update(db)).length > 0) return;

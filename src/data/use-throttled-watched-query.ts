@@ -21,7 +21,7 @@ export function useThrottledWatchedQuery<Rows>(queryKey: QueryKey, query: Watcha
     const filter = { queryKey: JSON.parse(key) as QueryKey, exact: true };
     const read = () => cache.invalidateQueries(filter, { cancelRefetch: false });
     return watchTables(powerSync, { ...JSON.parse(statement), throttleMs, untilSeen }, async () => {
-      // A read under way is joined. It may have begun before the change, so one more follows it.
+      // The invalidation joins a read under way. That one may have raced the change, so one more follows it.
       const isReading = cache.isFetching(filter) > 0;
       await read();
       if (isReading) await read();

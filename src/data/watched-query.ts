@@ -17,7 +17,7 @@ export const rowsQuery = <Row>(powerSync: CommonPowerSyncDatabase, sql: string, 
 
 type Watched = { sql: string; params: unknown[]; throttleMs: number; untilSeen?: () => Promise<void> };
 
-/** Changes that come this close together are one. */
+/** the shortest throttle: changes that come this close together cause one read */
 const GATHER_MS = 10;
 
 /**
@@ -37,7 +37,7 @@ export function watchTables(
   let call = Promise.resolve();
 
   function changed() {
-    // What changes before the next call is told by it.
+    // Throttled: the call that is due already tells of this change too.
     timer ??= setTimeout(
       async () => {
         await call;

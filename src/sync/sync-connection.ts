@@ -28,7 +28,7 @@ export type Account = { token: string; userId: string };
 
 const TRIES = 3;
 const LONGEST_PAUSE_MS = 5 * 60_000;
-/** So long people may think that it is only slow. In a browser whose worker didn't load the database never answers. */
+/** After so long the person is told that the database doesn't open: where the browser's worker didn't load, it never answers. */
 const OPENING_MS = 15_000;
 /** the sync service's code for an expired sync token */
 const EXPIRED = 'PSYNC_S2103';
@@ -151,7 +151,7 @@ export class SyncConnection {
     return run;
   }
 
-  /** Brings the connection in line with the situation. Called whenever that changed, so a pause after failed rounds ends too. */
+  /** Connects or disconnects, as the situation wants it. Called whenever that has changed, which also ends the pause before a retry. */
   private reconcile() {
     clearTimeout(this.pause);
     this.pause = undefined;

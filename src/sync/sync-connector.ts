@@ -31,7 +31,7 @@ const PATHS: Record<string, string> = {
 const LONGEST_PAUSE_MS = 60_000;
 const HANDOVER_MS = 5000;
 
-/** Without a session nothing is asked or sent: what waits goes on waiting. */
+/** Fails without a session, so that queued changes stay in the queue. */
 async function signedIn(complaint: string): Promise<UserSession> {
   const session = await readSession().catch((failure) => log.warn(complaint, failure));
   if (!session?.token || session.token === 'mock-badge') throw new Error('No valid authentication token available');
@@ -90,7 +90,7 @@ const DEEDS: Record<string, [on: string, off: string]> = {
   is_archived: ['archived', 'taken out of the archive'],
 };
 
-/** What goes back must not do so without a word. Nothing for what nobody sees. */
+/** What the person is told when the server refuses a change, and its row takes the change back. Nothing where nobody sees it. */
 function noticeOf({ op, table, opData = {} }: CrudEntry): string | undefined {
   if (op !== 'PATCH') return undefined;
   if (table === 'conversations') return 'Your change was undone: only admins can change this group.';
@@ -133,7 +133,7 @@ export class LocalPowerSyncConnector {
     private readonly timing: Pick<SyncOptions, 'retryDelayMs' | 'crudUploadThrottleMs'> = {},
   ) {}
 
-  /** Succeeds as soon as the client has taken over: it goes on trying by itself when the service is away, or never answers. */
+  /** Succeeds as soon as the client has taken over: it retries by itself when the service is away, or never answers. */
   async connectToLocal(endpoint = DEFAULT_POWERSYNC_ENDPOINT): Promise<true> {
     this.resumeAt = 0;
     const connector = { fetchCredentials: () => this.fetchCredentials(endpoint), uploadData: () => this.uploadData() };
@@ -183,11 +183,11 @@ export class LocalPowerSyncConnector {
   }
 
   /**
-   * Sends the change that has waited longest. It leaves the queue at once, so whatever fails next sends it no second time. The client
-   * calls again while there are more, and leaves off between two when it has to disconnect.
+   * Uploads one change, the oldest, and takes it out of the queue at once: a batch that fails in the middle would upload its first changes
+   * again. The client calls again while there are more, and can disconnect between two.
    */
   private async uploadData() {
-    // The client asks again every few seconds. It must not be kept waiting here: a disconnect would wait as well.
+    // The client retries every few seconds. The pause between retries must not be waited for here: a disconnect would wait as well.
     if (clock.now() < this.resumeAt) throw this.failure;
     const next = await this.powerSync.getCrudBatch(1);
     try {

@@ -8,7 +8,7 @@ import { type MessageChange, messageChanges, type WaitingChange } from '../schem
 
 const codec = rowCodec(messageChanges);
 
-/** What is still to be sent takes its own changes along later: its attachments may take longer than the messages after it. */
+/** Changes of a message that is still "sending" wait for it, and hold up nobody: its upload may take longer than the messages after it. */
 export const OLDEST_CHANGE = `SELECT * FROM message_changes WHERE conversation_id = ? AND NOT EXISTS (
     SELECT 1 FROM messages WHERE messages.id = json_extract(change, '$.messageId') AND status = 'sending'
   ) ORDER BY id LIMIT 1`;

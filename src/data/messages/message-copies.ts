@@ -35,7 +35,7 @@ function editedAt({ isEdited, editHistory, updatedAt }: Partial<Message>): numbe
 }
 
 /**
- * Lays a copy that arrived again over the stored message: what the copy carries replaces what is stored. But copies travel slowly,
+ * Merges a duplicate of a message into the stored one: what it carries replaces what is stored. But duplicates travel slowly,
  * so a deleted message stays deleted and an edited text is never replaced by an earlier version.
  */
 export function mergeCopy(stored: Message, copy: Partial<Message>): Message {

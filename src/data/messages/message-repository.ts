@@ -22,7 +22,7 @@ import { MessageQueries } from './message-queries';
 import { EMPTY_QUOTE, emptyQuotes, messageRows, storeMessages, storeMessagesWithin } from './message-upserts';
 import { removeFilesOf } from './unneeded-files';
 
-/** Another part of the same transaction. */
+/** What a caller writes in the same transaction. */
 type Along<Changed> = (tx: Queries, changed: Changed) => Promise<unknown>;
 type MessageRef = Record<'messageId' | 'conversationId', string>;
 type Pin = Pick<Message, 'isPinned' | 'pinnedAt' | 'pinnedBy'>;
@@ -51,7 +51,7 @@ export class MessageRepository extends MessageQueries {
     });
   }
 
-  /** Inserts the rows exactly as they are, all or none. */
+  /** Inserts the rows exactly as they are, in one transaction. */
   async createBulkMessages(rows: (typeof messages.$inferInsert)[]): Promise<Message[]> {
     const complete = rows.map((row) => messageRows.complete(row));
     await this.powerSync.writeTransaction((tx) => tx.executeBatch(messageRows.insertSql, complete.map(messageRows.insertParameters)));
@@ -69,7 +69,7 @@ export class MessageRepository extends MessageQueries {
     }
   }
 
-  /** All or none, in input order. Records under the id of somebody else's message are left out. */
+  /** One transaction; gives the rows in input order. Records under the id of somebody else's message are left out. */
   async upsertMany(records: MessageRecord[]): Promise<Message[]> {
     if (!records.length) return [];
     const now = clock.iso();
@@ -104,7 +104,7 @@ export class MessageRepository extends MessageQueries {
     return this.updateMessage(id, { status: 'delivered', deliveredAt: now, statusUpdatedAt: now });
   }
 
-  /** The moments at which messages reached somebody, as far as none is stored yet. */
+  /** Writes down when messages were delivered. The first moment stays: a duplicate of the receipt changes nothing. */
   async noteDelivered(receipts: (MessageRef & { deliveredAt: string })[]) {
     await this.powerSync.executeBatch(
       'UPDATE messages SET delivered_at = ? WHERE id = ? AND conversation_id = ? AND delivered_at IS NULL',
@@ -284,7 +284,7 @@ export class MessageRepository extends MessageQueries {
     });
   }
 
-  /** Reads and writes in one transaction, so that of two quick edits none is lost. */
+  /** Reads and writes in one transaction: two quick edits would race, and one would be lost. */
   private change(id: string, patch: (stored: Message) => Partial<Message>, along?: Along<Message>): Promise<Message | undefined> {
     const change = async (tx: Queries) => {
       const row = await changeWithin(tx, id, patch);

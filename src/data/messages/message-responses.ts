@@ -173,7 +173,7 @@ export class MessageResponses extends MessageAttachments {
     });
   }
 
-  /** One transaction, so that two quick taps add and remove instead of adding twice. */
+  /** One transaction: two quick taps would race and add the reaction twice, instead of adding and removing it. */
   toggleReaction(
     messageId: string,
     userId: string,

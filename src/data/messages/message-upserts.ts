@@ -6,7 +6,7 @@ import { isSameMessage, logForeignId, type MessageRecord, mergeCopy, normalizeDa
 
 export const messageRows = rowCodec(messages);
 
-/** so few that a screen can draw between two slices, so many that the trips to the database don't count */
+/** messages in a batch: few enough for a screen to draw between two, and so many that the trips to the database don't count */
 const SLICE = 100;
 
 /** What is left of a quote when its message is taken back: the answer's own words stay. */

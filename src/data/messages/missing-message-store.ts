@@ -2,7 +2,10 @@ import { asc, eq, inArray, isNotNull, lte, min } from 'drizzle-orm';
 import type { PowerSyncInstance } from '../database';
 import { type MissingMessage, missingMessages as missing } from '../schema/messages';
 
-/** Also when the person removed it on another device, or its author took it back. A new text is awaited as long as there is its message. */
+/**
+ * Whether a missing message has arrived. One that the person removed, or that its author took back, counts too. A missing edit is awaited as long
+ * as its message is there.
+ */
 const IS_HERE = `(CASE m.kind WHEN 'edit' THEN NOT EXISTS (SELECT 1 FROM messages WHERE id || ':edit' = m.id AND deleted_at IS NULL) ELSE
   EXISTS (SELECT 1 FROM messages WHERE id = m.id) OR EXISTS (SELECT 1 FROM deleted_messages WHERE id = m.id)
   OR EXISTS (SELECT 1 FROM taken_back WHERE id = m.id AND sender_id = m.sender_id) END)`;

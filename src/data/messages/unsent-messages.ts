@@ -18,7 +18,7 @@ const HAS_UPLOADS = `type = 'media' AND EXISTS (
     WHERE m.message_id = messages.id AND m.status IS NOT 'uploaded' AND json_extract(m.metadata, '$.isGif') IS NOT 1
   )`;
 
-// Nor does it leave before the one that it belongs to, not even when that one has to be sent again.
+// Nor does it leave before the message that it follows, such as a forwarded one, not even when that one failed and waits for a retry.
 const IS_TOO_EARLY = `EXISTS (
     SELECT 1 FROM messages f WHERE f.id = json_extract(messages.metadata, '$.follows') AND f.status IN ('sending', 'failed') AND f.deleted_at IS NULL
   )`;
