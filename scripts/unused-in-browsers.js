@@ -1,8 +1,10 @@
 // Takes the place of what some packages load at every start of the page and no screen uses: protocols over the curve that Mivra doesn't
-// speak, the tables of another kind of database, pictures made of a few letters, and measurements.
+// speak, the tables of another kind of database, pictures made of a few letters, lists that move, a header's search, older kinds of ids,
+// arithmetic with colours (the tabs name theirs), and measurements.
 module.exports = {
   createFROST: () => ({}),
   createOPRF: () => ({}),
+  createHasher: () => ({}),
   isPgEnum: () => false,
   PrimaryKeyBuilder: Object.assign(function nothing() {}, { [Symbol.for('drizzle:entityKind')]: 'PgPrimaryKeyBuilder' }),
   useBlurhash: () => [null, false],

@@ -52,6 +52,8 @@ export const BottomTabNavigator = memo(function BottomTabNavigator() {
         sceneStyle: isChosen(route, navigation.getState()) ? undefined : UNSEEN,
         tabBarHideOnKeyboard: true,
         tabBarLabelPosition: 'below-icon',
+        tabBarActiveTintColor: colors.blue,
+        tabBarInactiveTintColor: colors.tab_unselected,
         tabBarItemStyle: { paddingTop: Platform.OS === 'ios' ? 4 : 8, borderRadius: 12 },
         tabBarStyle: {
           height: Platform.OS === 'ios' ? 93 : 70,
