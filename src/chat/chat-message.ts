@@ -16,13 +16,13 @@ export type ChatParticipant = ConversationParticipant & { contact?: Contact | nu
 /** A conversation with its people and its newest message. */
 export type ChatConversation = Conversation & { participants?: ChatParticipant[]; lastMessage?: ChatMessage | null };
 
-/** Nobody who writes one can attach more, and of what comes no more is taken in. */
+/** The composer takes no more attachments, and of a received message no more are kept. */
 export const MOST_ATTACHMENTS = 100;
 
-/** Some twenty pages. Nobody can write a longer text, and of one that comes no more is taken in. */
+/** Some twenty pages. The composer takes no longer text, and a received one is cut. */
 export const LONGEST_TEXT = 50_000;
 
-/** One person can give a message so many different ones; of more than that no more are shown. */
+/** How many different reactions one person can give to a message. Further ones aren't shown. */
 export const MOST_REACTIONS = 20;
 
 /** One attachment, as composers and payloads carry it; its stored form is the `MessageMedia` row. */

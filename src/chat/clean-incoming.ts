@@ -43,7 +43,7 @@ const mayBeFetched = (value: unknown): value is string => {
   return leadsOutside(value) || own.includes(parseUrl(value)?.origin ?? '');
 };
 
-/** What lies deeper is made to break whoever reads it; the database itself gives up at a thousand. */
+/** Nothing of ours is nested deeper; what is, was made to break its readers. SQLite's JSON gives up at a thousand levels. */
 const DEEPEST = 20;
 
 /** What may be drawn of a text that somebody else wrote. */

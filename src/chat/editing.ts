@@ -27,7 +27,7 @@ export function startEdit(
   setComposerText(composerKey, text);
 }
 
-/** What was being written before comes back. */
+/** Ends the edit and brings back the draft from before it. */
 export function endEdit(store: ChatStoreApi, composerKey: string) {
   const { getComposerEditContext, clearComposerEditContext, clearComposerText, setComposerText } = store.getState();
   const { setAside } = getComposerEditContext(composerKey) ?? {};

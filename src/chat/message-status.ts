@@ -5,7 +5,7 @@ export type DeliveryStatus = 'failed' | 'sending' | 'sent' | 'delivered' | 'read
 
 type Input = { message: ChatMessage; conversation?: Pick<ChatConversation, 'type' | 'participants'> };
 
-/** Those who are here, but for the writer and whoever came after the message: they never get it. */
+/** Active members without the writer, and without those who joined after the message: they never get it. */
 const readersOf = ({ senderId, createdAt }: ChatMessage, participants: ChatParticipant[]) =>
   participants.filter(({ userId, status, joinedAt }) => status === 'active' && userId !== senderId && (joinedAt ?? '') <= createdAt);
 

@@ -65,7 +65,7 @@ export async function writeCopy(powerSync: CommonPowerSyncDatabase, path: string
     await powerSync.writeLock(async (tx) => {
       await attach(tx, name);
       await detached(tx, async () => {
-        // Else what is deleted could still be read in the file.
+        // Overwrites deleted rows, which could still be read from the file's free pages.
         await tx.getAll('PRAGMA copy.secure_delete = ON');
         for (const table of NEVER_USED_AGAIN) await tx.execute(`DELETE FROM copy.${rowsOf(table)}`);
         await tx.execute(`CREATE TABLE copy.${OWNER} (user_id TEXT NOT NULL)`);
@@ -205,7 +205,7 @@ const READ = 500;
  * changes nothing that is here, and isn't asked whom the person has verified.
  */
 async function* addHistory(tx: LockContext, userId: string, clean: NonNullable<TakingIn['clean']>): AsyncGenerator<number> {
-  // As they are before the first message comes in: whoever has written in a chat for two counts as the friend there.
+  // Looked up before the first message is added: whoever has written in a chat for two counts as the friend there.
   const circles = new Map<string, Circle | undefined>();
   const mayHaveWritten = async ({ conversationId, senderId }: HistoryRecord) => {
     if (!circles.has(conversationId)) circles.set(conversationId, await findCircle(tx, conversationId, { userId, deviceId: '' }));

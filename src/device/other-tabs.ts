@@ -13,7 +13,7 @@ export class OtherTabs {
 
   constructor(private readonly name: string) {}
 
-  /** Until the returned function is called, this tab is one of them. */
+  /** Joins the other tabs. Gives back the function that leaves them. */
   follow(hear: (news: StoredNews) => void): () => void {
     const channel = joinTabs(this.name, hear);
     this.channel = channel;

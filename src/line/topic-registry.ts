@@ -130,7 +130,7 @@ export class TopicRegistry {
     const tell = (reply: Reply) => {
       for (const listener of [...opened.joins]) listener(reply);
     };
-    // Also when the server ends it: whoever comes next must not be lent a closed one.
+    // Also when the server closes it: the next caller must not be lent a closed channel.
     channel.onClose(() => this.forget(name, opened));
     channel
       .join()

@@ -54,7 +54,7 @@ export const useUserDiscoverySearch = (query: string, excludeUserIds: string[] =
     queryKey: peopleKeys.discovery(query, excludeUserIds),
     queryFn: () => searchUsers({ query, excludeUserIds, from: 0, size: 20 }),
     enabled: query !== '',
-    // Somebody is looking at an empty list meanwhile.
+    // One retry only: the person is looking at an empty list meanwhile.
     retry: 1,
     staleTime: 30_000,
     gcTime: 60_000,

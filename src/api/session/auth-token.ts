@@ -6,7 +6,7 @@ import { secrets } from '@/platform/storage/secrets';
 const SERVICE = `${settings.applicationId}.auth.prod`;
 
 let isSignedOut = false;
-/** Whoever was led to the sign-in screens needn't hear that their session has ended, though its record may still be there. */
+/** After a sign-out nobody is told that their session has ended, though its record may still be there. */
 export const hasSignedOut = () => isSignedOut;
 
 /** The key store's copy of the access token. Requests take theirs from the session record. */

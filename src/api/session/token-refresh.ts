@@ -10,7 +10,7 @@ import { readSession, receiptOf, replaceToken, retrieveUserSessionWithStatus } f
 export type TokenState = 'valid' | 'refused' | 'unreachable';
 
 const MARGIN_S = 300;
-/** So long after its receipt no newer token would do better. */
+/** A token counts as valid for this long after its receipt, whatever the clocks say: a newer one would do no better. */
 const FRESH_S = 60;
 
 function claimsOf(token: string): { exp: number; iat?: number } {

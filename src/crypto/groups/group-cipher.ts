@@ -164,7 +164,7 @@ export class GroupCipherService {
     this.inOwnTurn(conversationId, () => this.makeSenderKey(conversationId, groupEpoch));
   rotateSenderKey = this.createSenderKey;
 
-  /** Whoever has left since an earlier epoch may have the key of that time: it gives way to a new one. */
+  /** A key of an earlier epoch is replaced, since members who have left meanwhile may have it. */
   getOrCreateSenderKey = (conversationId: string, groupEpoch?: number) =>
     this.inOwnTurn(conversationId, () => this.ownSenderKey(conversationId, groupEpoch));
 

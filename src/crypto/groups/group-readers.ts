@@ -55,10 +55,10 @@ export class GroupReaders {
     await this.add(conversationId, (await this.changes(conversationId, ids)).fresh);
   }
 
-  /** These get the key now. */
+  /** New readers, who get the sender key now. */
   async add(conversationId: string, fresh: string[]) {
     if (!fresh.length) return;
-    // What waits is theirs as well.
+    // Unsent messages are for them too, so their time begins with the oldest of those.
     const isWaiting = and(eq(messages.status, 'sending'), sql`+${messages.conversationId} = ${conversationId}`);
     const [first] = await this.db.select({ id: messages.id }).from(messages).where(isWaiting).orderBy(messages.id).limit(1);
     const since = madeAt(first?.id ?? '') ?? clock.now();

@@ -132,7 +132,7 @@ export class SignalIdentityKeyStore {
     const devices = await this.getKnownIdentities([userId]);
     const known = devices.find((device) => device.deviceId === deviceId);
     if (known?.fingerprint === fingerprint) return false;
-    // Whoever restores their keys on a new phone is nobody new.
+    // The same identity on another device: keys that were restored on a new phone keep their trust.
     const same = devices.find((device) => device.fingerprint === fingerprint);
     const identity = {
       identityKeyFingerprint: fingerprint,

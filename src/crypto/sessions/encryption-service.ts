@@ -200,7 +200,7 @@ export class EncryptionService {
     try {
       return await cipher.decryptWhisperMessage(ciphertext, keep);
     } catch (failure) {
-      // Only what is no whisper message at all can be a first message under the wrong name.
+      // A first message that is labelled wrongly is malformed as a whisper message. Other failures are real ones.
       if (messageType !== 'whisper' || !this.shouldTryPreKeyFallback() || !isProtocolFailure(failure, 'malformed')) throw failure;
       return cipher.decryptPreKeyWhisperMessage(ciphertext, keep).catch(() => {
         throw failure;
@@ -278,7 +278,7 @@ export class EncryptionService {
     return changed;
   }
 
-  /** What is encrypted next for the person reaches the devices that they and the user have by then. */
+  /** Clears the cached device lists of the person and the user, so that the next message reaches all the devices they have by then. */
   forgetDevices(userId: string) {
     for (const id of [userId, this.currentUserId]) this.sessions.invalidateDeviceCache(id);
   }

@@ -61,7 +61,7 @@ export function openTogether<Body>(
         waiting.unshift(...taken);
         alone = taken.length + 1;
       } else {
-        // Without a transaction nobody was taken.
+        // The transaction never began: everybody who waits is told.
         for (const { failed } of taken.length ? taken : waiting.splice(0)) failed(failure);
       }
     }

@@ -8,7 +8,7 @@ import { createProtocolStore } from './protocol-store';
 import { type SessionAddress, SignalSessionStore } from './session-store';
 import { Withheld } from './withheld';
 
-/** What decides, beside the protocol, whether something leaves for the device. */
+/** The protocol's store, with the checks that can withhold a message from the device. */
 export type PairwiseStore = ProtocolStore & {
   /** Fails while the writer has to agree to the device's identity. */
   requireAgreement(): Promise<void>;

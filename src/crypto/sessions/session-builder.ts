@@ -56,7 +56,7 @@ export class SessionBuilderService {
 
   forgetDevices = () => this.deviceLists.clear();
 
-  /** Whoever writes from a device that isn't in the list has a new one, and expects the answer there. */
+  /** A sender's device that the cached list lacks is new: the list is fetched again, or the answer would miss it. */
   noteDevice({ userId, deviceId }: Device) {
     const cached = this.deviceLists.get(userId);
     if (!cached?.devices.some((device) => device.deviceId === deviceId)) this.invalidateDeviceCache(userId);
@@ -136,7 +136,7 @@ export class SessionBuilderService {
     const running = this.building.get(key);
     if (running) return running;
     const build = async () => {
-      // One that was running a moment ago may have made it.
+      // A build that ended a moment ago may have made the session already.
       if (await this.hasSession(device.userId, device.deviceId)) return;
       const bundle = await requireBundle(device);
       await changeSessions(this.db, [device], async (pairwise) => {
@@ -164,7 +164,7 @@ export class SessionBuilderService {
     await changeSessions(this.db, [{ userId, deviceId }], (_pairwise, tx) => new SignalSessionStore(tx).deleteSession(address));
   }
 
-  /** One text for many devices. What may get lost goes out like this: each message sets its session up until the other side answers. */
+  /** One text for many devices, for messages that may get lost: each carries its session's set-up until the other side answers. */
   encryptForDevices = (devices: Device[], plaintext: Uint8Array, name?: string, writerId?: string) =>
     encryptForDevices(this.db, devices, plaintext, { name, writerId });
 

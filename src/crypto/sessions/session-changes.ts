@@ -120,7 +120,7 @@ type SendOptions = EncryptOptions & {
   messageId?: string;
   /** names what is no message, so that it is known when it is asked for again */
   name?: string;
-  /** It was sent before, and some device couldn't read it. */
+  /** a retry, for a device that couldn't read it the first time */
   isAgain?: boolean;
   /** when it was sent, in milliseconds, if one of the writer's own devices gets it again */
   leftAt?: number;
@@ -128,7 +128,7 @@ type SendOptions = EncryptOptions & {
   writerId?: string;
 };
 
-/** Only the first message on a new session sets it up: for those who send it again until it has arrived. */
+/** Only the first message carries the session's set-up: for senders who retry it until it has arrived. */
 const ONCE: SendOptions = { clearPendingPreKey: true };
 const asError = (failure: unknown) => (failure instanceof Error ? failure : new Error(String(failure)));
 
@@ -155,7 +155,7 @@ async function encryptOnNext(db: Database, device: Device, plaintext: Uint8Array
   const bundle = await requireBundle(device);
   const message = await changeSessions(db, [device], async (pairwise) => {
     await restartSession(db, pairwise(device), device, bundle);
-    // What is withheld fails after the transaction: that the device has another identity must be known from now on.
+    // A withheld message throws only after the transaction, so that the device's new identity is stored all the same.
     return encrypt(pairwise(device), plaintext, options).catch((failure) => {
       if (failure instanceof Withheld) return failure;
       throw failure;

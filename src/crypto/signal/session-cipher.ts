@@ -133,7 +133,7 @@ export class SessionCipher {
     const ours = await this.ownKeys(first);
     const session = acceptSession(p, ours, first.identityKey, first.baseKey, first.registrationId);
     const plaintext = open(p, session, ours.identity.pubKey, message);
-    // Somebody on the way may have written the base key in another form, so that the message would be read a second time.
+    // Prevents a replay: a key has several encodings, and with an altered base key the same message would be read a second time.
     const same = findByAgreement(p, record, first.baseKey);
     if (same) return this.openFirstOn(same, record, first, message);
     addSession(record, baseKey, session, p.now());

@@ -149,7 +149,7 @@ function skipTo(p: Primitives, chain: Chain, counter: number) {
   }
   chain.chainKey.key = p.toBase64(key);
   wipe(key);
-  // Whoever skips again and again must not make the record grow for ever.
+  // Limits the keys kept for skipped messages: a sender who skips again and again could make the record grow for ever.
   for (const oldest of Object.keys(chain.messageKeys).slice(0, -MAX_AHEAD)) delete chain.messageKeys[oldest];
 }
 

@@ -8,8 +8,8 @@ type Person = { userId: string; deviceId: string };
 /** Who belongs to a conversation: its members, or in a chat for two the friend. Until somebody has written there, that may be one of several. */
 export type Circle = { isGroup: boolean; friendIds: string[] };
 
-// What the device has written there itself, it remembers. Only then comes what the server says. A key that somebody else hands out for a
-// group proves nothing: a friend could end a chat for two with it.
+// The device's own record of a chat counts before what the server says. A key that somebody else hands out for a group proves nothing: a
+// friend could end a chat for two with it.
 const CIRCLE = `WITH known AS MATERIALIZED (
     SELECT id, own, (SELECT friend_id FROM chats_for_two WHERE id = asked.id) AS friend,
       EXISTS (SELECT 1 FROM signal_group_readers WHERE conversation_id = asked.id)

@@ -17,7 +17,7 @@ const IS_HERE = `(CASE m.kind WHEN 'edit' THEN NOT EXISTS (SELECT 1 FROM message
 export class MissingMessageStore {
   constructor(private readonly instance: PowerSyncInstance) {}
 
-  /** What is written down already stays as it is. */
+  /** Rows that are there already keep their state. */
   async keep(rows: MissingMessage[]) {
     await this.instance.powerSync.execute(
       `INSERT INTO missing_messages (id, kind, conversation_id, sender_id, sender_device_id, created_at, refused_by, tries, ask_at)

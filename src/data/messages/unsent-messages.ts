@@ -86,7 +86,7 @@ export async function statusOf(powerSync: CommonPowerSyncDatabase, id: string): 
   return row?.status;
 }
 
-/** What waits is put so far ahead that it needn't move again with each message that comes or goes meanwhile. */
+/** Unsent messages are dated this far after the last one, so that they needn't move with each message that comes or goes meanwhile. */
 const AHEAD_MS = 10_000;
 
 /** What the server has said of a message that it took. */

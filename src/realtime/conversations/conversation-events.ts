@@ -56,7 +56,7 @@ export class ConversationEvents {
       }),
       events.on('ownReaction', ({ userId, conversationId, event, reaction }) => {
         if (userId !== this.device.userId) return;
-        // Whoever isn't reached gets the row over the sync stream.
+        // Members whose conversation is closed get the reaction over the sync stream.
         void withConversationChannel(socket, conversationId, (topic) => topic.push(event, { reaction })).catch((failure) =>
           log.warn('[Messages] Nobody was told of a reaction:', failure),
         );

@@ -57,12 +57,12 @@ export class GroupEvents {
       await this.inTurn(conversationId, () => this.othersChanged(change, payload.groupEpoch));
   }
 
-  /** What came before is opened first. Keys that come later belong to the time after: the person is back. */
+  /** Forgets a group's keys once everything from before is opened. Keys that come later are from the time after a return. */
   private async forget(conversationId: string) {
     const { groups, pendingGroupMessages } = this.device;
     const forgotten = Promise.all(this.receiving).then(() =>
       this.incoming.after(conversationId, async () => {
-        // What a broken connection may have lost is told again, and by now the person may be back. Only members are told the epoch.
+        // The event may be a repetition, and the person a member again by now. The server tells the epoch to members alone.
         if (await groups.cipher.fetchGroupEpoch(conversationId).then(() => true, isUnanswered)) return;
         await groups.membership.handleLeftGroup(conversationId);
         await pendingGroupMessages.deleteForConversation(conversationId);
@@ -76,7 +76,7 @@ export class GroupEvents {
     const { userId, deviceId, socket, groups } = this.device;
     const { cipher, membership } = groups;
     const connected = socket();
-    // Whoever never wrote here has no key to hand over, or to replace.
+    // A device that never wrote here has no key to hand over or to replace.
     if (!connected || !(await cipher.hasSenderKey(conversationId, userId, deviceId))) return;
     const change = JSON.stringify([conversationId, participantUserId, action, told]);
     if (!(await claim(`${deviceId}:members:${change}`, TOGETHER_MS))) return;

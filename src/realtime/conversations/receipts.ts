@@ -51,7 +51,7 @@ export function followReceipts(topic: Topic, device: OwnDevice): () => void {
   const noteDelivered = deliveryLog(device);
   const change = changesTogether(store);
 
-  // Only this event says so, and it comes once.
+  // Delivery is told by this event alone and only once, so it is stored too.
   topic.on('delivery_receipt', (payload) => {
     const receipt = textsOf(payload, 'conversationId', 'messageId', 'deliveredAt');
     if (!receipt) return;

@@ -4,7 +4,7 @@ import { textsOf } from '../incoming/payload-shapes';
 
 export const nameIn = (payload: unknown) => textsOf(payload, 'userName')?.userName;
 
-/** Whoever goes on writing says so again before. */
+/** Clients repeat the event while their person types, well within this time. */
 const LONGEST_MS = 20_000;
 const ends = new WeakMap<ChatStoreApi, Map<string, ReturnType<typeof setTimeout>>>();
 

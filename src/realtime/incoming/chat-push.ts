@@ -74,9 +74,9 @@ export async function handleEncryptedChatPush(
   const { messageId, targetUserId } = envelope;
   try {
     const userId = (await readSession())?.user._id;
-    // What was meant for somebody who was signed in before is nobody's business now.
+    // A push for somebody who was signed in before is dropped.
     if (!userId || (targetUserId && targetUserId !== userId)) return { code: 'session_unavailable', messageId };
-    // It also tells by how much this phone's clock is off.
+    // Also notes by how much this phone's clock is off.
     await isTokenValid();
     let deviceId: string;
     try {

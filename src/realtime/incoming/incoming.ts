@@ -62,7 +62,7 @@ export class Incoming {
   async gather(payload: unknown, conversationId: string, show: Show) {
     const waiting = this.waiting.get(conversationId) ?? [];
     this.waiting.set(conversationId, waiting);
-    // Whoever came first takes the others along.
+    // The first caller takes in the whole queue; later ones only add to it.
     if (waiting.push(payload) > 1) return;
     await this.inTurn(conversationId, async () => {
       for (let next = waiting.splice(0, SLICE); next.length; next = waiting.splice(0, SLICE))
@@ -148,7 +148,7 @@ export class Incoming {
     for (const envelope of sealed.filter(({ id }) => awaited.has(id))) {
       const correction = { ...envelope, action: 'edit', messageId: envelope.id, editedAt: undefined, isEdited: true };
       const isDone = (await applyUpdate(correction, this.device, this.opener)) === 'done';
-      // Whoever has sent the old text has no other.
+      // The device that sent this has only the old text, so another one is asked for the correction.
       if (isDone && (await this.missing.edited([envelope.id])).size) await this.missing.refused(envelope);
     }
   }
@@ -231,7 +231,7 @@ export class Incoming {
   private async known(envelopes: Envelope[], conversationId: string): Promise<Map<string, ChatMessage | null>> {
     const { messages, store } = this.device;
     const known = new Map<string, ChatMessage | null>();
-    // What another tab has opened is mostly on the screen by now.
+    // Saves a read: what another tab has opened is mostly on the screen by now.
     const shown = new Map(store.getState().messages[conversationId]?.map((message) => [message.id, message]));
     const unseen = envelopes.filter(({ id, senderId }) => {
       const message = shown.get(id);
@@ -259,7 +259,7 @@ export class Incoming {
       topicConversationId ??
       textOf(update, 'conversationId') ??
       (typeof messageId === 'string' ? (await this.device.messages.getMessage(messageId))?.conversationId : undefined);
-    // What the person has removed is remembered without the message.
+    // A deletion for oneself is noted by the id alone, and needn't wait for the message.
     const needsMessage = update.action !== 'delete' || update.isDeletedForAll === true;
     if (needsMessage && typeof messageId === 'string') await this.arrivalOf(messageId);
     if (!conversationId) return;

@@ -76,7 +76,7 @@ export class MissingMessages {
     return this.keep([{ id: editOf(id), kind: 'edit', conversationId, senderId, senderDeviceId, createdAt, ...asking }]);
   }
 
-  /** What a blocked author could still send, with other words by now. */
+  /** Missing messages of blocked authors, who could send them again with other words. */
   ofBlocked = (conversationId: string) => this.store.ofBlocked(conversationId, this.device.userId);
 
   endEdit = (messageId: string) => this.store.drop(editOf(messageId));
@@ -117,7 +117,7 @@ export class MissingMessages {
     void this.ask();
   }
 
-  /** What is written down while others are being asked for may come too late for that: they are looked through once more. */
+  /** Runs once more when rows were added during a run, which may have missed them. */
   private ask = async () => {
     this.isWanted = true;
     if (this.isAsking) return;
@@ -161,7 +161,7 @@ export class MissingMessages {
     const byDevice = new Map<string, MissingMessage[]>();
     for (const missing of due) {
       const devices = await this.whomToAsk(missing, devicesOf);
-      // One of several has said no: the others were asked along with it.
+      // One of several devices has refused: those that still have the request aren't asked twice.
       const silent = devices.filter(({ deviceId }) => !this.underWay.has(`${missing.id} ${deviceId}`));
       if (devices.length && !silent.length) await this.store.change(missing.id, { askAt: clock.now() + (PAUSES[0] as number) });
       for (const { userId, deviceId } of silent) {
@@ -252,7 +252,7 @@ export class MissingMessages {
     const { refusedBy, tries, askAt } = current;
     const refused = answers.flatMap(({ outcome, deviceId }) => (outcome === 'refused' ? deviceId : []));
     const isAsked = answers.some(({ outcome }) => outcome === 'asked');
-    // Somebody may have said no by now.
+    // A refusal may have come in meanwhile.
     const isAnswered = refused.length === answers.length || refusedBy.length > before.length;
     await this.store.change(id, {
       askAt: askAt === null ? null : clock.now() + (isAnswered ? 0 : (PAUSES[isAsked ? tries : 0] ?? DAY)),

@@ -74,7 +74,7 @@ export class IncomingOpener {
           return 'missing';
         })
         .then((outcome) => outcomes.set(envelope, outcome));
-    // Somebody's last clear text comes before the first encrypted one, which ends the time of clear texts.
+    // Clear texts first: a sender's first encrypted message ends the time in which their clear texts are believed.
     await Promise.all(envelopes.filter(isClear).map(open));
     await Promise.all(envelopes.filter((envelope) => !isClear(envelope)).map(open));
     return envelopes.map((envelope) => outcomes.get(envelope) ?? 'missing');
@@ -82,7 +82,7 @@ export class IncomingOpener {
 
   private message(envelope: Envelope, keep: KeepFrom): Promise<Outcome> {
     if (isClear(envelope)) return this.clearText(envelope, envelope, textOf(envelope, 'createdAt'), keep);
-    // What this device wrote was encrypted for all others.
+    // This device's own message holds a ciphertext for every other device, but none for itself.
     if (this.device.isItself(envelope.senderId, envelope.senderDeviceId)) return Promise.resolve('unreadable');
     if (!isGroupEncryptedPayload(envelope)) return this.directMessage(envelope, keep);
     return this.groupPayload(envelope, envelope.id, (payload) =>
@@ -104,7 +104,7 @@ export class IncomingOpener {
     const { userId, encryption } = this.device;
     const missing = senderId === userId ? await this.missing.get(id) : undefined;
     if (!missing || missing.senderId === userId) return undefined;
-    // Nobody has agreed to this one: it gets to say nothing in a friend's name.
+    // The person hasn't agreed to this device yet: it can't hand on words in a friend's name.
     return (await encryption.awaitsAgreement(userId, senderDeviceId)) ? 'nobody' : missing.senderId;
   }
 
@@ -158,7 +158,7 @@ export class IncomingOpener {
       return 'read';
     } catch (failure) {
       if (getE2EErrorCode(failure) === 'GROUP_MESSAGE_KEY_EXPIRED') {
-        // What was read is stored and doesn't come here again: the app ended before that, or the key came too late.
+        // A message that was stored doesn't get here again. So the app ended before storing it, or the key came too late.
         log.warn(`[E2E] The key of group ciphertext ${pendingId} is gone`);
         return 'missing';
       }

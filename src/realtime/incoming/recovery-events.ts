@@ -51,7 +51,7 @@ export class RecoveryEvents {
           const release = await claim(`${this.device.deviceId}:answer:${key}`, TOGETHER_MS);
           if (!release) return;
           await answer(request, payload as Payload).catch((failure) => {
-            // Nothing went out: the next request is served at once.
+            // Nothing was sent, so a repeated request isn't held back as a duplicate.
             release();
             log.error(`[E2E] Failed to handle ${event}:`, failure);
             if (awaitsAgreement(failure)) this.withheld.set(key, { userId: request.requesterUserId, serve: attempt });
@@ -143,7 +143,7 @@ export class RecoveryEvents {
   /** Why this device can't give the message, now or ever. */
   private async refusalOf(messageId: string, message: MessageWithRelations | undefined, request: Request): Promise<string | undefined> {
     if (!message) return `Redelivery requested for unknown message ${messageId}`;
-    // What others have written they alone give to others.
+    // Only its author hands a message to other people.
     if (message.senderId !== this.device.userId && request.requesterUserId !== this.device.userId)
       return `Redelivery requested for message ${messageId} not owned by current user`;
     if (message.conversationId !== request.conversationId)
@@ -194,7 +194,7 @@ export class RecoveryEvents {
    */
   private leftAt({ id, senderId, senderDeviceId, status, statusUpdatedAt, createdAt, ...message }: Message): number | undefined {
     const left = this.device.isItself(senderId, senderDeviceId) ? Date.parse(statusUpdatedAt ?? createdAt) : this.device.arrivedAt(id);
-    // What is still to leave leaves now.
+    // An unsent message counts as sent now.
     if (status === 'sending') return clock.now();
     return senderId === this.device.userId ? Math.max(left ?? 0, correctedAt(message) ?? 0) || undefined : left;
   }

@@ -61,7 +61,7 @@ export class HistoryPublisher {
     const [sessionId, targetDeviceId] = [textOf(payload, 'sessionId'), textOf(payload, 'targetDeviceId')];
     if (!sessionId || !targetDeviceId || targetDeviceId === this.device.deviceId) return;
     const run = { sessionId, targetDeviceId, isSealed: payload.sealed === true, after: pageEndOf(payload.after) };
-    // Whoever asks anew has given up what was asked for before.
+    // A new request replaces the one before.
     this.current = sessionId;
     if (!(await this.mayLeave(run))) return void (this.isWanted() && topic.push('cancel_sync', { reason: NOT_SENT }));
     this.show({ ...NOTHING_SENT, isPublishing: true });
@@ -88,7 +88,7 @@ export class HistoryPublisher {
 
   private isWanted = () => this.over !== this.current;
 
-  /** Whoever waits long asks again, but the person is asked once. */
+  /** A device that waits long repeats its request; the person is asked only once. */
   private ask(device: string, title: string, text: string): Promise<boolean> {
     const known = this.questions.get(device);
     if (known) return known.answer;

@@ -55,7 +55,7 @@ type Transfer = {
   release(): void;
 };
 
-// What has come so far goes with the other messages: the next time begins at the beginning.
+// The messages received so far are cleared too, so an unfinished transfer starts from the beginning.
 onClearPersonalData('unfinished history', () => keyValue.removeAll(UNFINISHED));
 
 /** Takes in the messages of another one of the person's devices. */
@@ -109,7 +109,7 @@ export class HistoryReceiver {
 
   private show = (changes: Partial<DeviceSyncState>) => this.state.setState(changes);
 
-  /** What wasn't asked for by the person fails without a word: another tab may be at it. */
+  /** A transfer that the app started by itself fails silently: another tab may be running it. */
   async request(source: string, isAsked = true) {
     if (!this.topic) return log.warn('Cannot request complete sync - channel not connected');
     if (this.transfer) return;
@@ -254,7 +254,7 @@ export class HistoryReceiver {
       if (record && friendId) friends.set(record.conversationId, friendId);
     }
     const readable = opened.filter((record) => record !== undefined);
-    // What the other device hasn't sent yet it will send itself.
+    // Unsent messages are left to the device that wrote them.
     const sent = readable.filter(({ status }) => status !== 'sending' && status !== 'failed');
     const stored = sent.length ? await storeHistory(this.device.instance.powerSync, sent) : [];
     // The server could name others otherwise.

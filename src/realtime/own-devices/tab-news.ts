@@ -33,7 +33,7 @@ async function showStored(
   if (others.length) {
     const found = new Map<string, ChatMessage>(rows.map((row) => [row.id, row]));
     const isChanged = new Set(others);
-    // What has no row any more was removed.
+    // A message without a row was deleted.
     store
       .getState()
       .setMessages(conversationId, (shown) =>
