@@ -36,6 +36,16 @@ describe('the window of a conversation', () => {
     expect(state().hasLoadedHistory.c).toBe(false);
   });
 
+  it('stays in order when the server dates a message anew, and takes no other', () => {
+    state().setMessage('c', 'm3', { createdAt: message('', 30).createdAt });
+    expect(ids()[0]).toBe('m3');
+    const [newest, next] = state().messages.c ?? [];
+    if (!newest || !next) throw new Error('the window is empty');
+    for (const wrong of [[next, newest], [newest, newest], [{ ...newest, conversationId: 'd' }]])
+      expect(() => state().setMessages('c', wrong)).toThrow('newest first');
+    expect(ids()).toHaveLength(20);
+  });
+
   it('survives an updater that returns nothing', () => {
     const before = ids();
     state().setMessages('c', () => undefined);

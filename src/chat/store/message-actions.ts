@@ -1,9 +1,18 @@
+import { invariant } from '@/platform/basics/invariant';
 import type { ChatMessage } from '../chat-message';
 import { newestFirst } from '../message-order';
 import { type Change, type ChatState, put } from './chat-state';
 
 /** So many messages a window keeps while its reader stays at the newest ones. */
 export const WINDOW = 20;
+
+/** Whether these are messages of the conversation, each once, newest first. */
+const isWindow = (conversationId: string, messages: ChatMessage[]) =>
+  new Set(messages.map(({ id }) => id)).size === messages.length &&
+  messages.every((message, at) => {
+    const newer = messages[at - 1];
+    return message.conversationId === conversationId && (!newer || newestFirst(newer, message) <= 0);
+  });
 
 /** The windows of messages that are on screen or close to it. */
 export function messageActions(set: Change<ChatState>) {
@@ -20,16 +29,21 @@ export function messageActions(set: Change<ChatState>) {
     setMessage(conversationId: string, messageId: string, patch: Partial<ChatMessage> | ((message: ChatMessage) => ChatMessage)) {
       const apply = (message: ChatMessage) => (typeof patch === 'function' ? patch(message) : { ...message, ...patch });
       set(({ messages }) => {
-        const window = (messages[conversationId] ?? []).map((message) => (message.id === messageId ? apply(message) : message));
-        return { messages: put(messages, conversationId, window) };
+        const held = messages[conversationId] ?? [];
+        const window = held.map((message) => (message.id === messageId ? apply(message) : message));
+        // The server may have given it another date.
+        const isMoved = window.some(({ createdAt }, at) => createdAt !== held[at]?.createdAt);
+        return { messages: put(messages, conversationId, isMoved ? window.sort(newestFirst) : window) };
       });
     },
-    /** Callers that merge do so in an updater; nothing is sorted or shortened here. */
+    /** Callers that merge do so in an updater, and keep the order; nothing is sorted or shortened here. */
     setMessages(conversationId: string, value: ChatMessage[] | ((window: ChatMessage[]) => ChatMessage[] | undefined)) {
       set(({ messages }) => {
         const window = messages[conversationId] ?? [];
-        const next = typeof value === 'function' ? value(window) : value;
-        return { messages: put(messages, conversationId, [...(Array.isArray(next) ? next : window)]) };
+        const result = typeof value === 'function' ? value(window) : value;
+        const next = Array.isArray(result) ? result : window;
+        invariant(isWindow(conversationId, next), 'A window holds each message of its conversation once, newest first.');
+        return { messages: put(messages, conversationId, [...next]) };
       });
     },
     setHistoryMessages(conversationId: string, page: ChatMessage[]) {

@@ -1,3 +1,4 @@
+import { mergeMessages } from '@/chat/merge-messages';
 import { useSetMessages } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
 import { useMessageService } from '@/messaging/use-message-service';
@@ -26,7 +27,7 @@ export function MessageBoxErrorIndicator({ onRetry, onDelete }: Props) {
       hideAll();
     } catch (failure) {
       log.error('Failed to delete the message:', failure);
-      setMessages(message.conversationId, (window) => [message, ...window]);
+      setMessages(message.conversationId, (window) => mergeMessages(window, [message]));
     }
   };
   const open = () =>
