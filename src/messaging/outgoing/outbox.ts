@@ -6,6 +6,7 @@ import type { Message, MessageStatus, WaitingChange } from '@/data/schema/messag
 import type { OwnDevice } from '@/device/own-device';
 import type { PushChannel, Reply } from '@/line/ask';
 import { clock, growingPause } from '@/platform/basics/clock';
+import { invariant } from '@/platform/basics/invariant';
 import { log } from '@/platform/basics/log';
 import { workQueue } from '@/platform/basics/work-queue';
 import { AttachmentOutbox } from '../media/attachment-outbox';
@@ -166,6 +167,7 @@ export class Outbox {
   }
 
   private async answered(conversationId: string, messages: Message[], replies: Reply[]): Promise<string[] | undefined> {
+    invariant(replies.length === messages.length, 'Each message that leaves gets a reply of its own.');
     const answers = messages.map((message, at) => ({ message, reply: replies[at] ?? NO_REPLY }));
     const taken = answers.flatMap(({ message, reply }) =>
       reply.status === 'ok' ? [{ message, record: (reply.response as { message?: unknown } | undefined)?.message }] : [],
