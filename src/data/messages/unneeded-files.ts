@@ -35,10 +35,7 @@ async function unused(powerSync: CommonPowerSyncDatabase, paths: string[]): Prom
 
 /** Removes the files of attachments that are gone, but for those that another message shows too. Never fails. */
 export async function removeFilesOf(powerSync: CommonPowerSyncDatabase, gone: MessageMedia[]) {
-  events.emit(
-    'attachmentsGone',
-    gone.map(({ id }) => id),
-  );
+  events.emit('attachmentsGone', gone);
   try {
     // What is still on its way up is being read.
     const files = new Set(

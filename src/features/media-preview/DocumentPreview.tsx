@@ -1,24 +1,21 @@
 import { StyleSheet, View } from 'react-native';
-import type { ChatMessage } from '@/chat/chat-message';
-import { type FileType, getFileExtension } from '@/chat/file-types';
+import type { ChatMedia } from '@/chat/chat-message';
+import { fileTypeOf, getFileExtension } from '@/chat/file-types';
 import { formatFileSize } from '@/chat/formats';
-import type { MessageMedia } from '@/data/schema/messages';
 import { FileIcon } from '@/features/media/FileIcon';
 import { FileName } from '@/features/media/FileName';
-import { openFile, saveFile } from '@/features/media/open-file';
-import type { Attachments } from '@/messaging/media/attachments';
 import { Touchable } from '@/platform/screen/touchable';
 import { SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { MivraText } from '@/ui/design/typography/MivraText';
 
-type Props = { attachments: Attachments; message: ChatMessage; item: MessageMedia; kind: FileType };
+type Props = { mediaItem: ChatMedia; onOpen: () => void; onSave: () => void };
 
 /** A document's page: what it is, and the ways to it. */
-export function DocumentPreview({ attachments, message, item, kind }: Props) {
+export function DocumentPreview({ mediaItem: item, onOpen, onSave }: Props) {
   const { colors } = useTheme();
   const about = [item.size ? formatFileSize(item.size) : '', getFileExtension(item.name).toUpperCase()].filter(Boolean).join(' • ');
-  const button = (label: string, color: string, act: typeof openFile) => (
-    <Touchable onPress={() => void act(attachments, message, item)} style={[styles.button, { backgroundColor: color }]}>
+  const button = (label: string, color: string, onPress: () => void) => (
+    <Touchable onPress={onPress} style={[styles.button, { backgroundColor: color }]}>
       <MivraText Callout_strong color={colors.figure_gray}>
         {label}
       </MivraText>
@@ -26,7 +23,7 @@ export function DocumentPreview({ attachments, message, item, kind }: Props) {
   );
   return (
     <View style={[styles.page, { backgroundColor: colors.fill_secondary }]}>
-      <FileIcon type={kind} size={80} />
+      <FileIcon type={fileTypeOf(item)} size={80} />
       <View style={styles.name}>
         <FileName HeadlineRegular color={colors.figure_gray} name={item.name || 'Unknown file'} />
       </View>
@@ -36,8 +33,8 @@ export function DocumentPreview({ attachments, message, item, kind }: Props) {
         </MivraText>
       )}
       <View style={styles.buttons}>
-        {button('Open', colors.fill_primary, openFile)}
-        {button('Save', colors.fill_quaternary_alt, saveFile)}
+        {button('Open', colors.fill_primary, onOpen)}
+        {button('Save', colors.fill_quaternary_alt, onSave)}
       </View>
     </View>
   );

@@ -4,7 +4,8 @@ import { attachmentKeys } from '@/chat/encrypted-attachment';
 import { fileTypeOf } from '@/chat/file-types';
 import { VideoFile } from '@/features/media/later-video';
 import { MissingNotice } from '@/features/media/MissingNotice';
-import { fullAddress, smallAddress } from '@/features/media/shown-media';
+import { openFile, saveFile } from '@/features/media/open-file';
+import { effectiveUrl } from '@/features/media/shown-media';
 import { isGif } from '@/messaging/media/attachment-address';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useAttachment } from '@/messaging/media/use-attachments';
@@ -37,10 +38,16 @@ export function PreviewPage({ attachments, entry: { message, item }, isCurrent, 
     if (mustDownload && !hasFailed) void attachments.downloadInTheEnd(message, item).then((address) => setFailed(!address));
   }, [attachments, message, item, mustDownload, hasFailed]);
 
-  const full = fullAddress(item, state, isOwn);
+  const full = effectiveUrl(item, state, isOwn, false);
   // Another program may know a picture that can't be drawn here.
   if (!isViewed || (full && full === undrawable))
-    return <DocumentPreview attachments={attachments} message={message} item={item} kind={kind} />;
+    return (
+      <DocumentPreview
+        mediaItem={item}
+        onOpen={() => void openFile(attachments, message, item)}
+        onSave={() => void saveFile(attachments, message, item)}
+      />
+    );
   const page = [styles.page, { paddingVertical: covered }];
   if (full && kind === 'video')
     return (
@@ -50,7 +57,7 @@ export function PreviewPage({ attachments, entry: { message, item }, isCurrent, 
         </View>
       </View>
     );
-  const shown = full || smallAddress(item, state, isOwn);
+  const shown = full || effectiveUrl(item, state, isOwn);
   return (
     <View style={page}>
       {shown !== '' && <ProgressiveImage key={shown} source={{ uri: shown }} resizeMode="contain" onError={() => setUndrawable(shown)} />}

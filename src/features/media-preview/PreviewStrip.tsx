@@ -3,7 +3,7 @@ import { FlatList, StyleSheet, useWindowDimensions } from 'react-native';
 import { fileTypeOf } from '@/chat/file-types';
 import { FileSign } from '@/features/media/FileSign';
 import { Still } from '@/features/media/Still';
-import { smallAddress } from '@/features/media/shown-media';
+import { effectiveUrl } from '@/features/media/shown-media';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useAttachment } from '@/messaging/media/use-attachments';
 import Animated, { useAnimatedStyle, useSharedValue, withTiming } from '@/platform/motion/motion';
@@ -35,7 +35,7 @@ export function PreviewStrip({ attachments, entries, index, onChoose }: Props) {
       contentContainerStyle={[styles.row, entries.length * NARROW < width && styles.centred]}
       style={styles.strip}
       renderItem={({ item: entry, index: at }) => (
-        <Thumbnail
+        <GalleryItem
           attachments={attachments}
           entry={entry}
           isCurrent={at === index}
@@ -49,12 +49,12 @@ export function PreviewStrip({ attachments, entries, index, onChoose }: Props) {
 
 type ThumbnailProps = { attachments: Attachments; entry: PreviewEntry; isCurrent: boolean; label: string; onPress: () => void };
 
-function Thumbnail({ attachments, entry: { message, item }, isCurrent, label, onPress }: ThumbnailProps) {
+function GalleryItem({ attachments, entry: { message, item }, isCurrent, label, onPress }: ThumbnailProps) {
   const { colors } = useTheme();
   const state = useAttachment(attachments, message, item);
   const kind = fileTypeOf(item);
   const isOwn = attachments.isOwn(message);
-  const hasPicture = (kind === 'image' || kind === 'video') && smallAddress(item, state, isOwn) !== '';
+  const hasPicture = (kind === 'image' || kind === 'video') && effectiveUrl(item, state, isOwn) !== '';
   const wanted = STRIP_HEIGHT * (isCurrent ? 1 : 2 / 3);
   const width = useSharedValue(wanted);
   useEffect(() => width.set(withTiming(wanted, { duration: 200 })), [width, wanted]);

@@ -1,35 +1,42 @@
 import { Image } from 'expo-image';
 import { useEffect, useState } from 'react';
-import type { ChatMedia } from '@/chat/chat-message';
+import type { ImageStyle, StyleProp } from 'react-native';
 import { useShownAddress } from '@/platform/media/shown-address';
 import { Touchable } from '@/platform/screen/touchable';
 import { MOST_POINTS } from '@/ui/components/pictures/ProgressiveImage';
 
-const SECONDS = 3;
-const text = (value: unknown) => (typeof value === 'string' ? value : '');
+const FILL = { width: '100%', height: '100%' } as const;
 
-/** Plays twice, then rests as a still. The first press on the still plays it again, one on the moving picture opens it. */
-export function AnimatedGif({ item, onOpen }: { item: ChatMedia; onOpen: () => void }) {
-  const { previewUrl, duration } = item.metadata ?? {};
+type Props = {
+  gifUrl: string;
+  previewUrl: string;
+  /** seconds until it rests */
+  duration?: number;
+  /** told whether it was still moving */
+  onPress: (isPlaying: boolean) => void;
+  style?: StyleProp<ImageStyle>;
+  activeOpacity?: number;
+};
+
+/** Plays for a while, then rests as a still. The first press on the still plays it again. */
+export function AnimatedGif({ gifUrl, previewUrl, duration = 3, onPress, style = FILL, activeOpacity = 0.8 }: Props) {
   const [round, setRound] = useState(1);
   const [isPlaying, setPlaying] = useState(true);
-  const seconds = typeof duration === 'number' && duration ? duration * 2 : SECONDS;
 
   useEffect(() => {
     setPlaying(true);
-    const timer = setTimeout(() => setPlaying(false), seconds * 1000);
+    const timer = setTimeout(() => setPlaying(false), duration * 1000);
     return () => clearTimeout(timer);
-  }, [item.url, previewUrl, seconds, round]);
+  }, [gifUrl, previewUrl, duration, round]);
 
   const press = () => {
-    if (isPlaying) onOpen();
-    else setRound(round + 1);
+    if (!isPlaying) setRound(round + 1);
+    onPress(isPlaying);
   };
-  const shown = useShownAddress((isPlaying && item.url) || text(previewUrl) || item.url || '', MOST_POINTS.small);
-  const fill = { width: '100%', height: '100%' } as const;
+  const shown = useShownAddress((isPlaying && gifUrl) || previewUrl || gifUrl, MOST_POINTS.small);
   return (
-    <Touchable aria-label={isPlaying ? 'Open GIF' : 'Play GIF'} activeOpacity={0.8} onPress={press} style={fill}>
-      <Image accessibilityLabel="" source={shown ? { uri: shown } : undefined} contentFit="cover" style={fill} />
+    <Touchable aria-label={isPlaying ? 'Open GIF' : 'Play GIF'} activeOpacity={activeOpacity} onPress={press} style={style}>
+      <Image accessibilityLabel="" source={shown ? { uri: shown } : undefined} contentFit="cover" style={style} />
     </Touchable>
   );
 }

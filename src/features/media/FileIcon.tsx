@@ -12,7 +12,9 @@ const drawn: Partial<Record<FileType, keyof typeof mediaPaths>> = {
   video: 'play',
 };
 
+const getDocumentIcon = (type: FileType) => mediaPaths[drawn[type] ?? 'document'];
+
 export function FileIcon({ type, size, color }: { type: FileType; size: number; color?: ColorValue }) {
   const { colors } = useTheme();
-  return <Drawing path={mediaPaths[drawn[type] ?? 'document']} width={size} height={size} color={color ?? colors.figure_gray} />;
+  return <Drawing path={getDocumentIcon(type)} width={size} height={size} color={color ?? colors.figure_gray} />;
 }

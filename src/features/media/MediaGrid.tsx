@@ -9,7 +9,7 @@ import { formatFileSize } from '@/chat/formats';
 import type { MessageMedia } from '@/data/schema/messages';
 import { isGif } from '@/messaging/media/attachment-address';
 import type { Attachments } from '@/messaging/media/attachments';
-import { isAutoDownloadEnabled } from '@/messaging/media/auto-download';
+import { loadMediaAutoDownloadPreference } from '@/messaging/media/auto-download';
 import { useAttachments } from '@/messaging/media/use-attachments';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
@@ -18,7 +18,7 @@ import { mediaPaths } from '@/ui/components/icons/media-drawings';
 import { Drawing } from '@/ui/design/icons/Drawing';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { MediaTile } from './MediaTile';
-import { CURVE, GAP, gridRatio, MOST_CELLS, placeCells, widthInWindow } from './media-layout';
+import { CURVE, GAP, getGridDimensions, MOST_CELLS, placeCells, widthInWindow } from './media-layout';
 import { openFile } from './open-file';
 import { useMediaName } from './use-media-name';
 
@@ -35,17 +35,23 @@ export function MediaGrid({ message, media }: Props) {
 function Grid({ attachments, message, media }: Props & { attachments: Attachments }) {
   const navigation = useNavigation<NavigationProp<RouteParams>>();
   const width = widthInWindow(useWindowDimensions().width);
-  const height = Math.round(width / gridRatio(media));
+  const height = Math.round(width / getGridDimensions(media).containerAspectRatio);
   // Documents are read by their names, which need the width.
   const isList = !media.some(isViewed);
   const places = placeCells(media.length, width, height);
   const nameOf = useMediaName();
 
-  const open = (item: MessageMedia) => {
-    const { availability } = attachments.known.getState().files[item.id] ?? {};
-    if (availability === 'missing') return;
-    if (!isViewed(item)) return void openFile(attachments, message, item);
-    navigation.navigate(ROUTES.MEDIA_PREVIEW_SCREEN, { conversationId: message.conversationId, messageId: message.id, mediaId: item.id });
+  const gotoMediaPreview = (index: number) =>
+    navigation.navigate(ROUTES.MEDIA_PREVIEW_SCREEN, {
+      conversationId: message.conversationId,
+      messageId: message.id,
+      mediaId: media[index]?.id,
+    });
+  const handleMediaClick = (index: number) => {
+    const item = media[index];
+    if (!item || attachments.known.getState().files[item.id]?.availability === 'missing') return;
+    if (isViewed(item)) gotoMediaPreview(index);
+    else void openFile(attachments, message, item);
   };
 
   return (
@@ -55,14 +61,14 @@ function Grid({ attachments, message, media }: Props & { attachments: Attachment
           key={item.id}
           aria-label={nameOf(message, item)}
           activeOpacity={0.8}
-          onPress={() => open(item)}
+          onPress={() => handleMediaClick(at)}
           style={isList ? styles.document : [styles.cell, places[at]]}
         >
           <MediaTile
             attachments={attachments}
             message={message}
             item={item}
-            onOpen={() => open(item)}
+            onOpen={() => handleMediaClick(at)}
             isRow={isList}
             isSmall={media.length > 1}
           />
@@ -91,13 +97,13 @@ function Download({ attachments, message, media, isList }: Props & { attachments
 
   // Also those that the grid only counts.
   useEffect(() => {
-    for (const item of media) void attachments.locate(message, item);
+    void attachments.checkAllMediaAvailability(message, media);
   }, [attachments, message, media]);
 
   useEffect(() => {
     if (!isOffered) return;
     let isWanted = true;
-    void isAutoDownloadEnabled().then((isEnabled) => {
+    void loadMediaAutoDownloadPreference().then((isEnabled) => {
       if (isEnabled && isWanted) void attachments.downloadOnce(message, media);
     });
     return () => {
@@ -109,7 +115,7 @@ function Download({ attachments, message, media, isList }: Props & { attachments
   return (
     <Touchable
       disabled={!canDownload}
-      onPress={() => void attachments.downloadAll(message, media)}
+      onPress={() => void attachments.downloadAllMedia(message, media)}
       style={[styles.offer, isList ? styles.offerBeside : styles.veil]}
     >
       <View style={[styles.offerBox, isList && styles.smallBox]}>

@@ -16,7 +16,7 @@ import { AnimatedGif } from './AnimatedGif';
 import { FileCard } from './FileCard';
 import { MissingNotice } from './MissingNotice';
 import { Still } from './Still';
-import { fullAddress, smallAddress } from './shown-media';
+import { effectiveUrl } from './shown-media';
 
 type Props = {
   attachments: Attachments;
@@ -46,10 +46,20 @@ export function MediaTile(props: Props) {
 
 function Content({ item, state, isOwn, onOpen, isRow = false, isSmall }: Props & { state: AttachmentState; isOwn: boolean }) {
   const kind = fileTypeOf(item);
-  if (isGif(item)) return <AnimatedGif item={item} onOpen={onOpen} />;
+  if (isGif(item)) {
+    const { previewUrl, duration } = item.metadata ?? {};
+    return (
+      <AnimatedGif
+        gifUrl={item.url ?? ''}
+        previewUrl={typeof previewUrl === 'string' ? previewUrl : ''}
+        duration={typeof duration === 'number' && duration ? duration * 2 : undefined}
+        onPress={(isPlaying) => isPlaying && onOpen()}
+      />
+    );
+  }
   if (kind !== 'image' && kind !== 'video')
-    return <FileCard item={item} kind={kind} address={fullAddress(item, state, isOwn)} isCell={!isRow} />;
-  const small = smallAddress(item, state, isOwn);
+    return <FileCard item={item} kind={kind} address={effectiveUrl(item, state, isOwn, false)} isCell={!isRow} />;
+  const small = effectiveUrl(item, state, isOwn);
   // Most have a small picture, which is here in a moment.
   const isLocked = attachmentKeys(item) && state.availability === 'server' && (!previewOf(item) || state.preview === '');
   if (!small) return isLocked ? <Locked kind={kind} isSmall={isSmall} /> : <Waiting />;

@@ -5,7 +5,7 @@ import type { AttachmentState } from '@/messaging/media/attachments';
 import { ProgressiveImage } from '@/ui/components/pictures/ProgressiveImage';
 import { FileSign } from './FileSign';
 import { VideoStill } from './later-video';
-import { fullAddress, smallAddress } from './shown-media';
+import { effectiveUrl } from './shown-media';
 
 type Props = { item: ChatMedia; state: AttachmentState; isOwn: boolean };
 
@@ -14,12 +14,12 @@ type Props = { item: ChatMedia; state: AttachmentState; isOwn: boolean };
  * everywhere.
  */
 export function Still({ item, state, isOwn }: Props) {
-  const small = smallAddress(item, state, isOwn);
+  const small = effectiveUrl(item, state, isOwn);
   const [undrawable, setUndrawable] = useState('');
   if (!small) return null;
   if (undrawable === small) return <FileSign item={item} />;
   // A video without a picture beside it shows its own.
-  if (fileTypeOf(item) === 'video' && small === fullAddress(item, state, isOwn)) return <VideoStill address={small} isStill />;
+  if (fileTypeOf(item) === 'video' && small === effectiveUrl(item, state, isOwn, false)) return <VideoStill address={small} isStill />;
   return (
     <ProgressiveImage
       source={{ uri: small }}

@@ -1,6 +1,7 @@
 import { useVideoPlayer, VideoView } from 'expo-video';
 import { useEffect } from 'react';
 import { events } from '@/platform/basics/events';
+import { log } from '@/platform/basics/log';
 import { useShownAddress } from '@/platform/media/shown-address';
 
 type Props = {
@@ -16,6 +17,11 @@ export function VideoFile({ address, isStill = false, isCurrent = false }: Props
   const player = useVideoPlayer(shown || null, (created) => {
     created.muted = isStill;
   });
+  useEffect(() => {
+    if (!shown) return;
+    const listener = player.addListener('statusChange', ({ error }) => error && log.error('Video loading error:', error));
+    return () => listener.remove();
+  }, [player, shown]);
   useEffect(() => {
     if (!isCurrent) player.pause();
     return events.on('listens', () => player.pause());

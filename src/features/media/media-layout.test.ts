@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { fileTypeOf } from '@/chat/file-types';
-import { gridRatio, placeCells } from './media-layout';
+import { getGridDimensions, placeCells } from './media-layout';
 import { placeBars } from './waveform-bars';
 
 const item = (width?: number, height?: number, type = 'image/jpeg') => ({ type, metadata: { width, height } });
@@ -12,7 +12,7 @@ describe('a grid', () => {
     ['four high ones', Array(4).fill(item(500, 2000)), 0.8],
     ['a video without a size is wide', [item(), item(), item(), item(0, 0, 'video/mp4')], 1.1925],
     ['only the first four count', [...Array(4).fill(item(100, 100)), item(4000, 1000)], 1],
-  ])('%s', (_what, media, ratio) => expect(gridRatio(media)).toBeCloseTo(ratio));
+  ])('%s', (_what, media, ratio) => expect(getGridDimensions(media).containerAspectRatio).toBeCloseTo(ratio));
 
   it.each([1, 2, 3, 4, 9])('of %i fills its place: gaps between the cells, curves outside', (count) => {
     const cells = placeCells(count, 300, 200);

@@ -14,19 +14,36 @@ const MARGINS = 64;
 /** How wide the attachments of a message are, and the words below them at most. */
 export const widthInWindow = (width: number) => Math.min(WIDEST, Math.round(width * 0.75) - MARGINS);
 
-const within = (ratio: number, least: number, most: number) => Math.min(most, Math.max(least, ratio));
+type Kind = 'image' | 'video' | 'unknown';
+export const getMediaType = ({ type }: Pick<Item, 'type'>): Kind =>
+  type.startsWith('image/') ? 'image' : type.startsWith('video/') ? 'video' : 'unknown';
 
-function ratioOf({ type, metadata }: Item): number {
+/** Width over height; nothing where they aren't known. */
+export function getMediaAspectRatio({ metadata }: Pick<Item, 'metadata'>): number | undefined {
   const [width, height] = [Number(metadata?.width), Number(metadata?.height)];
-  if (width && height) return within(width / height, 0.5, 2);
-  return type.startsWith('video/') ? WIDE : 1;
+  return width && height ? width / height : undefined;
 }
 
-/** The width of a whole grid over its height. A few items make a square, more follow the shape of the first four. */
-export function gridRatio(media: Item[]): number {
-  if (media.length < MOST_CELLS) return 1;
-  const first = media.slice(0, MOST_CELLS);
-  return within(first.reduce((sum, item) => sum + ratioOf(item), 0) / first.length, 0.8, 1.3);
+export const clampAspectRatio = (ratio: number, least = 0.3, most = 4) => Math.min(most, Math.max(least, ratio));
+/** @public */
+export const clampVideoAspectRatio = (ratio: number, least = 0.5, most = 2.5) => clampAspectRatio(ratio, least, most);
+
+const usualRatio = (item: Item) => (getMediaType(item) === 'video' ? WIDE : 1);
+
+/** A few items make a square, more follow the shape of the first four. */
+export function calculateFourPlusMediaAspectRatio(media: Item[]): { containerRatio: number; itemRatios: number[] } {
+  if (media.length < MOST_CELLS) return { containerRatio: 1, itemRatios: [...media.map(usualRatio), 1, 1, 1, 1].slice(0, MOST_CELLS) };
+  const itemRatios = media.slice(0, MOST_CELLS).map((item) => {
+    const ratio = getMediaAspectRatio(item);
+    return ratio ? clampAspectRatio(ratio, 0.5, 2) : usualRatio(item);
+  });
+  return { containerRatio: clampAspectRatio(itemRatios.reduce((sum, ratio) => sum + ratio) / MOST_CELLS, 0.8, 1.3), itemRatios };
+}
+
+/** The shape of a whole grid, and of what its cells show. */
+export function getGridDimensions(media: Item[]): { containerAspectRatio: number; itemAspectRatios: number[] } {
+  const { containerRatio, itemRatios } = calculateFourPlusMediaAspectRatio(media);
+  return { containerAspectRatio: containerRatio, itemAspectRatios: itemRatios };
 }
 
 /** A place in the grid in shares of its width and height; the gaps are taken off by whoever draws it. */

@@ -10,7 +10,10 @@ it('where a document may have moved, its person can have it anew, and it opens',
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const said = vi.spyOn(alerts, 'show').mockImplementation(() => {});
   const opened = vi.spyOn(documents, 'open').mockRejectedValueOnce(new Error('gone')).mockResolvedValue();
-  const attachments = { download: async () => 'file:///old.pdf', downloadAgain: async () => 'file:///new.pdf' } as unknown as Attachments;
+  const attachments = {
+    downloadMedia: async () => 'file:///old.pdf',
+    downloadAgain: async () => 'file:///new.pdf',
+  } as unknown as Attachments;
   const item = { name: 'plan.pdf', type: 'application/pdf' } as MessageMedia;
   vi.spyOn(documents, 'mayHaveMoved', 'get').mockReturnValue(true);
   await openFile(attachments, {} as ChatMessage, item);

@@ -1,4 +1,5 @@
 import type { ChatMessage } from '@/chat/chat-message';
+import { attachmentKeys } from '@/chat/encrypted-attachment';
 import type { MessageMedia } from '@/data/schema/messages';
 import type { Attachments } from '@/messaging/media/attachments';
 import { log } from '@/platform/basics/log';
@@ -9,14 +10,20 @@ import { alerts } from '@/platform/system/alerts';
 const isMarkdown = ({ name, type }: MessageMedia) => /\.(md|markdown)$/i.test(name) || type.includes('markdown');
 const isText = ({ type }: MessageMedia) => /text\/|json|xml/.test(type) && !type.includes('openxml');
 
+const complaintOf = (item: MessageMedia) =>
+  attachmentKeys(item)
+    ? 'Unable to download and decrypt document. Please try again.'
+    : 'Unable to download document. Please check your connection.';
+
 /** A file of this device as other apps take it. Tells the person when it couldn't be had. */
-function received(address: string | undefined, { name, type }: MessageMedia) {
-  if (!address) alerts.show('Download Failed', 'Unable to download the document. Please check your connection.');
+function received(address: string | undefined, item: MessageMedia, complaint = complaintOf(item)) {
+  const { name, type } = item;
+  if (!address) alerts.show('Download Failed', complaint);
   return address && { path: pathOfFile(address), name, mimeType: type || 'application/octet-stream' };
 }
 
 export async function openFile(attachments: Attachments, message: ChatMessage, item: MessageMedia) {
-  const file = received(await attachments.download(message, item), item);
+  const file = received(await attachments.downloadMedia(message, item), item);
   if (!file) return;
   try {
     await documents.open(file);
@@ -31,7 +38,8 @@ export async function openFile(attachments: Attachments, message: ChatMessage, i
 
 function offerAnother(attachments: Attachments, message: ChatMessage, item: MessageMedia) {
   const download = async () => {
-    const file = received(await attachments.downloadAgain(message, item), item);
+    const anew = await attachments.downloadAgain(message, item);
+    const file = received(anew, item, 'Unable to download the document. Please check your connection.');
     if (!file) return;
     await documents.open(file).catch((failure) => {
       log.error('Re-download failed:', failure);
@@ -45,7 +53,7 @@ function offerAnother(attachments: Attachments, message: ChatMessage, item: Mess
 }
 
 export async function saveFile(attachments: Attachments, message: ChatMessage, item: MessageMedia) {
-  const file = received(await attachments.download(message, item), item);
+  const file = received(await attachments.downloadMedia(message, item), item);
   if (!file) return;
   try {
     const place = await documents.save(file);

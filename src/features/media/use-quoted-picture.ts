@@ -4,7 +4,7 @@ import { fileTypeOf } from '@/chat/file-types';
 import { useChatStore } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
 import { useAttachment, useAttachments } from '@/messaging/media/use-attachments';
-import { smallAddress } from './shown-media';
+import { effectiveUrl } from './shown-media';
 
 /** The message that an answer quotes, if this device has it in the same conversation. */
 export function useQuotedMessage(conversationId: string, id: string | null | undefined): ChatMessage | undefined {
@@ -27,5 +27,5 @@ export function useQuotedPicture(message: ChatMessage | undefined, mediaIndex: n
   const quoted = message?.deletedAt ? undefined : message?.media?.[Math.max(0, mediaIndex ?? 0)];
   const item = quoted && fileTypeOf(quoted) === 'image' ? quoted : undefined;
   const state = useAttachment(attachments, message, item);
-  return (message && item && attachments && smallAddress(item, state, attachments.isOwn(message))) || undefined;
+  return (message && item && attachments && effectiveUrl(item, state, attachments.isOwn(message))) || undefined;
 }

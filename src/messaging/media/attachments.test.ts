@@ -97,7 +97,7 @@ test('what Mara sends arrives whole, and neither the server nor the message on i
   for (const [at, item] of message.media.entries()) {
     await jonas.on(() => attachments.locate(message, item));
     expect(attachments.known.getState().files[item.id]?.availability).toBe('server');
-    const address = await jonas.on(() => attachments.download(message, item));
+    const address = await jonas.on(() => attachments.downloadMedia(message, item));
     expect((await read(address ?? '')).equals(await read(files[at]?.url ?? ''))).toBe(true);
   }
   expect((await find(jonas, 'two files')).media[0].url).toMatch(/^file:.*\/documents\/DOC-/);
@@ -132,7 +132,7 @@ test('"Download" fetches all of a message, also what was never on the screen, an
     setTimeout(() => jonas.on(() => network.goes('online')), 50);
     return new Response(body?.pipeThrough(cut));
   });
-  await jonas.on(() => attachments.downloadAll(message, message.media));
+  await jonas.on(() => attachments.downloadAllMedia(message, message.media));
   expect(message.media.map(({ id }) => attachments.known.getState().files[id]?.availability)).toEqual(names.map(() => 'available'));
   expect(cuts).toBe(names.length + 1);
 });
@@ -158,7 +158,7 @@ test('what was being downloaded when the app was closed goes on when its message
     .spyOn(globalThis, 'fetch')
     .mockImplementation((address, options) => (options?.method === 'HEAD' ? fetching(address, options) : new Promise(() => {})));
   const closed = jonas.on(() => new Attachments(jonas.device));
-  void jonas.on(() => closed.downloadAll(message, message.media));
+  void jonas.on(() => closed.downloadAllMedia(message, message.media));
   await vi.waitFor(() => expect(stuck.mock.calls.some(([, options]) => options?.method !== 'HEAD')).toBe(true));
   stuck.mockRestore();
 
@@ -175,7 +175,7 @@ test('a changed byte is refused and leaves nothing', async () => {
   const e2eeAttachment = { ...(item.metadata?.e2eeAttachment as object), digest: 'x'.repeat(44) };
   const attachments = jonas.on(() => new Attachments(jonas.device));
   const damaged = { ...item, metadata: { ...item.metadata, e2eeAttachment } };
-  expect(await jonas.on(() => attachments.download(message, damaged))).toBeUndefined();
+  expect(await jonas.on(() => attachments.downloadMedia(message, damaged))).toBeUndefined();
   expect(await jonas.on(() => fileSystem.list(fileSystem.folders.temporary))).toEqual([]);
 });
 
@@ -244,7 +244,7 @@ test('what Jonas forwards without having opened it goes out anew, under a key of
     return found;
   });
   expect(back.createdAt < (comment?.createdAt ?? '')).toBe(true);
-  const address = await mara.on(() => new Attachments(mara.device).download(back, back.media[0]));
+  const address = await mara.on(() => new Attachments(mara.device).downloadMedia(back, back.media[0]));
   expect((await read(address ?? '')).equals(Buffer.from(words(5000)))).toBe(true);
   expect(attachmentKeys(back.media[0])?.key).not.toBe(attachmentKeys(source.media[0])?.key);
 });
@@ -263,7 +263,7 @@ test('who signs in anew, without files, has their own ones back from the server;
   for (const item of message.media) await mara.on(() => attachments.locate(message, item));
   expect(message.media.map(({ id }) => state(id)?.availability)).toEqual(['server', 'server']);
   await soon(() => expect(state(message.media[0].id)?.preview).toBeTruthy());
-  await mara.on(() => attachments.downloadAll(message, message.media));
+  await mara.on(() => attachments.downloadAllMedia(message, message.media));
   expect((await read(state(message.media[1]?.id)?.address ?? '')).equals(Buffer.from(words(3000)))).toBe(true);
 
   const unsent = { ...message.media[0], id: newId(), metadata: { originalUri: message.media[0].url ?? undefined } };
@@ -317,7 +317,7 @@ test('a picture has a preview before it is downloaded, and however often it come
   for (let time = 0; time < 3; time++) await jonas.on(() => attachments.locate(message, item));
   expect(requests()).toEqual(['HEAD', 'HEAD', 'GET']);
 
-  await jonas.on(() => Promise.all([attachments.download(message, item), attachments.download(message, item)]));
+  await jonas.on(() => Promise.all([attachments.downloadMedia(message, item), attachments.downloadMedia(message, item)]));
   expect(requests()).toHaveLength(4);
   expect(state()).toMatchObject({ availability: 'available', preview: undefined });
 });
@@ -326,7 +326,7 @@ test('the file of a message that is taken back goes from both devices, unless an
   const sent = await picked('lake.pdf', words(500));
   await send('to be taken back', [sent]);
   const message = await find(jonas, 'to be taken back');
-  const address = await jonas.on(() => new Attachments(jonas.device).download(message, message.media[0]));
+  const address = await jonas.on(() => new Attachments(jonas.device).downloadMedia(message, message.media[0]));
   const isThere = (device: ChattingDevice, file = '') => device.on(() => fileSystem.sizeOf(pathOfFile(file)));
   await send('the same file', [{ ...sent, id: newId() }]);
   expect([await isThere(mara, sent.url), await isThere(jonas, address)]).toEqual([500, 500]);

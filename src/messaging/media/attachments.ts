@@ -22,6 +22,7 @@ import { downloadFile } from '@/platform/transfer/download';
 import { checkServerMediaExists, isGif, isUploaded, previewOf, serverAddress } from './attachment-address';
 import { fetchAttachment } from './fetch-attachment';
 import { FilenameGenerationService } from './filename-generation';
+import { removeThumbnail } from './pdf-thumbnail';
 
 /** "server": only there. "missing": nowhere. */
 export type MediaAvailability = 'available' | 'server' | 'missing';
@@ -58,8 +59,11 @@ function want(mediaId: string) {
 
 /** What is shown of an attachment until it is downloaded. */
 const previewPath = (mediaId: string) => `${fileSystem.folders.caches}/previews/${encodeURIComponent(mediaId)}.jpg`;
-events.on('attachmentsGone', (ids) => {
-  for (const id of ids) void AttachmentEncryptionService.cleanupFile(previewPath(id));
+events.on('attachmentsGone', (gone) => {
+  for (const { id, url } of gone) {
+    void AttachmentEncryptionService.cleanupFile(previewPath(id));
+    if (url?.endsWith('.pdf')) void removeThumbnail(url);
+  }
 });
 
 const PREVIEWS_AT_ONCE = 4;
@@ -109,6 +113,9 @@ export class Attachments {
     return look;
   }
 
+  /** Finds out where all of these are, at once. */
+  checkAllMediaAvailability = (message: ChatMessage, media: MessageMedia[]) => Promise.all(media.map((item) => this.locate(message, item)));
+
   private async find(message: ChatMessage, item: MessageMedia) {
     if (isGif(item)) return this.learn(item.id, { availability: 'available' });
     const isOwn = this.isOwn(message);
@@ -133,7 +140,7 @@ export class Attachments {
       return;
     }
     this.learn(item.id, { availability: exists ? 'server' : 'missing' });
-    if (exists) this.fetchPreview(item);
+    if (exists) this.loadEncryptedPreview(item);
   }
 
   private async localCopy(item: MessageMedia, isOwn: boolean): Promise<string | undefined> {
@@ -155,7 +162,7 @@ export class Attachments {
   }
 
   /** A few at a time, in the order in which they came into sight. */
-  private fetchPreview(item: MessageMedia) {
+  private loadEncryptedPreview(item: MessageMedia) {
     const preview = previewOf(item);
     if (!preview || this.known.getState().files[item.id]?.preview) return;
     void this.inTurn(`preview ${this.previews++ % PREVIEWS_AT_ONCE}`, async () => {
@@ -177,7 +184,7 @@ export class Attachments {
   }
 
   /** Gives the attachment's file on this device, which is fetched and opened when it isn't here yet; nothing when that fails. */
-  async download(message: ChatMessage, item: MessageMedia, onProgress?: (share: number) => void): Promise<string | undefined> {
+  async downloadMedia(message: ChatMessage, item: MessageMedia, onProgress?: (share: number) => void): Promise<string | undefined> {
     try {
       return await this.attempt(message, item, onProgress);
     } catch (failure) {
@@ -222,21 +229,22 @@ export class Attachments {
     const plain = await fetchAttachment(item, onProgress);
     try {
       const receiverFilename = FilenameGenerationService.generateReceiverFilename(item);
-      const target = `${await folderFor(item)}/${receiverFilename}`;
-      await fileSystem.move(plain, target);
-      await mediaStorage.scanMediaFile(target, item.type || 'application/octet-stream');
-      const url = addressOfFile(target);
+      const url = await saveDecryptedFileForReceiver(plain, receiverFilename, item);
       // What was here when it was sent is gone.
       const { thumbnailPath: _, originalUri: __, ...metadata } = item.metadata ?? {};
-      await this.keep(message, item, { url, metadata: { ...metadata, receiverFilename, isReceiverDownload: true } });
+      await this.updateMediaUrl(message, item, { url, metadata: { ...metadata, receiverFilename, isReceiverDownload: true } });
       return url;
     } finally {
       await AttachmentEncryptionService.cleanupFile(plain);
     }
   }
 
-  private async keep({ id, conversationId }: ChatMessage, item: MessageMedia, changes: Pick<MessageMedia, 'url' | 'metadata'>) {
-    await this.device.messages.updateMediaItem(item.id, changes);
+  private async updateMediaUrl({ id, conversationId }: ChatMessage, item: MessageMedia, changes: Pick<MessageMedia, 'url' | 'metadata'>) {
+    // It is here and can be seen, whatever the next start finds.
+    await this.device.messages.updateMediaItem(item.id, changes).catch((failure) => {
+      log.error('Error updating media URL:', failure);
+      tellNoRoom(failure, 'nothing more can be downloaded.');
+    });
     const shown = this.device.store.getState().messages[conversationId]?.find((message) => message.id === id);
     const media = shown?.media?.map((other) => (other.id === item.id ? { ...other, ...changes } : other));
     if (media) showChange(this.device, { id, conversationId }, { media });
@@ -248,11 +256,11 @@ export class Attachments {
   async downloadOnce(message: ChatMessage, media: MessageMedia[]) {
     const untried = media.filter(({ id }) => !this.tried.has(id));
     for (const { id } of untried) this.tried.add(id);
-    await this.downloadAll(message, untried);
+    await this.downloadAllMedia(message, untried);
   }
 
   /** Downloads what of these is only on the server, one after the other, after all that was asked for of the same message before. */
-  async downloadAll(message: ChatMessage, media: MessageMedia[]) {
+  async downloadAllMedia(message: ChatMessage, media: MessageMedia[]) {
     const { downloads } = this.known.getState();
     const asked = media.filter(({ id }) => downloads[id] === undefined);
     if (!asked.length) return;
@@ -273,7 +281,7 @@ export class Attachments {
 
   private async downloadEach(message: ChatMessage, media: MessageMedia[], tell: (percent: number) => void) {
     // Not all of them have been on the screen.
-    await Promise.all(media.map((item) => this.locate(message, item)));
+    await this.checkAllMediaAvailability(message, media);
     const waiting = media.filter(({ id }) => this.known.getState().files[id]?.availability === 'server');
     for (const { id } of waiting) want(id);
     for (const [done, item] of waiting.entries()) {
@@ -302,6 +310,14 @@ const lineOrPause = (ms: number) =>
     const timer = setTimeout(end, ms);
     const stop = network.onChange((isReachable) => isReachable && end());
   });
+
+/** Puts a file where what was received lies. Gives its address there. */
+async function saveDecryptedFileForReceiver(path: string, name: string, item: Pick<ChatMedia, 'type'>): Promise<string> {
+  const target = `${await folderFor(item)}/${name}`;
+  await fileSystem.move(path, target);
+  await mediaStorage.scanMediaFile(target, item.type || 'application/octet-stream');
+  return addressOfFile(target);
+}
 
 async function folderFor({ type }: Pick<ChatMedia, 'type'>): Promise<string> {
   const { images, videos, audio, documents } = (await mediaStorage.getStoragePaths()).receiverPaths;

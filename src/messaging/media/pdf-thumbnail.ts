@@ -4,26 +4,34 @@ import { addressOfFile, isLocalAddress, pathOfFile } from '@/platform/disk/file-
 import { fileSystem } from '@/platform/disk/file-system';
 import { drawPdfPage } from '@/platform/media/pdf-page';
 
-const SIZE = 1200;
 /** Those that are being drawn: several views may ask at once. */
 const drawing = new Map<string, Promise<string | undefined>>();
 
-async function draw(pdf: string): Promise<string | undefined> {
-  const name = pdf.slice(pdf.lastIndexOf('/') + 1).replace(/\.[^./]+$/, '');
-  const target = `${fileSystem.folders.library}/media/thumbnails/${name}_thumb.jpg`;
-  // Stored files have names of their own, so a page that was drawn in an earlier run is this one's.
-  if ((await fileSystem.sizeOf(target)) !== undefined) return addressOfFile(target);
-  if ((await fileSystem.sizeOf(pdf)) === undefined) return undefined;
-  const path = await drawPdfPage(pdf, target, SIZE);
+/** Stored files have names of their own, so a page that was drawn in an earlier run is this one's. */
+const thumbnailPath = (address: string) => {
+  const name = address.slice(address.lastIndexOf('/') + 1).replace(/\.[^./]+$/, '');
+  return `${fileSystem.folders.library}/media/thumbnails/${name}_thumb.jpg`;
+};
+
+export const hasThumbnail = async (address: string) => (await fileSystem.sizeOf(thumbnailPath(address))) !== undefined;
+
+/** For documents that are gone. */
+export const removeThumbnail = (address: string) =>
+  fileSystem.remove(thumbnailPath(address)).catch((failure) => log.warn('PdfThumbnailUtil: Failed to delete thumbnail:', failure));
+
+async function draw(pdf: string, size: number): Promise<string | undefined> {
+  if (await hasThumbnail(pdf)) return addressOfFile(thumbnailPath(pdf));
+  if ((await fileSystem.sizeOf(pdf)) === undefined) return void log.warn(`PdfThumbnailUtil: PDF file not found: ${pdf}`);
+  const path = await drawPdfPage(pdf, thumbnailPath(pdf), size);
   return path && addressOfFile(path);
 }
 
 /** A picture of a PDF's first page; nothing while there is none. Never fails. */
-export function getPdfThumbnail(address: string): Promise<string | undefined> {
+export function getPdfThumbnail(address: string, size = 1200): Promise<string | undefined> {
   const pdf = pathOfFile(address);
   const known = drawing.get(pdf);
   if (known) return known;
-  const page = draw(pdf)
+  const page = draw(pdf, size)
     .catch((failure) => {
       log.warn('PdfThumbnailUtil: Failed to generate thumbnail:', failure);
       return undefined;

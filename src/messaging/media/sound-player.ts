@@ -45,8 +45,8 @@ export function useSoundPlayer(slot: SoundSlot, address: string | undefined, { d
     return events.on('listens', () => void sound.current?.then((opened) => opened.pause()));
   }, [state]);
 
-  const fail = (failure: unknown) => {
-    log.error('The sound cannot be played:', failure);
+  const fail = (text: string, failure: unknown) => {
+    log.error(text, failure);
     setBroken(true);
     setState('stopped');
   };
@@ -64,7 +64,7 @@ export function useSoundPlayer(slot: SoundSlot, address: string | undefined, { d
       opening = sound.current ??= openSound(address, {
         onState: setState,
         onProgress: (position, length) => setProgress({ position, length }),
-        onError: fail,
+        onError: (failure) => fail('MessageBoxWaveformPlayer: Waveform error:', failure),
       });
       const opened = await opening;
       opened.setSpeed(speed);
@@ -76,7 +76,7 @@ export function useSoundPlayer(slot: SoundSlot, address: string | undefined, { d
       // Whoever takes it away while it begins to play misses nothing.
       if (sound.current !== opening) return;
       sound.current = undefined;
-      fail(failure);
+      fail('MessageBoxWaveformPlayer: Play/Pause error:', failure);
     } finally {
       isBusy.current = false;
     }

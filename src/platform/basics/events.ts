@@ -16,8 +16,8 @@ export type AppEvents = {
   listens: 'call' | 'recording';
   /** something that the person has to know of, wherever they are by now */
   toast: string;
-  /** the ids of attachments that were deleted with their messages */
-  attachmentsGone: string[];
+  /** attachments that were deleted with their messages */
+  attachmentsGone: { id: string; url?: string | null }[];
   /** texts that this device has stored, new ones and corrected ones */
   textsStored: { userId: string; conversationId: string; messages: { id: string; senderId: string; content: string | null }[] };
   /** a reaction that was given or taken back on this device: those who have the conversation open see it at once */

@@ -1,4 +1,4 @@
-import { VoiceNote } from '@/features/media/VoiceNote';
+import { MessageBoxWaveformPlayer } from '@/features/media/MessageBoxWaveformPlayer';
 import { useMessageBoxContext } from './message-box-context';
 
 /** What there is to hear in a message. */
@@ -7,5 +7,5 @@ export function MessageBoxVoiceMessage() {
   if (!hasMedia) return null;
   return message.media
     ?.filter(({ type }) => type.startsWith('audio/'))
-    .map((item) => <VoiceNote key={item.id} message={message} item={item} />);
+    .map((item) => <MessageBoxWaveformPlayer key={item.id} message={message} audioMedia={item} />);
 }

@@ -5,7 +5,7 @@ import type { ChatMessage } from '@/chat/chat-message';
 import { isVoiceNote } from '@/chat/file-types';
 import type { MessageMedia } from '@/data/schema/messages';
 import type { Attachments } from '@/messaging/media/attachments';
-import { isAutoDownloadEnabled } from '@/messaging/media/auto-download';
+import { loadMediaAutoDownloadPreference } from '@/messaging/media/auto-download';
 import { type SoundSlot, useSoundPlayer } from '@/messaging/media/sound-player';
 import { useAttachment, useAttachments } from '@/messaging/media/use-attachments';
 import { IconButton } from '@/ui/components/icons/IconButton';
@@ -13,28 +13,28 @@ import { mediaPaths } from '@/ui/components/icons/media-drawings';
 import { QueltText, SPACING_4, SPACING_8, SPACING_12, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
 import { SoundControls } from './SoundControls';
-import { fullAddress } from './shown-media';
+import { effectiveUrl } from './shown-media';
 
-type Props = { message: ChatMessage; item: MessageMedia };
+type Props = { message: ChatMessage; audioMedia: MessageMedia };
 
 /** One note of a message plays at a time, wherever it is shown. */
 const slot: SoundSlot = {};
 const WIDEST = 287;
 
 /** A voice note or a song: it is fetched when somebody wants to hear it, and played at three speeds. */
-export function VoiceNote(props: Props) {
+export function MessageBoxWaveformPlayer(props: Props) {
   const attachments = useAttachments();
   return attachments && <Player attachments={attachments} {...props} />;
 }
 
-function Player({ attachments, message, item }: Props & { attachments: Attachments }) {
+function Player({ attachments, message, audioMedia: item }: Props & { attachments: Attachments }) {
   const { colors } = useTheme();
   const window = useWindowDimensions();
   const isOwn = attachments.isOwn(message);
   const state = useAttachment(attachments, message, item);
   const isFetching = useStore(attachments.known, ({ downloads }) => downloads[item.id] !== undefined);
   const isOnServer = state.availability === 'server';
-  const address = isOnServer ? undefined : fullAddress(item, state, isOwn) || undefined;
+  const address = isOnServer ? undefined : effectiveUrl(item, state, isOwn, false) || undefined;
   const player = useSoundPlayer(slot, address, item.metadata ?? undefined);
   const name = isVoiceNote(item) ? undefined : item.name;
   const ground = isOwn ? colors.fill_tertiary_t : colors.fill_tertiary;
@@ -42,7 +42,7 @@ function Player({ attachments, message, item }: Props & { attachments: Attachmen
   useEffect(() => {
     if (!isOnServer) return;
     let isWanted = true;
-    void isAutoDownloadEnabled().then((isEnabled) => {
+    void loadMediaAutoDownloadPreference().then((isEnabled) => {
       if (isEnabled && isWanted) void attachments.downloadOnce(message, [item]);
     });
     return () => {
@@ -69,7 +69,7 @@ function Player({ attachments, message, item }: Props & { attachments: Attachmen
             <IconButton
               aria-label={`Download ${name ?? 'voice note'}`}
               disabled={isFetching}
-              onPress={() => void attachments.downloadAll(message, [item])}
+              onPress={() => void attachments.downloadAllMedia(message, [item])}
               style={[styles.button, { backgroundColor: ground }]}
             >
               {isFetching ? (
