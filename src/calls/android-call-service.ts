@@ -16,10 +16,10 @@ class AndroidCallService {
   private activeCallId: string | null = null;
 
   start({ answered, declined, rings, isAnswering }: Handlers) {
-    const read = (handle: (call: IncomingCallInfo) => unknown) => (data: unknown) => {
+    const read = (handle: (call: IncomingCallInfo) => unknown, missing: string) => (data: unknown) => {
       const call = readCall(data);
       if (call) return handle(call);
-      log.error('[AndroidCallService] Missing required call data fields');
+      log.error(`[AndroidCallService] Missing required ${missing}`);
     };
     appState.onChange((state) => {
       if (!this.ringing) return;
@@ -27,15 +27,19 @@ class AndroidCallService {
       // The phone's question for the microphone covers the app too.
       else if (!isAnswering(this.ringing.callId)) this.ring(this.ringing);
     });
-    nativeCalls.foregroundService?.listen({ answered: read(answered), declined: read(declined), opened: read(rings) });
+    nativeCalls.foregroundService?.listen({
+      answered: read(answered, 'call data fields'),
+      declined: read(declined, 'call data fields'),
+      opened: read(rings, 'fields for incoming call'),
+    });
   }
 
   private run(what: string, step: Promise<void> | undefined) {
-    void step?.catch((failure) => log.error(`[AndroidCallService] Failed to ${what} foreground service:`, failure));
+    void step?.catch((failure) => log.error(`[AndroidCallService] Failed to ${what}:`, failure));
   }
 
-  private ring = (call: IncomingCallInfo) => this.run('start', nativeCalls.foregroundService?.start(call));
-  private stop = () => this.run('stop', nativeCalls.foregroundService?.stop());
+  private ring = (call: IncomingCallInfo) => this.run('start foreground service', nativeCalls.foregroundService?.start(call));
+  private stop = () => this.run('stop foreground service', nativeCalls.foregroundService?.stop());
 
   /** The app itself rings while somebody looks at it. */
   handleIncomingCall(call: IncomingCallInfo) {
@@ -55,7 +59,7 @@ class AndroidCallService {
   updateServiceState(callId: string, text: string) {
     this.ringing = null;
     this.activeCallId = callId;
-    this.run('update', nativeCalls.foregroundService?.updateState(text));
+    this.run('update service state', nativeCalls.foregroundService?.updateState(text));
   }
 
   /**
@@ -67,7 +71,7 @@ class AndroidCallService {
     if (this.ringing?.callId === callId) this.ringing = null;
     if (this.activeCallId || this.ringing) return;
     this.stop();
-    this.run('lower', nativeCalls.foregroundService?.leaveLockScreen());
+    this.run('leave the lock screen', nativeCalls.foregroundService?.leaveLockScreen());
   }
 }
 

@@ -180,8 +180,8 @@ export class CallRoom {
     this.microphone?.stop();
   }
 
-  private tellUnheard(failure: unknown) {
-    log.error('[Audio] Error enabling microphone:', failure);
+  private tellUnheard(failure: unknown, text = '[Audio] Error enabling microphone:') {
+    log.error(text, failure);
     const isMissing = failure instanceof Error && failure.name === 'NotFoundError';
     events.emit(
       'toast',
@@ -220,7 +220,7 @@ export class CallRoom {
     // Silence is at once, whatever else takes its time.
     if (isMuted && this.microphone) this.microphone.mediaStreamTrack.enabled = false;
     if (!isMuted && this.hasNoMicrophone && this.room) return this.openMicrophone(this.room);
-    await this.applyMute().catch((failure) => this.tellUnheard(failure));
+    await this.applyMute().catch((failure) => this.tellUnheard(failure, 'Error toggling microphone:'));
   }
 
   async setCamera(isOn: boolean) {
@@ -237,7 +237,7 @@ export class CallRoom {
 
   async flipCamera() {
     const track = this.state.ownVideo as livekit.LocalVideoTrack | null;
-    if (!track) return;
+    if (!track) return log.warn('No video track found');
     const camera = () => track.getSourceTrackSettings().deviceId;
     const before = camera();
     const facing = this.facing === 'user' ? 'environment' : 'user';

@@ -142,6 +142,7 @@ export async function answerFromPhone(call: IncomingCallInfo) {
   enterCall({ callId, roomName, conversationId, callType, isInitiator: false, peerName }, undefined, callActionToken);
   const answer = await acceptCall(shownInApp(call), callType);
   if (answer === 'accepted' || answer === 'over') return;
+  if (answer === 'refused') log.error('[ActiveCallScreen] Required permissions not granted');
   const text = answer === 'refused' ? 'Microphone permission is required for calls' : `Failed to setup call: ${answer.message}`;
   await failCall(callId, text, () => tellDeclined(callId, 'declined', callActionToken));
 }

@@ -6,38 +6,39 @@ import { CallError } from './CallError';
 import { CallLoading } from './CallLoading';
 import { IncomingCallModal } from './IncomingCallModal';
 
-type CallScreen = ComponentType<{ callId: string }>;
+type CallContent = ComponentType<{ callId: string }>;
 
 /** The code of calls is large; it loads with the first one, while that still rings. */
-const load = () => import('./ActiveCallScreen').then(({ ActiveCallScreen }) => ActiveCallScreen);
+const load = () => import('./LiveKitCallContent').then(({ LiveKitCallContent }) => LiveKitCallContent);
 
-function ActiveCall({ callId, Screen }: { callId: string; Screen?: CallScreen }) {
+/** Connects a call, or says why it can't be. */
+function ActiveCallScreen({ callId, Content }: { callId: string; Content?: CallContent }) {
   const failure = useCallError();
   const isAnswering = useCallStore((state) => state.nativeAnswerInProgress);
   const canConnect = useCallStore((state) => Boolean(state.livekitToken && state.livekitUrl));
   if (failure) return <CallError callId={callId} text={failure} />;
   if (isAnswering) return <CallLoading callId={callId} />;
   if (!canConnect) return <CallError callId={callId} title="Connection failed" text="Unable to get call credentials" />;
-  return Screen ? <Screen key={callId} callId={callId} /> : <CallLoading callId={callId} />;
+  return Content ? <Content key={callId} callId={callId} /> : <CallLoading callId={callId} />;
 }
 
 /** Lies above the app and its sheets, which stay as they are: after a call people are where they were. */
 export function CallHost() {
   const callId = useCallStore((state) => state.activeCallId);
   const isNeeded = Boolean(useIncomingCall() || callId);
-  const [Screen, setScreen] = useState<CallScreen>();
+  const [Content, setContent] = useState<CallContent>();
 
   useEffect(() => {
-    if (!isNeeded || Screen) return;
+    if (!isNeeded || Content) return;
     load().then(
-      (loaded) => setScreen(() => loaded),
+      (loaded) => setContent(() => loaded),
       () => callId && failCall(callId, "The call can't be opened without a connection."),
     );
-  }, [isNeeded, callId, Screen]);
+  }, [isNeeded, callId, Content]);
 
   return (
     <>
-      {callId && <ActiveCall callId={callId} Screen={Screen} />}
+      {callId && <ActiveCallScreen callId={callId} Content={Content} />}
       {nativeCalls.ringInApp && <IncomingCallModal />}
     </>
   );

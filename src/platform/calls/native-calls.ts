@@ -139,6 +139,8 @@ export const nativeCalls: NativeCalls = {
   voipPushes: isIos ? voipPushes : undefined,
   foregroundService: foregroundModule ? overForeground(foregroundModule) : undefined,
   ringInApp: !isIos,
-  watchEar: (isOn) =>
-    void proximity?.setIsEnabled(isOn).catch((failure) => log.error('[ProximityService] Error setting proximity:', failure)),
+  watchEar(isOn) {
+    if (!proximity) return log.warn('ProximityModule is not linked or available');
+    proximity.setIsEnabled(isOn).catch((failure) => log.error('[ProximityService] Error setting proximity:', failure));
+  },
 };

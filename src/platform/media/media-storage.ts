@@ -59,7 +59,8 @@ async function underPresentFolder(path: string): Promise<string | undefined> {
 const decoded = (path: string) => {
   try {
     return decodeURIComponent(path);
-  } catch {
+  } catch (failure) {
+    log.warn('[MediaFileUtils] Error decoding file path:', failure);
     return path;
   }
 };
@@ -74,9 +75,13 @@ async function findFile(address: string, { bookmarkData, hasPersistentPermission
   }
   if (address.startsWith('content://')) {
     if (isIos) return undefined;
-    const isValid = hasPersistentPermission ? await module?.validateContentUri?.(address).catch(() => undefined) : undefined;
+    const told = (text: string) => (failure: unknown) => void log.warn(`[MediaFileUtils] ${text}:`, failure);
+    const isValid = hasPersistentPermission
+      ? await module?.validateContentUri?.(address).catch(told('Error validating Android content URI'))
+      : undefined;
     if (isValid !== undefined) return isValid ? address : undefined;
-    return isOwn || (await fileSystem.sizeOf(address).catch(() => undefined)) !== undefined ? address : undefined;
+    const size = isOwn ? 0 : await fileSystem.sizeOf(address).catch(told('Basic Android content URI validation failed'));
+    return size === undefined ? undefined : address;
   }
   const path = decoded(pathOfFile(address));
   if ((await fileSystem.sizeOf(path)) !== undefined) return address;

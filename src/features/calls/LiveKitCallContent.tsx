@@ -37,7 +37,7 @@ function useSeconds(isRunning: boolean) {
 }
 
 /** The call in progress. What its buttons show is what the room does. */
-export function ActiveCallScreen({ callId }: { callId: string }) {
+export function LiveKitCallContent({ callId }: { callId: string }) {
   const insets = useSafeAreaInsets();
   const box = useDialog(true, () => {});
   const { room, connection, hasPeer, hasTalked, groupNames, peerVideos, ownVideo, isCameraOn, isMirrored, isEncrypted, isSilenced } =
