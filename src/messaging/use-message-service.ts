@@ -3,7 +3,7 @@ import type { DeviceListener } from '@/realtime/device-listener';
 import { createMessageService, type MessageService } from './outgoing/message-service';
 import { SendFailure, tellPerson } from './outgoing/send-failure';
 
-/** One for each signed-in device, whoever asks: two would send the same message at once. */
+/** One for each signed-in device, whoever asks: two would race, and send duplicates. */
 const services = new WeakMap<DeviceListener, MessageService>();
 
 function serviceOf(listener: DeviceListener): MessageService {

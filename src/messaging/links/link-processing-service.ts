@@ -42,7 +42,7 @@ export class LinkProcessingService {
     try {
       const id = generateLinkId(messageId, url);
       const row = await this.links.createMessageLink({ id, messageId, conversationId, url, status: 'pending', createdAt: clock.iso() });
-      // The message was deleted meanwhile.
+      // A race: the message was deleted meanwhile.
       if (!row) return;
       this.onChange(messageId, conversationId);
       await this.fill(row);
@@ -51,7 +51,7 @@ export class LinkProcessingService {
     }
   }
 
-  /** Also for a row that was left when the app was closed. Another tab may be at it. */
+  /** Also for a row that was left when the app crashed or was closed. Another tab may be at it: who has the claim asks the site, once. */
   async fill({ id, messageId, conversationId, url }: Pick<MessageLink, 'id' | 'messageId' | 'conversationId' | 'url'>) {
     const release = await claim(`link ${this.owner} ${id}`, LONGEST_MS);
     if (!release) return;

@@ -19,7 +19,7 @@ const isPin = (change: MessageChange): change is Pin => change.action === 'pin' 
 export class Changes {
   /** those that are still to be told */
   readonly waiting: MessageChanges;
-  /** One thing after the other happens to a message, so that an edit taken back never returns with a later one. */
+  /** One thing after the other happens to a message: an edit that is rolled back would race with the next one, and return with it. */
   readonly ofMessage = workQueue();
 
   constructor(
@@ -87,7 +87,7 @@ export class Changes {
   clear = (messageIds: string[]) =>
     this.device.messages.hardDeleteMessages(messageIds).catch((failure) => log.error('Failed to hard delete messages locally:', failure));
 
-  /** Goes on with the clearing of a conversation that the end of the app has interrupted. */
+  /** Goes on with the clearing of a conversation that a crash or the end of the app has interrupted. */
   async finishClearing() {
     try {
       for (const { change } of await this.waiting.all())
@@ -97,7 +97,7 @@ export class Changes {
     }
   }
 
-  /** Tells whether the change needs no further try. */
+  /** The server's no: 'done' when a lost answer had already said yes, 'again' when a retry will do, or what the person was told. */
   async refused(waiting: WaitingChange, reply: unknown): Promise<SendFailure | 'done' | 'again'> {
     const { change, conversationId } = waiting;
     const code = getChannelErrorCode(reply) ?? '';

@@ -32,7 +32,7 @@ async function isGroupEncryptionReady({ conversations }: OwnDevice, { id, isEncr
   return true;
 }
 
-/** Hands the own key to all devices in the group. Those that couldn't be had get one more try, on a new session. Gives the key's id. */
+/** Hands the own key to all devices in the group. Those that couldn't be had get one retry, on a new session. Gives the key's id. */
 async function distributeSenderKeyWithRetry(
   { groups, userId }: OwnDevice,
   conversationId: string,
@@ -69,7 +69,7 @@ export async function encryptForGroup(device: OwnDevice, conversationId: string,
     const { iteration, ciphertext, signature } = message;
     return { sender_key_id: senderKeyId, iteration, group_epoch: groupEpoch, ciphertext, signature };
   } catch (failure) {
-    // Somebody left in the meantime, and must not read this.
+    // A race: somebody left after the key was distributed, and must not read this.
     if (getE2EErrorCode(failure) === 'GROUP_SENDER_KEY_MISMATCH') return encryptForGroup(device, conversationId, text, channel);
     throw failure;
   }
@@ -86,7 +86,7 @@ const MESSAGE_FAILURES = {
   other: 'Group encryption failed. Please try again.',
 };
 
-/** Fails with a `SendFailure` when the text can't leave as it is; what may pass is thrown as it came. */
+/** Fails with a `SendFailure` when the text can't leave as it is. What a retry may mend is thrown as it came. */
 export async function groupCiphertext(
   device: OwnDevice,
   text: object,

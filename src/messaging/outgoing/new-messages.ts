@@ -86,7 +86,7 @@ export class NewMessages {
   }
 
   private async store(message: OutgoingMessage) {
-    // The attachments first, since the message may be on its way as soon as it is stored.
+    // The attachments first: once the message is stored, any retry may send it, and it would leave without them.
     await this.device.messages.addMediaToMessage(message.id, message.conversationId, message.media);
     const row = await this.device.messages.createMessage(message);
     // What it answers may have been taken back since.
@@ -124,7 +124,7 @@ export class NewMessages {
     if (!this.waiting.size) {
       try {
         await this.store(message);
-        // Whoever has opened the conversation meanwhile was shown the rows without it.
+        // A race: who has opened the conversation meanwhile was shown the rows without it.
         const shown = this.device.store.getState().messages[message.conversationId];
         if (!shown?.some(({ id }) => id === message.id)) this.show([message]);
         unstored.drop(message.id);
@@ -166,7 +166,7 @@ export class NewMessages {
     const { messages, userId, deviceId } = this.device;
     if (message.senderId !== userId || message.senderDeviceId !== deviceId) return;
     try {
-      // One that is on its way may have arrived by now, and would leave once more.
+      // One that is on its way may have arrived by now; marked anew it would leave as a duplicate.
       const isStored = message.status === 'sending' || (await this.outbox.mark(message, 'sending'));
       if (!isStored) await messages.createMessage({ ...message, status: 'sending' });
     } catch {
@@ -178,7 +178,7 @@ export class NewMessages {
     void this.outbox.sendRest(message.conversationId);
   };
 
-  /** Sends what hasn't left yet, in one conversation or in all, as it also happens with each new connection. Never fails. */
+  /** Sends what hasn't left yet, in one conversation or in all. Each new connection does the same by itself. Never fails. */
   retryPendingMessages = async (conversationId?: string): Promise<void> => {
     await this.recovered;
     if (this.waiting.size) await this.storeWaiting();

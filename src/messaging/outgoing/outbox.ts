@@ -27,8 +27,8 @@ const NO_REPLY: Reply = { status: 'timeout' };
 
 /**
  * Brings the stored messages that are still "sending" to the server, and what was changed in older ones: in each conversation in the order
- * in which they were written, and the next ones only when the server has answered. So whoever asks for it, and however often, no message is
- * under way twice and none overtakes another.
+ * in which they were written, and the next ones only when the server has answered. So whoever asks for a retry, and however often, there
+ * are no duplicates, and no message wins a race against an earlier one.
  */
 export class Outbox {
   private readonly inTurn = workQueue();
@@ -77,7 +77,7 @@ export class Outbox {
     return (await statusOf(this.device.instance.powerSync, id)) === 'sending' ? 'waiting' : 'sent';
   }
 
-  /** Sends what is left in the conversation, or in all of them. Never fails. */
+  /** Retries what is left in the conversation, or in all of them. Never fails. */
   async sendRest(conversationId?: string) {
     try {
       await this.attachments.bringRest(conversationId);
@@ -110,7 +110,7 @@ export class Outbox {
     }
   }
 
-  /** Looks again in a while. Whoever knows of a new connection, or has another message, needn't wait for that. */
+  /** Retries after a pause that grows. Whoever knows of a new connection, or has another message, needn't wait for that. */
   private pause(conversationId: string) {
     const tries = this.pauses.get(conversationId)?.tries ?? 0;
     this.endPause(conversationId);
@@ -123,7 +123,7 @@ export class Outbox {
     this.pauses.delete(conversationId);
   }
 
-  /** Gives those that need no further try: the server has them, or won't take them. Nothing when something has to wait. */
+  /** Gives those that need no retry: the server has them, or won't take them. Nothing when something has to wait. */
   private async sendBatch(conversationId: string, { messages, conversation }: Unsent): Promise<string[] | undefined> {
     const [first] = messages;
     if (!first) return [];
@@ -189,7 +189,7 @@ export class Outbox {
     return isSettled ? messages.map(({ id }) => id) : undefined;
   }
 
-  /** Like `sendBatch`, for one change: gives its id when it needs no further try. */
+  /** Like `sendBatch`, for one change: gives its id when it needs no retry. */
   private async sendChange(waiting: WaitingChange): Promise<string[] | undefined> {
     const done = [waiting.id];
     try {
@@ -222,7 +222,7 @@ export class Outbox {
     }
   }
 
-  /** The person is told only of what others have to put right. */
+  /** A retry follows. The person is told only of what others have to put right. */
   private mayPass({ conversationId }: Pick<Message, 'conversationId'>, complaint: string, failure: unknown) {
     log.error(complaint, failure);
     this.device.store.getState().setHasHiddenMember(conversationId, hasHiddenReader(failure));

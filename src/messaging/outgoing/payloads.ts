@@ -45,11 +45,11 @@ export class Payloads {
   constructor(private readonly device: OwnDevice) {}
 
   /**
-   * Fails with a `SendFailure` when there can be none. A direct message that got no answer goes out again exactly as it did before:
-   * how it travels is decided once, and the keys that it may have brought along aren't lost with it.
+   * Fails with a `SendFailure` when there can be none. The retry of a direct message that got no answer is the same, byte for
+   * byte: how it travels is decided once, and the keys that it may have brought along aren't lost with it.
    */
   async of(message: ChatMessage, conversation: Addressees, channel: PushChannel): Promise<object> {
-    // A group may have other members by the time of the next try: its messages are encrypted anew.
+    // A group may have other members by the time of a retry: its messages are encrypted anew.
     if (await this.isGroup(conversation)) return groupPayload(this.device, outgoingCopy(message), conversation, channel);
     const known = this.prepared.get(message.id);
     if (known?.updatedAt === message.updatedAt) return known.payload;

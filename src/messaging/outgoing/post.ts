@@ -34,7 +34,7 @@ export class Post {
     }
   }
 
-  /** The first message in a new conversation is often written before the conversation has come over the sync stream. */
+  /** The first message in a new conversation often wins the race against the conversation's row, which comes over the sync stream. */
   awaitRow(conversationId: string, onArrival: () => void) {
     if (this.missingRows.has(conversationId)) return;
     this.missingRows.add(conversationId);

@@ -46,7 +46,7 @@ export class Progress {
     const isWhole = before.end || !isPlaced || [...changes.keys()].every((id) => ids.has(id));
     // Some have moved in among the newest ones that the window didn't hold.
     const newest = isWhole ? [] : await messages.getMessagesByConversation(conversationId, WINDOW);
-    // Meanwhile its reader may have been taken to a message of long ago.
+    // A race: meanwhile its reader may have been taken to a message of long ago.
     const { end, messages: held } = readWindow(store, conversationId);
     const change = (message: ChatMessage) => (changes.has(message.id) ? { ...message, ...changes.get(message.id) } : message);
     writeWindow(store, conversationId, addNewest({ messages: held.map(change).sort(newestFirst), end }, end ? [] : newest));

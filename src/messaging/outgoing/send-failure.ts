@@ -1,7 +1,7 @@
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 
-/** The message can't leave as it is: its writer has to decide. Whatever else goes wrong on the way is tried again. */
+/** The message can't leave as it is: its writer has to decide. Whatever else goes wrong on the way is followed by a retry. */
 export class SendFailure extends Error {
   override readonly name = 'SendFailure';
 }

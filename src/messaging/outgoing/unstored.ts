@@ -15,7 +15,7 @@ onClearPersonalData('unstored messages', () => {
 
 /**
  * Messages that their writer has seen on the screen, but that the database doesn't hold yet. Storing takes a moment in which the app may
- * be closed; this store takes them at once, and the next start brings them into the database.
+ * crash or be closed; this store takes them at once, and the next start brings them into the database.
  */
 export const unstored = {
   keep(message: OutgoingMessage) {
