@@ -34,7 +34,7 @@ export function Entrance({ loadApp, onEntered }: Props) {
   const door = useMemo(() => ({ waitForApp: loadApp }), [loadApp]);
   useEffect(() => {
     showsSignIn(true);
-    // Until then nobody sees it being drawn.
+    // The launch screen stays until the fonts are there, lest the texts jump.
     void fontsSettled.finally(() => {
       hideLaunchScreen();
       void loadApp();

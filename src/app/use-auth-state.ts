@@ -53,7 +53,7 @@ export function useAuthState(): AuthState {
       const token = await ensureToken();
       if (overtaken()) return;
       if (token === 'refused') return void (await dropSession());
-      // A refresh has replaced the token meanwhile.
+      // Read again: the validation may have refreshed the token.
       const current = await readSession();
       if (overtaken()) return;
       if (!current) {

@@ -4,5 +4,5 @@ import { listenEarly } from './early';
 export { App } from './App';
 
 listenEarly();
-// It takes a while to open, and is wanted next.
+// Opens the database now: it takes a while, and is needed next.
 getPowerSyncInstance();

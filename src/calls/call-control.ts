@@ -53,13 +53,13 @@ export async function startCall({ conversationId, name, callType = 'voice' }: Ca
   if (state().activeCallId || !(await checkAndRequestCallPermissions(callType === 'video'))) return false;
   await nativeCalls.allowHeadsets?.();
   const credentials = await initiateCall(conversationId, callType).catch(async (failure: CallError) => {
-    // It may ring over there already, and only the answer was lost.
+    // The call may be ringing already, and only the server's answer have been lost.
     const call = failure.status ? null : await getActiveCall().catch(() => null);
     if (call?.conversation_id !== conversationId) throw failure;
     return getCallToken(call.call_id);
   });
   const { call_id: callId, room_name: roomName, call_action_token: token } = credentials;
-  // Somebody was answered while the server was asked.
+  // Another call was answered while this one was being started.
   if (state().activeCallId && state().activeCallId !== callId) {
     await tellEnd(callId);
     return false;

@@ -20,7 +20,7 @@ const {
   VideoPresets,
 } = livekit;
 
-// It warns of every hang-up too.
+// At the level of warnings the library also reports every normal hang-up.
 setLogLevel(LogLevel.error);
 
 export type CallRoomState = {
@@ -130,7 +130,7 @@ export class CallRoom {
     // Before the first connection, or the first frames would go out in the clear.
     if (encryption) await room.setE2EEEnabled(true);
     await callMedia.audio.start().catch((failure) => log.warn('[Audio] Failed to start audio session:', failure));
-    // A line that breaks on the way in leaves the library waiting, though it comes into the room at the second try.
+    // If the line breaks during the join, `connect` never resolves, though the library's own retry gets in.
     const isIn = new Promise<void>((done) => {
       room.on(RoomEvent.ConnectionStateChanged, (state) => state === ConnectionState.Connected && done());
     });
@@ -140,7 +140,7 @@ export class CallRoom {
     await this.openMicrophone(room);
   }
 
-  /** A line that is away for a moment, just now, costs nobody the call. */
+  /** Retries for a while, so that a short break of the line doesn't end the call. */
   private async persist<Result>(step: () => Promise<Result>): Promise<Result> {
     try {
       return await step();
@@ -153,7 +153,7 @@ export class CallRoom {
     }
   }
 
-  /** Until it is sent: whoever answers on a line that breaks the next moment would stay silent. */
+  /** Retries until the track is published: after a short break of the line nobody would be heard otherwise. */
   private async openMicrophone(room: livekit.Room) {
     this.hasNoMicrophone = false;
     while (!this.hasLeft) {
@@ -210,7 +210,7 @@ export class CallRoom {
     if (this.isMuted) await track.mute();
     else if (!this.isHeld) {
       await track.unmute();
-      // Somebody may have changed their mind meanwhile.
+      // Muted again while `unmute` was running.
       track.mediaStreamTrack.enabled = !this.isMuted;
     }
   }
@@ -287,9 +287,9 @@ export class CallRoom {
         };
       })
       .on(RoomEvent.TrackMuted, ({ track }) => {
-        // Also when another app has taken it.
+        // Also after another app has taken the camera.
         if (track?.isLocal && track.source === Track.Source.Camera) this.wantsCamera = false;
-        // It was pulled out or forbidden, and there is no other.
+        // The microphone was unplugged or forbidden, and there is no other.
         if (track && track === this.microphone && !this.isMuted && this.microphone.mediaStreamTrack.readyState === 'ended')
           this.tellUnheard(new Error('The microphone is gone.'));
       })

@@ -85,7 +85,7 @@ export const callActions = {
   /** The call with all that is needed to connect, at once: the screen that follows starts from it. */
   setActiveCall({ callId, roomName, ...call }: ActiveCall, credentials?: CallCredentials, callActionToken?: string) {
     const { incomingCall, activeCallId } = getState();
-    // The same call, told again, goes on as it is.
+    // A repeated event leaves a running call as it is.
     const isNew = activeCallId !== callId;
     const state = isNew && {
       ...NO_CALL,
@@ -108,7 +108,7 @@ export const callActions = {
       ...(callActionToken && { callActionToken }),
     });
   },
-  /** A ringing call stays. */
+  /** Keeps `incomingCall`. */
   clearActiveCall: () => setState(NO_CALL),
   setIncomingCall: (incomingCall: IncomingCall) => setState({ incomingCall }),
   clearIncomingCall(callId: string) {

@@ -20,7 +20,7 @@ import { callActions, callsOver, useCallStore } from './call-store';
 import { phoneCalls } from './phone-calls';
 
 const RINGS_FOR_MS = 45_000;
-/** A line that is away for a moment costs nobody the call. */
+/** How long answering is retried, so that a short break of the line doesn't cost the call. */
 const ANSWERS_WITHIN_MS = 10_000;
 
 const state = useCallStore.getState;
@@ -119,7 +119,7 @@ async function accept(call: IncomingCall, callType: CallType): Promise<Answer> {
     }
     enterCall({ callId, roomName, conversationId, callType, isInitiator: false, peerName }, credentials, callActionToken);
     callActions.receive({ type: 'answered', callId });
-    // Nobody's first word waits for it.
+    // Not awaited: the first words must not wait for it.
     void nativeCalls.allowHeadsets?.();
     return 'accepted';
   } catch (failure) {
@@ -132,7 +132,7 @@ async function accept(call: IncomingCall, callType: CallType): Promise<Answer> {
   }
 }
 
-/** There the call counts as answered already: it takes the screen at once, and can't go back to ringing. */
+/** Answered in the phone's own call screen: it can't go back to ringing, so the call takes the app's screen at once. */
 export async function answerFromPhone(call: IncomingCallInfo) {
   const { callId, roomName, conversationId, callerName: peerName, hasVideo, callActionToken } = call;
   if (callsOver.has(callId)) return phoneCalls.end(callId);

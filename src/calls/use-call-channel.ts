@@ -30,12 +30,12 @@ export function useCallChannel(user: UserData | null) {
   const { isConnected } = channel;
 
   useEffect(() => {
-    // The other side is waiting: this comes before the socket is there.
+    // Before the socket connects, since the other side is waiting.
     if (userId) void resumeCall(userId);
     return () => voipPushService.setUserId(undefined);
   }, [userId]);
 
-  // What happened meanwhile was told to nobody.
+  // Events that came while this device was offline are lost, so the server is asked.
   useEffect(() => {
     if (!isConnected || !userId) return;
     voipPushService.setUserId(userId);

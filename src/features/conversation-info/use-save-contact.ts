@@ -18,7 +18,7 @@ export function useSaveContact() {
       const { alias, firstName, lastName, email, userAvatar, accessRole } = await getChatUser({ id: contactUserId });
       return contactsRepo.createContact({
         ownerUserId,
-        // Whoever answers: it is this person that was asked for.
+        // The id that was asked for, whatever the server's answer says.
         contactUserId,
         alias,
         firstName,

@@ -17,7 +17,7 @@ import { GLYPHS, Header, QueltText, useTheme } from '@/ui/design';
 import { ChatContainer } from './ChatContainer';
 import { readHomeSnapshot } from './home-snapshot';
 
-/** A browser does so by itself, and would take a press on the field itself for one beside it. */
+/** Only for phones: browsers blur a field by themselves, and would do it here for a press on the field too. */
 const leaveField = Platform.OS === 'web' ? undefined : () => keyboard.dismiss();
 
 export function HomeScreen() {

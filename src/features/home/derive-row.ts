@@ -15,7 +15,7 @@ export type RowContent = {
   isSearchResult: boolean;
   isSelection: boolean;
   selected: boolean;
-  /** It is read right beside the list. */
+  /** its conversation is open beside the list */
   isOpen?: boolean;
 };
 
@@ -49,7 +49,7 @@ export function deriveRow(conversation: ConversationWithNotifications, localLate
     mutedUntil: own?.mutedUntil,
     isArchived: own?.isArchived,
     hasLeft: own?.status === 'left' || isAskedBack(conversation, own),
-    /** Nobody waits for an answer either. */
+    /** left for good: not even asked back */
     isOver: own?.status === 'left',
   };
 }

@@ -129,14 +129,14 @@ export function useConversationsWithNotifications({ filterType = 'active' }: { f
     totalUnreadCount: conversationsWithNotifications.reduce((sum, { unreadCount }) => sum + unreadCount, 0),
     conversationIds,
     rawNotificationsData: told,
-    // They are all read at once.
+    // One page holds all of them.
     hasNextPage: false,
     fetchNextPage: async () => ({ data: undefined, pageParam: undefined }),
     refetch: refresh,
     refreshNotifications: refresh,
     isLoading: stored.isLoading,
     error: stored.error,
-    // Whoever asks for these is drawn anew at every read of the list.
+    // Getters, since the query redraws whoever reads these at every fetch.
     get isFetching() {
       return stored.isFetching;
     },

@@ -44,7 +44,7 @@ export function SendToMany({ title, subtitle, composer, selected, onSelect, excl
     [],
   );
 
-  /** Nothing else here shows that it has left. */
+  /** A location leaves no trace on this screen, so a toast says that it was sent. */
   const tellOfPlace = () => {
     const [first = null, ...others] = selected;
     const whom = others.length ? `${selected.length} conversations` : getConversationName(first, userId);
@@ -53,7 +53,7 @@ export function SendToMany({ title, subtitle, composer, selected, onSelect, excl
 
   async function send() {
     if (!canSend || progress || composer.isRefused()) return;
-    // What is chosen here is gone with the screen.
+    // Waits for attachments that are still being read; with the screen left, nothing is sent.
     if (composer.isTakingIn && (!(await composer.untilTakenIn()) || isLeft.current)) return;
     const [first, ...others] = selected;
     let last: SendProgress = { count: selected.length, sent: 0, waiting: 0, failed: 0 };

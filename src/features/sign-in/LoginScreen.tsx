@@ -102,7 +102,7 @@ export function LoginScreen({ ended }: { ended: LastPerson | null }) {
             autoComplete="current-password"
             textContentType="password"
             enterKeyHint="go"
-            // A wrong one is corrected at once.
+            // The field keeps the focus, so that a wrong password can be corrected at once.
             submitBehavior="submit"
             blurOnSubmit={false}
             onSubmitEditing={logIn}

@@ -42,7 +42,7 @@ async function resolveUploadSource({ url }: Pick<MessageMedia, 'url'>): Promise<
   return path;
 }
 
-/** Another try may well succeed. */
+/** Whether a retry may succeed. */
 const canWait = (failure: unknown) => isUnanswered(failure) || failure instanceof NotNow || isOutOfRoom(failure);
 
 type Tell = UploadSteps['onProgress'];
@@ -70,7 +70,7 @@ async function uploadMediaFile(source: Source, isEncrypted: boolean, begun: numb
   }
 }
 
-/** It waits for the line as its photo does. A message does without a preview only where none can be had. */
+/** Throws when offline, so that the preview is retried with its photo. Only where none can be made does a message go without one. */
 async function uploadThumbnail(path: unknown, fileName: string) {
   if (typeof path !== 'string' || !path) return undefined;
   try {

@@ -67,7 +67,7 @@ events.on('attachmentsGone', (gone) => {
 });
 
 const PREVIEWS_AT_ONCE = 4;
-/** Nobody has asked for them, so none may take long. Ours have a twentieth of it. */
+/** Previews load unasked, so a sender's must not be large. Ours have a twentieth of this. */
 const LARGEST_PREVIEW = 2 << 20;
 const refuseLarge = (bytes: number) => {
   if (bytes > LARGEST_PREVIEW) throw new Error('This preview is too large for one.');
@@ -121,7 +121,7 @@ export class Attachments {
     const isOwn = this.isOwn(message);
     const address = await this.localCopy(item, isOwn);
     if (address) return this.learn(item.id, { availability: 'available', address });
-    // What is forwarded unopened comes here on its way out, and is looked for again then.
+    // A forwarded attachment that was never opened here is downloaded when it is sent, and looked for again then.
     if (isOwn && item.metadata?.isForwarded) return void this.looking.delete(item.id);
     if (isOwn && !isUploaded(item)) return this.learn(item.id, { availability: 'missing' });
     if ((await fileSystem.sizeOf(previewPath(item.id))) !== undefined)
@@ -134,7 +134,7 @@ export class Attachments {
   private async ask(item: MessageMedia): Promise<void> {
     const exists = await checkServerMediaExists(serverAddress(item));
     if (exists === undefined) {
-      // Until somebody says otherwise it is where it was sent to.
+      // Offline: counts as being on the server, and is asked for again later.
       this.learn(item.id, { availability: 'server' });
       this.unanswered.add(() => void this.ask(item));
       return;
@@ -230,7 +230,7 @@ export class Attachments {
     try {
       const receiverFilename = FilenameGenerationService.generateReceiverFilename(item);
       const url = await saveDecryptedFileForReceiver(plain, receiverFilename, item);
-      // What was here when it was sent is gone.
+      // The sender's local paths are gone: this file was downloaded anew.
       const { thumbnailPath: _, originalUri: __, ...metadata } = item.metadata ?? {};
       await this.updateMediaUrl(message, item, { url, metadata: { ...metadata, receiverFilename, isReceiverDownload: true } });
       return url;

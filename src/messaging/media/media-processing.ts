@@ -80,7 +80,7 @@ async function withWorkingFiles<Result>(use: (first: string, second: string) => 
   }
 }
 
-/** What already lies among the sent files stays where it is. */
+/** A file that lies in the folder of sent files already isn't copied. */
 async function storeUnchanged({ path, name, mimeType, size, mediaId, onProgress }: Source, kind: StorageKind): Promise<ProcessedMedia> {
   const folder = `${(await mediaStorage.getStoragePaths()).senderPaths[kind]}/`;
   const stored = path.startsWith(folder)

@@ -73,7 +73,7 @@ export function useSoundPlayer(slot: SoundSlot, address: string | undefined, { d
       slot.current = opened;
       await opened.play();
     } catch (failure) {
-      // Whoever takes it away while it begins to play misses nothing.
+      // The sound was closed or replaced while it began to play: that is no failure.
       if (sound.current !== opening) return;
       sound.current = undefined;
       fail('MessageBoxWaveformPlayer: Play/Pause error:', failure);

@@ -38,7 +38,7 @@ export class VoiceRecorder {
         onLost: () => void this.stop(),
       });
       this.session = { id, startedAt: clock.now(), recording };
-      // Whoever has gone while the microphone was being asked for doesn't speak into it.
+      // The person has left while the microphone was being opened: nothing is recorded.
       if (this.isLeft) await this.cancel();
       return !this.isLeft;
     } finally {

@@ -38,7 +38,7 @@ function inNotes(bytes: Bytes, start: number): Change[] {
       ({ at, bytes: { length } }) => at + length <= bytes.length,
     );
   } catch {
-    // It only looked like one.
+    // Not the block that it looked like.
     return [];
   }
 }

@@ -58,7 +58,7 @@ export class ExistingMessages {
       let waiting = undefined as WaitingChange | undefined;
       const before = editedFields(message);
       const row = await this.device.messages.editMessage(messageId, text, async (tx, { editHistory }) => {
-        // One that the server never got goes out with its new text.
+        // The server never got this message: a retry sends it with its new text.
         if (message.status === 'failed') return;
         const editedAt = new Date(editHistory?.at(-1)?.editedAt ?? clock.now()).toISOString();
         const edit: MessageChange = { action: 'edit', messageId, content: text, editedAt, before };

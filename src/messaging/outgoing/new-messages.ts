@@ -35,14 +35,14 @@ export class NewMessages {
     private readonly outbox: Outbox,
     private readonly show: (messages: ChatMessage[]) => void,
   ) {
-    // What the app was closed upon before the database had it.
+    // Messages that the app's end kept from the database: their spare copies are stored now.
     for (const { id } of unstored.of(device)) this.waiting.add(id);
     this.showWaiting();
     this.recovered = this.storeWaiting().then(() => outbox.changes.finishClearing());
     device.whenConnected(() => void this.retryPendingMessages());
   }
 
-  /** Nothing waits any more once it was sent from another tab, or its writer signed out. */
+  /** Without those that another tab has sent meanwhile, or whose writer has signed out. */
   private waitingMessages = () => unstored.of(this.device).filter(({ id }) => this.waiting.has(id));
 
   /** Stores what waits, in the order of writing. What still can't be stored stays on the screen and in the spare copy. */
@@ -67,7 +67,7 @@ export class NewMessages {
   /** What was written a moment ago, or right before the app ended, is on the screen before the database has it. */
   untilStored = (messageId: string) => Promise.all([this.storeWaiting(), this.underWay.get(messageId)?.stored]);
 
-  /** Also in windows that nobody has opened: the rows, from which those are filled, don't have these messages. */
+  /** Puts them into every conversation's window, also unopened ones: the rows that fill a window don't have them yet. */
   private showWaiting() {
     const { setMessages } = this.device.store.getState();
     for (const message of this.waitingMessages()) setMessages(message.conversationId, (window) => mergeMessages(window, [message]));
@@ -89,7 +89,7 @@ export class NewMessages {
     // The attachments first: once the message is stored, any retry may send it, and it would leave without them.
     await this.device.messages.addMediaToMessage(message.id, message.conversationId, message.media);
     const row = await this.device.messages.createMessage(message);
-    // What it answers may have been taken back since.
+    // The quoted message may have been deleted since.
     if (row.replyToMessageId && !row.replyPreview && !row.replyMedia?.length) showChange(this.device, message, EMPTY_QUOTE);
     this.device.otherTabs.tell({ conversationId: message.conversationId, arrived: [message.id] });
     events.emit('textsStored', { userId: this.device.userId, conversationId: message.conversationId, messages: [message] });
@@ -145,7 +145,7 @@ export class NewMessages {
   leavesInClear = async (conversationId: string): Promise<boolean> => {
     const conversation = await this.device.conversations.getConversation(conversationId);
     if (!conversation || conversation.isEncrypted) return false;
-    // Without an answer nothing leaves either.
+    // While the server doesn't answer, nothing is sent in clear text either.
     return this.outbox.encrypts(conversation).then(
       (isEncrypted) => !isEncrypted,
       () => false,
@@ -155,7 +155,7 @@ export class NewMessages {
   /** How many messages haven't left this device yet, in one conversation or in all. */
   countUnsent = async (conversationId?: string): Promise<number> => {
     await this.recovered;
-    // What was written a moment ago counts as well.
+    // Messages that are still being stored count as well.
     await Promise.all([...this.underWay.values()].map(({ stored }) => stored));
     const waiting = this.waitingMessages().filter((message) => !conversationId || message.conversationId === conversationId);
     return waiting.length + (await countUnsent(this.device.instance.powerSync, this.device, conversationId));
@@ -174,7 +174,7 @@ export class NewMessages {
       return;
     }
     await this.outbox.send(message).catch((failure) => log.error('Failed to send message via channel:', failure));
-    // Another one may have waited for it.
+    // Later messages may have waited for this one.
     void this.outbox.sendRest(message.conversationId);
   };
 

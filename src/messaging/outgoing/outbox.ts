@@ -61,7 +61,7 @@ export class Outbox {
   private async handleMediaMessage(message: Message): Promise<SendOutcome> {
     if (!(await this.attachments.bring(message))) return 'waiting';
     const outcome = await this.sendViaChannel(message);
-    // What was changed in it meanwhile has waited for it.
+    // Edits made while the message was being sent have waited for it.
     void this.sendRest(message.conversationId);
     return outcome;
   }
@@ -138,14 +138,14 @@ export class Outbox {
         await this.payloads.prepare(messages, conversation);
         const payloads: object[] = [];
         for (const message of messages) {
-          // What can't leave as it is has its own turn, once those before it have left.
+          // A message that can't be encrypted ends the batch. It is tried alone once those before it are sent, and fails there.
           const payload = await this.payloadOf(message, conversation, channel).catch((failure) => {
             if (!payloads.length) throw failure;
           });
           if (!payload) break;
           payloads.push(payload);
           leaving.push(message);
-          // Each text to a group may bring somebody a new key, and has to wait for the one before it.
+          // One at a time to groups: each text may hand out a new sender key, which has to arrive first.
           if (await this.payloads.isGroup(conversation)) break;
         }
         return payloads;
@@ -236,7 +236,7 @@ export class Outbox {
       const encrypted = { isEncrypted: true, encryptionEnabledAt: clock.iso() };
       void this.device.conversations.updateConversation(message.conversationId, encrypted);
     }
-    // The others have it, only the server may have lost it: the screen offers another try.
+    // The others have the message, and only the server failed to store it: the screen offers a retry.
     return this.failLocalSend(message, failure, notice, code === 'PERSISTENCE_FAILED' ? 'sent' : 'failed');
   }
 

@@ -44,7 +44,7 @@ export class Progress {
     if (!before.messages.length) return;
     const ids = new Set(before.messages.map(({ id }) => id));
     const isWhole = before.end || !isPlaced || [...changes.keys()].every((id) => ids.has(id));
-    // Some have moved in among the newest ones that the window didn't hold.
+    // New dates may have moved messages into the window's range that it didn't hold.
     const newest = isWhole ? [] : await messages.getMessagesByConversation(conversationId, WINDOW);
     // A race: meanwhile its reader may have been taken to a message of long ago.
     const { end, messages: held } = readWindow(store, conversationId);

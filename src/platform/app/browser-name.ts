@@ -1,6 +1,6 @@
 type Signs = [sign: string, name: string][];
 
-// Each of them also bears the signs of those below.
+// The order matters: each user agent also contains the signs of those below.
 const BROWSERS: Signs = [
   ['Edg', 'Edge'],
   ['OPR/', 'Opera'],

@@ -13,7 +13,7 @@ const told = new Map<string, number>();
 export function tellNoRoom(failure: unknown, what: string): boolean {
   if (!isOutOfRoom(failure)) return false;
   const now = clock.now();
-  // What waits for room is tried again and again.
+  // Told once in a while only: whatever needs the room is retried again and again.
   if (now - (told.get(what) ?? 0) < QUIET_MS) return true;
   told.set(what, now);
   events.emit('toast', `No room left on this device: ${what} Please delete something you no longer need.`);

@@ -1,6 +1,6 @@
 export type DragPoint = { x: number; y: number; time: number };
 
-/** What is older tells nothing about how fast something is let go. */
+/** Older points don't count towards the speed of the release. */
 const RECENT_MS = 300;
 const MOST_PLACES = 20;
 /** Between two places of a movement that goes on. */

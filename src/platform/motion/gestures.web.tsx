@@ -14,7 +14,7 @@ type Drag = { translationX: number; translationY: number; velocityX: number; vel
 type Told = (drag: Drag, isDone: boolean) => void;
 type Reach = [number, number];
 
-/** One number is the end of the side on which it lies; there is none on the other. */
+/** A single number limits its own side only; the other has no limit. */
 const reachOf = (offset: number | Reach): Reach => {
   if (typeof offset !== 'number') return offset;
   return offset < 0 ? [offset, Number.POSITIVE_INFINITY] : [Number.NEGATIVE_INFINITY, offset];
@@ -111,7 +111,7 @@ function follow(latest: () => Recogniser | undefined, down: PointerEvent) {
         const isDrag = latest()?.judge(drag.translationX, drag.translationY);
         if (isDrag === false) return finish(false);
         if (!isDrag) return;
-        // What it takes to be told from a press doesn't count: nothing jumps.
+        // The movement starts from here, without the distance that told it from a press: else the view would jump.
         origin = { x: event.clientX, y: event.clientY };
         drag = { ...drag, translationX: 0, translationY: 0 };
         phase = 'active';

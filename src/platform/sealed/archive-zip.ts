@@ -45,7 +45,7 @@ export function archivesOver(files: FileSystem, blobAt: (path: string) => Promis
         for (const entry of await zip.getEntries()) {
           const file = wanted.find(({ name }) => name === entry.filename);
           if (!file || entry.directory || found.includes(file.name)) continue;
-          // What it says of itself may be wrong, but then nothing needs to be written first.
+          // A quick refusal by the declared size. That may be a lie, so writing has the same limit.
           if (entry.uncompressedSize > most) throw new Error(TOO_LARGE);
           await write(file.path, (target) => entry.getData(target), most);
           found.push(file.name);

@@ -25,7 +25,7 @@ export function fileCipherOver({ sha256, sealer, opener }: StreamPrimitives, fil
     try {
       const whole = Math.max(0, file.size - kept);
       let left = whole;
-      // One is read into while the other is worked on: new memory for each slice costs more than the cipher.
+      // Two buffers take turns, one being read into while the other is encrypted: allocating for each slice costs more than the cipher.
       const memory = [new Uint8Array(Math.min(SLICE, left)), new Uint8Array(Math.min(SLICE, left))];
       let turn = 0;
       const next = () => (left > 0 ? file.read(Math.min(SLICE, left), memory[turn++ % 2]) : undefined);
@@ -78,7 +78,7 @@ export function fileCipherOver({ sha256, sealer, opener }: StreamPrimitives, fil
 
     async open(from, to, key, iv, expected, onProgress) {
       const [sealed, cipher] = [sha256(), opener(key, iv)];
-      // What isn't known to be genuine yet never lies where somebody might look for it.
+      // Decrypted to a temporary file, which is moved to its place only once the tag has proved it genuine.
       const unverified = `${files.folders.temporary}/unverified-${newId()}`;
       await write(unverified, async (file) => {
         const decrypt = async (slice: Bytes) => {

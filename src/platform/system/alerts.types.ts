@@ -1,7 +1,7 @@
 export type AlertButton = {
   text: string;
   style?: 'default' | 'cancel' | 'destructive';
-  /** It is how things are now. */
+  /** marks the current choice */
   isChosen?: boolean;
   onPress?: () => void;
 };

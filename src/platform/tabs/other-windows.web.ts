@@ -7,7 +7,7 @@ const channel = new BroadcastChannel('mivra:windows');
 let isSignInShown = false;
 
 channel.onmessage = ({ data }: MessageEvent<Change>) => {
-  // Somebody may be typing their password here.
+  // No reload while the sign-in screen is shown: somebody may be typing their password.
   if (data === 'signed out' && isSignInShown) return;
   // A page keeps what it shows when it goes, and what it shows may be somebody's who has just signed out.
   void clearingSteps.get('chat store')?.();

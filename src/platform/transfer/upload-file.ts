@@ -4,7 +4,7 @@ import { fileSystem } from '../disk/file-system';
 import type { OnShare } from '../disk/file-system.types';
 import { base64Length, base64Pieces } from './upload-pieces';
 
-/** Each write has its price. */
+/** Large slices, since every write costs a call to the native side. */
 const SLICE = 3 << 18;
 
 const means = { files: fileSystem, encode: (text: string): Bytes => new TextEncoder().encode(text) };

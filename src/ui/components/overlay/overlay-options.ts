@@ -3,7 +3,7 @@ export type OverlayAction = {
   /** Started before the overlay leaves, and not waited for. */
   onPress: () => unknown;
   style?: 'default' | 'primary' | 'destructive';
-  /** It is the current choice. */
+  /** marks the current choice */
   isChosen?: boolean;
 };
 
