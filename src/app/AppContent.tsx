@@ -42,7 +42,7 @@ leaveByKey(() => {
 
 /** What was written without a connection leaves as soon as there is one, whatever screen the person is on. */
 function Outgoing() {
-  useMessageService('');
+  useMessageService('global-retry');
   return null;
 }
 

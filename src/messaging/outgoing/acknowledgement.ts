@@ -7,6 +7,9 @@ const fieldsOf = (value: unknown): Fields => (typeof value === 'object' && value
 const TIMES = ['createdAt', 'updatedAt', 'statusUpdatedAt', 'deliveredAt', 'readAt'] as const;
 const STATUSES = ['sent', 'delivered', 'read'] as const;
 
+/** What the server answers when it has taken a message: its own record of it. */
+export type MessageAck = { message?: unknown; local_id?: string };
+
 /** What the server answers when the device's token is no longer good. */
 export const TOKEN_CODES: unknown[] = ['UNAUTHORIZED', 'AUTH_REQUIRED'];
 

@@ -7,12 +7,29 @@ import { messageToPlaintext } from '@/crypto/payload-codec';
 import { Withheld } from '@/crypto/sessions/withheld';
 import { isGroupConversation } from '@/data/conversations/group-conversation';
 import type { Addressees } from '@/data/messages/unsent-messages';
+import type { MessageType } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
 import type { PushChannel } from '@/line/ask';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { TOKEN_CODES } from './acknowledgement';
 import { SendFailure } from './send-failure';
+
+type GroupCiphertext = { sender_key_id: number; iteration: number; group_epoch: number; ciphertext: string; signature: string };
+
+/** A message as it travels to a group. */
+type GroupEnvelope = {
+  id: string;
+  conversation_id: string;
+  type: MessageType;
+  encryption_version: 2;
+  group_ciphertext: GroupCiphertext;
+  created_at: string;
+  sender_id: string;
+  sender_device_id: string;
+  reply_to_message_id?: string;
+  forward_count?: number;
+};
 
 const ENCRYPTED: unknown[] = [true, 1, 'true'];
 
@@ -59,7 +76,12 @@ async function distributeSenderKeyWithRetry(
 }
 
 /** Encrypts for everybody who is in the group now, and sees to it that they can open it. */
-export async function encryptForGroup(device: OwnDevice, conversationId: string, text: object, channel: PushChannel): Promise<object> {
+export async function encryptForGroup(
+  device: OwnDevice,
+  conversationId: string,
+  text: object,
+  channel: PushChannel,
+): Promise<GroupCiphertext> {
   const { cipher } = device.groups;
   const groupEpoch = await cipher.fetchGroupEpoch(conversationId);
   const distributedKeyId = await distributeSenderKeyWithRetry(device, conversationId, groupEpoch, channel);
@@ -93,7 +115,7 @@ export async function groupCiphertext(
   conversation: Addressees,
   channel: PushChannel,
   failures = MESSAGE_FAILURES,
-): Promise<object> {
+): Promise<GroupCiphertext> {
   try {
     if (!isGroupConversation(conversation)) throw new Withheld('no-group', device.userId);
     if (!(await isGroupEncryptionReady(device, conversation))) throw new SendFailure(failures.notReady);
@@ -112,7 +134,7 @@ export async function groupPayload(
   message: ChatMessage,
   conversation: Addressees,
   channel: PushChannel,
-): Promise<object> {
+): Promise<{ message: GroupEnvelope }> {
   const { id, conversationId, type, createdAt, replyToMessageId, forwardCount } = message;
   const group_ciphertext = await groupCiphertext(device, messageToPlaintext(message as never), conversation, channel);
   return {

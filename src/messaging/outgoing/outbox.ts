@@ -10,6 +10,7 @@ import { invariant } from '@/platform/basics/invariant';
 import { log } from '@/platform/basics/log';
 import { workQueue } from '@/platform/basics/work-queue';
 import { AttachmentOutbox } from '../media/attachment-outbox';
+import type { MessageAck } from './acknowledgement';
 import { syncTexts } from './change-notices';
 import { Changes } from './changes';
 import { Payloads } from './payloads';
@@ -170,7 +171,7 @@ export class Outbox {
     invariant(replies.length === messages.length, 'Each message that leaves gets a reply of its own.');
     const answers = messages.map((message, at) => ({ message, reply: replies[at] ?? NO_REPLY }));
     const taken = answers.flatMap(({ message, reply }) =>
-      reply.status === 'ok' ? [{ message, record: (reply.response as { message?: unknown } | undefined)?.message }] : [],
+      reply.status === 'ok' ? [{ message, record: (reply.response as MessageAck | undefined)?.message }] : [],
     );
     for (const { message } of taken) this.payloads.forget(message.id);
     try {
