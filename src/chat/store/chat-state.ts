@@ -1,6 +1,7 @@
 import type { Channel } from 'phoenix';
 import type { ConversationFlag } from '@/data/schema/conversations';
 import type { ChatConversation, ChatMedia, ChatMessage } from '../chat-message';
+import type { ForwardContext } from '../forward-context';
 import type { UserData } from '../user-data';
 
 /** Shared empty values: their identity never changes, so selecting them never draws anything anew. Nobody adds to them. */
@@ -83,6 +84,7 @@ export const initialChatState = {
   composerTexts: {} as By<string>,
   composerDrafts: {} as By<{ text: string; timestamp: Date }>,
   composerReplyContext: {} as By<ComposerReplyContext | null>,
+  composerForwardContext: {} as By<ForwardContext | null>,
   composerEditContext: {} as By<ComposerEditContext | null>,
   composerLinkPreviews: {} as By<ComposerLinkPreview[]>,
 

@@ -1,6 +1,7 @@
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { type ChatMedia, MOST_ATTACHMENTS } from '../chat-message';
+import type { ForwardContext } from '../forward-context';
 import {
   type Change,
   type ChatState,
@@ -32,6 +33,7 @@ export function composerActions(set: Change<ChatState>, get: () => ChatState) {
     getComposerMedia: (key: string) => read<ChatMedia[]>(key, (s) => s.composerMedia[key], EMPTY_ARRAY),
     getComposerText: (key: string) => read(key, (s) => s.composerTexts[key], ''),
     getComposerReplyContext: (key: string) => read<ComposerReplyContext | null>(key, (s) => s.composerReplyContext[key], null),
+    getComposerForwardContext: (key: string) => read<ForwardContext | null>(key, (s) => s.composerForwardContext[key], null),
     getComposerEditContext: (key: string) => read<ComposerEditContext | null>(key, (s) => s.composerEditContext[key], null),
     getComposerLinkPreviews: (key: string) => read<ComposerLinkPreview[]>(key, (s) => s.composerLinkPreviews[key], EMPTY_ARRAY),
 
@@ -52,6 +54,8 @@ export function composerActions(set: Change<ChatState>, get: () => ChatState) {
       change(key, (s) => ({ composerDrafts: put(s.composerDrafts, key, { text, timestamp: new Date(clock.now()) }) })),
     setComposerReplyContext: (key: string, context: ComposerReplyContext | null) =>
       change(key, (s) => ({ composerReplyContext: put(s.composerReplyContext, key, context) })),
+    setComposerForwardContext: (key: string, context: ForwardContext | null) =>
+      change(key, (s) => ({ composerForwardContext: put(s.composerForwardContext, key, context) })),
     setComposerEditContext: (key: string, context: ComposerEditContext | null) =>
       change(key, (s) => ({ composerEditContext: put(s.composerEditContext, key, context) })),
     clearComposerEditContext: (key: string) => change(key, (s) => ({ composerEditContext: put(s.composerEditContext, key, null) })),
@@ -73,6 +77,7 @@ export function composerActions(set: Change<ChatState>, get: () => ChatState) {
         composerTexts: drop(s.composerTexts, key),
         composerDrafts: drop(s.composerDrafts, key),
         composerReplyContext: drop(s.composerReplyContext, key),
+        composerForwardContext: drop(s.composerForwardContext, key),
         composerEditContext: drop(s.composerEditContext, key),
         composerLinkPreviews: drop(s.composerLinkPreviews, key),
       }));

@@ -3,6 +3,7 @@ import { type LayoutChangeEvent, StyleSheet } from 'react-native';
 import { KeepsFocus } from '@/platform/focus/keeps-focus';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { SPACING_8, useTheme } from '@/ui/design';
+import type { MessageComposerApi } from './message-composer-api';
 import { type ComposerTextInputHandle, MessageComposerContext } from './message-composer-context';
 import { MessageComposerEditPreview, MessageComposerReplyPreview } from './parts/ComposerBanner';
 import { MessageComposerAddMediaButton } from './parts/MessageComposerAddMediaButton';
@@ -13,7 +14,6 @@ import { MessageComposerEditButton, MessageComposerSendButton } from './parts/Me
 import { MessageComposerTextInput } from './parts/MessageComposerTextInput';
 import { MessageComposerAudioButton, MessageComposerAudioPreview, MessageComposerRecordingTimer } from './parts/voice-controls';
 import { useCardLook } from './use-card-look';
-import type { MessageComposerApi } from './use-message-composer';
 
 type ProviderProps = {
   composer: MessageComposerApi;

@@ -1,5 +1,5 @@
 import { createContext, type RefObject, useContext } from 'react';
-import type { MessageComposerApi } from './use-message-composer';
+import type { MessageComposerApi } from './message-composer-api';
 
 /** What others do with the text field. */
 export type ComposerTextInputHandle = {

@@ -13,14 +13,15 @@ export type SendSnapshot = {
   conversations: { id: string }[];
   text: string;
   media?: ChatMedia[];
-  /** a place, which goes alone */
-  place?: LocationData;
+  /** a place, which the text goes with */
+  place?: LocationData | null;
+  locationType?: string;
   /** the message that is answered; only one conversation has it */
   replyInfo?: ComposerReplyContext | null;
   /** a message that goes before the text */
   forwarded?: ForwardContext | null;
   /** stored with each message */
-  messageMetadata?: Record<string, unknown>;
+  messageMetadata?: Record<string, unknown> | null;
 };
 
 /** In how many conversations everything has arrived at the server, has to wait for a connection, or was refused. */
@@ -34,7 +35,7 @@ class PartialSendError extends Error {
 }
 
 function messagesFor(conversationId: string, snapshot: SendSnapshot): SendMessageInput[] {
-  const { composerKey, conversations, text, media = [], place, forwarded, messageMetadata } = snapshot;
+  const { composerKey, conversations, text, media = [], place, locationType = 'static', forwarded, messageMetadata } = snapshot;
   const isMultiSend = conversations.length > 1;
   const kept = messageMetadata && { messageMetadata };
   const forwardId = forwarded ? newId() : undefined;
@@ -44,13 +45,13 @@ function messagesFor(conversationId: string, snapshot: SendSnapshot): SendMessag
     const type = locationData ? 'location' : forwarded.media.length ? 'media' : 'text';
     messages.push({ id: forwardId, conversationId, type, forwarded, locationType, locationData, metadata: { composerKey, ...kept } });
   }
-  if (text || media.length || place) {
-    const metadata = { ...(isMultiSend ? { isMultiSend, originalComposerKey: composerKey } : { composerKey }), ...kept };
-    const replyInfo = isMultiSend ? null : (snapshot.replyInfo ?? null);
-    const type = place ? 'location' : media.length ? 'media' : 'text';
-    const where = place && { locationData: { ...place }, locationType: 'static' };
-    messages.push({ conversationId, content: text, type, replyInfo, media, ...where, metadata, follows: forwardId });
-  }
+  const metadata = { ...(isMultiSend ? { isMultiSend, originalComposerKey: composerKey } : { composerKey }), ...kept };
+  const replyInfo = isMultiSend ? null : (snapshot.replyInfo ?? null);
+  const rest = { conversationId, metadata, follows: forwardId };
+  if (place) messages.push({ ...rest, type: 'location', content: text, replyInfo, locationData: { ...place }, locationType });
+  // A place has the text beside it and takes no attachments along.
+  if (media.length) messages.push({ ...rest, type: 'media', content: place ? '' : text, replyInfo: place ? null : replyInfo, media });
+  else if (text && !place) messages.push({ ...rest, type: 'text', content: text, replyInfo, media });
   return messages;
 }
 

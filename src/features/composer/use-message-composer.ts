@@ -1,20 +1,23 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
-import { type ChatConversation, type ChatMedia, type ChatMessage, LONGEST_TEXT, MOST_ATTACHMENTS } from '@/chat/chat-message';
+import { type ChatConversation, type ChatMedia, LONGEST_TEXT, MOST_ATTACHMENTS } from '@/chat/chat-message';
 import { endEdit, startEdit } from '@/chat/editing';
 import type { ForwardContext } from '@/chat/forward-context';
 import { refusalOf } from '@/chat/group-rights';
-import { type ComposerEditContext, type ComposerLinkPreview, type ComposerReplyContext, EMPTY_ARRAY } from '@/chat/store/chat-state';
+import { type ComposerReplyContext, EMPTY_ARRAY } from '@/chat/store/chat-state';
 import { useChatStore, useChatStoreApi, useUser } from '@/chat/store/chat-store';
-import { getComposerDisplayName, NEW_SHARE_KEY, normalizeConversationInput } from '@/chat/store/composer-keys';
+import { createComposerKey, getComposerDisplayName, NEW_SHARE_KEY, normalizeConversationInput } from '@/chat/store/composer-keys';
 import { removeUnsent } from '@/messaging/media/unsent-files';
 import type { LocationData } from '@/messaging/places/location-service';
 import { useMessageService } from '@/messaging/use-message-service';
+import type { ShareItem } from '@/navigation/share-items';
 import { newId } from '@/platform/basics/ids';
+import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
 import { useDeviceListener } from '@/realtime/channels-provider';
-import type { Picked } from './parts/pick-attachments';
-import { type SendProgress, sendToEach } from './send-to-each';
+import type { MessageComposerApi } from './message-composer-api';
+import { type SendSnapshot, sendToEach } from './send-to-each';
+import type { SharedDataMetadata } from './shared-data';
 import { addMade, hasAll, isTakingIn, takeIn, takingIn } from './taking-in';
 import { useLinkPreviews } from './use-link-previews';
 
@@ -32,59 +35,11 @@ type Options = {
    */
   mode?: 'single' | 'multi' | 'forward';
   /** a message that goes out again, before what is written */
-  forwardContext?: ForwardContext | null;
-  /** stored with each message */
-  messageMetadata?: Record<string, unknown>;
+  initialData?: { forwardContext?: ForwardContext | null };
+  /** what another app has shared */
+  initialSharedData?: ShareItem[];
+  /** Whether the text is also kept as a draft, for whoever asks the chat store for it. */
   autoSaveDrafts?: boolean;
-};
-
-type SendOptions = {
-  /** Goes along with all that is in the composer, but alone while a message is being corrected: then the rest waits. */
-  gif?: ChatMedia;
-  onProgress?: (progress: SendProgress) => void;
-};
-
-export type MessageComposerApi = {
-  text: string;
-  setText(text: string): void;
-  /** Lays a better form of the text over it, unless it has changed or was sent meanwhile. */
-  refineText(before: string, after: string): void;
-  /** attachments in the order in which they were added */
-  media: ChatMedia[];
-  addMedia(items: ChatMedia[]): void;
-  removeMedia(id: string): void;
-  /** Files that were just chosen are attachments as soon as this device has them. */
-  addPicked(picked: Picked): void;
-  /** Some of them aren't yet. */
-  isTakingIn: boolean;
-  /** What was sent leaves as soon as its files are here. */
-  isWaiting: boolean;
-  /** Ends when all that was chosen is here, and gives whether it can be sent. What has found no room is tried once more. */
-  untilTakenIn(): Promise<boolean>;
-  composerKey: string;
-  conversationCount: number;
-  displayName: string;
-  isMultiConversation: boolean;
-  canSend: boolean;
-  /** Whether a group keeps something of what is to be sent for its admins. The person is told which. */
-  isRefused(gif?: ChatMedia): boolean;
-  replyContext: ComposerReplyContext | null;
-  setReplyContext(context: ComposerReplyContext | null): void;
-  /** the message that is being corrected */
-  editContext: ComposerEditContext | null;
-  setEditMode(message: Pick<ChatMessage, 'id' | 'content'>): void;
-  cancelEdit(): void;
-  /** Closes the edit at once. A text that is refused comes back. */
-  handleEditMessage(): Promise<void>;
-  /** Empties the composer as soon as all its files are here, most often at once. Ends when the message has left or has to wait, and fails when it can't be sent. */
-  sendMessage(options?: SendOptions): Promise<void>;
-  /** Sends a place at once. What is being written stays. */
-  sendLocationMessage(place: LocationData): Promise<void>;
-  /** what the links in the text lead to */
-  linkPreviews: ComposerLinkPreview[];
-  clearAll(): void;
-  retryMessage(message: ChatMessage): Promise<void>;
-  retryPendingMessages(conversationId: string): Promise<void>;
 };
 
 /** Says so. What was written stays where it is. */
@@ -100,13 +55,14 @@ function isTooLong({ length }: string): boolean {
 
 /** What a person writes to one conversation or several. It outlives the screen on which it was written. */
 export function useMessageComposer(options: Options): MessageComposerApi {
-  const { conversation, conversations, mode = 'single', forwardContext, messageMetadata, autoSaveDrafts = true } = options;
+  const { conversation, conversations, mode = 'single', initialData, initialSharedData, autoSaveDrafts = true } = options;
   const store = useChatStoreApi();
   const served = useMemo(() => normalizeConversationInput(conversation, conversations), [conversation, conversations]);
   const [ownKey] = useState(() => `${NEW_SHARE_KEY}:${newId()}`);
-  const composerKey = mode !== 'single' ? ownKey : (served[0]?.id ?? '');
+  const composerKey = mode !== 'single' ? ownKey : createComposerKey(served);
   const text = useChatStore((state) => state.composerTexts[composerKey] ?? '');
   const media: ChatMedia[] = useChatStore((state) => state.composerMedia[composerKey] ?? EMPTY_ARRAY);
+  const forwardContext = useChatStore((state) => state.composerForwardContext[composerKey] ?? null);
   const replyContext = useChatStore((state) => state.composerReplyContext[composerKey] ?? null);
   const editContext = useChatStore((state) => state.composerEditContext[composerKey] ?? null);
   const { sendMessage, editMessage, retryMessage, retryPendingMessages } = useMessageService(composerKey);
@@ -118,6 +74,12 @@ export function useMessageComposer(options: Options): MessageComposerApi {
   const hasUnfinished = useStore(takingIn, (files) => media.some(({ id }) => files[id]));
   const [waitsFor, setWaitsFor] = useState<string>();
   const isWaiting = waitsFor === composerKey;
+  const [location, setLocation] = useState<LocationData | null>(null);
+  const [sharedData, setSharedData] = useState<SharedDataMetadata | null>(null);
+  const [isPreparing, setPreparing] = useState(Boolean(initialSharedData?.length));
+  const [isSending, setSending] = useState(false);
+  const [showEmojiPicker, setShowEmojiPicker] = useState(false);
+  const [messageInputHeight, setMessageInputHeight] = useState(0);
 
   // What was to be shared or forwarded and wasn't sent is gone with its screen.
   useEffect(() => {
@@ -128,6 +90,24 @@ export function useMessageComposer(options: Options): MessageComposerApi {
       clearComposerState(ownKey);
     };
   }, [store, mode, ownKey]);
+
+  const begun = useRef('');
+  useEffect(() => {
+    if (!composerKey || !initialData || begun.current === composerKey) return;
+    begun.current = composerKey;
+    store.getState().setComposerForwardContext(composerKey, initialData.forwardContext ?? null);
+  }, [store, composerKey, initialData]);
+
+  // The composer is the screen's own, whoever is picked while files are being taken over.
+  useEffect(() => {
+    if (initialSharedData?.length)
+      addSharedData(initialSharedData)
+        .catch((failure) => {
+          log.error('Failed to process initial shared data:', failure);
+          alerts.show("Couldn't take what was shared", 'Please share it again.');
+        })
+        .finally(() => setPreparing(false));
+  }, [initialSharedData]);
 
   useEffect(() => {
     if (!autoSaveDrafts || !composerKey || !text.trim()) return;
@@ -151,6 +131,40 @@ export function useMessageComposer(options: Options): MessageComposerApi {
     return complaint ? items.filter((item) => !refusalOf(served, userId, [mediaOf(item)])) : items;
   };
 
+  const addMedia = (items: ChatMedia[]) => {
+    const taken = allowed(items, (item) => item);
+    addMade({ store, key: composerKey }, taken);
+    for (const item of items) if (!taken.includes(item)) void removeUnsent(item);
+  };
+
+  async function addSharedData(items: ShareItem[]) {
+    if (!composerKey) return;
+    const { mergeSharedDataMetadata, processSharedDataToMedia, processSharedDataToText } = await import('./attaching');
+    setSharedData((summary) => mergeSharedDataMetadata(summary, items));
+    const shared = processSharedDataToText(items);
+    const words = store.getState().getComposerText(composerKey).trim();
+    if (shared) store.getState().setComposerText(composerKey, words ? `${words}\n\n${shared}` : shared);
+    const { media, refused } = await processSharedDataToMedia(items);
+    addMedia(media);
+    if (refused.length) alerts.show("Couldn't take everything", `These files can't be read: ${refused.join(', ')}`);
+  }
+
+  const whileSending = async <Result>(work: Promise<Result>) => {
+    setSending(true);
+    return work.finally(() => setSending(false));
+  };
+
+  const snapshotOf = (words: string, attached: ChatMedia[], replyInfo: ComposerReplyContext | null): SendSnapshot => ({
+    composerKey,
+    conversations: served,
+    text: words,
+    media: attached,
+    place: location,
+    replyInfo,
+    forwarded: forwardContext,
+    messageMetadata: sharedData,
+  });
+
   return {
     text,
     setText: (next) => store.getState().setComposerText(composerKey, next),
@@ -159,11 +173,7 @@ export function useMessageComposer(options: Options): MessageComposerApi {
       if (before !== after && getComposerText(composerKey) === before) setComposerText(composerKey, after);
     },
     media,
-    addMedia(items) {
-      const taken = allowed(items, (item) => item);
-      addMade({ store, key: composerKey }, taken);
-      for (const item of items) if (!taken.includes(item)) void removeUnsent(item);
-    },
+    addMedia,
     removeMedia(id) {
       const removed = store
         .getState()
@@ -181,16 +191,22 @@ export function useMessageComposer(options: Options): MessageComposerApi {
     isTakingIn: hasUnfinished,
     isWaiting,
     untilTakenIn,
+    location,
+    setLocation,
+    addSharedData,
+    isPreparing,
     composerKey,
     conversationCount: served.length,
     displayName: getComposerDisplayName(composerKey, served),
     isMultiConversation: served.length > 1,
-    canSend: isReady && served.length > 0 && (text.trim() !== '' || (media.length > 0 && !editContext) || Boolean(forwardContext)),
+    canSend:
+      isReady && served.length > 0 && (text.trim() !== '' || (media.length > 0 && !editContext) || Boolean(location || forwardContext)),
     isRefused(gif) {
       const complaint = refusalOf(served, userId, [...(gif ? [gif] : []), ...media, ...(forwardContext?.media ?? [])]);
       if (complaint) alerts.show(NOT_ALLOWED, complaint);
       return complaint !== undefined;
     },
+    forwardContext,
     replyContext,
     setReplyContext: (context) => store.getState().setComposerReplyContext(composerKey, context),
     editContext,
@@ -205,7 +221,7 @@ export function useMessageComposer(options: Options): MessageComposerApi {
       if (!words) throw new Error('Cannot edit: message content cannot be empty');
       if (isTooLong(words)) return;
       endEdit(store, composerKey);
-      if (words === originalContent || (await editMessage(messageId, words)) === 'done') return;
+      if (words === originalContent || (await whileSending(editMessage(messageId, words))) === 'done') return;
       if (!getComposerEditContext(composerKey)) startEdit(store, composerKey, { id: messageId, content: originalContent }, words);
     },
     async sendMessage({ gif, onProgress } = {}) {
@@ -218,37 +234,40 @@ export function useMessageComposer(options: Options): MessageComposerApi {
       const words = getComposerText(composerKey).trim();
       const own = getComposerMedia(composerKey);
       const attached = gif ? [...own, gif] : own;
-      if ((!words && !attached.length && !forwardContext) || !served.length)
+      if ((!words && !attached.length && !location && !forwardContext) || !served.length)
         throw new Error('Cannot send: no content or invalid composer key');
       if (isTooLong(words)) return;
-      const replyInfo = getComposerReplyContext(composerKey);
+      const snapshot = snapshotOf(words, attached, getComposerReplyContext(composerKey));
       clearComposerText(composerKey);
       if (own.length) setComposerMedia(composerKey, []);
-      if (replyInfo) setComposerReplyContext(composerKey, null);
+      if (snapshot.replyInfo) setComposerReplyContext(composerKey, null);
+      if (forwardContext) store.getState().setComposerForwardContext(composerKey, null);
       store.getState().setComposerLinkPreviews(composerKey, []);
-      const snapshot = {
-        composerKey,
-        conversations: served,
-        text: words,
-        media: attached,
-        replyInfo,
-        forwarded: forwardContext,
-        messageMetadata,
-      };
+      setLocation(null);
+      setSharedData(null);
       await sendToEach(snapshot, sendMessage, onProgress);
     },
-    async sendLocationMessage(place) {
+    async sendLocationMessage(place, locationType) {
       if (!composerKey) throw new Error('Cannot send: invalid composer key');
       const { getComposerReplyContext, setComposerReplyContext } = store.getState();
       const replyInfo = getComposerReplyContext(composerKey);
-      await sendToEach({ composerKey, conversations: served, text: '', place, replyInfo }, sendMessage);
+      await whileSending(sendToEach({ composerKey, conversations: served, text: '', place, locationType, replyInfo }, sendMessage));
       if (replyInfo && getComposerReplyContext(composerKey) === replyInfo) setComposerReplyContext(composerKey, null);
     },
+    sendToMultipleConversations: (words) => sendToEach(snapshotOf(words.trim(), media, null), sendMessage),
+    isSending,
     linkPreviews,
     clearAll() {
+      setLocation(null);
+      setSharedData(null);
       if (composerKey) store.getState().clearComposerState(composerKey);
     },
     retryMessage,
     retryPendingMessages,
+    showEmojiPicker,
+    setShowEmojiPicker,
+    toggleEmojiPicker: () => setShowEmojiPicker((isShown) => !isShown),
+    messageInputHeight,
+    setMessageInputHeight,
   };
 }

@@ -16,8 +16,8 @@ export function ForwardToListScreen() {
   const { conversationId, messageId, mediaId } = (useRoute().params ?? {}) as Partial<ForwardParams>;
   const message = useForwarded(conversationId, messageId);
   const [selected, setSelected] = useState<ChatConversation[]>([]);
-  const forwardContext = useMemo(() => message && forwardContextOf(message, mediaId), [message, mediaId]);
-  const composer = useMessageComposer({ conversations: selected, mode: 'forward', forwardContext, autoSaveDrafts: false });
+  const initialData = useMemo(() => message && { forwardContext: forwardContextOf(message, mediaId) }, [message, mediaId]);
+  const composer = useMessageComposer({ conversations: selected, mode: 'forward', initialData, autoSaveDrafts: false });
   return (
     <SendToMany
       title="Forward to"

@@ -1,13 +1,11 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { ChatConversation } from '@/chat/chat-message';
 import { useMessageComposer } from '@/features/composer/use-message-composer';
 import type { ShareItem } from '@/navigation/share-items';
 import { ShareTargetService } from '@/navigation/share-target-service';
-import { alerts } from '@/platform/system/alerts';
 import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { Blank } from '@/ui/components/waiting/Blank';
 import { SendToMany } from './SendToMany';
-import { attachmentsOf, joinTexts, shareSummary } from './shared-media';
 
 /** Sends on what another app has shared. */
 export function ShareTargetScreen() {
@@ -32,21 +30,7 @@ export function ShareTargetScreen() {
 
 function Shared({ items }: { items: ShareItem[] }) {
   const [selected, setSelected] = useState<ChatConversation[]>([]);
-  const [isPreparing, setPreparing] = useState(true);
-  const messageMetadata = useMemo(() => shareSummary(items), [items]);
-  const composer = useMessageComposer({ conversations: selected, mode: 'multi', messageMetadata, autoSaveDrafts: false });
-  const { setText, addMedia } = composer;
-
-  // The composer is the screen's own, whoever is picked while files are being taken over.
-  useEffect(() => {
-    setText(joinTexts(items));
-    void attachmentsOf(items).then(({ media, refused }) => {
-      addMedia(media);
-      setPreparing(false);
-      if (refused.length) alerts.show("Couldn't take everything", `These files can't be read: ${refused.join(', ')}`);
-    });
-  }, [items]);
-
+  const composer = useMessageComposer({ conversations: selected, mode: 'multi', initialSharedData: items, autoSaveDrafts: false });
   return (
     <SendToMany
       title="Share"
@@ -54,7 +38,7 @@ function Shared({ items }: { items: ShareItem[] }) {
       composer={composer}
       selected={selected}
       onSelect={setSelected}
-      isPreparing={isPreparing}
+      isPreparing={composer.isPreparing}
     />
   );
 }

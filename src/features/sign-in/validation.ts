@@ -1,7 +1,8 @@
-const EMAIL = /^[a-zA-Z0-9._%+-]+@[a-zA-Z0-9.-]+\.[a-zA-Z]{2,}$/;
+/** @public Takes a whole address, in small letters and without blanks around it. */
+export const emailRegex = /^[a-zA-Z0-9._%+-]+@[a-zA-Z0-9.-]+\.[a-zA-Z]{2,}$/;
 
 export function validateEmail(text: string) {
-  const isValid = EMAIL.test(text.toLowerCase().trim());
+  const isValid = emailRegex.test(text.toLowerCase().trim());
   return { isValid, error: text ? 'Invalid email format' : 'Email is required' };
 }
 

@@ -4,8 +4,8 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { Kit } from '../../../../test/kit';
 import MessageComposer from '../MessageComposer';
+import type { MessageComposerApi } from '../message-composer-api';
 import type { ComposerTextInputHandle } from '../message-composer-context';
-import type { MessageComposerApi } from '../use-message-composer';
 
 test('text that comes from elsewhere goes to the cursor, and typing goes on behind it', async () => {
   const input = createRef<ComposerTextInputHandle>();

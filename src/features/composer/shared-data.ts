@@ -9,7 +9,7 @@ type SharedFile = Exclude<ShareItem, { data: string }>;
 
 const isFile = (item: ShareItem): item is SharedFile => !('data' in item);
 
-export const joinTexts = (items: ShareItem[]) => items.flatMap((item) => (isFile(item) ? [] : [item.data])).join('\n\n');
+export const processSharedDataToText = (items: ShareItem[]) => items.flatMap((item) => (isFile(item) ? [] : [item.data])).join('\n\n');
 
 /** Takes over a shared file. A temporary copy is gone afterwards. */
 async function attachmentOf({ address, isTemporary, mimeType, fileName }: SharedFile, at: number): Promise<ChatMedia> {
@@ -28,7 +28,7 @@ async function attachmentOf({ address, isTemporary, mimeType, fileName }: Shared
 }
 
 /** The shared files as attachments, in their order, and the names of those that can't be taken. */
-export async function attachmentsOf(items: ShareItem[]): Promise<{ media: ChatMedia[]; refused: string[] }> {
+export async function processSharedDataToMedia(items: ShareItem[]): Promise<{ media: ChatMedia[]; refused: string[] }> {
   const media: ChatMedia[] = [];
   const refused: string[] = [];
   for (const [at, item] of items.filter(isFile).entries()) {
@@ -43,9 +43,24 @@ export async function attachmentsOf(items: ShareItem[]): Promise<{ media: ChatMe
 }
 
 /** What is kept with each message of a share. */
-export const shareSummary = (items: ShareItem[]) => ({
-  hasSharedContent: true,
-  sharedDataCount: items.length,
-  sharedSources: [...new Set(items.map(({ source }) => source))],
-  sharedMetadata: [],
-});
+export type SharedDataMetadata = {
+  hasSharedContent: true;
+  sharedDataCount: number;
+  sharedSources: string[];
+  sharedMetadata: Record<string, unknown>[];
+};
+
+/** Counts what was shared later to what was shared before. */
+export function mergeSharedDataMetadata(summary: SharedDataMetadata | null, items: ShareItem[]): SharedDataMetadata | null {
+  if (!items.length) return summary;
+  const { sharedDataCount = 0, sharedSources = [], sharedMetadata = [] } = summary ?? {};
+  return {
+    hasSharedContent: true,
+    sharedDataCount: sharedDataCount + items.length,
+    sharedSources: [...new Set([...sharedSources, ...items.map(({ source }) => source)])],
+    sharedMetadata,
+  };
+}
+
+/** @public */
+export const generateSharedDataMetadata = (items: ShareItem[]) => mergeSharedDataMetadata(null, items) ?? {};
