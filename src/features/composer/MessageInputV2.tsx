@@ -7,6 +7,7 @@ import { type GroupRight, mayInGroup } from '@/chat/group-rights';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { getConversationName } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
+import type { RecordingResult } from '@/messaging/media/voice-recorder';
 import { features } from '@/platform/basics/features';
 import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
@@ -58,7 +59,10 @@ const ExpressiveMediaSelector = later(() => import('./panel/ExpressiveMediaSelec
 export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSend, onLayout, ref }: Props) {
   const composer = useMessageComposer({ conversation, autoSaveDrafts: false });
   const typing = useTypingSignal();
-  const voice = useAudioRecording(composer.composerKey, (note) => composer.addMedia([note]));
+  const voice = useAudioRecording({
+    composerKey: composer.composerKey,
+    onRecordingComplete: (note) => composer.addMedia([voiceAttachment(note)]),
+  });
   const [showsPanel, setShowsPanel] = useState(false);
   /** grows whenever emojis were sent */
   const [refreshKey, setRefreshKey] = useState(0);
@@ -181,6 +185,16 @@ export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSen
       )}
     </>
   );
+});
+
+const voiceAttachment = ({ mediaId, originalName, filePath, mimeType, size, duration, waveform }: RecordingResult): ChatMedia => ({
+  id: mediaId,
+  name: originalName,
+  url: filePath,
+  type: mimeType,
+  size,
+  status: 'pending',
+  metadata: { duration, waveform },
 });
 
 const gifAttachment = ({ id: tenorId, title, url, previewUrl, width, height, duration }: GifItem): ChatMedia => ({

@@ -20,8 +20,10 @@ export const startRecording: StartRecording = async (path, { onProgress, onLost 
   await recorder.prepareToRecordAsync();
   recorder.record();
   const levels: number[] = [];
+  let isPaused = false;
   const timer = setInterval(() => {
     const { isRecording, durationMillis, metering } = recorder.getStatus();
+    if (isPaused) return;
     if (!isRecording) {
       if (levels.length) onLost();
       return;
@@ -40,6 +42,14 @@ export const startRecording: StartRecording = async (path, { onProgress, onLost 
     return pathOfFile(uri);
   };
   return {
+    pause() {
+      recorder.pause();
+      isPaused = true;
+    },
+    resume() {
+      recorder.record();
+      isPaused = false;
+    },
     cancel: async () => fileSystem.remove(await end()),
     async stop() {
       const target = `${path}.m4a`;

@@ -7,6 +7,9 @@ export type Recorded = {
 
 /** What the microphone hears goes into a file until somebody ends it. */
 export type Recording = {
+  /** Nothing is heard until it goes on. */
+  pause(): void;
+  resume(): void;
   stop(): Promise<Recorded>;
   /** Ends it and leaves no file. */
   cancel(): Promise<void>;

@@ -36,7 +36,8 @@ export const startRecording: StartRecording = async (path, { onProgress, onLost 
   recorder.ondataavailable = ({ data }) => pieces.push(data);
   recorder.start(1000);
   for (const track of stream.getTracks()) track.onended = onLost;
-  const startedAt = performance.now();
+  let startedAt = performance.now();
+  let pausedAt = 0;
   const timer = setInterval(() => {
     if (recorder.state !== 'recording') return;
     levels.push(microphone.level());
@@ -57,6 +58,14 @@ export const startRecording: StartRecording = async (path, { onProgress, onLost 
     for (const track of stream.getTracks()) track.stop();
   };
   return {
+    pause() {
+      recorder.pause();
+      pausedAt = performance.now();
+    },
+    resume() {
+      recorder.resume();
+      startedAt += performance.now() - pausedAt;
+    },
     cancel: end,
     async stop() {
       await end();

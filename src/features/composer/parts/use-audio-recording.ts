@@ -1,14 +1,13 @@
-import { useEffect, useRef, useState } from 'react';
-import type { ChatMedia } from '@/chat/chat-message';
-import { VoiceRecorder } from '@/messaging/media/voice-recorder';
+import { useRef } from 'react';
+import type { RecordingResult } from '@/messaging/media/voice-recorder';
 import { wait } from '@/platform/basics/clock';
-import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 import { MicrophonePermissionUtil, settingsButtons } from '@/platform/calls/microphone-permission';
 import { alerts } from '@/platform/system/alerts';
 import { impactLight } from '@/platform/system/haptics';
 import type { PermissionResult } from '@/platform/system/permission-result';
 import { permissions } from '@/platform/system/permissions';
+import { useAudioRecorder } from './use-audio-recorder';
 
 /** Such as "01:05". */
 export const formatDuration = (seconds: number) =>
@@ -34,49 +33,42 @@ const tellFailure = (failure: unknown) => {
   alerts.show('Recording Failed', `Unable to start recording: ${(failure as Error)?.message || 'Unknown error occurred'}`);
 };
 
+type Options = {
+  composerKey: string;
+  onRecordingComplete?: (result: RecordingResult) => void;
+  /** The person has read that they have to allow the microphone. */
+  onPermissionDenied?: () => void;
+};
+
 /**
  * The logic of the record button: one press starts, the next one stops. Who leaves the conversation meanwhile, or enters a call, finds
  * the note in its composer.
  */
-export function useAudioRecording(composerKey: string, onRecordingComplete: (note: ChatMedia) => void) {
-  const [isRecording, setRecording] = useState(false);
-  const [recordingDuration, setDuration] = useState(0);
-  const recorder = useRef<VoiceRecorder>(undefined);
-
-  useEffect(() => {
-    const end = () => {
-      setRecording(false);
-      setDuration(0);
-    };
-    const own = new VoiceRecorder({
-      onProgress: setDuration,
-      onComplete(note) {
-        end();
-        onRecordingComplete(note);
-      },
-      onFailure(failure) {
-        end();
-        tellFailure(failure);
-      },
-    });
-    recorder.current = own;
-    const leaveIt = events.on('listens', (what) => void (what === 'call' && own.stop()));
-    return () => {
-      leaveIt();
-      void own.stop();
-      end();
-    };
-  }, [composerKey]);
+export function useAudioRecording({ composerKey, onRecordingComplete, onPermissionDenied }: Options) {
+  const recorder = useAudioRecorder({ composerKey, onComplete: onRecordingComplete, onFailure: tellFailure });
+  const { isRecording, startRecording, finishRecording } = recorder;
+  const isBusy = useRef(false);
 
   const handlePress = async () => {
     impactLight();
-    const own = recorder.current;
-    if (isRecording) return own?.stop();
+    if (isRecording) return finishRecording();
+    if (isBusy.current) return;
+    isBusy.current = true;
     try {
-      if ((await mayRecord()) && own === recorder.current && (await own?.start())) setRecording(true);
+      if (await mayRecord()) await startRecording();
+      else onPermissionDenied?.();
     } catch (failure) {
       tellFailure(failure);
+    } finally {
+      isBusy.current = false;
     }
   };
-  return { isRecording, recordingDuration, handlePress };
+  return {
+    recorderState: isRecording ? ('recording' as const) : ('stopped' as const),
+    isRecording,
+    recordingDuration: recorder.duration,
+    formatDuration,
+    handlePress,
+    cancelRecording: recorder.cancelRecording,
+  };
 }
