@@ -4,7 +4,7 @@ import { type LayoutChangeEvent, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation, ChatMedia } from '@/chat/chat-message';
 import { type GroupRight, mayInGroup } from '@/chat/group-rights';
-import type { MessageInputHandle } from '@/chat/message-input-handle';
+import type { GifItem, MessageInputHandle } from '@/chat/message-input-handle';
 import { getConversationName } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
 import type { RecordingResult } from '@/messaging/media/voice-recorder';
@@ -21,7 +21,6 @@ import MessageComposer from './MessageComposer';
 import { MentionSuggestions, type MentionSuggestionsHandle } from './mentions/MentionSuggestions';
 import { mentionByName } from './mentions/mention-text';
 import type { ComposerTextInputHandle } from './message-composer-context';
-import type { GifItem } from './panel/gif-service';
 import { saveEmojisFromText } from './panel/recent-emojis';
 import type { AttachmentSource } from './parts/pick-attachments';
 import { useAudioRecording } from './parts/use-audio-recording';
@@ -33,6 +32,8 @@ type Props = {
   /** Something was written and is on its way. */
   onSend?: () => void;
   onLayout?: (event: LayoutChangeEvent) => void;
+  /** Emojis stand in place of the keyboard, or no longer. */
+  onEmojiPickerChange?: (isShown: boolean) => void;
   ref?: Ref<MessageInputHandle>;
 };
 
@@ -56,33 +57,22 @@ function allowedMedia(conversation: ChatConversation | null, userId: string | un
 const ExpressiveMediaSelector = later(() => import('./panel/ExpressiveMediaSelector').then((loaded) => loaded.ExpressiveMediaSelector));
 
 /** Where people write in a conversation. */
-export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSend, onLayout, ref }: Props) {
+export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSend, onLayout, onEmojiPickerChange, ref }: Props) {
   const composer = useMessageComposer({ conversation, autoSaveDrafts: false });
   const typing = useTypingSignal();
   const voice = useAudioRecording({
     composerKey: composer.composerKey,
     onRecordingComplete: (note) => composer.addMedia([voiceAttachment(note)]),
   });
-  const [showsPanel, setShowsPanel] = useState(false);
   /** grows whenever emojis were sent */
   const [refreshKey, setRefreshKey] = useState(0);
-  const edge = useLowerEdge(showsPanel);
   const textInputRef = useRef<ComposerTextInputHandle>(null);
   const [keyword, setKeyword] = useState('');
   const suggestions = useRef<MentionSuggestionsHandle>(null);
   const userId = useUser()?.id;
   const name = getConversationName(conversation, userId);
   const { sources, mayRecord, mayGif, mayEmbed } = useMemo(() => allowedMedia(conversation, userId), [conversation, userId]);
-  const { canSend, editContext, handleEditMessage, sendMessage } = composer;
-
-  useImperativeHandle(
-    ref,
-    () => ({
-      keyboardOpen: () => textInputRef.current?.keyboardOpen(),
-      closeEmojiPicker: () => setShowsPanel(false),
-    }),
-    [],
-  );
+  const { canSend, editContext, handleEditMessage, sendMessage, showEmojiPicker, setShowEmojiPicker } = composer;
 
   /** Whoever types a whole name means somebody, also without a look at the list. */
   const markNames = (text: string) => composer.refineText(text, mentionByName(text, conversation?.participants ?? []));
@@ -95,7 +85,7 @@ export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSen
     markNames(composer.text);
     if (editContext && !gif) return void handleEditMessage().catch((failure) => log.error('Failed to edit message:', failure));
     if (composer.text.trim()) void saveEmojisFromText(composer.text).then(() => setRefreshKey((key) => key + 1));
-    sendMessage({ gif }).catch((failure) => log.error('Failed to send message:', failure));
+    sendMessage({ gif }).catch((failure) => log.error(gif ? 'Failed to send GIF message:' : 'Failed to send message:', failure));
     onSend?.();
   };
 
@@ -117,19 +107,28 @@ export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSen
   }, [hasJustSent]);
 
   // The same function for every row of emojis, however often the text changes.
-  const insertEmoji = useCallback((emoji: string) => textInputRef.current?.insertText(emoji), []);
+  const handleEmojiSelect = useCallback((emoji: string) => textInputRef.current?.insertText(emoji), []);
+  const handleDeleteCharacter = () => textInputRef.current?.deleteCharacter();
+  useImperativeHandle(ref, () => ({
+    ...(textInputRef.current as ComposerTextInputHandle),
+    handleEmojiSelect,
+    handleGifSelected: send,
+    handleDeleteCharacter,
+  }));
+  useEffect(() => onEmojiPickerChange?.(showEmojiPicker), [showEmojiPicker]);
+  const edge = useLowerEdge(showEmojiPicker);
 
   const navigation = useContext(NavigationContext);
   useEffect(() => {
-    if (!showsPanel) return;
+    if (!showEmojiPicker) return;
     return onBack(() => {
       if (navigation?.isFocused() === false) return false;
       if (suggestions.current?.press('Escape')) return true;
-      setShowsPanel(false);
+      setShowEmojiPicker(false);
       if (!keyboard.isOnScreen) textInputRef.current?.focus();
       return true;
     }, true);
-  }, [showsPanel, navigation]);
+  }, [showEmojiPicker, navigation]);
 
   return (
     <>
@@ -158,12 +157,12 @@ export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSen
               onTypingStop={typing.stop}
               onEnter={() => send()}
               onKey={(key) => suggestions.current?.press(key) ?? false}
-              onFocus={() => setShowsPanel(false)}
-              onMentionKeyword={setKeyword}
+              onFocus={() => setShowEmojiPicker(false)}
+              setMentionKeyword={setKeyword}
               onEndEditing={markNames}
             />
           </View>
-          <MessageComposer.GifButton showEmojiPicker={showsPanel} onToggleEmojiPicker={setShowsPanel} style={styles.send} />
+          <MessageComposer.GifButton showEmojiPicker={showEmojiPicker} onToggleEmojiPicker={setShowEmojiPicker} style={styles.send} />
           {editContext ? (
             <MessageComposer.EditButton onEdit={() => send()} style={styles.send} />
           ) : wantsVoice ? (
@@ -173,14 +172,14 @@ export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSen
           )}
         </Animated.View>
       </MessageComposer>
-      {showsPanel && (
+      {showEmojiPicker && (
         <ExpressiveMediaSelector
           refreshKey={refreshKey}
           hasGifs={mayGif}
-          onSelectEmoji={insertEmoji}
+          onSelectEmoji={handleEmojiSelect}
           onSelectGif={send}
-          onDeleteCharacter={() => textInputRef.current?.deleteCharacter()}
-          onDismiss={() => setShowsPanel(false)}
+          onDeleteCharacter={handleDeleteCharacter}
+          onDismiss={() => setShowEmojiPicker(false)}
         />
       )}
     </>

@@ -1,21 +1,15 @@
 import { createContext, type RefObject, useContext } from 'react';
+import type { ChatMessage } from '@/chat/chat-message';
+import type { ComposerReplyContext } from '@/chat/store/chat-state';
+import type { MentionTextInputHandle } from './mentions/MentionTextInput';
 import type { MessageComposerApi } from './message-composer-api';
 
-/** What others do with the text field. */
-export type ComposerTextInputHandle = {
-  focus(): void;
-  blur(): void;
-  isFocused(): boolean;
-  /** Raises the keyboard, also while the field has the focus already. */
-  keyboardOpen(): void;
-  /** Writes at the cursor. */
-  insertText(text: string): void;
-  /** Takes away what stands before the cursor. */
-  deleteCharacter(): void;
-  /** Turns the "@" before the cursor, with the letters after it, into a mention. */
-  insertMention(user: { id: string; name: string }): void;
-  /** in what can be read of the text */
-  getCursorPosition(): number;
+/** What others do with the text field, and by it with the composer. */
+export type ComposerTextInputHandle = MentionTextInputHandle & {
+  setReplyTo(context: ComposerReplyContext | null): void;
+  retrySendMessage(message: ChatMessage): Promise<void>;
+  retryPendingMessages(conversationId: string): Promise<void>;
+  closeEmojiPicker(): void;
 };
 
 type MessageComposerContextValue = {

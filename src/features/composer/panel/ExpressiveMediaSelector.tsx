@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { StyleSheet, type TextInput, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import type { GifItem } from '@/chat/message-input-handle';
 import { features } from '@/platform/basics/features';
 import { settings } from '@/platform/basics/settings';
 import { tabStop, useGroupKeys } from '@/platform/focus/group-keys';
@@ -16,7 +17,6 @@ import { later } from '@/ui/components/waiting/later';
 import { QueltText, SPACING_4, SPACING_8, SPACING_12, SPACING_24, useTheme } from '@/ui/design';
 import { useCardLook } from '../use-card-look';
 import { EmojiList } from './EmojiList';
-import type { GifItem } from './gif-service';
 import { type Release, releasePanel } from './panel-height';
 import { loadRecentEmojis } from './recent-emojis';
 

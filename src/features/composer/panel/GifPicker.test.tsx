@@ -3,10 +3,10 @@ import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import type { GifItem } from '@/chat/message-input-handle';
 import { settings } from '@/platform/basics/settings';
 import { Kit } from '../../../../test/kit';
 import { GifPicker } from './GifPicker';
-import type { GifItem } from './gif-service';
 
 afterEach(() => vi.unstubAllGlobals());
 

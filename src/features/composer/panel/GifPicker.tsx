@@ -2,12 +2,13 @@ import { FlashList } from '@shopify/flash-list';
 import { Image } from 'expo-image';
 import { type Ref, useEffect, useRef, useState } from 'react';
 import { ActivityIndicator, StyleSheet, TextInput, View } from 'react-native';
+import type { GifItem } from '@/chat/message-input-handle';
 import { tabStop, useGroupKeys } from '@/platform/focus/group-keys';
 import { Touchable } from '@/platform/screen/touchable';
 import { iconPaths } from '@/ui/components/icons/drawings';
 import { QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
-import { type GifItem, loadGifs, PAGE } from './gif-service';
+import { loadGifs, PAGE } from './gif-service';
 
 const PAUSE_MS = 500;
 const AT_ONCE = { minimumViewTime: 0 };

@@ -1,7 +1,7 @@
+import type { GifItem } from '@/chat/message-input-handle';
 import { log } from '@/platform/basics/log';
 import { settings } from '@/platform/basics/settings';
 
-export type GifItem = { id: string; url: string; previewUrl: string; title: string; width: number; height: number; duration: number };
 type Format = { url: string; dims?: unknown[]; duration?: unknown };
 type Result = { id: string; content_description?: string; media_formats: { tinygif: Format; preview?: Format } };
 
