@@ -1,7 +1,9 @@
 import { type ReactNode, type RefObject, useMemo } from 'react';
 import { type LayoutChangeEvent, StyleSheet } from 'react-native';
+import { BarsWaveform } from '@/features/media/BarsWaveform';
 import { KeepsFocus } from '@/platform/focus/keeps-focus';
 import { COLUMN } from '@/platform/screen/screen-size';
+import { later } from '@/ui/components/waiting/later';
 import { SPACING_8, useTheme } from '@/ui/design';
 import type { MessageComposerApi } from './message-composer-api';
 import { type ComposerTextInputHandle, MessageComposerContext } from './message-composer-context';
@@ -11,6 +13,7 @@ import { MessageComposerGifButton } from './parts/MessageComposerGifButton';
 import { MessageComposerLinkPreviews } from './parts/MessageComposerLinkPreviews';
 import { MessageComposerMediaAttachments } from './parts/MessageComposerMediaAttachments';
 import { MessageComposerEditButton, MessageComposerSendButton } from './parts/MessageComposerSendButton';
+import { MessageComposerSpacer } from './parts/MessageComposerSpacer';
 import { MessageComposerTextInput } from './parts/MessageComposerTextInput';
 import { MessageComposerAudioButton, MessageComposerAudioPreview, MessageComposerRecordingTimer } from './parts/voice-controls';
 import { useCardLook } from './use-card-look';
@@ -36,6 +39,8 @@ function MessageComposerContainer({ onLayout, children }: ContainerProps) {
   );
 }
 
+const MessageComposerLocationButton = later(() => import('./attaching').then((loaded) => loaded.MessageComposerLocationButton));
+
 /** A composer of parts that find each other: each reads and drives the `composer` that is given here. */
 function MessageComposer({ composer, textInputRef, ...container }: ProviderProps & ContainerProps) {
   return (
@@ -57,9 +62,12 @@ export default Object.assign(MessageComposer, {
   LinkPreviews: MessageComposerLinkPreviews,
   GifButton: MessageComposerGifButton,
   AddMediaButton: MessageComposerAddMediaButton,
+  LocationButton: MessageComposerLocationButton,
   AudioButton: MessageComposerAudioButton,
   RecordingTimer: MessageComposerRecordingTimer,
   AudioPreview: MessageComposerAudioPreview,
+  Spacer: MessageComposerSpacer,
+  Waveform: BarsWaveform,
 });
 
 const styles = StyleSheet.create({

@@ -1,3 +1,4 @@
 // Loaded together, and not before somebody attaches something: it consists of the same.
 export { AttachmentChoices } from './parts/AttachmentChoices';
+export { MessageComposerLocationButton } from './parts/MessageComposerLocationButton';
 export { mergeSharedDataMetadata, processSharedDataToMedia, processSharedDataToText } from './shared-data';

@@ -38,7 +38,7 @@ export function useLocationShare(onSent?: () => void) {
       onSent?.();
     } catch (failure) {
       log.error('[useLocationShare] Error getting location:', failure);
-      const { message } = failure as Error;
+      const message = (failure as Error)?.message || 'Failed to get current location';
       if (!/unavailable|GPS|location provider/.test(message)) return alerts.show('Location Error', message);
       const explain = () => showWay('Location Services Disabled', 'Please enable location services on your device to share your location.');
       if (permissions.canOpenSettings) await openLocationSettings().catch(explain);
