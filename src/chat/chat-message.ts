@@ -11,6 +11,9 @@ export type ChatMessage = Message & {
   links?: MessageLink[];
 };
 
+/** Marks a message as the parent of a thread. */
+export type ThreadInfo = { threadID: string; replyCount: number; lastReplyAt: string };
+
 export type ChatParticipant = ConversationParticipant & { contact?: Contact | null; conversationRole?: ConversationRole | null };
 
 /** A conversation with its people and its newest message. */

@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, useCallback, useContext, useMemo } from 'react';
-import type { ChatMessage } from '@/chat/chat-message';
+import type { ChatMessage, ThreadInfo } from '@/chat/chat-message';
 import { withoutLocalFiles } from '@/chat/clean-incoming';
 import { EMPTY_OBJECT } from '@/chat/store/chat-state';
 import { type ChatStore, useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
@@ -85,7 +85,7 @@ function useOperations(): ThreadOperations {
       async sendThreadMessage(threadId, message) {
         const failure = 'Failed to send thread message';
         if (!device || !(await mayGoInClear(device, message))) throw new Error(failure);
-        const threadInfo = { threadID: threadId, replyCount: 0, lastReplyAt: clock.iso() };
+        const threadInfo: ThreadInfo = { threadID: threadId, replyCount: 0, lastReplyAt: clock.iso() };
         await push(threadId, 'new_message', { thread_id: threadId, message: { ...withoutLocalFiles(message), threadInfo } }, failure);
       },
       async loadThreadHistory(threadId, cursor) {

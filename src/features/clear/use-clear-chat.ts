@@ -25,7 +25,7 @@ export function useClearChat() {
     setNotifications(notifications.filter((notice) => idOf(notice, 'conversation') !== conversationId));
     if (features.notificationService)
       deleteNotifications({ conversation: conversationId }).catch((failure) =>
-        log.warn('The notifications of a cleared chat stay:', failure),
+        log.warn('[ChatHeader] Failed to delete notifications:', failure),
       );
     const { user, setLinkPreviews, setMedia, removeTypingUser, clearComposerState } = store.getState();
     setLinkPreviews(conversationId, []);
@@ -33,6 +33,14 @@ export function useClearChat() {
     if (user) removeTypingUser(conversationId, user.id);
     clearComposerState(conversationId);
     return true;
+  };
+
+  const clear = async (conversationId: string, onDone: () => void) => {
+    try {
+      if (await empty(conversationId)) onDone();
+    } catch (failure) {
+      log.error('Failed to Clear conversation messages:', failure);
+    }
   };
 
   const remove = async ({ id, participants }: Chat, onDone?: () => void) => {
@@ -53,7 +61,7 @@ export function useClearChat() {
         'Remove all messages from this chat on your devices only. Other participants will still see their copies. This action cannot be undone.',
         [
           { text: 'Cancel', style: 'cancel' },
-          { text: 'Clear', style: 'destructive', onPress: () => void empty(id).then((isEmpty) => isEmpty && onDone()) },
+          { text: 'Clear', style: 'destructive', onPress: () => void clear(id, onDone) },
         ],
       ),
     /** For a chat that the person has left. */

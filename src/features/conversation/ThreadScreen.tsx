@@ -100,11 +100,11 @@ function ThreadView({ threadId, parentMessage, replies, conversation }: ViewProp
       onContentSizeChange={() => list.current?.scrollToEnd({ animated: false })}
     >
       <View style={[styles.parent, { borderTopColor: colors.fill_tertiary }]}>
-        <MessageBox message={parentMessage} activeDM={conversation} isFirstInSequence isStill />
+        <MessageBox message={parentMessage} activeDM={conversation} isFirstInSequence inThread />
       </View>
       {shown.map((message) => (
         <RowGuard key={message.id} what="message">
-          <MessageBox message={message} activeDM={conversation} isFirstInSequence isStill />
+          <MessageBox message={message} activeDM={conversation} isFirstInSequence inThread />
         </RowGuard>
       ))}
       {!shown.length &&

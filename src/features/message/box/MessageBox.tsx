@@ -29,7 +29,7 @@ type Props = {
   isFirstInSequence?: boolean;
   isLastInSequence?: boolean;
   isInPortal?: boolean;
-  isStill?: boolean;
+  inThread?: boolean;
   /** the composer that retries a failed message */
   ref?: RefObject<MessageInputHandle | null>;
 };
@@ -41,7 +41,7 @@ export function MessageBoxProvider({
   isFirstInSequence = false,
   isLastInSequence = true,
   isInPortal = false,
-  isStill = false,
+  inThread = false,
   ref: composerRef,
   children,
 }: Props & { children: ReactNode }) {
@@ -70,10 +70,10 @@ export function MessageBoxProvider({
       status,
       sentence: messageSentence({ message, isOwn: isCurrentUserMessage, senderName, status }),
       isInPortal,
-      isStill,
+      inThread,
       composerRef,
     };
-  }, [message, activeDM, currentUserId, delivery, isInPortal, isStill, composerRef]);
+  }, [message, activeDM, currentUserId, delivery, isInPortal, inThread, composerRef]);
   const sequence = useMemo(() => ({ isFirstInSequence, isLastInSequence }), [isFirstInSequence, isLastInSequence]);
   return (
     <MessageBoxContext value={value}>

@@ -14,7 +14,7 @@ import { useQuietColor } from './use-quiet-color';
 /** The message's words, or what is said in place of a deleted message. The children stand above them. */
 export function MessageBoxContent({ children }: { children?: ReactNode }) {
   const box = useMessageBoxContext();
-  const { message, isCurrentUserMessage, isStill, hasMedia, emojiCount } = box;
+  const { message, isCurrentUserMessage, inThread, hasMedia, emojiCount } = box;
   const { colors } = useTheme();
   const mentionColor = useMentionColor();
   const quiet = useQuietColor();
@@ -23,7 +23,7 @@ export function MessageBoxContent({ children }: { children?: ReactNode }) {
   const words = message.content || (hasMedia || message.type === 'location' ? '' : getMessagePreviewText(message));
   if (!notice && !words) return children;
   const Frame = hasMedia ? UnderMedia : Alone;
-  if (isStill && !notice && !emojiCount)
+  if (inThread && !notice && !emojiCount)
     return (
       <Frame>
         {children}

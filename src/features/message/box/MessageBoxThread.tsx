@@ -9,10 +9,10 @@ export const openThread = (conversationId: string, threadId: string) => navigati
 
 /** The way from a message to the replies that hang off it. */
 export function MessageBoxThread() {
-  const { message, isCurrentUserMessage, isStill } = useMessageBoxContext();
+  const { message, isCurrentUserMessage, inThread } = useMessageBoxContext();
   const { colors, colorScheme } = useTheme();
   const threadId = threadOf(message);
-  if (!threadId || isStill) return null;
+  if (!threadId || inThread) return null;
   return (
     <Touchable
       role="link"

@@ -24,8 +24,8 @@ export type MessageBoxContextValue = {
   sentence: string;
   /** It is the copy that is shown above the conversation after a long press. */
   isInPortal: boolean;
-  /** Read only, as in a thread: no menu, no reply. */
-  isStill: boolean;
+  /** It is shown in a thread, where messages can only be read: no menu, no reply. */
+  inThread: boolean;
   composerRef?: RefObject<MessageInputHandle | null>;
 };
 

@@ -14,8 +14,8 @@ const FAILED = 38;
  * The width that a text's last line leaves free at its end for the foot; 0 when the foot stands below the text. So it does with
  * right-to-left text, whose lines end at the left.
  */
-export function roomForFoot({ message, isDeleted, isStill, status, emojiCount }: MessageBoxContextValue): number {
-  const isBelow = isStill ? !isDeleted : threadOf(message);
+export function roomForFoot({ message, isDeleted, inThread, status, emojiCount }: MessageBoxContextValue): number {
+  const isBelow = inThread ? !isDeleted : threadOf(message);
   if (emojiCount || isBelow || (!isDeleted && (!message.content || RTL.test(message.content)))) return 0;
   const letters = formatMessageTime(message.createdAt).length + (message.isEdited ? 'Edited'.length : 0);
   const mark = status && (status === 'failed' ? FAILED : MARK) + GAP;

@@ -16,10 +16,10 @@ const WIDE = 700;
  * a thread, or as the copy above the conversation.
  */
 export function useMessageGestures() {
-  const { message, activeDM, isInPortal, isStill, isDeleted, composerRef, currentUserId } = useMessageBoxContext();
+  const { message, activeDM, isInPortal, inThread, isDeleted, composerRef, currentUserId } = useMessageBoxContext();
   const sequence = useSequence();
   const store = useChatStoreApi();
-  if (isInPortal || isStill || !activeDM) return null;
+  if (isInPortal || inThread || !activeDM) return null;
 
   const longPress = ({ box, pointer }: Opening) => {
     const isWide = Dimensions.get('window').width >= WIDE;

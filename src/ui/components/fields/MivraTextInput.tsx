@@ -18,6 +18,9 @@ import { useFontDivisor } from '@/ui/design/typography/variants';
 import { ErrorMessageText } from './ErrorMessageText';
 import { FieldEnd, type FieldEndProps } from './FieldEnd';
 
+/** Callers may hand these over, as to other fields. They change nothing here. */
+type Unused = { labelStyle?: unknown; placeholderStyle?: unknown; hideLoader?: boolean; phone?: boolean; Lead?: boolean };
+
 type Props = Omit<TextInputProps, 'onChange'> &
   Omit<FieldEndProps, 'isPasswordShown' | 'onTogglePassword'> & {
     onChange: (text: string) => void;
@@ -45,7 +48,7 @@ type Props = Omit<TextInputProps, 'onChange'> &
     onKeyboardOpen?: (height: number) => void;
     onKeyboardClose?: () => void;
     inputRef?: Ref<TextInput>;
-  };
+  } & Unused;
 
 /** An underlined field whose label rises over the text while it is focused or filled. */
 export function MivraTextInput({
@@ -85,8 +88,9 @@ export function MivraTextInput({
   onKeyboardClose,
   pointerEvents = 'auto',
   inputRef,
-  ...others
+  ...given
 }: Props) {
+  const { labelStyle, placeholderStyle, hideLoader, phone, Lead, ...others } = given;
   const { colors } = useTheme();
   const divisor = useFontDivisor();
   const field = useRef<TextInput>(null);
