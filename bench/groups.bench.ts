@@ -37,7 +37,7 @@ export async function measure() {
   });
   const store = createChatStore();
   store.setState({ user: { _id: ME, id: ME } as never });
-  const service = createMessageService(new OwnDevice({ db, powerSync }, ME, PHONE, store, () => socket), () => {});
+  const service = createMessageService(new OwnDevice({ db, powerSync }, ME, PHONE, store, () => socket));
 
   const ways: number[] = [];
   let pause = 0;

@@ -9,6 +9,7 @@ import { GlobalStateProvider } from '@/api/session/global-state';
 import { useCallChannel } from '@/calls/use-call-channel';
 import { ChatStoreProvider, createChatStore } from '@/chat/store/chat-store';
 import type { PowerSyncInstance } from '@/data/database';
+import { DeviceProvider } from '@/device/device-provider';
 import { CallHost } from '@/features/calls/CallHost';
 import { SocketProvider } from '@/line/socket-provider';
 import { useMessageService } from '@/messaging/use-message-service';
@@ -89,15 +90,17 @@ export function AppContent({ powerSyncInstance }: { powerSyncInstance: PowerSync
                       <ChatStoreProvider store={chatStore}>
                         <PowerSyncProvider>
                           <SocketProvider>
-                            <ChannelsProvider useCallChannel={useCallChannel}>
-                              <DeeplinkProvider>
-                                <ThreadProvider>
-                                  <AppNavigator onAuthInitialized={hideLaunchScreen} />
-                                </ThreadProvider>
-                              </DeeplinkProvider>
-                              <Outgoing />
-                              <PortalHost name="message-portal" />
-                            </ChannelsProvider>
+                            <DeviceProvider>
+                              <ChannelsProvider useCallChannel={useCallChannel}>
+                                <DeeplinkProvider>
+                                  <ThreadProvider>
+                                    <AppNavigator onAuthInitialized={hideLaunchScreen} />
+                                  </ThreadProvider>
+                                </DeeplinkProvider>
+                                <Outgoing />
+                                <PortalHost name="message-portal" />
+                              </ChannelsProvider>
+                            </DeviceProvider>
                           </SocketProvider>
                         </PowerSyncProvider>
                       </ChatStoreProvider>

@@ -10,6 +10,7 @@ import { MessageRepository } from '@/data/messages/message-repository';
 import { clock } from '@/platform/basics/clock';
 import { exclusively } from '@/platform/tabs/exclusively';
 import { OtherTabs } from './other-tabs';
+import { ShownConversations } from './shown-conversations';
 
 const LATELY_MS = 300_000;
 
@@ -20,8 +21,10 @@ export class OwnDevice {
   readonly encryption: EncryptionService;
   readonly pendingGroupMessages: PendingGroupMessageStore;
   readonly otherTabs: OtherTabs;
+  readonly shown: ShownConversations;
   private readonly waiting = new Set<() => void>();
   private readonly arrivals = new Map<string, number>();
+  private readonly services = new Map<unknown, unknown>();
 
   constructor(
     readonly instance: PowerSyncInstance,
@@ -38,6 +41,14 @@ export class OwnDevice {
     this.encryption = new EncryptionService(db, userId, deviceId);
     this.pendingGroupMessages = new PendingGroupMessageStore(db);
     this.otherTabs = new OtherTabs(`${userId}:${deviceId}`);
+    this.shown = new ShownConversations(this);
+  }
+
+  /** What the device has only one of, whoever asks: two would race, and send duplicates. Made with the first who asks. */
+  serviceOf<Service>(make: (device: OwnDevice) => Service): Service {
+    const service = (this.services.get(make) as Service | undefined) ?? make(this);
+    this.services.set(make, service);
+    return service;
   }
 
   /** What others do in a conversation is taken in one thing after the other. The tabs of a browser take turns as well. */

@@ -28,8 +28,9 @@ export function hideMessages({ store, otherTabs }: OwnDevice, conversationId: st
  * Shows stored messages in the window of their conversation. A window that nobody has opened stays empty: it is filled from the rows
  * when somebody does. One that is closed again is kept in step, but doesn't grow.
  */
-export function showMessages({ store }: OwnDevice, conversationId: string, messages: ChatMessage[], isOpen: boolean) {
+export function showMessages({ store, shown }: Pick<OwnDevice, 'store' | 'shown'>, conversationId: string, messages: ChatMessage[]) {
   const state = store.getState();
+  const isOpen = shown.isOpen(conversationId);
   if (!messages.length || (!isOpen && !state.messages[conversationId]?.length)) return;
   const hasOlder = hasOlderMessages(state, conversationId);
   state.setMessages(conversationId, (window) => {
@@ -42,8 +43,8 @@ export function showMessages({ store }: OwnDevice, conversationId: string, messa
  * Shows stored messages of another device in the window of their conversation. Years may come in behind what is on the screen: a window is
  * filled up with them and doesn't grow. The reader finds the rest in the rows.
  */
-export async function showHistory({ store, messages }: OwnDevice, conversationId: string, ids: string[], isOpen: boolean) {
-  if (!ids.length || (!isOpen && !store.getState().messages[conversationId]?.length)) return;
+export async function showHistory({ store, messages, shown }: OwnDevice, conversationId: string, ids: string[]) {
+  if (!ids.length || (!shown.isOpen(conversationId) && !store.getState().messages[conversationId]?.length)) return;
   const rows = await messages.getMessagesByIds(ids, conversationId);
   const { setMessages, setHasMoreMessages } = store.getState();
   setMessages(conversationId, (window) => mergeMessages(window, rows).slice(0, Math.max(WINDOW, window.length)));

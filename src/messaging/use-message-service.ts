@@ -1,16 +1,6 @@
-import { useDeviceListener } from '@/realtime/channels-provider';
-import type { DeviceListener } from '@/realtime/device-listener';
+import { useDeviceService } from '@/device/device-provider';
 import { createMessageService, type MessageService } from './outgoing/message-service';
 import { SendFailure, tellPerson } from './outgoing/send-failure';
-
-/** One for each signed-in device, whoever asks: two would race, and send duplicates. */
-const services = new WeakMap<DeviceListener, MessageService>();
-
-function serviceOf(listener: DeviceListener): MessageService {
-  const service = services.get(listener) ?? createMessageService(listener.device, listener.conversations.written);
-  services.set(listener, service);
-  return service;
-}
 
 const refuse = async () => {
   tellPerson('Database not available');
@@ -33,7 +23,4 @@ const notReady: MessageService = {
 };
 
 /** The operations never change their identity while somebody is signed in. */
-export function useMessageService(_composerKey: string): MessageService {
-  const listener = useDeviceListener();
-  return listener ? serviceOf(listener) : notReady;
-}
+export const useMessageService = (_composerKey: string): MessageService => useDeviceService(createMessageService) ?? notReady;

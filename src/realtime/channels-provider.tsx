@@ -1,12 +1,8 @@
-import { createContext, type ReactNode, useContext, useEffect, useMemo, useRef, useState } from 'react';
-import { getDeviceId } from '@/api/session/device-id';
+import { createContext, type ReactNode, useContext, useEffect, useMemo } from 'react';
 import { useGlobalState } from '@/api/session/global-state';
-import { useChatStoreApi } from '@/chat/store/chat-store';
 import type { UserData } from '@/chat/user-data';
-import { useDatabase } from '@/data/use-database';
-import { OwnDevice } from '@/device/own-device';
+import { useOwnDevice } from '@/device/device-provider';
 import { useSocket } from '@/line/socket-provider';
-import { log } from '@/platform/basics/log';
 import { ChannelsContext, type OwnChannel } from './channels';
 import { DeviceListener } from './device-listener';
 import { setRunningListener } from './running-listener';
@@ -19,22 +15,10 @@ const DeviceListenerContext = createContext<DeviceListener | null>(null);
 /** What receives the signed-in person's messages; null until the database is open and the device knows itself. */
 export const useDeviceListener = () => useContext(DeviceListenerContext);
 
-function useOwnListener(userId: string): DeviceListener | null {
-  const store = useChatStoreApi();
-  const { db, powerSync } = useDatabase();
+function useOwnListener(): DeviceListener | null {
+  const device = useOwnDevice();
   const { socket, isConnected } = useSocket();
-  const connected = useRef(socket);
-  connected.current = isConnected ? socket : null;
-  const [deviceId, setDeviceId] = useState<string>();
-
-  useEffect(() => {
-    if (userId) getDeviceId().then(setDeviceId, (failure) => log.error('Failed to resolve current device ID:', failure));
-  }, [userId]);
-
-  const listener = useMemo(() => {
-    if (!db || !powerSync || !userId || !deviceId) return null;
-    return new DeviceListener(new OwnDevice({ db, powerSync }, userId, deviceId, store, () => connected.current));
-  }, [db, powerSync, userId, deviceId, store]);
+  const listener = useMemo(() => device && new DeviceListener(device), [device]);
 
   useEffect(() => listener?.followTabs(), [listener]);
   useEffect(() => (listener ? setRunningListener(listener) : undefined), [listener]);
@@ -48,7 +32,7 @@ type Props = { useCallChannel(user: UserData): OwnChannel; children: ReactNode }
 /** Holds the signed-in person's own channels for the whole app. What calls do with theirs is their own business. */
 export function ChannelsProvider({ useCallChannel, children }: Props) {
   const { userData } = useGlobalState();
-  const listener = useOwnListener(userData._id);
+  const listener = useOwnListener();
   const inbox = useInboxChannel(userData);
   const presence = usePresenceChannel(userData, listener);
   const call = useCallChannel(userData);

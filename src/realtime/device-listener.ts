@@ -19,16 +19,16 @@ export class DeviceListener {
   constructor(readonly device: OwnDevice) {
     this.incoming = new Incoming(device);
     this.conversations = new ConversationEvents(device, this.incoming);
-    this.deviceSync = new DeviceSync(device, this.incoming, this.conversations);
+    this.deviceSync = new DeviceSync(device, this.incoming);
     this.recovery = new RecoveryEvents(device);
-    this.groups = new GroupEvents(device, this.incoming, this.conversations);
+    this.groups = new GroupEvents(device, this.incoming);
   }
 
   /** Sends what others' devices have asked for, now that the person has agreed to the identity that somebody has. */
   releaseFor = (userId: string) => this.recovery.release(userId);
 
   /** Keeps the screen in step with the person's other tabs, until the returned function is called. */
-  followTabs = () => followTabs(this.device, this.conversations);
+  followTabs = () => followTabs(this.device);
 
   /** on the topic of the person's presence */
   followPerson(topic: Topic): () => void {

@@ -3,6 +3,7 @@ import type { ChatMessage, ThreadInfo } from '@/chat/chat-message';
 import { withoutLocalFiles } from '@/chat/clean-incoming';
 import { EMPTY_OBJECT } from '@/chat/store/chat-state';
 import { type ChatStore, useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
+import { useOwnDevice } from '@/device/device-provider';
 import type { OwnDevice } from '@/device/own-device';
 import { useSocket } from '@/line/socket-provider';
 import { refusalText, type Topic, withTopic } from '@/line/topic-registry';
@@ -11,7 +12,6 @@ import { clock } from '@/platform/basics/clock';
 import { isId } from '@/platform/basics/ids';
 import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
-import { useDeviceListener } from './channels-provider';
 import { toldMessages } from './conversations/told-messages';
 
 type ThreadOperations = {
@@ -39,7 +39,7 @@ export function useThread(): ThreadContextValue {
 /** Hears what is new in a thread while it is shown. */
 export function useLiveThread(threadId: string | undefined) {
   const store = useChatStoreApi();
-  const device = useDeviceListener()?.device;
+  const device = useOwnDevice();
   const follow = useCallback(
     (topic: Topic) => {
       const id = threadId ?? '';
@@ -69,7 +69,7 @@ async function mayGoInClear({ conversations }: OwnDevice, { conversationId }: Ch
 function useOperations(): ThreadOperations {
   const { socket, isConnected } = useSocket();
   const store = useChatStoreApi();
-  const device = useDeviceListener()?.device;
+  const device = useOwnDevice();
   return useMemo(() => {
     const push = async (threadId: string, event: string, payload: object, failure: string) => {
       if (!socket || !isConnected || !threadId) return undefined;

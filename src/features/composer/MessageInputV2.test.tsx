@@ -23,7 +23,7 @@ const service = vi.hoisted(() => ({
 }));
 vi.mock('@/messaging/use-message-service', () => ({ useMessageService: () => service }));
 vi.mock('@/api/queries/mention-search', () => ({ useMentionSearchQuery: () => ({}) }));
-vi.mock('@/realtime/channels-provider', () => ({ useDeviceListener: () => ({}) }));
+vi.mock('@/device/device-provider', () => ({ useOwnDevice: () => ({}), useDeviceService: () => null }));
 service.sendMessage = ({ conversationId, content }) => {
   const message = { id: newId(), conversationId, content, createdAt: new Date().toISOString() };
   store.getState().addMessage(conversationId, message as never);

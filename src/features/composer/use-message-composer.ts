@@ -7,6 +7,7 @@ import { refusalOf } from '@/chat/group-rights';
 import { type ComposerReplyContext, EMPTY_ARRAY } from '@/chat/store/chat-state';
 import { useChatStore, useChatStoreApi, useUser } from '@/chat/store/chat-store';
 import { createComposerKey, getComposerDisplayName, NEW_SHARE_KEY, normalizeConversationInput } from '@/chat/store/composer-keys';
+import { useOwnDevice } from '@/device/device-provider';
 import { removeUnsent } from '@/messaging/media/unsent-files';
 import type { LocationData } from '@/messaging/places/location-service';
 import { useMessageService } from '@/messaging/use-message-service';
@@ -14,7 +15,6 @@ import type { ShareItem } from '@/navigation/share-items';
 import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
-import { useDeviceListener } from '@/realtime/channels-provider';
 import type { MessageComposerApi } from './message-composer-api';
 import { type SendSnapshot, sendToEach } from './send-to-each';
 import type { SharedDataMetadata } from './shared-data';
@@ -67,7 +67,7 @@ export function useMessageComposer(options: Options): MessageComposerApi {
   const editContext = useChatStore((state) => state.composerEditContext[composerKey] ?? null);
   const { sendMessage, editMessage, retryMessage, retryPendingMessages } = useMessageService(composerKey);
   // Until then a message would have nowhere to go.
-  const isReady = useDeviceListener() !== null;
+  const isReady = useOwnDevice() !== null;
   const linkPreviews = useLinkPreviews(composerKey, text);
   const userId = useUser()?.id;
 

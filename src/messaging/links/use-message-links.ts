@@ -1,9 +1,9 @@
 import { useEffect } from 'react';
-import { useDeviceListener } from '@/realtime/channels-provider';
+import { useOwnDevice } from '@/device/device-provider';
 import { followMessageLinks } from './follow-message-links';
 
 /** For the whole app, once. */
 export function useMessageLinks() {
-  const device = useDeviceListener()?.device;
+  const device = useOwnDevice();
   useEffect(() => (device ? followMessageLinks(device) : undefined), [device]);
 }

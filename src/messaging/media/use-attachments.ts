@@ -2,20 +2,14 @@ import { useEffect } from 'react';
 import { createStore, useStore } from 'zustand';
 import type { ChatMessage } from '@/chat/chat-message';
 import type { MessageMedia } from '@/data/schema/messages';
-import { useDeviceListener } from '@/realtime/channels-provider';
-import type { DeviceListener } from '@/realtime/device-listener';
+import { useDeviceService } from '@/device/device-provider';
+import type { OwnDevice } from '@/device/own-device';
 import { type AttachmentState, Attachments, type KnownAttachments } from './attachments';
 
-const services = new WeakMap<DeviceListener, Attachments>();
+const attachmentsOn = (device: OwnDevice) => new Attachments(device);
 
 /** The files of attachments on this device; null until it knows itself. */
-export function useAttachments(): Attachments | null {
-  const listener = useDeviceListener();
-  if (!listener) return null;
-  const service = services.get(listener) ?? new Attachments(listener.device);
-  services.set(listener, service);
-  return service;
-}
+export const useAttachments = (): Attachments | null => useDeviceService(attachmentsOn);
 
 const UNKNOWN: AttachmentState = {};
 const nothingKnown = createStore<KnownAttachments>(() => ({ files: {}, downloads: {} }));

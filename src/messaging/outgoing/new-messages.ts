@@ -29,11 +29,9 @@ export class NewMessages {
   private readonly askToKeepData = once(askToKeepData);
   private retry: ReturnType<typeof setTimeout> | undefined;
 
-  /** `show` puts messages into the window of their conversation. */
   constructor(
     private readonly device: OwnDevice,
     private readonly outbox: Outbox,
-    private readonly show: (messages: ChatMessage[]) => void,
   ) {
     // Messages that the app's end kept from the database: their spare copies are stored now.
     for (const { id } of unstored.of(device)) this.waiting.add(id);
@@ -52,7 +50,7 @@ export class NewMessages {
       try {
         if (!(await this.device.messages.getMessage(next.id))) {
           await this.store(next);
-          this.show([next]);
+          this.device.shown.showOwn([next]);
         }
       } catch (failure) {
         return this.wait(failure);
@@ -106,7 +104,7 @@ export class NewMessages {
     const message = newMessage(input, this.device, messages[input.conversationId]?.[0]);
     // Storing takes longer than a frame, and the writer wants to see the text in the next one.
     unstored.keep(message);
-    this.show([message]);
+    this.device.shown.showOwn([message]);
     const before = this.underWay.get(input.follows ?? '');
     const stored = Promise.resolve(before?.stored).then(() => this.keep(message));
     const ended = stored.then(async (isStored) => {
@@ -126,7 +124,7 @@ export class NewMessages {
         await this.store(message);
         // A race: who has opened the conversation meanwhile was shown the rows without it.
         const shown = this.device.store.getState().messages[message.conversationId];
-        if (!shown?.some(({ id }) => id === message.id)) this.show([message]);
+        if (!shown?.some(({ id }) => id === message.id)) this.device.shown.showOwn([message]);
         unstored.drop(message.id);
         void this.askToKeepData();
         return true;

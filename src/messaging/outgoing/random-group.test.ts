@@ -42,7 +42,7 @@ async function startDevice(signedIn: SignedInDevice, relay: GroupRelay, groupId:
   const socket = relay.connect(signedIn);
   const device = new OwnDevice({ db, powerSync }, userId, deviceId, store, () => socket);
   const listener = new DeviceListener(device);
-  const service = createMessageService(device, listener.conversations.written);
+  const service = createMessageService(device);
   const handlers: Record<string, (payload: object) => Promise<void>> = {};
   const topic = { on: (event: string, handler: never) => Object.assign(handlers, { [event]: handler }) };
   listener.followPerson(topic as unknown as Topic);

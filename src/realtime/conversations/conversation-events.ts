@@ -3,7 +3,7 @@ import { renewRefusedToken } from '@/api/session/token-refresh';
 import type { ChatMessage } from '@/chat/chat-message';
 import { newestFirst } from '@/chat/message-order';
 import type { OwnDevice } from '@/device/own-device';
-import { showMessages } from '@/device/shown-messages';
+import type { ConversationView } from '@/device/shown-conversations';
 import { conversationTopic, type Topic, topicsOf, withConversationChannel } from '@/line/topic-registry';
 import { clock } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
@@ -17,17 +17,6 @@ import { SyncedReactions } from './synced-reactions';
 import { followReceiptRows, showReaders } from './synced-receipts';
 import { showTyping } from './typing';
 
-/** What the screen of a conversation tells, and wants to know. */
-export type ConversationView = {
-  /** how far the reader has scrolled back from the newest message, in points */
-  scrollOffset(): number;
-  onFirstUnread(messageId: string): void;
-  /** Runs a change of what is on the screen that may wait for more urgent ones. */
-  defer(change: () => void): void;
-};
-
-/** so far back the reader is left alone when something new comes */
-const SCROLLED_BACK = 100;
 const PREFIX = conversationTopic('');
 
 /**
@@ -35,7 +24,6 @@ const PREFIX = conversationTopic('');
  * when the topic is only held for an exchange of keys or a message that leaves late.
  */
 export class ConversationEvents {
-  private readonly views = new Map<string, ConversationView>();
   private readonly reactions: SyncedReactions;
   private readonly reading: Reading;
 
@@ -46,6 +34,8 @@ export class ConversationEvents {
     this.reactions = new SyncedReactions(device);
     this.reading = new Reading(device, incoming.missing);
     incoming.missing.onChange = this.tellMissing;
+    device.shown.onArrival = this.arrived;
+    device.shown.onShow = this.shown;
   }
 
   /** Gives back the function that ends it. */
@@ -83,47 +73,43 @@ export class ConversationEvents {
 
   /** The conversation is on the screen until the returned function is called. */
   open(conversationId: string, view: ConversationView): () => void {
-    this.views.set(conversationId, view);
-    const ends = [this.reactions.follow(conversationId), followReceiptRows(this.device, conversationId)];
+    const { shown } = this.device;
+    const ends = [shown.open(conversationId, view), this.reactions.follow(conversationId), followReceiptRows(this.device, conversationId)];
     void this.tellMissing(conversationId);
     return () => {
       for (const end of ends) end();
-      if (this.views.get(conversationId) !== view) return;
-      this.views.delete(conversationId);
-      this.reading.forget(conversationId);
+      if (!shown.isOpen(conversationId)) this.reading.forget(conversationId);
     };
   }
 
   /** No other screen covers the conversation until the returned function is called. */
   lookAt = (conversationId: string) =>
-    this.reading.open(conversationId, (messageId) => this.views.get(conversationId)?.onFirstUnread(messageId));
+    this.reading.open(conversationId, (messageId) => this.device.shown.viewOf(conversationId)?.onFirstUnread(messageId));
 
   /** The message, the newest one of somebody else, stands where it can be seen. */
   saw = (conversationId: string, message: Pick<ChatMessage, 'id' | 'createdAt'>) => this.reading.saw(conversationId, message);
 
   /** Says in place of messages that can't be read here that they are missing. */
   private tellMissing = async (conversationId: string) => {
-    if (this.views.has(conversationId)) await tellMissing(this.device, conversationId, await this.incoming.missing.of(conversationId));
+    if (this.device.shown.isOpen(conversationId))
+      await tellMissing(this.device, conversationId, await this.incoming.missing.of(conversationId));
   };
 
-  isOpen = (conversationId: string) => this.views.has(conversationId);
-
   private receive(topic: Topic, conversationId: string) {
+    const { store, shown } = this.device;
     topic.on('new:local_message', (payload) =>
-      this.incoming.gather(isRecord(payload) ? (payload.message ?? payload) : undefined, conversationId, this.arrived),
+      this.incoming.gather(isRecord(payload) ? (payload.message ?? payload) : undefined, conversationId, shown.showArrivals),
     );
     topic.on('new:unread_messages', async (payload) => {
       if (!isRecord(payload) || !Array.isArray(payload.messages)) return;
-      const coming = this.incoming.receive(payload.messages, conversationId, (messages) => {
-        this.defer(conversationId, () => this.show(conversationId, messages));
-      });
+      const coming = this.incoming.receive(payload.messages, conversationId, (messages) => shown.showSoon(conversationId, messages));
       if (payload.isFirstBatch === true) void this.reading.markFirstUnread(conversationId, coming);
       if (!(await coming).length) log.warn('[Messages] No unread messages processed successfully');
     });
     topic.on('message:update', (payload) => this.incoming.update(payload, conversationId));
     topic.on('user_typing', (payload) => {
       const typing = textsOf(payload, 'userId');
-      if (typing) showTyping(this.device.store, conversationId, typing.userId, payload);
+      if (typing) showTyping(store, conversationId, typing.userId, payload);
     });
     // The rows come over the sync stream; here they are only shown earlier.
     topic.on('reaction:added', (payload) => this.reaction(payload, conversationId, true));
@@ -134,62 +120,17 @@ export class ConversationEvents {
     });
   }
 
-  private show(conversationId: string, messages: ChatMessage[]) {
-    const isOpen = this.views.has(conversationId);
-    showMessages(this.device, conversationId, messages, isOpen);
+  private shown = (conversationId: string, messages: ChatMessage[]) => {
     endMissing(messages);
-    if (!isOpen) return;
+    if (!this.device.shown.isOpen(conversationId)) return;
     void this.reactions.refresh(conversationId, messages);
     void showReaders(this.device, conversationId, messages);
-  }
-
-  private defer(conversationId: string, change: () => void) {
-    const view = this.views.get(conversationId);
-    if (view) view.defer(change);
-    else change();
-  }
-
-  /** Those that aren't on the screen yet. */
-  private newsAmong(messages: ChatMessage[], conversationId: string) {
-    const shown = new Set(this.device.store.getState().messages[conversationId]?.map(({ id }) => id));
-    return messages.filter(({ id }) => !shown.has(id));
-  }
-
-  /** Shows what the person writes. Whoever has just written wants to be at the end of the conversation. */
-  written = (messages: ChatMessage[]) => {
-    const conversationId = messages[0]?.conversationId;
-    if (!conversationId) return;
-    const news = this.newsAmong(messages, conversationId);
-    this.show(conversationId, messages);
-    if (!news.length || !this.views.has(conversationId)) return;
-    const { hasLoadedHistory, ...actions } = this.device.store.getState();
-    if (hasLoadedHistory[conversationId]) actions.trimToRecentMessages(conversationId);
-    actions.setHasLoadedHistory(conversationId, false);
-    events.emit('requestAutoScroll', { conversationId });
   };
 
-  /** Shows messages of one conversation that came from elsewhere and are stored now, and does what the reader expects of new ones. */
-  arrived = (arrivals: ChatMessage[]) => {
-    const conversationId = arrivals[0]?.conversationId;
-    if (!conversationId) return;
-    const { store, userId } = this.device;
-    const view = this.views.get(conversationId);
-    const oldest = arrivals
-      .filter(({ senderId }) => senderId !== userId)
-      .sort(newestFirst)
-      .at(-1);
+  private arrived = (conversationId: string, arrivals: ChatMessage[]) => {
+    const ofOthers = arrivals.filter(({ senderId }) => senderId !== this.device.userId);
+    const oldest = ofOthers.sort(newestFirst).at(-1);
     if (oldest) this.reading.cameLate(conversationId, oldest);
-    const show = () => this.show(conversationId, arrivals);
-    const news = this.newsAmong(arrivals, conversationId);
-    if (!view || !news.length) return show();
-    if (news.some(({ senderId }) => senderId === userId)) return this.written(arrivals);
-    if (view.scrollOffset() > SCROLLED_BACK) {
-      show();
-      for (const _ of news) store.getState().incrementUnreadWhileScrolledUp(conversationId);
-      return;
-    }
-    view.defer(show);
-    events.emit('requestAutoScroll', { conversationId });
   };
 
   private reaction(payload: unknown, conversationId: string, isAdded: boolean) {

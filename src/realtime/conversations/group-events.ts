@@ -13,7 +13,6 @@ import { workQueue } from '@/platform/basics/work-queue';
 import { claim } from '@/platform/tabs/claim';
 import type { Incoming } from '../incoming/incoming';
 import { textOf, textsOf } from '../incoming/payload-shapes';
-import type { ConversationEvents } from './conversation-events';
 
 const REFRESH_PAUSE_MS = 30_000;
 /** so long the tabs of a browser may take to hear of the same change */
@@ -32,7 +31,6 @@ export class GroupEvents {
   constructor(
     private readonly device: OwnDevice,
     private readonly incoming: Incoming,
-    private readonly conversations: ConversationEvents,
   ) {}
 
   follow(topic: Topic) {
@@ -104,7 +102,7 @@ export class GroupEvents {
       const sender = await this.device.groups.receiver.processReceivedDistribution(payload);
       if (!sender) return;
       const { conversationId, senderUserId, senderDeviceId } = sender;
-      await this.incoming.replay(conversationId, senderUserId, senderDeviceId, this.conversations.arrived);
+      await this.incoming.replay(conversationId, senderUserId, senderDeviceId, this.device.shown.showArrivals);
     } catch (failure) {
       log.error('[E2E] Failed to process sender_key_received:', failure);
       if (getE2EErrorCode(failure) === 'SENDER_KEY_DISTRIBUTION_DECRYPT_FAILED') await this.askAgain(payload, failure);

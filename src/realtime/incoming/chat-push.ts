@@ -90,10 +90,10 @@ export async function handleEncryptedChatPush(
   }
 }
 
-async function takeIn(envelope: ChatPushEnvelope, { device, incoming, conversations }: DeviceListener): Promise<ChatPushResult> {
+async function takeIn(envelope: ChatPushEnvelope, { device, incoming }: DeviceListener): Promise<ChatPushResult> {
   const { messageId, conversationId, senderId } = envelope;
   const payload = { ...envelope.payload, senderDeviceId: envelope.senderDeviceId || (await writerOf(envelope, device)) };
-  const arrived = await incoming.receive([payload], conversationId, conversations.arrived);
+  const arrived = await incoming.receive([payload], conversationId, device.shown.showArrivals);
   const message = arrived.find(({ id }) => id === messageId);
   const reason = message ? undefined : await pendingReason(envelope, device);
   if (!message && !reason && (await device.messages.getDeletedIds([messageId])).size) return { code: 'duplicate_message', messageId };

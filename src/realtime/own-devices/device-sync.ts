@@ -3,7 +3,6 @@ import type { OwnDevice } from '@/device/own-device';
 import { refusalText, type Topic } from '@/line/topic-registry';
 import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
-import type { ConversationEvents } from '../conversations/conversation-events';
 import type { Incoming } from '../incoming/incoming';
 import { textOf } from '../incoming/payload-shapes';
 import { HistoryPublisher } from './history-publisher';
@@ -24,12 +23,11 @@ export class DeviceSync {
   private topic: Topic | undefined;
 
   constructor(
-    device: OwnDevice,
+    private readonly device: OwnDevice,
     private readonly incoming: Incoming,
-    private readonly conversations: ConversationEvents,
   ) {
     this.publisher = new HistoryPublisher(device);
-    this.receiver = new HistoryReceiver(device, incoming, conversations.isOpen);
+    this.receiver = new HistoryReceiver(device, incoming);
     incoming.moreHistory = this.receiver.moreStored;
   }
 
@@ -39,7 +37,7 @@ export class DeviceSync {
       const message = isRecord(payload) ? payload.message : undefined;
       const conversationId = isRecord(message) ? textOf(message, 'conversationId') : undefined;
       if (!conversationId) return log.warn('📱 Realtime device sync payload missing message');
-      return this.incoming.gather(message, conversationId, this.conversations.arrived);
+      return this.incoming.gather(message, conversationId, this.device.shown.showArrivals);
     });
     topic.on('message:update', (payload) => this.incoming.update(payload));
     topic.on('start_sync_publishing', (payload) => this.publisher.start(topic, payload));

@@ -69,7 +69,6 @@ export class HistoryReceiver {
   constructor(
     private readonly device: OwnDevice,
     private readonly incoming: Incoming,
-    private readonly isOpen: (conversationId: string) => boolean,
   ) {
     this.unfinished = `${UNFINISHED}${device.userId}`;
   }
@@ -272,7 +271,7 @@ export class HistoryReceiver {
     for (const { id, conversationId } of messages) moved.set(conversationId, [...(moved.get(conversationId) ?? []), id]);
     for (const [conversationId, ids] of moved) {
       this.device.otherTabs.tell({ conversationId, moved: ids });
-      await showHistory(this.device, conversationId, ids, this.isOpen(conversationId));
+      await showHistory(this.device, conversationId, ids);
     }
   }
 

@@ -147,7 +147,7 @@ test('after the app has ended in the middle a history goes on by itself, unless 
 
   await pull();
   await soon(() => expect(state().totalMessages).toBeGreaterThan(0));
-  young.listener.deviceSync.receiver.cancel('User cancelled');
+  young.on(() => young.listener.deviceSync.receiver.cancel('User cancelled'));
   await startAgain();
   await new Promise((done) => setTimeout(done, 500));
   expect(state().sourceDeviceId).toBeNull();

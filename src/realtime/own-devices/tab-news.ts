@@ -5,27 +5,22 @@ import type { OwnDevice } from '@/device/own-device';
 import { showHistory } from '@/device/shown-messages';
 import { log } from '@/platform/basics/log';
 import { workQueue } from '@/platform/basics/work-queue';
-import type { ConversationEvents } from '../conversations/conversation-events';
 
 /** Shows what other tabs have stored, from the rows. Gives back the function that ends it. */
-export function followTabs(device: OwnDevice, conversations: ConversationEvents): () => void {
+export function followTabs(device: OwnDevice): () => void {
   const inTurn = workQueue();
   return device.otherTabs.follow((news) => {
     device.noteArrivals(news.arrived ?? []);
-    inTurn(news.conversationId, () => showStored(device, conversations, news)).catch((failure) =>
+    inTurn(news.conversationId, () => showStored(device, news)).catch((failure) =>
       log.error('[Messages] What another tab has stored is not shown:', failure),
     );
   });
 }
 
-async function showStored(
-  device: OwnDevice,
-  conversations: ConversationEvents,
-  { conversationId, arrived = [], changed = [], moved = [] }: StoredNews,
-) {
-  const { store, messages } = device;
+async function showStored(device: OwnDevice, { conversationId, arrived = [], changed = [], moved = [] }: StoredNews) {
+  const { store, messages, shown } = device;
   const window = () => store.getState().messages[conversationId] ?? [];
-  if (!window().length && !conversations.isOpen(conversationId)) return;
+  if (!window().length && !shown.isOpen(conversationId)) return;
   const isShown = (id: string) => window().some((message) => message.id === id);
   const news = arrived.filter((id) => !isShown(id));
   const others = changed.filter(isShown);
@@ -36,11 +31,11 @@ async function showStored(
     // A message without a row was deleted.
     store
       .getState()
-      .setMessages(conversationId, (shown) =>
-        shown.flatMap((message) => (isChanged.has(message.id) ? (found.get(message.id) ?? []) : message)).sort(newestFirst),
+      .setMessages(conversationId, (current) =>
+        current.flatMap((message) => (isChanged.has(message.id) ? (found.get(message.id) ?? []) : message)).sort(newestFirst),
       );
   }
-  await showHistory(device, conversationId, moved, conversations.isOpen(conversationId));
+  await showHistory(device, conversationId, moved);
   const isNews = new Set(news);
-  conversations.arrived(rows.filter(({ id }) => isNews.has(id)));
+  shown.showArrivals(rows.filter(({ id }) => isNews.has(id)));
 }

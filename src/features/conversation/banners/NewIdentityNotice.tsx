@@ -5,10 +5,10 @@ import { useUser } from '@/chat/store/chat-store';
 import { newIdentities } from '@/crypto/keys/watched-keys';
 import { useDatabase } from '@/data/use-database';
 import { useThrottledWatchedQuery } from '@/data/use-throttled-watched-query';
+import { useOwnDevice } from '@/device/device-provider';
 import { log } from '@/platform/basics/log';
 import { Touchable } from '@/platform/screen/touchable';
 import { alerts } from '@/platform/system/alerts';
-import { useDeviceListener } from '@/realtime/channels-provider';
 import { QueltText, SPACING_12, useTheme } from '@/ui/design';
 import { SafetyNumberBottomSheet } from './SafetyNumberBottomSheet';
 import { useRelease } from './use-safety-number';
@@ -50,7 +50,7 @@ const OWN_DEVICE = {
 export function NewIdentityNotice({ conversation }: { conversation: ChatConversation }) {
   const { colors } = useTheme();
   const [isComparing, setComparing] = useState(false);
-  const encryption = useDeviceListener()?.device.encryption;
+  const encryption = useOwnDevice()?.encryption;
   const release = useRelease();
   const identity = useNewIdentity(conversation);
 

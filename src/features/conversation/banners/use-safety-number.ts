@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { getE2EErrorCode } from '@/crypto/e2e-error';
 import type { SafetyNumber } from '@/crypto/sessions/safety-number';
+import { useOwnDevice } from '@/device/device-provider';
 import { useMessageService } from '@/messaging/use-message-service';
 import { log } from '@/platform/basics/log';
 import { useDeviceListener } from '@/realtime/channels-provider';
@@ -19,7 +20,7 @@ type State = { number?: SafetyNumber; isFound: boolean; busy?: 'loading' | 'upda
 
 /** What the person compares with a contact while the sheet is shown, and their mark for it. */
 export function useSafetyNumber(isShown: boolean, contactId: string | undefined) {
-  const encryption = useDeviceListener()?.device.encryption;
+  const encryption = useOwnDevice()?.encryption;
   const release = useRelease();
   const [state, setState] = useState<State>({ isFound: false });
   // Race: only the latest run may set the state; the sheet may have closed, or show somebody else.

@@ -8,11 +8,11 @@ import { getConversationAvatar, getConversationName } from '@/chat/people-names'
 import { useUser } from '@/chat/store/chat-store';
 import { olderMessages } from '@/data/messages/older-messages';
 import { useThrottledWatchedQuery } from '@/data/use-throttled-watched-query';
+import { useOwnDevice } from '@/device/device-provider';
 import { ROUTES } from '@/navigation/routes';
 import { log } from '@/platform/basics/log';
 import Animated, { FadeIn } from '@/platform/motion/motion';
 import { Touchable } from '@/platform/screen/touchable';
-import { useDeviceListener } from '@/realtime/channels-provider';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { QueltText, SPACING_4, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { useHasLeft } from '../use-has-left';
@@ -23,7 +23,7 @@ const DEVICE: Source = { text: 'Older messages are on your other device.', scree
 
 /** Where older messages can be had from: a backup or another device. A new device learns of those only with its first sync. */
 function usePlaceOfOlder({ id }: ChatConversation): Source | undefined {
-  const device = useDeviceListener()?.device;
+  const device = useOwnDevice();
   const [owed, setOwed] = useState<OwedHistory | null>(null);
   useEffect(() => {
     const fail = (failure: unknown) => log.warn('Whether there is a backup is unknown:', failure);
