@@ -1,3 +1,4 @@
+import assert from 'node:assert/strict';
 import { now } from '../accounts/sessions';
 import type { Input } from '../rest/input';
 import type { Store } from '../store/store';
@@ -52,7 +53,17 @@ export class ConversationLog {
     return this.store.get<Entry>('SELECT * FROM conversation_log WHERE message_id = ?', id);
   }
 
+  /** when the conversation's last message was written, by its date */
+  private lastDate(conversationId: string): string {
+    const sql = `SELECT payload ->> 'createdAt' AS at FROM conversation_log
+      WHERE conversation_id = ? AND message_id IS NOT NULL ORDER BY number DESC LIMIT 1`;
+    return this.store.get<{ at: string | null }>(sql, conversationId)?.at ?? '';
+  }
+
   append(entry: NewEntry): Entry {
+    // Devices sort by date, and read from where they stopped: one that is out of order would be passed over.
+    if (entry.messageId)
+      assert(String(entry.payload.createdAt) > this.lastDate(entry.conversationId), 'Messages are dated as they arrive.');
     return this.store.get<Entry>(
       `INSERT INTO conversation_log
          (kind, message_id, conversation_id, sender_id, sender_device_id, payload, only_user_id, only_device_id, received_at, expires_at)
@@ -100,15 +111,11 @@ export class ConversationLog {
    * date stands while nothing has happened after it: no other message, and nobody who looked and would take this one for read.
    */
   dateFor(conversationId: string, senderId: string, claim: unknown): string {
-    const { latest } = this.store.get<{ latest: string | null }>(
-      `SELECT max(at) AS latest FROM (
-         SELECT * FROM (SELECT payload ->> 'createdAt' AS at FROM conversation_log
-           WHERE conversation_id = ?1 AND message_id IS NOT NULL ORDER BY number DESC LIMIT 1)
-         UNION ALL SELECT max(coalesce(last_read_at, ''), coalesce(joined_at, '')) FROM conversation_participants WHERE conversation_id = ?1 AND user_id <> ?2)`,
-      conversationId,
-      senderId,
-    ) as { latest: string | null };
-    const [after, claimed] = [Date.parse(latest ?? '') || 0, typeof claim === 'string' ? Date.parse(claim) : Number.NaN];
+    const sql = `SELECT max(max(coalesce(last_read_at, ''), coalesce(joined_at, ''))) AS at
+      FROM conversation_participants WHERE conversation_id = ? AND user_id <> ?`;
+    const seen = this.store.get<{ at: string | null }>(sql, conversationId, senderId)?.at;
+    const after = Math.max(Date.parse(this.lastDate(conversationId)) || 0, Date.parse(seen ?? '') || 0);
+    const claimed = typeof claim === 'string' ? Date.parse(claim) : Number.NaN;
     const stands = claimed > after && claimed <= Date.now();
     return new Date(stands ? claimed : Math.max(Date.now(), after + 1)).toISOString();
   }
