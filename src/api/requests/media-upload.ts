@@ -23,8 +23,7 @@ export type MediaUpload = {
 type StoredMedia = { name: string };
 type Answer = { data?: { createChatMediaApp?: StoredMedia | null } | null; errors?: { message: string }[] };
 
-/** Brings a file to the server. Gives its name there. */
-export async function uploadMedia({ media, type, onPrepare, onProgress }: MediaUpload): Promise<StoredMedia> {
+async function uploadChatMedia({ media, type, onPrepare, onProgress }: MediaUpload) {
   const before = `{"query":${JSON.stringify(MUTATION)},"variables":{"type":${JSON.stringify(type)},"media":"`;
   const body = await makeUploadBody(before, media, '"}}', onPrepare);
   const silence = new AbortController();
@@ -35,7 +34,7 @@ export async function uploadMedia({ media, type, onPrepare, onProgress }: MediaU
   };
   hear();
   try {
-    const { data } = await apiClient.post<Answer>(settings.graphqlUrl, body.data, {
+    return await apiClient.post<Answer>(settings.graphqlUrl, body.data, {
       isReady: true,
       timeout: LONGEST_MS,
       signal: silence.signal,
@@ -44,15 +43,26 @@ export async function uploadMedia({ media, type, onPrepare, onProgress }: MediaU
         onProgress?.(Math.min(1, bytes / body.size));
       },
     });
-    const stored = data.data?.createChatMediaApp;
-    if (!stored?.name) throw new Error(data.errors?.[0]?.message ?? 'The server did not take the file.');
-    return stored;
   } finally {
     clearTimeout(timer);
     await body.discard();
   }
 }
 
+/** Brings a file to the server. Gives its name there. */
+export async function uploadMedia(upload: MediaUpload): Promise<StoredMedia> {
+  const { data } = await uploadChatMedia(upload);
+  const stored = data.data?.createChatMediaApp;
+  if (!stored?.name) throw new Error(data.errors?.[0]?.message ?? 'The server did not take the file.');
+  return stored;
+}
+
+type Options<Result> = Omit<UseMutationOptions<Result, Error, MediaUpload>, 'mutationFn' | 'mutationKey'>;
+
+/** Gives the server's answer as it came: whether the file was taken is for the caller to read. @public */
+export const useUploadChatMedia = (options: Options<Awaited<ReturnType<typeof uploadChatMedia>>> = {}) =>
+  useMutation({ mutationKey: ['chat-media-upload'], mutationFn: uploadChatMedia, retry: 0, ...options });
+
 /** For screens that upload a picture by themselves. Messages bring their attachments along, also when no screen is open. @public */
-export const useUploadMedia = (options: Omit<UseMutationOptions<StoredMedia, Error, MediaUpload>, 'mutationFn' | 'mutationKey'> = {}) =>
+export const useUploadMedia = (options: Options<StoredMedia> = {}) =>
   useMutation({ mutationKey: ['upload-media'], mutationFn: uploadMedia, retry: 0, ...options });

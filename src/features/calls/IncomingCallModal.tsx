@@ -6,7 +6,7 @@ import { useIncomingCall } from '@/calls/call-store';
 import { acceptCall, rejectCall } from '@/calls/incoming-calls';
 import { getInitials } from '@/chat/people-names';
 import { events } from '@/platform/basics/events';
-import { ringtones } from '@/platform/calls/ringtones';
+import { RingtoneService } from '@/platform/calls/ringtone-service';
 import { useReducedMotion } from '@/platform/motion/motion';
 import { keyboard } from '@/platform/screen/keyboard';
 import { Touchable } from '@/platform/screen/touchable';
@@ -49,10 +49,10 @@ function RingingCall({ call, isOver, onGone }: { call: IncomingCall; isOver: boo
     if (isOver) return;
     keyboard.dismiss();
     Vibration.vibrate(VIBRATION, true);
-    ringtones.play('incoming');
+    RingtoneService.playIncomingRingtone();
     return () => {
       Vibration.cancel();
-      ringtones.stop();
+      RingtoneService.stopIncomingRingtone();
     };
   }, [isOver]);
 
@@ -73,7 +73,7 @@ function RingingCall({ call, isOver, onGone }: { call: IncomingCall; isOver: boo
     if (isBusy) return;
     setChosen(true);
     Vibration.cancel();
-    ringtones.stop();
+    RingtoneService.stopIncomingRingtone();
     await step();
     setChosen(false);
   };

@@ -8,7 +8,7 @@ import { getInitials } from '@/chat/people-names';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { callMedia } from '@/platform/calls/call-media';
-import { nativeCalls } from '@/platform/calls/native-calls';
+import { proximityService } from '@/platform/calls/proximity-service';
 import { useDialog } from '@/ui/components/overlay/use-dialog';
 import { Avatar } from '@/ui/components/pictures/Avatar';
 import { QueltText } from '@/ui/design';
@@ -52,8 +52,8 @@ export function LiveKitCallContent({ callId }: { callId: string }) {
   const atEar = callMedia.audio.canChoose && !isSpeakerOn && !isCameraOn && isConnected;
   useEffect(() => {
     if (!atEar) return;
-    nativeCalls.watchEar(true);
-    return () => nativeCalls.watchEar(false);
+    proximityService.setIsEnabled(true);
+    return () => proximityService.setIsEnabled(false);
   }, [atEar]);
 
   const toggleMute = () => {

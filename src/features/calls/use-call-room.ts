@@ -6,7 +6,7 @@ import { CallRoom } from '@/calls/call-room';
 import { callActions, useCallStore } from '@/calls/call-store';
 import { phoneCalls } from '@/calls/phone-calls';
 import { log } from '@/platform/basics/log';
-import { ringtones } from '@/platform/calls/ringtones';
+import { RingtoneService } from '@/platform/calls/ringtone-service';
 
 /** The room of the active call, for as long as the call is on the screen. */
 export function useCallRoom(callId: string) {
@@ -50,8 +50,8 @@ export function useCallRoom(callId: string) {
   const isWaiting = isCaller && !state.hasTalked;
   useEffect(() => {
     if (!isWaiting) return;
-    ringtones.play('outgoing');
-    return () => ringtones.stop();
+    RingtoneService.playOutgoingRingtone();
+    return () => RingtoneService.stopOutgoingRingtone();
   }, [isWaiting]);
 
   return { room, ...state };

@@ -49,7 +49,7 @@ const showBlocked = () =>
 const showMissing = (found: PermissionResult) =>
   alerts.show('Microphone Access Required', MicrophonePermissionUtil.getPermissionErrorMessage(found), settingsButtons());
 
-async function mayUseMicrophone(): Promise<boolean> {
+async function checkAndRequestMicrophonePermission(): Promise<boolean> {
   let found = await MicrophonePermissionUtil.checkMicrophonePermission();
   if (!found.isGranted && found.canAskAgain) {
     found = await MicrophonePermissionUtil.requestMicrophonePermission();
@@ -62,7 +62,7 @@ async function mayUseMicrophone(): Promise<boolean> {
 
 /** Asks for what a call needs, the microphone first. False leaves the call unmade. */
 export async function checkAndRequestCallPermissions(needsCamera: boolean): Promise<boolean> {
-  if (!(await mayUseMicrophone())) return false;
+  if (!(await checkAndRequestMicrophonePermission())) return false;
   if (!needsCamera) return true;
   return requestCameraPermission();
 }

@@ -1,6 +1,6 @@
 import type { CallForegroundService, NativeCalls, PhoneCall, SystemCallEvents, SystemCalls, VoipPushes } from './native-calls.types';
 
-export const nativeCalls: NativeCalls = { ringInApp: true, watchEar() {} };
+export const nativeCalls: NativeCalls = { ringInApp: true };
 
 type Handlers = Record<string, (...details: never[]) => unknown>;
 

@@ -15,7 +15,6 @@ type ForegroundModule = Pick<CallForegroundService, 'start' | 'stop' | 'updateSt
   addListener(name: string, listener: (event: { call: string }) => void): Subscription;
 };
 const foregroundModule = isIos ? null : requireOptionalNativeModule<ForegroundModule>('CallForegroundService');
-const proximity = requireOptionalNativeModule<{ setIsEnabled(isEnabled: boolean): Promise<unknown> }>('ProximityModule');
 
 const ANDROID = {
   alertTitle: 'Permissions Required',
@@ -139,8 +138,4 @@ export const nativeCalls: NativeCalls = {
   voipPushes: isIos ? voipPushes : undefined,
   foregroundService: foregroundModule ? overForeground(foregroundModule) : undefined,
   ringInApp: !isIos,
-  watchEar(isOn) {
-    if (!proximity) return log.warn('ProximityModule is not linked or available');
-    proximity.setIsEnabled(isOn).catch((failure) => log.error('[ProximityService] Error setting proximity:', failure));
-  },
 };

@@ -60,6 +60,4 @@ export type NativeCalls = {
   ringInApp: boolean;
   /** Asks for what a phone wants before calls are heard in a headset. */
   allowHeadsets?(): Promise<void>;
-  /** Keeps the screen dark while the phone is held to the ear. */
-  watchEar(isOn: boolean): void;
 };

@@ -1,3 +1,3 @@
 import type { NativeCalls } from './native-calls.types';
 
-export const nativeCalls: NativeCalls = { ringInApp: true, watchEar() {} };
+export const nativeCalls: NativeCalls = { ringInApp: true };

@@ -2,20 +2,23 @@ import { requireOptionalNativeModule } from 'expo';
 import { appState } from '../app/app-state';
 import { log } from '../basics/log';
 import { workQueue } from '../basics/work-queue';
-import type { Ringtone, Ringtones } from './ringtones.types';
+import type { Ringtones } from './ringtone-service.types';
 
 type CallRingtoneModule = { playOutgoingRingtone(): Promise<void>; playIncomingRingtone(): Promise<void>; stopRingtone(): Promise<void> };
+type Ringtone = 'outgoing' | 'incoming';
 const module = requireOptionalNativeModule<CallRingtoneModule>('CallRingtoneModule');
 
 // A stop that comes while a ringtone is still starting ends it all the same.
 const queue = workQueue();
 let isPlaying = false;
+/** whose turn it is */
+let last: Ringtone | undefined;
 let ignoreState = () => {};
 
 const inTurn = (what: string, step: () => Promise<void>) =>
   void queue('ringtone', step).catch((failure) => log.error(`RingtoneService: Error ${what}:`, failure));
 
-async function stop() {
+async function silence() {
   if (!isPlaying) return;
   await module?.stopRingtone();
   isPlaying = false;
@@ -23,21 +26,29 @@ async function stop() {
 
 const begin = (ringtone: Ringtone) =>
   inTurn(`playing ${ringtone} ringtone`, async () => {
-    await stop();
+    await silence();
     // While nobody looks at the app, the notification of the call rings.
     if (ringtone === 'incoming' && appState.current() !== 'active') return;
     await (ringtone === 'incoming' ? module?.playIncomingRingtone() : module?.playOutgoingRingtone());
     isPlaying = true;
   });
 
-export const ringtones: Ringtones = {
-  play(ringtone) {
-    ignoreState();
-    ignoreState = ringtone === 'incoming' ? appState.onChange(() => begin(ringtone)) : () => {};
-    begin(ringtone);
-  },
-  stop() {
-    ignoreState();
-    inTurn('stopping all ringtones', stop);
-  },
+function play(ringtone: Ringtone) {
+  ignoreState();
+  last = ringtone;
+  ignoreState = ringtone === 'incoming' ? appState.onChange(() => begin(ringtone)) : () => {};
+  begin(ringtone);
+}
+
+function stop(ringtone: Ringtone) {
+  if (last !== ringtone) return;
+  ignoreState();
+  inTurn(`stopping ${ringtone} ringtone`, silence);
+}
+
+export const RingtoneService: Ringtones = {
+  playOutgoingRingtone: () => play('outgoing'),
+  playIncomingRingtone: () => play('incoming'),
+  stopOutgoingRingtone: () => stop('outgoing'),
+  stopIncomingRingtone: () => stop('incoming'),
 };
