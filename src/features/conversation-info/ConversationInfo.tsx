@@ -26,13 +26,13 @@ function Body({ children }: { children: ReactNode }) {
   );
 }
 
-const Container = ({ children }: { children: ReactNode }) => <View style={styles.container}>{children}</View>;
+const ConversationInfoContainer = ({ children }: { children: ReactNode }) => <View style={styles.container}>{children}</View>;
 
 /** The details of a conversation, put together from their parts. */
 export const ConversationInfo = Object.assign(({ children }: { children: ReactNode }) => children, {
   Provider: ConversationInfoProvider,
   Body,
-  Container,
+  Container: ConversationInfoContainer,
   ActionButtons,
   GroupAndMemberActions,
   TabBar,

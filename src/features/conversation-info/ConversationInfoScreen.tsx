@@ -92,7 +92,7 @@ function Details({ conversation, own }: { conversation: ChatConversation; own: C
     >
       <ConversationInfo.Provider conversation={conversation} currentUserId={userId} isContactSynced={isContactSynced}>
         <ConversationInfo.Body>
-          <UserInfoCard onAddDescriptionPress={mayEdit ? edit : undefined} />
+          <UserInfoCard onPressAddStatus={mayEdit ? edit : undefined} />
           <ConversationInfo.Container>
             <ConversationInfo.ActionButtons
               isMuted={isMutedNow(own)}

@@ -3,6 +3,7 @@ import { isUnanswered } from '@/api/requests/unanswered';
 import type { ChatParticipant } from '@/chat/chat-message';
 import { getParticipantDisplayAvatar, getParticipantDisplayName } from '@/chat/people-names';
 import { hasAdminRole } from '@/chat/roles';
+import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
 import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
@@ -11,10 +12,20 @@ import { QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } fr
 import { useUpdateParticipant } from './use-update-participant';
 
 const options = {
-  approve: { icon: 'check', label: 'Approve', data: { status: 'active' } },
-  make_admin: { icon: 'admin', label: 'Make group admin', data: { role: 'Admin' } },
-  dismiss_as_admin: { icon: 'remove_admin', label: 'Dismiss as admin', data: { role: 'Member' } },
-  remove_from_group: { icon: 'remove', label: 'Remove from Group', data: { status: 'left' } },
+  approve: { icon: 'check', label: 'Approve', data: { status: 'active' }, complaint: 'Failed to approve participant:' },
+  make_admin: { icon: 'admin', label: 'Make group admin', data: { role: 'Admin' }, complaint: 'Failed to make participant admin:' },
+  dismiss_as_admin: {
+    icon: 'remove_admin',
+    label: 'Dismiss as admin',
+    data: { role: 'Member' },
+    complaint: 'Failed to dismiss participant as admin:',
+  },
+  remove_from_group: {
+    icon: 'remove',
+    label: 'Remove from Group',
+    data: { status: 'left' },
+    complaint: 'Failed to remove participant from group:',
+  },
 } as const;
 
 type Option = keyof typeof options;
@@ -31,11 +42,14 @@ export function GroupOptionsModal({ participant, onClose }: Props) {
     variables,
   } = useUpdateParticipant({
     // Told also when the sheet has been closed meanwhile.
-    onError: (failure, { data }) =>
+    onError(failure, { data }) {
+      const tried = Object.values(options).find((option) => option.data === data);
+      if (tried) log.error(tried.complaint, failure);
       alerts.show(
         `Couldn't ${'role' in data ? 'change the role of' : data.status === 'left' ? 'remove' : 'approve'} ${name}`,
         isUnanswered(failure) ? 'Check your connection and try again.' : 'Only admins of this group can do that.',
-      ),
+      );
+    },
   });
 
   const run = (option: Option) => mutate({ participantId, conversationId, data: options[option].data }, { onSuccess: onClose });

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { ScrollView, StyleSheet, View } from 'react-native';
+import { type ColorValue, ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation } from '@/chat/chat-message';
 import { hasAdminRole } from '@/chat/roles';
@@ -11,7 +11,7 @@ import { AutoDeleteSetting, TimerDisc } from '@/ui/components/rows/AutoDeleteSet
 import { CircleCheckbox } from '@/ui/components/rows/CircleCheckbox';
 import { RowSwitch } from '@/ui/components/rows/RowSwitch';
 import { RowEnd, SettingsCard, SettingsRow, SwitchRow } from '@/ui/components/rows/SettingsCard';
-import { GLYPHS, type GlyphName, QueltText, SPACING_8, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { GLYPHS, type GlyphName, QueltText, SPACING_8, SPACING_16, SPACING_24, type ThemeColorTokens, useTheme } from '@/ui/design';
 import { useChangeConversation } from './use-change-conversation';
 import { WithConversation } from './WithConversation';
 
@@ -22,23 +22,21 @@ export const GroupSettingsPermissionsScreen = () => (
   </WithConversation>
 );
 
-type MediaItem = {
-  key: ConversationFlag;
-  label: string;
-  glyph: GlyphName;
-  color: 'primary_accent_blue' | 'colors_orange' | 'colors_pink' | 'colors_green';
-};
+type MediaSubItem = { key: ConversationFlag; label: string; glyphName: GlyphName; iconColor: ColorValue };
 
 /** The kinds that there are: what nobody can send yet isn't granted either. */
-const MEDIA: MediaItem[] = [
-  { key: 'canSendPhotos', label: 'Send Photos', glyph: 'photo-fill', color: 'primary_accent_blue' },
-  { key: 'canSendStickersGifs', label: 'Send Stickers & GIFs', glyph: 'sticker-fill', color: 'colors_orange' },
-  { key: 'canSendMusic', label: 'Send Music', glyph: 'audio-note-fill', color: 'colors_pink' },
-  { key: 'canSendFiles', label: 'Send Files', glyph: 'document-fill', color: 'primary_accent_blue' },
-  { key: 'canSendVoiceMessages', label: 'Send Voice Messages', glyph: 'mic-fill', color: 'colors_orange' },
-  { key: 'canSendVideoMessages', label: 'Send Video Messages', glyph: 'video-fill', color: 'colors_pink' },
-  { key: 'canEmbedLinks', label: 'Embed Links', glyph: 'chain-link', color: 'colors_green' },
-];
+const getMediaSubItems = (colors: ThemeColorTokens): MediaSubItem[] => {
+  const [blue, orange, pink, green] = [colors.primary_accent_blue, colors.colors_orange, colors.colors_pink, colors.colors_green];
+  return [
+    { key: 'canSendPhotos', label: 'Send Photos', glyphName: 'photo-fill', iconColor: blue },
+    { key: 'canSendStickersGifs', label: 'Send Stickers & GIFs', glyphName: 'sticker-fill', iconColor: orange },
+    { key: 'canSendMusic', label: 'Send Music', glyphName: 'audio-note-fill', iconColor: pink },
+    { key: 'canSendFiles', label: 'Send Files', glyphName: 'document-fill', iconColor: blue },
+    { key: 'canSendVoiceMessages', label: 'Send Voice Messages', glyphName: 'mic-fill', iconColor: orange },
+    { key: 'canSendVideoMessages', label: 'Send Video Messages', glyphName: 'video-fill', iconColor: pink },
+    { key: 'canEmbedLinks', label: 'Embed Links', glyphName: 'chain-link', iconColor: green },
+  ];
+};
 
 /** The server counts in seconds. */
 const SECONDS: Record<string, number> = { '5m': 300, '1m': 60, '30s': 30, '10s': 10, '5s': 5 };
@@ -52,7 +50,8 @@ function Permissions({ conversation, isAdmin }: { conversation: ChatConversation
   const permission = (name: ConversationFlag, label: string) => (
     <SwitchRow key={name} label={label} isOn={isOn(name)} onChange={(value) => change({ [name]: value })} />
   );
-  const allowed = MEDIA.filter(({ key }) => isOn(key)).length;
+  const media = getMediaSubItems(colors);
+  const allowed = media.filter(({ key }) => isOn(key)).length;
   const time = Object.keys(SECONDS).find((code) => SECONDS[code] === conversation.autoDeleteMessages) ?? 'off';
 
   return (
@@ -65,22 +64,22 @@ function Permissions({ conversation, isAdmin }: { conversation: ChatConversation
               <Touchable aria-expanded={showsMedia} activeOpacity={1} onPress={() => setShowsMedia(!showsMedia)} style={styles.kinds}>
                 <QueltText BodyRegular>Send Media</QueltText>
                 <QueltText BodyRegular color={colors.primary_accent_blue}>
-                  {`${allowed}/${MEDIA.length} ${showsMedia ? '▲' : '▼'}`}
+                  {`${allowed}/${media.length} ${showsMedia ? '▲' : '▼'}`}
                 </QueltText>
               </Touchable>
               <RowSwitch aria-label="Send Media" isOn={isOn('canSendMedia')} onChange={(canSendMedia) => change({ canSendMedia })} />
             </View>
             {showsMedia &&
-              MEDIA.map(({ key, label, glyph, color }) => (
+              media.map(({ key, label, glyphName, iconColor }) => (
                 <SettingsRow
                   key={key}
                   role="switch"
                   label={label}
                   isOn={isOn(key)}
                   start={
-                    <View style={[styles.disc, { backgroundColor: colors[color] }]}>
+                    <View style={[styles.disc, { backgroundColor: iconColor }]}>
                       <QueltText SubheadRegular aria-hidden color={colors.white}>
-                        {GLYPHS[glyph].char}
+                        {GLYPHS[glyphName].char}
                       </QueltText>
                     </View>
                   }

@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { StyleSheet, View } from 'react-native';
+import { logged } from '@/data/read-or';
 import { useDatabase } from '@/data/use-database';
 import MessageBox from '@/features/message/box/MessageBox';
 import { Touchable } from '@/platform/screen/touchable';
@@ -16,7 +17,7 @@ export function Pins({ onMessagePress }: { onMessagePress: (messageId: string) =
   const { id } = conversation;
   const { data: pinned = [], isPending } = useQuery({
     queryKey: ['pinned-messages', id],
-    queryFn: () => messagesRepo.getPinnedMessages(id),
+    queryFn: () => logged('Failed to load pinned messages:', () => messagesRepo.getPinnedMessages(id)),
     networkMode: 'always',
     // Every visit looks anew.
     gcTime: 0,

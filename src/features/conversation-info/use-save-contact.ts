@@ -2,9 +2,13 @@ import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { getChatUser } from '@/api/queries/people-queries';
 import { useUser } from '@/chat/store/chat-store';
 import { conversationKeys } from '@/data/conversations/conversation-queries';
+import { logged } from '@/data/read-or';
 import { useDatabase } from '@/data/use-database';
 import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
+
+/** Somebody as the server knows them now. */
+export const fetchUserDetails = (userId: string) => logged('Error fetching user details:', () => getChatUser({ id: userId }));
 
 /** Puts somebody among the person's contacts, with the name that they have now. */
 export function useSaveContact() {
@@ -15,7 +19,7 @@ export function useSaveContact() {
     networkMode: 'always',
     mutationFn: async ({ contactUserId }: { contactUserId: string }) => {
       if (!ownerUserId) throw new Error('Current user not found');
-      const { alias, firstName, lastName, email, userAvatar, accessRole } = await getChatUser({ id: contactUserId });
+      const { alias, firstName, lastName, email, userAvatar, accessRole } = await fetchUserDetails(contactUserId);
       return contactsRepo.createContact({
         ownerUserId,
         // The id that was asked for, whatever the server's answer says.

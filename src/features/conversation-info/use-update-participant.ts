@@ -1,6 +1,7 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
-import { updateParticipant } from '@/api/requests/participants-api';
+import { muteConversation, unmuteConversation, updateParticipant } from '@/api/requests/participants-api';
 import { isUnanswered } from '@/api/requests/unanswered';
+import type { MuteDuration } from '@/chat/mute';
 import { conversationKeys } from '@/data/conversations/conversation-queries';
 import { log } from '@/platform/basics/log';
 
@@ -15,7 +16,7 @@ type Change = {
  * Has the server change a member, and fails when it doesn't. Nothing is written here meanwhile: the group would look safe from somebody
  * who still reads it.
  */
-export function useUpdateParticipant({ onError }: { onError: (failure: Error, change: Change) => void }) {
+export function useUpdateParticipant({ onError }: { onError?: (failure: Error, change: Change) => void } = {}) {
   const cache = useQueryClient();
   return useMutation({
     networkMode: 'always',
@@ -28,7 +29,31 @@ export function useUpdateParticipant({ onError }: { onError: (failure: Error, ch
     },
     onError(failure, change) {
       log.error('Failed to update participant:', failure);
-      onError(failure, change);
+      onError?.(failure, change);
     },
   });
 }
+
+type Muted = { participantId: string; conversationId?: string };
+
+function useMuteMutation<Change extends Muted>(what: 'mute' | 'unmute', mutationFn: (change: Change) => Promise<unknown>) {
+  const cache = useQueryClient();
+  return useMutation({
+    networkMode: 'always',
+    mutationFn,
+    onSuccess(_answer, { conversationId }) {
+      void cache.invalidateQueries({ queryKey: conversationKeys.lists });
+      if (conversationId) void cache.invalidateQueries({ queryKey: conversationKeys.one(conversationId) });
+    },
+    onError: (failure) => log.error(`Failed to ${what} conversation:`, failure),
+  });
+}
+
+/** Has the server mute a conversation. `useConversationMute` does it on the device, also in a tunnel. @public */
+export const useMuteConversation = () =>
+  useMuteMutation('mute', ({ participantId, muteDuration }: Muted & { muteDuration: MuteDuration }) =>
+    muteConversation(participantId, muteDuration),
+  );
+
+/** @public */
+export const useUnmuteConversation = () => useMuteMutation('unmute', ({ participantId }: Muted) => unmuteConversation(participantId));

@@ -16,7 +16,7 @@ import { ArchivedConversationsButton } from './ArchivedConversationsButton';
 import { HomeEntry } from './HomeEntry';
 import { FirstStep, NoHits } from './home-blanks';
 import { useConversationsWithNotifications } from './home-conversations';
-import { conversationEntries, type HomeListEntry, isInArchive, sortHomeList } from './home-list';
+import { conversationEntries, type HomeSearchListItem, isInArchive, sortHomeList } from './home-list';
 import { type HomeSnapshot, keepHomeSnapshot } from './home-snapshot';
 import { useHomeSearch } from './use-home-search';
 import { useMuteSheet } from './use-mute-sheet';
@@ -93,14 +93,17 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
   }, [isSelection, setIsSelection, sight]);
   const actions = useRowActions({ byId, startSelection, mark, chooseMute, setRead });
 
-  const archivedUnread = archived.length ? archived.reduce((sum, { id }) => sum + (counts.get(id) ?? 0), 0) : undefined;
+  const archivedNow = {
+    archivedCount: archived.length,
+    archivedUnreadCount: archived.reduce((sum, { id }) => sum + (counts.get(id) ?? 0), 0),
+  };
   // Its row has its place from the start: whatever came above the list later would push it down.
-  const archive = isWaiting ? snapshot.archive : archivedUnread;
+  const { archivedCount, archivedUnreadCount } = isWaiting ? snapshot : archivedNow;
   useEffect(() => {
     if (isLoading || !userId) return;
-    const timer = setTimeout(keepHomeSnapshot, SNAPSHOT_DELAY_MS, userId, sorted, counts, archivedUnread);
+    const timer = setTimeout(keepHomeSnapshot, SNAPSHOT_DELAY_MS, userId, sorted, counts, { archivedCount, archivedUnreadCount });
     return () => clearTimeout(timer);
-  }, [isLoading, userId, sorted, counts, archivedUnread]);
+  }, [isLoading, userId, sorted, counts, archivedCount, archivedUnreadCount]);
 
   if (error)
     return (
@@ -119,7 +122,7 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
         containerStyle={[styles.search, { backgroundColor: colors.fill_secondary, borderColor: colors.fill_secondary }]}
       />
       <View ref={list} style={styles.list}>
-        <FlatList<HomeListEntry>
+        <FlatList<HomeSearchListItem>
           data={search.hits ?? homeList}
           keyExtractor={({ id }) => id}
           renderItem={({ item }) => (
@@ -143,12 +146,13 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
           showsVerticalScrollIndicator={false}
           contentContainerStyle={styles.content}
           ListHeaderComponent={
-            !isSearch && archive !== undefined ? (
+            isSearch ? null : (
               <ArchivedConversationsButton
-                unreadCount={archive}
+                archivedCount={archivedCount}
+                unreadCount={archivedUnreadCount}
                 onPress={() => navigation.navigate(ROUTES.ARCHIVED_CONVERSATIONS_SCREEN as never)}
               />
-            ) : null
+            )
           }
           ListEmptyComponent={isSearch ? <NoHits query={search.query} /> : isLoading || archived.length > 0 ? null : <FirstStep />}
         />

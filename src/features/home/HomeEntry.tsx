@@ -6,12 +6,12 @@ import { useStoreWhenSeen } from '@/platform/screen/sight';
 import { RowGuard } from '@/ui/components/rows/RowGuard';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 import { ConversationRow } from './ConversationRow';
-import type { HomeListEntry } from './home-list';
+import type { HomeSearchListItem } from './home-list';
 import { MessageHitRow } from './MessageHitRow';
 import type { ConversationRowActions } from './use-row-actions';
 
 type Props = {
-  entry: HomeListEntry;
+  entry: HomeSearchListItem;
   userId: string;
   unreadCount: number;
   isSearchResult: boolean;
@@ -41,7 +41,10 @@ function Entry({ entry, ...props }: Props) {
   );
 }
 
-type RowProps = Omit<Props, 'entry'> & { marksArchive: boolean; item: Extract<HomeListEntry, { type: 'conversation' }>['conversation'] };
+type RowProps = Omit<Props, 'entry'> & {
+  marksArchive: boolean;
+  item: Extract<HomeSearchListItem, { type: 'conversation' }>['conversation'];
+};
 
 function LiveConversationRow(props: RowProps) {
   const localLatestMessage = useStoreWhenSeen(useChatStoreApi(), (state) => state.messages[props.item.id]?.[0] ?? null);

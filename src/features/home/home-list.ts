@@ -30,7 +30,8 @@ export function sortHomeList(items: Item[], userId: string | undefined): Item[] 
   return [...pinned, ...byNewestMessage(items.filter((item) => !isPinned(item)))];
 }
 
-export type HomeListEntry =
+/** What a line of the home list shows, or of its search. */
+export type HomeSearchListItem =
   | { type: 'section_header'; id: string; title: string }
   | { type: 'conversation'; id: string; conversation: Item }
   | { type: 'message'; id: string; message: ChatMessage; conversation: Item };
@@ -39,7 +40,7 @@ export type HomeListEntry =
 export const conversationEntries = () =>
   stableList(
     (conversation: Item) => [conversation.id, conversation],
-    (conversation): HomeListEntry => ({ type: 'conversation', id: conversation.id, conversation }),
+    (conversation): HomeSearchListItem => ({ type: 'conversation', id: conversation.id, conversation }),
   );
 
 type Hits = {
@@ -52,7 +53,7 @@ const titles = { conversations: 'Conversations', messages: 'Messages' };
 
 /** The hits under their headings, the better matching kind first. Each shows the conversation as the home list knows it. */
 export function buildSearchList({ conversationResults, messageResults, orderedSections }: Hits, byId: Map<string, Item>) {
-  const entries: Record<keyof typeof titles, HomeListEntry[]> = {
+  const entries: Record<keyof typeof titles, HomeSearchListItem[]> = {
     conversations: conversationResults.flatMap(({ id }) => {
       const conversation = byId.get(id);
       return conversation ? { type: 'conversation', id: `conversation_${id}`, conversation } : [];
@@ -63,7 +64,7 @@ export function buildSearchList({ conversationResults, messageResults, orderedSe
     }),
   };
   const sections: readonly (keyof typeof titles)[] = orderedSections.length ? orderedSections : ['conversations', 'messages'];
-  return sections.flatMap((name): HomeListEntry[] =>
+  return sections.flatMap((name): HomeSearchListItem[] =>
     entries[name].length ? [{ type: 'section_header', id: `header_${name}`, title: titles[name] }, ...entries[name]] : [],
   );
 }

@@ -8,8 +8,8 @@ type Item = ConversationWithNotifications;
 export type HomeSnapshot = {
   items: Item[];
   unread: [conversationId: string, count: number][];
-  /** how much is unread in the archive; nothing for an empty one */
-  archive?: number;
+  archivedCount?: number;
+  archivedUnreadCount?: number;
 };
 
 const NAME = 'home-list-snapshot';
@@ -46,12 +46,15 @@ function shorten({ id, name, type, avatar, participants = [], lastMessage, lates
   };
 }
 
+type Archive = Pick<HomeSnapshot, 'archivedCount' | 'archivedUnreadCount'>;
+
 /** The top of the list as it was last seen, so that it stands on the screen before the database is open. */
-export const keepHomeSnapshot = (userId: string, items: Item[], unread: Map<string, number>, archive?: number) => {
-  const top = items.slice(0, ROWS);
-  const counts = top.flatMap(({ id }) => (unread.has(id) ? [[id, unread.get(id)]] : []));
+export const keepHomeSnapshot = (userId: string, all: Item[], counts: Map<string, number>, archive: Archive) => {
+  const top = all.slice(0, ROWS);
+  const items = top.map((item) => shorten(item, userId));
+  const unread = top.flatMap(({ id }) => (counts.has(id) ? [[id, counts.get(id)]] : []));
   try {
-    openFastStore(NAME).write(userId, JSON.stringify({ items: top.map((item) => shorten(item, userId)), unread: counts, archive }));
+    openFastStore(NAME).write(userId, JSON.stringify({ items, unread, ...archive }));
   } catch (failure) {
     log.warn('The top of the list could not be kept:', failure);
   }
