@@ -19,7 +19,10 @@ type Composer = { store: ChatStoreApi; key: string };
 /** The files that are on their way into a composer, by the id that they have there. */
 export const takingIn = createStore<Record<string, Taking>>(() => ({}));
 
-const runs = new Map<string, { file: PickedFile; end: Promise<void> }>();
+/** What the person is told of files that can't be taken, unless these say it themselves, and the log. */
+export type Refusal = { title: string; message: string; complaint: string };
+
+const runs = new Map<string, { file: PickedFile; refusal: Refusal; end: Promise<void> }>();
 /** One after the other: they may be large. */
 const inTurn = workQueue();
 
@@ -44,14 +47,14 @@ function roomFor(composer: Composer, { length }: { length: number }): number {
   return room;
 }
 
-/** What was picked has its place in the composer at once, and is an attachment as soon as this device has it. `refused` is said of what can't be taken. */
-export function takeIn(composer: Composer, files: PickedFile[], refused: string) {
+/** What was picked has its place in the composer at once, and is an attachment as soon as this device has it. */
+export function takeIn(composer: Composer, files: PickedFile[], refusal: Refusal) {
   const taken = files.slice(0, roomFor(composer, files));
   composer.store.getState().addComposerMedia(
     composer.key,
     taken.map(({ item }) => item),
   );
-  void run(composer, taken, refused);
+  void run(composer, taken, refusal);
 }
 
 /** Adds what this device has already made an attachment of. */
@@ -61,26 +64,26 @@ export function addMade(composer: Composer, items: ChatMedia[]) {
   for (const item of items.slice(room)) void removeUnsent(item);
 }
 
-async function run(composer: Composer, files: PickedFile[], refused: string) {
+async function run(composer: Composer, files: PickedFile[], refusal: Refusal) {
   const complaints = new Set<string>();
   const ends = files.map((file) => {
     const { id } = file.item;
     tell(id, { share: 0 });
     const end = inTurn('files', () => take(composer, file)).catch((failure) => {
-      log.error(`${refused}:`, failure);
+      log.error(refusal.complaint, failure);
       if (isOutOfRoom(failure) && has(composer, id)) return tell(id, { share: 0, hasNoRoom: true });
       forget(id);
       setMedia(
         composer,
         mediaOf(composer).filter((item) => item.id !== id),
       );
-      complaints.add((failure as Error).message || 'An error occurred while processing the selected files.');
+      complaints.add((failure as Error).message || refusal.message);
     });
-    runs.set(id, { file, end });
+    runs.set(id, { file, refusal, end });
     return end;
   });
   await Promise.all(ends);
-  if (complaints.size) alerts.show(refused, [...complaints].join('\n'));
+  if (complaints.size) alerts.show(refusal.title, [...complaints].join('\n'));
   if (files.some(({ item }) => takingIn.getState()[item.id]?.hasNoRoom))
     alerts.show(
       'No room left on this device',
@@ -107,8 +110,13 @@ export const isTakingIn = (composer: Composer) => unfinished(composer).length > 
 export async function hasAll(composer: Composer): Promise<boolean> {
   const waiting = (hasNoRoom: boolean) =>
     unfinished(composer).flatMap(({ id }) => (Boolean(takingIn.getState()[id]?.hasNoRoom) === hasNoRoom ? (runs.get(id) ?? []) : []));
-  const again = waiting(true).map(({ file }) => file);
-  if (again.length) await run(composer, again, 'File Processing Error');
+  const again = waiting(true);
+  if (again[0])
+    await run(
+      composer,
+      again.map(({ file }) => file),
+      again[0].refusal,
+    );
   // Others may have been chosen meanwhile.
   for (let next = waiting(false); next.length; next = waiting(false)) await Promise.all(next.map(({ end }) => end));
   return !isTakingIn(composer);

@@ -182,11 +182,11 @@ export function useMessageComposer(options: Options): MessageComposerApi {
       store.getState().removeComposerMediaItem(composerKey, id);
       for (const item of removed) void removeUnsent(item);
     },
-    addPicked: ({ files, refused }) =>
+    addPicked: ({ files, refusal }) =>
       takeIn(
         { store, key: composerKey },
         allowed(files, ({ item }) => item),
-        refused,
+        refusal,
       ),
     isTakingIn: hasUnfinished,
     isWaiting,

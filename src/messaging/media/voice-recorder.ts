@@ -72,6 +72,12 @@ export class VoiceRecorder {
       }
       this.listener.onSession(this.session);
       return id;
+    } catch (failure) {
+      const { name, message } = failure as Error;
+      if (/permission|NotAllowed/i.test(`${name} ${message}`))
+        throw new Error('Microphone permission denied. Please enable microphone access in settings.');
+      // A browser's own words are for developers.
+      throw name === 'Error' ? failure : new Error('Failed to start recording. Please try again.');
     } finally {
       this.isStarting = false;
     }

@@ -35,11 +35,17 @@ export async function loadGifs(query: string, position: number): Promise<GifItem
   const text = parameters.map(([name, value]) => `${name}=${encodeURIComponent(value)}`).join('&');
   try {
     const response = await fetch(`${settings.gifUrl}${isSearch ? '/search' : '/featured'}?${text}`);
-    if (!response.ok) throw new Error(`${response.status} ${response.statusText}`);
+    if (!response.ok) {
+      // What is wrong with the request stands in the answer.
+      const { error } = await response.json().catch(() => ({}));
+      if (error) log.error('API error response body:', error);
+      throw new Error(`API request failed with status: ${response.status}`);
+    }
     const { results = [] } = (await response.json()) as { results?: Result[] };
     return results.map((result) => toItem(result, query || 'GIF'));
   } catch (failure) {
-    log.error(isSearch ? 'Error searching GIFs:' : 'Error loading trending GIFs:', failure);
+    const what = position ? 'loading more' : isSearch ? 'searching' : 'loading trending';
+    log.error(`Error ${what} GIFs:`, failure);
     return undefined;
   }
 }

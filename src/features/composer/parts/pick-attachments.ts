@@ -4,19 +4,20 @@ import { log } from '@/platform/basics/log';
 import { pickers } from '@/platform/media/pickers';
 import type { PickedAsset } from '@/platform/media/pickers.types';
 import { alerts } from '@/platform/system/alerts';
+import type { Refusal } from '../taking-in';
 
 /** What was chosen, and what is said when something of it can't be taken. */
-export type Picked = { files: PickedFile[]; refused: string };
+export type Picked = { files: PickedFile[]; refusal: Refusal };
 
 export type AttachmentSource = 'capture' | 'video' | 'media' | 'files';
 
 type OnPicked = (files: PickedFile[]) => void;
 type Way = {
   pick(onPicked: OnPicked, allowMultiSelection: boolean): Promise<void>;
-  /** what the log and the person are told when the picker can't be opened, and the title when a chosen file can't be taken */
+  /** what the log and the person are told when the picker can't be opened */
   complaint: string;
   unopened: string;
-  refused: string;
+  refusal: Refusal;
 };
 
 const MOST_AT_ONCE = 10;
@@ -36,13 +37,21 @@ const ways: Record<AttachmentSource, Way> = {
     pick: (onPicked) => capturePhoto((assets) => onPicked(assets.map(pickedAsset)), { kinds: ['photo'], quality: 0.8 }),
     complaint: 'Error in handleCapturePhoto',
     unopened: 'An error occurred while opening the camera.',
-    refused: 'Photo Processing Error',
+    refusal: {
+      title: 'Photo Processing Error',
+      complaint: 'Error processing camera assets:',
+      message: 'An error occurred while processing the photo.',
+    },
   },
   video: {
     pick: (onPicked) => captureVideo((assets) => onPicked(assets.map(pickedAsset))),
     complaint: 'Error in handleCaptureVideo',
     unopened: 'An error occurred while opening the camera for video recording.',
-    refused: 'Video Processing Error',
+    refusal: {
+      title: 'Video Processing Error',
+      complaint: 'Error processing captured video:',
+      message: 'An error occurred while processing the video.',
+    },
   },
   media: {
     pick(onPicked, allowMultiSelection) {
@@ -51,20 +60,28 @@ const ways: Record<AttachmentSource, Way> = {
     },
     complaint: 'The photos could not be opened',
     unopened: 'An error occurred while opening the photos.',
-    refused: 'Media Selection Error',
+    refusal: {
+      title: 'Media Selection Error',
+      complaint: 'Error processing selected media:',
+      message: 'An error occurred while processing the selected media.',
+    },
   },
   files: {
     pick: async (onPicked, allowMultiSelection) => onPicked((await pickers.documents({ allowMultiSelection })).map(pickedDocument)),
     complaint: 'DocumentPicker Error',
     unopened: 'An error occurred while selecting files. Please try again.',
-    refused: 'File Processing Error',
+    refusal: {
+      title: 'File Processing Error',
+      complaint: 'Error processing document files:',
+      message: 'An error occurred while processing the selected files.',
+    },
   },
 };
 
 /** Lets the person choose attachments; none when they leave without one. */
 export async function pickAttachments(source: AttachmentSource, allowMultiSelection: boolean): Promise<Picked> {
-  const { pick, complaint, unopened, refused } = ways[source];
-  const picked: Picked = { files: [], refused };
+  const { pick, complaint, unopened, refusal } = ways[source];
+  const picked: Picked = { files: [], refusal };
   try {
     await pick((files) => picked.files.push(...files), allowMultiSelection);
   } catch (failure) {

@@ -14,7 +14,9 @@ export const formatDuration = (seconds: number) =>
   [Math.floor(seconds / 60), seconds % 60].map((part) => String(part).padStart(2, '0')).join(':');
 
 function explain(result: PermissionResult) {
-  const why = MicrophonePermissionUtil.getPermissionErrorMessage(result);
+  const why =
+    MicrophonePermissionUtil.getPermissionErrorMessage(result) ||
+    'To record voice messages, please enable microphone access in your device settings.';
   const where = result.status === 'denied' ? ` Please enable it in ${permissions.microphoneSettings}.` : '';
   alerts.show('Microphone Access Required', why + where, settingsButtons());
 }
@@ -58,7 +60,10 @@ export function useAudioRecording({ composerKey, onRecordingComplete, onPermissi
       if (await mayRecord()) await startRecording();
       else onPermissionDenied?.();
     } catch (failure) {
-      tellFailure(failure);
+      if (!/permission/i.test((failure as Error)?.message)) return tellFailure(failure);
+      // Taken back since it was asked for, or refused by the device itself.
+      explain(await MicrophonePermissionUtil.checkMicrophonePermission());
+      onPermissionDenied?.();
     } finally {
       isBusy.current = false;
     }

@@ -9,6 +9,9 @@ export type FontConfig = {
   SemiCondensedExtraBold?: string;
 };
 
+/** @public The name under which a family's faces are loaded is its own on every platform. */
+export const getFontFamily = (name: string) => name;
+
 const FontMap = createContext<FontConfig | undefined>(undefined);
 
 export function FontProvider({ fonts, children }: { fonts: FontConfig; children?: ReactNode }) {
