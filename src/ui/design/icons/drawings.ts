@@ -1,6 +1,6 @@
 /** Outlines on a square of 256 by 256, from Phosphor Icons (MIT, see assets/fonts). */
 
-/** Drawn in the size and colour that the caller gives. */
+/** Drawn in the size and colour that the caller gives. Offered as a whole, as all drawings of the kit are. @public */
 export const plainDrawings = {
   search:
     'M229.66,218.34l-50.07-50.06a88.11,88.11,0,1,0-11.31,11.31l50.06,50.07a8,8,0,0,0,11.32-11.32ZM40,112a72,72,0,1,1,72,72A72.08,72.08,0,0,1,40,112Z',

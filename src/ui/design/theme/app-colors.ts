@@ -1,5 +1,6 @@
 import type { Shade } from './palette';
 
+/** The colours in which the app's own components differ from the kit. Offered as a whole, also those without a reader. @public */
 const tokens = {
   color: ['#FFFFFF', '#000000'],
   fill_primary: ['#FFFFFFFF', '#000000FF'],

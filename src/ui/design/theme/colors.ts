@@ -1,6 +1,10 @@
 import { blue, both, green, ink, orange, page, pink, purple, red, type Shade, slate, solid, teal, veil, yellow } from './palette';
 
-/** Every named colour of the interface. What screens read is given as it stands; the others follow from the base colours. */
+/**
+ * Every named colour of the interface, offered as a whole: most have no reader yet. Those that screens read are given as they stand; the
+ * others are mixed from the base colours.
+ * @public
+ */
 const tokens = {
   // Cool surfaces
   surface_cool: ['rgba(241, 245, 249, 1)', 'rgba(30, 41, 59, 1)'],
