@@ -1,7 +1,6 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import { events } from '@/platform/basics/events';
-import type { OwnDevice } from './own-device';
-import { showMessages } from './shown-messages';
+import { type Showing, showMessages } from './shown-messages';
 
 /** What the screen of a conversation tells, and wants to know. */
 export type ConversationView = {
@@ -23,7 +22,7 @@ export class ShownConversations {
   /** told of all that is shown, also when nobody has the conversation open */
   onShow: (conversationId: string, messages: ChatMessage[]) => void = () => {};
 
-  constructor(private readonly device: Pick<OwnDevice, 'store' | 'userId' | 'shown'>) {}
+  constructor(private readonly device: Pick<Showing, 'store' | 'shown'> & { userId: string }) {}
 
   /** The conversation is on the screen until the returned function is called, or another screen takes its place. */
   open(conversationId: string, view: ConversationView): () => void {

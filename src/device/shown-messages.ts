@@ -1,12 +1,17 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import { mergeMessages } from '@/chat/merge-messages';
 import { addArrivals, hasOlderMessages } from '@/chat/message-window';
+import type { ChatStoreApi } from '@/chat/store/chat-store';
 import { WINDOW } from '@/chat/store/message-actions';
-import type { OwnDevice } from './own-device';
+import type { MessageRepository } from '@/data/messages/message-repository';
+import type { OtherTabs } from './other-tabs';
+
+/** What of the device has to do with the screen. */
+export type Showing = { store: ChatStoreApi; otherTabs: OtherTabs; shown: { isOpen(conversationId: string): boolean } };
 
 /** Lays what was stored over a message on the screen, when it is there, and tells the other tabs to do the same. */
 export function showChange(
-  { store, otherTabs }: Pick<OwnDevice, 'store'> & Partial<Pick<OwnDevice, 'otherTabs'>>,
+  { store, otherTabs }: Pick<Showing, 'store'> & Partial<Pick<Showing, 'otherTabs'>>,
   { id, conversationId }: Pick<ChatMessage, 'id' | 'conversationId'>,
   changes: Partial<ChatMessage>,
 ) {
@@ -16,7 +21,7 @@ export function showChange(
 }
 
 /** Takes messages that are no longer stored off the screen, in all tabs. */
-export function hideMessages({ store, otherTabs }: OwnDevice, conversationId: string, ids: string[]) {
+export function hideMessages({ store, otherTabs }: Pick<Showing, 'store' | 'otherTabs'>, conversationId: string, ids: string[]) {
   otherTabs.tell({ conversationId, changed: ids });
   const gone = new Set(ids);
   const { messages, setMessages } = store.getState();
@@ -28,7 +33,7 @@ export function hideMessages({ store, otherTabs }: OwnDevice, conversationId: st
  * Shows stored messages in the window of their conversation. A window that nobody has opened stays empty: it is filled from the rows
  * when somebody does. One that is closed again is kept in step, but doesn't grow.
  */
-export function showMessages({ store, shown }: Pick<OwnDevice, 'store' | 'shown'>, conversationId: string, messages: ChatMessage[]) {
+export function showMessages({ store, shown }: Pick<Showing, 'store' | 'shown'>, conversationId: string, messages: ChatMessage[]) {
   const state = store.getState();
   const isOpen = shown.isOpen(conversationId);
   if (!messages.length || (!isOpen && !state.messages[conversationId]?.length)) return;
@@ -43,7 +48,11 @@ export function showMessages({ store, shown }: Pick<OwnDevice, 'store' | 'shown'
  * Shows stored messages of another device in the window of their conversation. Years may come in behind what is on the screen: a window is
  * filled up with them and doesn't grow. The reader finds the rest in the rows.
  */
-export async function showHistory({ store, messages, shown }: OwnDevice, conversationId: string, ids: string[]) {
+export async function showHistory(
+  { store, messages, shown }: Pick<Showing, 'store' | 'shown'> & { messages: MessageRepository },
+  conversationId: string,
+  ids: string[],
+) {
   if (!ids.length || (!shown.isOpen(conversationId) && !store.getState().messages[conversationId]?.length)) return;
   const rows = await messages.getMessagesByIds(ids, conversationId);
   const { setMessages, setHasMoreMessages } = store.getState();
