@@ -3,6 +3,8 @@ import { log } from '@/platform/basics/log';
 import { nativeCalls } from '@/platform/calls/native-calls';
 import { type IncomingCallInfo, readCall } from './call-records';
 
+const MISSING = '[AndroidCallService] Missing required call data fields';
+
 type Handlers = {
   answered(call: IncomingCallInfo): unknown;
   declined(call: IncomingCallInfo): unknown;
@@ -16,10 +18,10 @@ class AndroidCallService {
   private activeCallId: string | null = null;
 
   start({ answered, declined, rings, isAnswering }: Handlers) {
-    const read = (handle: (call: IncomingCallInfo) => unknown, missing: string) => (data: unknown) => {
+    const read = (handle: (call: IncomingCallInfo) => unknown, complaint: string) => (data: unknown) => {
       const call = readCall(data);
       if (call) return handle(call);
-      log.error(`[AndroidCallService] Missing required ${missing}`);
+      log.error(complaint);
     };
     appState.onChange((state) => {
       if (!this.ringing) return;
@@ -28,18 +30,19 @@ class AndroidCallService {
       else if (!isAnswering(this.ringing.callId)) this.ring(this.ringing);
     });
     nativeCalls.foregroundService?.listen({
-      answered: read(answered, 'call data fields'),
-      declined: read(declined, 'call data fields'),
-      opened: read(rings, 'fields for incoming call'),
+      answered: read(answered, MISSING),
+      declined: read(declined, MISSING),
+      opened: read(rings, '[AndroidCallService] Missing required fields for incoming call'),
     });
   }
 
-  private run(what: string, step: Promise<void> | undefined) {
-    void step?.catch((failure) => log.error(`[AndroidCallService] Failed to ${what}:`, failure));
+  private run(complaint: string, step: Promise<void> | undefined) {
+    void step?.catch((failure) => log.error(complaint, failure));
   }
 
-  private ring = (call: IncomingCallInfo) => this.run('start foreground service', nativeCalls.foregroundService?.start(call));
-  private stop = () => this.run('stop foreground service', nativeCalls.foregroundService?.stop());
+  private ring = (call: IncomingCallInfo) =>
+    this.run('[AndroidCallService] Failed to start foreground service:', nativeCalls.foregroundService?.start(call));
+  private stop = () => this.run('[AndroidCallService] Failed to stop foreground service:', nativeCalls.foregroundService?.stop());
 
   /** The app itself rings while somebody looks at it. */
   handleIncomingCall(call: IncomingCallInfo) {
@@ -59,7 +62,7 @@ class AndroidCallService {
   updateServiceState(callId: string, text: string) {
     this.ringing = null;
     this.activeCallId = callId;
-    this.run('update service state', nativeCalls.foregroundService?.updateState(text));
+    this.run('[AndroidCallService] Failed to update service state:', nativeCalls.foregroundService?.updateState(text));
   }
 
   /**
@@ -71,7 +74,7 @@ class AndroidCallService {
     if (this.ringing?.callId === callId) this.ringing = null;
     if (this.activeCallId || this.ringing) return;
     this.stop();
-    this.run('leave the lock screen', nativeCalls.foregroundService?.leaveLockScreen());
+    this.run('[AndroidCallService] Failed to leave the lock screen:', nativeCalls.foregroundService?.leaveLockScreen());
   }
 }
 

@@ -51,7 +51,7 @@ class CallKeepService {
     const call = this.activeCalls.get(callId) ?? (callsOver.has(callId) ? undefined : await this.dataOf(callId));
     if (call) return answered(call);
     log.error('[CallKeepService] Aborting answer - no way to retrieve call metadata');
-    this.guard('ending call', () => nativeCalls.system?.endCall(callId));
+    this.guard('CallKeepService: Error ending call:', () => nativeCalls.system?.endCall(callId));
   }
 
   private dataOf(callId: string) {
@@ -64,11 +64,11 @@ class CallKeepService {
     }).finally(() => this.awaited.delete(callId));
   }
 
-  private guard(what: string, step: () => void) {
+  private guard(complaint: string, step: () => void) {
     try {
       step();
     } catch (failure) {
-      log.error(`CallKeepService: Error ${what}:`, failure);
+      log.error(complaint, failure);
     }
   }
 
@@ -83,26 +83,28 @@ class CallKeepService {
     if (!this.isSetup) return log.warn('CallKeepService: Cannot display incoming call - service not setup');
     if (this.activeCalls.has(call.callId)) return;
     this.storeIncomingCallData(call);
-    this.guard('displaying incoming call', () => nativeCalls.system?.displayIncomingCall(call));
+    this.guard('CallKeepService: Error displaying incoming call:', () => nativeCalls.system?.displayIncomingCall(call));
   }
 
   startOutgoingCall(call: IncomingCallInfo) {
     if (!nativeCalls.system) return;
     if (!this.isSetup) return log.warn('CallKeepService: Cannot start outgoing call - service not setup');
     this.activeCalls.set(call.callId, call);
-    this.guard('starting outgoing call', () => nativeCalls.system?.startCall(call));
+    this.guard('CallKeepService: Error starting outgoing call:', () => nativeCalls.system?.startCall(call));
   }
 
   reportCallConnected(callId: string) {
-    if (this.activeCalls.has(callId)) this.guard('reporting call connected', () => nativeCalls.system?.reportConnected(callId));
+    if (this.activeCalls.has(callId))
+      this.guard('CallKeepService: Error reporting call connected:', () => nativeCalls.system?.reportConnected(callId));
   }
 
   setMuted(callId: string, isMuted: boolean) {
-    if (this.activeCalls.has(callId)) this.guard('muting call', () => nativeCalls.system?.setMuted(callId, isMuted));
+    if (this.activeCalls.has(callId))
+      this.guard('CallKeepService: Error muting call:', () => nativeCalls.system?.setMuted(callId, isMuted));
   }
 
   endCall(callId: string) {
-    if (this.activeCalls.delete(callId)) this.guard('ending call', () => nativeCalls.system?.endCall(callId));
+    if (this.activeCalls.delete(callId)) this.guard('CallKeepService: Error ending call:', () => nativeCalls.system?.endCall(callId));
   }
 
   /** When the microphone may be opened. A system that never says so must not keep somebody silent. */

@@ -9,19 +9,19 @@ const historyKey = (conversationId: string | undefined) => ['callHistory', conve
 /** Each start and each end of a call changes it. */
 export const historyChanged = (conversationId: string) => queryClient.invalidateQueries({ queryKey: historyKey(conversationId) });
 
-const failed = (what: string) => ({ onError: (failure: Error) => log.error(`Failed to ${what} call:`, failure) });
+const failed = (complaint: string) => ({ onError: (failure: Error) => log.error(complaint, failure) });
 
 /** @public */
-export const useAnswerCall = () => useMutation({ mutationFn: answerCall, ...failed('answer') });
+export const useAnswerCall = () => useMutation({ mutationFn: answerCall, ...failed('Failed to answer call:') });
 /** @public */
-export const useJoinCall = () => useMutation({ mutationFn: joinCall, ...failed('join') });
+export const useJoinCall = () => useMutation({ mutationFn: joinCall, ...failed('Failed to join call:') });
 
 /** @public */
 export const useInitiateCall = () =>
   useMutation({
     mutationFn: ({ conversationId, callType }: { conversationId: string; callType?: CallType }) => initiateCall(conversationId, callType),
     onSuccess: (_, { conversationId }) => historyChanged(conversationId),
-    ...failed('initiate'),
+    ...failed('Failed to initiate call:'),
   });
 
 /** @public */
@@ -29,7 +29,7 @@ export const useEndCall = () =>
   useMutation({
     mutationFn: ({ callId }: { callId: string; conversationId?: string }) => endCall(callId),
     onSuccess: (_, { conversationId }) => (conversationId ? historyChanged(conversationId) : undefined),
-    ...failed('end'),
+    ...failed('Failed to end call:'),
   });
 
 /** @public */

@@ -95,22 +95,24 @@ async function byActionToken(callId: string, action: string, callActionToken: st
   return { response, body: response.ok ? await response.json() : await response.text() };
 }
 
-async function leavePublic(callId: string, action: 'decline' | 'end', name: string, reason: string, token?: string) {
+type Refusal = { text: string; complaint: string };
+
+async function leavePublic(callId: string, action: 'decline' | 'end', { text, complaint }: Refusal, reason: string, token?: string) {
   try {
     const { response, body } = await byActionToken(callId, action, token, reason);
     if (response.ok) return body;
-    throw failed(`${name} failed: ${response.status} - ${body}`, response.status);
+    throw failed(`${text} ${response.status} - ${body}`, response.status);
   } catch (failure) {
-    log.error(`[${action}CallPublic] Error:`, failure);
+    log.error(complaint, failure);
     throw failure;
   }
 }
 
 export const declineCallPublic = (callId: string, reason = 'declined', callActionToken?: string) =>
-  leavePublic(callId, 'decline', 'Decline', reason, callActionToken);
+  leavePublic(callId, 'decline', { text: 'Decline failed:', complaint: '[declineCallPublic] Error:' }, reason, callActionToken);
 /** @public */
 export const endCallPublic = (callId: string, reason = 'ended', callActionToken?: string) =>
-  leavePublic(callId, 'end', 'End call', reason, callActionToken);
+  leavePublic(callId, 'end', { text: 'End call failed:', complaint: '[endCallPublic] Error:' }, reason, callActionToken);
 
 export async function getCallTokenPublic(callId: string, callActionToken?: string): Promise<CallCredentials> {
   const { response, body } = await byActionToken(callId, 'token', callActionToken);

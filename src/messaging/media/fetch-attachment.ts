@@ -14,7 +14,7 @@ export async function fetchAttachment(item: ChatMedia, onProgress: (share: numbe
   try {
     const status = await downloadFile(serverAddress(item), arrived, (bytes) => onProgress(Math.min(1, bytes / (item.size || bytes))));
     if (status >= 500) throw new NotNow(`The server can't hand over a file for now: ${status}`);
-    if (status !== 200) throw new Error(`Media download failed with status ${status}`);
+    if (status !== 200) throw new Error(`${keys ? 'Encrypted media download' : 'Download'} failed with status ${status}`);
     return keys ? await AttachmentEncryptionService.decryptAttachment(arrived, { ...keys, fileName: 'attachment' }) : arrived;
   } finally {
     if (keys) await AttachmentEncryptionService.cleanupFile(arrived);

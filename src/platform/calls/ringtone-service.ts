@@ -5,8 +5,13 @@ import { workQueue } from '../basics/work-queue';
 import type { Ringtones } from './ringtone-service.types';
 
 type CallRingtoneModule = { playOutgoingRingtone(): Promise<void>; playIncomingRingtone(): Promise<void>; stopRingtone(): Promise<void> };
-type Ringtone = 'outgoing' | 'incoming';
 const module = requireOptionalNativeModule<CallRingtoneModule>('CallRingtoneModule');
+
+const COMPLAINTS = {
+  outgoing: { play: 'RingtoneService: Error playing outgoing ringtone:', stop: 'RingtoneService: Error stopping outgoing ringtone:' },
+  incoming: { play: 'RingtoneService: Error playing incoming ringtone:', stop: 'RingtoneService: Error stopping incoming ringtone:' },
+};
+type Ringtone = keyof typeof COMPLAINTS;
 
 // A stop that comes while a ringtone is still starting ends it all the same.
 const queue = workQueue();
@@ -15,8 +20,8 @@ let isPlaying = false;
 let last: Ringtone | undefined;
 let ignoreState = () => {};
 
-const inTurn = (what: string, step: () => Promise<void>) =>
-  void queue('ringtone', step).catch((failure) => log.error(`RingtoneService: Error ${what}:`, failure));
+const inTurn = (complaint: string, step: () => Promise<void>) =>
+  void queue('ringtone', step).catch((failure) => log.error(complaint, failure));
 
 async function silence() {
   if (!isPlaying) return;
@@ -25,7 +30,7 @@ async function silence() {
 }
 
 const begin = (ringtone: Ringtone) =>
-  inTurn(`playing ${ringtone} ringtone`, async () => {
+  inTurn(COMPLAINTS[ringtone].play, async () => {
     await silence();
     // While nobody looks at the app, the notification of the call rings.
     if (ringtone === 'incoming' && appState.current() !== 'active') return;
@@ -43,7 +48,7 @@ function play(ringtone: Ringtone) {
 function stop(ringtone: Ringtone) {
   if (last !== ringtone) return;
   ignoreState();
-  inTurn(`stopping ${ringtone} ringtone`, silence);
+  inTurn(COMPLAINTS[ringtone].stop, silence);
 }
 
 export const RingtoneService: Ringtones = {

@@ -75,12 +75,12 @@ async function findFile(address: string, { bookmarkData, hasPersistentPermission
   }
   if (address.startsWith('content://')) {
     if (isIos) return undefined;
-    const told = (text: string) => (failure: unknown) => void log.warn(`[MediaFileUtils] ${text}:`, failure);
+    const told = (text: string) => (failure: unknown) => void log.warn(text, failure);
     const isValid = hasPersistentPermission
-      ? await module?.validateContentUri?.(address).catch(told('Error validating Android content URI'))
+      ? await module?.validateContentUri?.(address).catch(told('[MediaFileUtils] Error validating Android content URI:'))
       : undefined;
     if (isValid !== undefined) return isValid ? address : undefined;
-    const size = isOwn ? 0 : await fileSystem.sizeOf(address).catch(told('Basic Android content URI validation failed'));
+    const size = isOwn ? 0 : await fileSystem.sizeOf(address).catch(told('[MediaFileUtils] Basic Android content URI validation failed:'));
     return size === undefined ? undefined : address;
   }
   const path = decoded(pathOfFile(address));
