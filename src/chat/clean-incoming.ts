@@ -33,7 +33,7 @@ const DEVICE_ONLY = new Set<string>([
 
 const isWebAddress = (value: unknown) => typeof value === 'string' && /^https?:\/\//i.test(value);
 
-/** More of them freeze the screen that shows them. */
+/** So many can be drawn without freezing the screen. */
 const MOST_RECORDS = 1000;
 
 /** Pictures are fetched as soon as they are seen. None may reach into the network that their reader is in, but where the app's own are. */

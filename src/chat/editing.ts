@@ -7,7 +7,7 @@ import type { ChatStoreApi } from './store/chat-store';
 /** so long a text can be edited after it was written */
 export const EDIT_TIME_LIMIT_MS = 900_000;
 
-/** By the clock under which it was written, which its id remembers: its date follows the server's, and this device's may be wrong. */
+/** Measured from the time in the id, which this device's own clock gave: the message's date follows the server's clock, and the two may differ. */
 export const ageOf = ({ id, createdAt }: Pick<ChatMessage, 'id' | 'createdAt'>) => clock.now() - (madeAt(id) ?? timeOf(createdAt));
 
 /** Whether the person may still correct the message. */

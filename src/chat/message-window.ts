@@ -85,12 +85,12 @@ export function writeWindow(store: ChatStoreApi, conversationId: string, { messa
     setMessages(conversationId, messages);
 }
 
-/** Leaves what the next visit starts with. */
+/** Shortens the window to what the next visit starts with. */
 export function closeWindow(store: ChatStoreApi, conversationId: string) {
   const { trimToRecentMessages, setHasMoreMessages } = store.getState();
   const { messages, end } = readWindow(store, conversationId);
   if (end) writeWindow(store, conversationId, { messages: [], end: null });
-  // The first message may come before the next visit, and an empty window doesn't take it in.
+  // An empty window ignores what comes before the next visit. Marked as having older messages, it reads them from the rows then.
   if (!messages.length && !hasOlderMessages(store.getState(), conversationId)) setHasMoreMessages(conversationId, true);
   trimToRecentMessages(conversationId);
 }

@@ -16,7 +16,7 @@ export function replyContextOf(message: ChatMessage, conversation: ChatConversat
   };
 }
 
-/** What is written next answers the message. Somebody who was correcting another one has left that. */
+/** What is written next answers the message. An edit that was open is given up. */
 export function startReply(store: ChatStoreApi, message: ChatMessage, conversation: ChatConversation, replyMediaIndex?: number) {
   const { getComposerEditContext, setComposerReplyContext } = store.getState();
   if (getComposerEditContext(conversation.id)) endEdit(store, conversation.id);

@@ -35,7 +35,7 @@ function changeReactions(state: ChatState, messageId: string, change: (reactions
 }
 
 export function reactionActions(set: Change<ChatState>, get: () => ChatState) {
-  // A second tap waits for the first, so that it takes back what that one did.
+  // One toggle after the other: in a race both taps would add the reaction.
   const queue = workQueue();
 
   const addReaction = (messageId: string, reaction: MessageReaction) =>

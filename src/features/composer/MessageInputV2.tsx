@@ -39,7 +39,7 @@ type Props = {
 
 const DOUBLE_PRESS_MS = 500;
 
-/** What is offered to somebody. Several kinds are chosen in one place, so what is chosen there counts by its own kind. */
+/** Which buttons a group's rules leave. A picker of several kinds is offered for one of them; what is chosen there is checked by `refusalOf`. */
 function allowedMedia(conversation: ChatConversation | null, userId: string | undefined) {
   if (conversation?.type !== 'group') return { mayRecord: true, mayGif: true, mayEmbed: true };
   const own = conversation.participants?.find((participant) => participant.userId === userId);
@@ -77,7 +77,7 @@ export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSen
   /** Whoever types a whole name means somebody, also without a look at the list. */
   const markNames = (text: string) => composer.refineText(text, mentionByName(text, conversation?.participants ?? []));
 
-  /** A GIF goes at once, with all that is in the composer; the correction of another message isn't. */
+  /** A GIF is sent at once, with the text and the attachments. While a message is being corrected it goes alone, and the edit stays open. */
   const send = (item?: GifItem) => {
     const gif = item && gifAttachment(item);
     if ((!gif && !canSend) || (!editContext && composer.isRefused(gif))) return;
@@ -96,17 +96,17 @@ export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSen
   const pressSend = () => {
     setJustSent(true);
     send();
-    // The button goes with the text.
+    // The button disappears with the text, and the focus with the button.
     if (!keyboard.isOnScreen) textInputRef.current?.focus();
   };
   useEffect(() => {
     if (!hasJustSent) return;
-    // The second half of a double press records nobody.
+    // The record button takes the place of "Send": the second click of a double click mustn't start a recording.
     const timer = setTimeout(setJustSent, DOUBLE_PRESS_MS, false);
     return () => clearTimeout(timer);
   }, [hasJustSent]);
 
-  // The same function for every row of emojis, however often the text changes.
+  // Its identity never changes, or each key pressed would draw all emojis anew.
   const handleEmojiSelect = useCallback((emoji: string) => textInputRef.current?.insertText(emoji), []);
   const handleDeleteCharacter = () => textInputRef.current?.deleteCharacter();
   useImperativeHandle(ref, () => ({

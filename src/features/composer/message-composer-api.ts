@@ -15,7 +15,7 @@ type SendOptions = {
 export type MessageComposerApi = {
   text: string;
   setText(text: string): void;
-  /** Lays a better form of the text over it, unless it has changed or was sent meanwhile. */
+  /** Replaces the text, say with names turned into mentions, unless it has changed or was sent meanwhile. */
   refineText(before: string, after: string): void;
   /** attachments in the order in which they were added */
   media: ChatMedia[];
@@ -23,9 +23,9 @@ export type MessageComposerApi = {
   removeMedia(id: string): void;
   /** Files that were just chosen are attachments as soon as this device has them. */
   addPicked(picked: Picked): void;
-  /** Some of them aren't yet. */
+  /** Some of the chosen files are still being copied to this device. */
   isTakingIn: boolean;
-  /** What was sent leaves as soon as its files are here. */
+  /** "Send" was pressed, and waits for files that are still being copied. */
   isWaiting: boolean;
   /** Ends when all that was chosen is here, and gives whether it can be sent. What has found no room is tried once more. */
   untilTakenIn(): Promise<boolean>;
@@ -41,7 +41,7 @@ export type MessageComposerApi = {
   displayName: string;
   isMultiConversation: boolean;
   canSend: boolean;
-  /** Whether a group keeps something of what is to be sent for its admins. The person is told which. */
+  /** Whether a group allows only its admins to send something of this. The person is told what. */
   isRefused(gif?: ChatMedia): boolean;
   forwardContext: ForwardContext | null;
   replyContext: ComposerReplyContext | null;

@@ -66,7 +66,7 @@ export function useMessageComposer(options: Options): MessageComposerApi {
   const replyContext = useChatStore((state) => state.composerReplyContext[composerKey] ?? null);
   const editContext = useChatStore((state) => state.composerEditContext[composerKey] ?? null);
   const { sendMessage, editMessage, retryMessage, retryPendingMessages } = useMessageService(composerKey);
-  // Until then a message would have nowhere to go.
+  // False until somebody is signed in and the database is open: nothing could take the message.
   const isReady = useOwnDevice() !== null;
   const linkPreviews = useLinkPreviews(composerKey, text);
   const userId = useUser()?.id;
@@ -115,7 +115,7 @@ export function useMessageComposer(options: Options): MessageComposerApi {
     return () => clearTimeout(timer);
   }, [store, composerKey, text, autoSaveDrafts]);
 
-  /** Gives whether it can be sent now. Who corrects a message meanwhile has thought of something else. */
+  /** Waits for the chosen files, and tells whether the message can leave now: not without room for one, nor if an edit was begun meanwhile. */
   const untilTakenIn = async () => {
     if (isWaiting) return false;
     setWaitsFor(composerKey);

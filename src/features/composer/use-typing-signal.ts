@@ -5,7 +5,7 @@ import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 
 const IDLE_MS = 3000;
-/** Others take somebody of whom they hear nothing more for gone. */
+/** The others' screens end the typing sign by themselves after a while, so it is sent again before that. */
 const AGAIN_MS = 12_000;
 
 export function typingSignal(store: ChatStoreApi) {
@@ -37,7 +37,7 @@ export function typingSignal(store: ChatStoreApi) {
 export function useTypingSignal() {
   const store = useChatStoreApi();
   const [signal] = useState(() => typingSignal(store));
-  // Leaving the conversation tells them too.
+  // Only the timer: leaving the channel ends the sign on the others' screens.
   useEffect(() => signal.end, [signal]);
   return signal;
 }

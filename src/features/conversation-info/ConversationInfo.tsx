@@ -12,7 +12,7 @@ import { Pins } from './Pins';
 import { SharedFiles, SharedMedia } from './SharedFiles';
 import { TabBar } from './TabBar';
 
-/** Scrolls what it holds. It is a list itself, since a list that lies in one draws only its rows in view. */
+/** Scrolls what it holds. It is a list itself: a list inside a list draws only the rows in view, inside a ScrollView it draws all. */
 function Body({ children }: { children: ReactNode }) {
   const { bottom } = useSafeAreaInsets();
   return (

@@ -90,7 +90,7 @@ const styles = StyleSheet.create({
   row: { gap: SPACING_12, paddingHorizontal: SPACING_16, paddingVertical: 0 },
   still: { cursor: 'auto' },
   dot: { position: 'absolute', right: -2, bottom: -2, width: 14, height: 14, borderRadius: 7, borderWidth: 2, zIndex: 20 },
-  // from the names on
+  // begins where the names do
   line: { position: 'absolute', left: SPACING_16 + 40 + SPACING_12, right: 0, bottom: 0 },
   end: { flexDirection: 'row', alignItems: 'center', gap: SPACING_8 },
   disc: { width: 24, height: 24, borderRadius: 12, alignItems: 'center', justifyContent: 'center' },

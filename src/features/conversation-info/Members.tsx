@@ -40,7 +40,7 @@ export function Members({ currentUserParticipant: own, onMemberPress }: Props) {
       keyExtractor={({ id }) => id}
       style={{ borderRadius: 16, backgroundColor: colors.background_grouped_secondary }}
       getItemLayout={(_, index) => ({ length: height, offset: height * index, index })}
-      // More than the head of the screen leaves in view; the others follow.
+      // No more fit below the head of the screen; the others follow.
       initialNumToRender={6}
       windowSize={9}
       renderItem={({ item, index }) => {

@@ -57,7 +57,7 @@ export function TabBar<Label extends string>({ tabs, onTabChange, children }: Pr
 const styles = StyleSheet.create({
   whole: { gap: SPACING_16 },
   bar: { flexDirection: 'row', padding: 2, borderRadius: 10 },
-  // The same room around each word: in equal parts a large one would be cut.
+  // Equal padding, not equal widths: the longest label would be cut.
   tab: { flexGrow: 1, flexShrink: 1, minHeight: 36, borderRadius: 8, alignItems: 'center', justifyContent: 'center' },
   line: { position: 'absolute', right: 0, top: 10, bottom: 10 },
 });

@@ -20,7 +20,7 @@ export function useUpdateParticipant({ onError }: { onError?: (failure: Error, c
   const cache = useQueryClient();
   return useMutation({
     networkMode: 'always',
-    // Done twice it is the same, and what was done mustn't count as failed because its answer got lost.
+    // One retry: the change can be repeated, and a lost answer mustn't look like a refusal.
     retry: (failures, failure) => failures < 1 && isUnanswered(failure),
     mutationFn: ({ participantId, data }: Change) => updateParticipant(participantId, data),
     onSuccess(_answer, { conversationId }) {

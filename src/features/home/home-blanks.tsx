@@ -21,7 +21,7 @@ export function FirstStep() {
 export function NoHits({ query }: { query: string }) {
   const navigation = useNavigation<NavigationProp<RouteParams>>();
   const searchPeople = () => {
-    // Whoever comes back wants to see the chat that they have begun.
+    // The way back leads to the whole list, with the new chat in it, not to this search.
     useHomeSearchText.setState({ text: '' });
     navigation.navigate(ROUTES.ADD_CONVERSATION_SCREEN, { query });
   };

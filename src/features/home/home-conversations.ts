@@ -66,7 +66,7 @@ function useToldNotifications(conversationIDs: string[], userId: string | undefi
   const variables = { conversationIDs };
   const { data, isError } = useGetUnreadChatNotificationsByConversationsQuery(graphqlNotificationClient, variables, {
     enabled: features.notificationService && Boolean(userId) && conversationIDs.length > 0,
-    // Somebody's first message makes another list of it, and the other badges stay.
+    // A new conversation changes the key: the other badges stay while the new list is fetched.
     placeholderData: keepPreviousData as never,
   });
   return isError ? undefined : data?.GetUnreadChatNotificationsByConversations;
@@ -136,7 +136,7 @@ export function useConversationsWithNotifications({ filterType = 'active' }: { f
     refreshNotifications: refresh,
     isLoading: stored.isLoading,
     error: stored.error,
-    // Getters, since the query redraws whoever reads these at every fetch.
+    // Getters: the query draws whoever reads these anew at every fetch.
     get isFetching() {
       return stored.isFetching;
     },

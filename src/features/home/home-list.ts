@@ -36,7 +36,7 @@ export type HomeSearchListItem =
   | { type: 'conversation'; id: string; conversation: Item }
   | { type: 'message'; id: string; message: ChatMessage; conversation: Item };
 
-/** Entries of conversations without a change stay the same objects, and their rows aren't looked at. */
+/** Entries of unchanged conversations stay the same objects, so that the list skips their rows. */
 export const conversationEntries = () =>
   stableList(
     (conversation: Item) => [conversation.id, conversation],

@@ -10,7 +10,7 @@ const NEWEST = 20;
 export const createPrefetchConversation = (queryClient: QueryClient) => (conversationId: string) =>
   void queryClient.prefetchQuery(serverConversation(conversationId));
 
-/** Settled once the newest messages on the device are in the conversation's window. */
+/** Ends once the newest messages on the device are in the conversation's window. */
 export const createPrefetchMessages =
   (messagesRepo: Pick<MessageRepository, 'getMessagesByConversation'>, setMessages: ChatStore['setMessages']) =>
   async (conversationId: string) => {

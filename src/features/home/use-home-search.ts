@@ -82,7 +82,7 @@ export class HomeSearch {
       log.error('[useUnifiedHomeSearch] Failed to run unified search:', failure);
       results = { conversationResults: NOTHING, messageResults: NOTHING };
     }
-    // Only now is anything said of it: an index that is still being made is no empty answer.
+    // Published only with the results: while the index is still being made, an empty list would say "Nothing found".
     if (isWanted()) this.publish({ searchQuery, isSearchActive: true, ...results });
   }
 }

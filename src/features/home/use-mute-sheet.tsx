@@ -4,7 +4,7 @@ import { MuteSheet } from '@/features/mute/MuteSheet';
 import type { ConversationWithNotifications } from './home-conversations';
 import { ownParticipant } from './home-list';
 
-/** A list's mute sheet. What it was opened for stays while it slides out, and is shown as it stands now. */
+/** A list's mute sheet. It keeps the conversation's id while it slides out, and looks its row up anew, so that the check mark follows a change. */
 export function useMuteSheet(current: Map<string, ConversationWithNotifications>) {
   const userId = useUser()?.id;
   const [id, setId] = useState<string>();

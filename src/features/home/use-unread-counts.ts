@@ -11,12 +11,12 @@ import type { HomeSnapshot } from './home-snapshot';
 const NONE: HomeSnapshot['unread'] = [];
 
 type Visit = { id?: string; isOpen: boolean; rows?: UnreadCount[] };
-/** By then the rows know what was read. Somebody may have left before there was anything to read. */
+/** So long the read position takes to reach the rows. Then they count again: a conversation that was left before it could be read gets its badge back. */
 const ROWS_KNOW_MS = 3000;
 
 /**
- * The conversation that is open or was last. What stood there when it was left has been read, though the rows say so only a moment later.
- * The list hears of it after the conversation itself is drawn, and also of one that was left before.
+ * The conversation that is open or was open last. Its messages are read, but the rows say so only a moment later: until then its badge
+ * is left out by this. A transition, so that the conversation itself is drawn first.
  */
 function useLastVisit(rows: UnreadCount[] | undefined): Visit {
   const store = useChatStoreApi();
@@ -50,7 +50,7 @@ export function useUnreadCounts(userId: string | undefined, told?: UnreadNotific
   const { powerSync } = useDatabase();
   const query = useMemo(() => (userId ? unreadCounts(powerSync, userId) : null), [powerSync, userId]);
   const { data: stored } = useThrottledWatchedQuery(['unread-messages', userId], query);
-  // A message has come, also one of those missed while away, or another device has read one: the service knows of it too.
+  // The rows have changed, by a new message or because another device has read one: the service's counts are out of date.
   const last = useRef(stored);
   useEffect(() => {
     if (last.current) void refreshNotifications();

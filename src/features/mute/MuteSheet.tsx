@@ -13,12 +13,12 @@ export const MuteConversationModal = ({ onSelectOption, selectedMuteOption = nul
   <SheetChoices options={muteOptions} selected={selectedMuteOption} onSelect={onSelectOption} />
 );
 
-/** All options are in sight. */
+/** High enough for all options. */
 const HEIGHT = 480;
 
 type SheetProps = { participant: ChatParticipant | null | undefined; visible: boolean; onClose: () => void };
 
-/** Mutes a conversation, by the person's own place in it. */
+/** Mutes a conversation for the person, whose own row among its participants this takes. */
 export function MuteSheet({ participant, visible, onClose }: SheetProps) {
   const { muteConversation, unmuteConversation, getCurrentMuteOption } = useConversationMute();
   const choose = async ({ value }: MuteOption) => {

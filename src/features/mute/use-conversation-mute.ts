@@ -41,7 +41,7 @@ export function useConversationMute() {
   };
 }
 
-/** Browsers take no longer timer. */
+/** With a longer delay browsers call a timer at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 /**
@@ -50,7 +50,7 @@ const LONGEST_TIMER_MS = 2 ** 31 - 1;
  */
 export function useMuteEnd(end: string | null | undefined) {
   const [draws, draw] = useReducer((count: number) => count + 1, 0);
-  // An end that is further away than timers reach is waited for again.
+  // For an end that is further away than that, each draw sets the next timer.
   useEffect(() => {
     const left = Date.parse(end ?? '') - clock.shared();
     if (!(left > 0)) return;

@@ -26,7 +26,7 @@ function SearchBar() {
   );
 }
 
-/** They make room for what is found, which the keyboard leaves little of. */
+/** Hidden while somebody searches: above the keyboard there is little room for the results. */
 function CTAButtons({ children }: { children: ReactNode }) {
   const { searchQuery } = useAddConversationContext();
   return searchQuery.trim() ? null : <View style={styles.buttons}>{children}</View>;

@@ -48,7 +48,7 @@ function useWayToChoice() {
   const choosePeople = useCallback(() => navigation.popTo(ROUTES.ADD_GROUP_MEMBERS_SCREEN), [navigation]);
   useEffect(() => {
     if (store.getState().participants.length) return;
-    // When the app starts here, the navigators write their own first state after this.
+    // When the app starts on this screen, the navigators set their first state after this effect and would overwrite the change.
     const timer = setTimeout(choosePeople);
     return () => clearTimeout(timer);
   }, [store, choosePeople]);

@@ -30,7 +30,7 @@ export function SelectedMemberChip({ user, onRemove }: { user: SelectableUser; o
 const styles = StyleSheet.create({
   chip: { alignItems: 'center', gap: 4, paddingVertical: 4 },
   alias: { textAlign: 'center', maxWidth: '100%' },
-  // above the picture, which lifts itself over its neighbours
+  // above the avatar, which has a z-index of its own
   remove: { position: 'absolute', top: 2, right: 2, zIndex: 20 },
   ground: { borderRadius: 10 },
 });

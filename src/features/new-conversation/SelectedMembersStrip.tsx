@@ -11,7 +11,7 @@ export function SelectedMembersStrip() {
       horizontal
       showsHorizontalScrollIndicator={false}
       keyboardShouldPersistTaps="handled"
-      // A long list below would take its height.
+      // A long list below it would squeeze it.
       style={{ flexGrow: 0, flexShrink: 0 }}
       contentContainerStyle={{ gap: SPACING_8 }}
     >

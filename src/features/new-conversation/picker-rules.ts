@@ -5,7 +5,7 @@ import type { SelectableUser } from './selectable-user';
 
 export const MOST_MEMBERS = 100;
 
-/** The selection outlives the screens that show it, so it is read when it changes, not when it was drawn. */
+/** Reads the selection from the store at each tap: two quick taps would otherwise both start from what was drawn last. */
 export function toggleParticipant(store: ChatStoreApi, user: SelectableUser | undefined) {
   if (!user) return;
   const { getParticipants, setParticipants } = store.getState();

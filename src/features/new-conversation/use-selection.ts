@@ -4,7 +4,7 @@ import { useChatStore } from '@/chat/store/chat-store';
 import type { RouteParams } from '@/navigation/navigation-ref';
 import type { SelectableUser } from './selectable-user';
 
-/** Who is picked at the moment. It outlives the screens: the next one shows it too. */
+/** Who is picked at the moment. It lives in the store, since the next screen shows it too. */
 export function useSelection() {
   const selected = useChatStore((state) => state.participants) as SelectableUser[];
   const setParticipants = useChatStore((state) => state.setParticipants);
@@ -15,7 +15,7 @@ export function useSelection() {
   };
 }
 
-/** Forgets the selection when the screen leaves the stack, however that comes about. */
+/** Clears the selection when the screen leaves the stack, by a button, a gesture or a reset. */
 export function useSelectionOfScreen() {
   const navigation = useNavigation<NavigationProp<RouteParams>>();
   const setParticipants = useChatStore((state) => state.setParticipants);

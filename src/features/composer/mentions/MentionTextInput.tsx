@@ -58,7 +58,7 @@ export function MentionTextInput(props: Props) {
   const shown = useMemo(() => pieces.reduce((all, piece) => all + piece.text, ''), [pieces]);
 
   useLayoutEffect(() => {
-    // Somebody else has filled the field.
+    // The text was set from outside, by an edit, a share or a send: the cursor goes to its end.
     if (value !== written.current.value) written.current = { value, cursor: shown.length };
   }, [value, shown]);
 
@@ -71,7 +71,7 @@ export function MentionTextInput(props: Props) {
   /** Writes what the field doesn't show yet. */
   const writeFor = (next: Written) => {
     write(next);
-    // The field has to have the new text first. Who types on at once is further already.
+    // A selection is lost if the field doesn't show the new text yet. If something was typed meanwhile, the cursor is already behind that.
     setTimeout(() => written.current.value === next.value && setSelection({ start: next.cursor, end: next.cursor }));
   };
 
@@ -81,7 +81,7 @@ export function MentionTextInput(props: Props) {
     isFocused: () => field.current?.isFocused() ?? false,
     keyboardOpen() {
       if (!field.current?.isFocused()) return field.current?.focus();
-      // What is typed while the field is left would be lost.
+      // With real keys there is no keyboard to raise, and what is typed between blur and focus would be lost.
       if (!keyboard.isOnScreen) return;
       field.current.blur();
       setTimeout(() => field.current?.focus(), REOPEN_MS);
@@ -100,7 +100,7 @@ export function MentionTextInput(props: Props) {
       pieces={pieces}
       onChangeText={(next) => {
         const change = typed(written.current.value, next, written.current.cursor);
-        // A mention goes as a whole, and the field still shows the rest of it.
+        // Deleting one letter of a mention deletes all of it, and the field still shows the other letters.
         if (readable(change.value) === next) write(change);
         else writeFor(change);
         onType?.(next);

@@ -84,10 +84,10 @@ export function EmojiList({ recent, onSelectEmoji, onDeleteCharacter }: Props) {
     movesUntil.current = Date.now() + MOVING_MS;
     setSelected(section);
     setStop({ row: `${section}-0`, column: 0 });
-    // A long way would be drawn emoji by emoji.
+    // Animated, the scroll would draw every category on its way.
     list.current?.scrollTo({ y: rows.find((row) => row.section === section)?.top, animated: false });
   };
-  // What has the focus can't be left out, or the focus would be lost.
+  // The row with the focus stays mounted, or the focus would be lost.
   const drawn = rows.filter(({ key, top }) => key === chosenStop?.row || (top > from - AHEAD && top < from + screen + AHEAD));
   const stop = chosenStop ?? { row: drawn.find((row) => row.emojis && row.top >= from)?.key, column: 0 };
 
@@ -173,7 +173,7 @@ const EmojiRow = memo(function EmojiRow({ row, width, stop, onFocus, onSelect }:
 
 const styles = StyleSheet.create({
   panel: { flex: 1 },
-  // An emoji that the keyboard goes to comes up from under the categories.
+  // The browser scrolls a focused emoji into view: not under the bar of categories.
   list: { scrollPaddingBottom: BAR } as ViewStyle,
   title: { position: 'absolute', left: SPACING_16, paddingTop: 12 },
   row: { position: 'absolute', left: SPACING_8, flexDirection: 'row' },

@@ -63,7 +63,7 @@ export function ExpressiveMediaSelector({ onSelectEmoji, onSelectGif, onDeleteCh
     if (release === 'dismiss') return onDismiss();
     setExpanded(release === 'expand');
   };
-  /** The conversation is seen again, with the GIF in it. */
+  /** Lowers the panel, so that the GIF is seen in the conversation. */
   const sendGif = (gif: GifItem) => {
     settle('collapse');
     onSelectGif(gif);

@@ -32,7 +32,7 @@ export function GifPicker({ onSelectGif, onInputFocus, searchInputRef }: Props) 
     setFound((shown) => ({ ...shown, isLoading: true }));
     const items = await loadGifs(query, before.length);
     if (own !== question.current) return;
-    // A failure leaves what is there.
+    // After a failure the GIFs that are shown stay.
     setFound((shown) =>
       items
         ? { query, items: [...before, ...items], hasMore: items.length === PAGE, isLoading: false }

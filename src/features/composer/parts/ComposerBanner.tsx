@@ -17,7 +17,7 @@ function Banner({ label, onClose, children }: { label: string; onClose: () => vo
   const { colors } = useTheme();
   const close = () => {
     onClose();
-    // The button takes its focus with it. Whoever has keys under their fingers goes on writing.
+    // The button disappears, and the focus with it. With real keys the person goes on writing in the field.
     if (keyboard.isOnScreen) textInputRef?.current?.blur();
     else textInputRef?.current?.focus();
   };
@@ -33,7 +33,7 @@ function Banner({ label, onClose, children }: { label: string; onClose: () => vo
 
 export function MessageComposerReplyPreview() {
   const { replyContext, editContext } = useMessageComposerContext().composer;
-  // The answer waits, as what was written of it does.
+  // While a message is being corrected, the answer is set aside together with its text.
   return replyContext && !editContext && <Answer replyContext={replyContext} />;
 }
 

@@ -81,7 +81,7 @@ function Tile({ item, kind }: { item: ChatMedia; kind: FileType }) {
           </View>
         </>
       ) : (
-        // A photo that is on its way in is seen in a moment.
+        // A photo that is still being copied has no picture yet: a file icon would only flash.
         (picture || kind !== 'image') && (
           <>
             <FileIcon type={kind} size={28} />
@@ -113,7 +113,7 @@ const styles = StyleSheet.create({
   tile: { width: '100%', height: '100%', borderRadius: SPACING_8, overflow: 'hidden', alignItems: 'center', justifyContent: 'center' },
   layer: { ...StyleSheet.absoluteFill, alignItems: 'center', justifyContent: 'center', pointerEvents: 'none' },
   play: { backgroundColor: 'rgba(0, 0, 0, 0.2)' },
-  // Covers no more than the kind of a file.
+  // Over the file's extension, not over its icon.
   arriving: {
     position: 'absolute',
     left: 3,

@@ -52,11 +52,11 @@ export function MessageComposerTextInput({ placeholder, onTypingStart, onTypingS
         if (written.trim()) onTypingStart?.();
         else onTypingStop?.();
       }}
-      // Beside the list of chats there is nothing else to do with it.
+      // Who opens a conversation beside the list wants to write in it.
       isEntry={usePane() === 'beside'}
       placeholder={hint}
       placeholderTextColor={colors.figure_secondary}
-      // A larger text has the whole screen; here it would hide what is answered.
+      // In the system's text size the field would cover the message that is answered.
       allowFontScaling={false}
       style={[styles.field, { maxHeight, color: colors.figure_gray }]}
     />

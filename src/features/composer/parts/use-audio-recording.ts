@@ -10,7 +10,7 @@ import { permissions } from '@/platform/system/permissions';
 import { useAudioRecorder } from './use-audio-recorder';
 
 /** Such as "01:05". */
-export const formatDuration = (seconds: number) =>
+export const defaultFormatDuration = (seconds: number) =>
   [Math.floor(seconds / 60), seconds % 60].map((part) => String(part).padStart(2, '0')).join(':');
 
 function explain(result: PermissionResult) {
@@ -72,7 +72,7 @@ export function useAudioRecording({ composerKey, onRecordingComplete, onPermissi
     recorderState: isRecording ? ('recording' as const) : ('stopped' as const),
     isRecording,
     recordingDuration: recorder.duration,
-    formatDuration,
+    formatDuration: defaultFormatDuration,
     handlePress,
     cancelRecording: recorder.cancelRecording,
   };

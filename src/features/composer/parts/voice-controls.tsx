@@ -9,7 +9,7 @@ import { GLYPHS, QueltText, SPACING_6, SPACING_8, SPACING_12, SPACING_16, SPACIN
 import { Drawing } from '@/ui/design/icons/Drawing';
 import { useMessageComposerContext } from '../message-composer-context';
 import { Arriving } from './Arriving';
-import { formatDuration } from './use-audio-recording';
+import { defaultFormatDuration } from './use-audio-recording';
 
 type ButtonProps = {
   isRecording: boolean;
@@ -50,7 +50,13 @@ export function MessageComposerAudioButton({ isRecording, onPress, disabled = fa
   );
 }
 
-export function MessageComposerRecordingTimer({ duration }: { duration: number }) {
+type TimerProps = {
+  /** in seconds */
+  duration: number;
+  formatDuration?: (seconds: number) => string;
+};
+
+export function MessageComposerRecordingTimer({ duration, formatDuration = defaultFormatDuration }: TimerProps) {
   const { colors } = useTheme();
   return (
     <View role="timer" aria-label="Recording" style={[styles.timer, { backgroundColor: colors.fill_quaternary }]}>
