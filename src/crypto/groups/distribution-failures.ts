@@ -33,14 +33,16 @@ async function readFailureMap(): Promise<FailureMap> {
   }
 }
 
+const writeFailureMap = (map: FailureMap) =>
+  keyValue
+    .write(NAME, JSON.stringify(map))
+    .catch((failure) => log.warn('[E2E] Failed to write sender key distribution failures:', failure));
+
 /** What can't be written down is no reason to stop a message. */
 const change = (apply: (map: FailureMap) => boolean) =>
   inTurn(NAME, async () => {
     const map = await readFailureMap();
-    if (!apply(map)) return;
-    await keyValue
-      .write(NAME, JSON.stringify(map))
-      .catch((failure) => log.warn('[E2E] Failed to write sender key distribution failures:', failure));
+    if (apply(map)) await writeFailureMap(map);
   });
 
 /** Notes which devices could not be given a key, since when and how often. */

@@ -4,7 +4,7 @@ import { conversationParticipants as participants } from '@/data/schema/conversa
 import { signalGroupReaders as readers } from '@/data/schema/keys';
 import { type Message, messages } from '@/data/schema/messages';
 import { clock, wait } from '@/platform/basics/clock';
-import { madeAt, randomId } from '@/platform/basics/ids';
+import { madeAt, simpleUuid } from '@/platform/basics/ids';
 import { Withheld } from '../sessions/withheld';
 
 const PAUSE_MS = 100;
@@ -62,7 +62,7 @@ export class GroupReaders {
     const isWaiting = and(eq(messages.status, 'sending'), sql`+${messages.conversationId} = ${conversationId}`);
     const [first] = await this.db.select({ id: messages.id }).from(messages).where(isWaiting).orderBy(messages.id).limit(1);
     const since = madeAt(first?.id ?? '') ?? clock.now();
-    await this.db.insert(readers).values(fresh.map((userId) => ({ id: randomId(), conversationId, userId, since })));
+    await this.db.insert(readers).values(fresh.map((userId) => ({ id: simpleUuid(), conversationId, userId, since })));
   }
 
   async remove(conversationId: string, userIds: string[]) {

@@ -37,6 +37,15 @@ export type DistributionResult = {
   success: Device[];
   failed: DistributionFailure[];
 };
+/** What each device decrypts. Peers rely on the names. */
+export type SenderKeyDistributionPlaintext = {
+  type: 'sender_key_distribution';
+  conversationId: string;
+  senderUserId: string;
+  senderDeviceId: string;
+  groupEpoch: number;
+  distribution: SenderKeyDistribution;
+};
 type DistributionMessage = {
   user_id: string;
   device_id: string;
@@ -62,11 +71,21 @@ export class KeyDistributionService {
 
   constructor(
     private readonly cipher: Pick<GroupCipherService, 'createDistributionMessage' | 'rotateSenderKey'>,
-    private readonly sessions: Pick<SessionBuilderService, 'encryptForDevices' | 'encryptOnNewSession' | 'noteDevices'>,
+    private readonly sessions: SessionBuilderService,
     private readonly currentUserId: string,
     private readonly currentDeviceId: string,
     private readonly readers: Pick<GroupReaders, 'among' | 'changes' | 'add' | 'remove'>,
   ) {}
+
+  /** What follows on the session with the device no longer sets it up. @public */
+  clearPendingPreKey = (userId: string, deviceId: string) => this.sessions.clearPendingPreKey(userId, deviceId);
+
+  /** For whoever has something of their own to say to one device. @public */
+  async ensureSessionCipher(userId: string, deviceId: string, { forceRebuild = false } = {}) {
+    if (forceRebuild) await this.sessions.rebuildSession(userId, deviceId);
+    else if (!(await this.sessions.hasSession(userId, deviceId))) await this.sessions.buildSession(userId, deviceId);
+    return this.sessions.getSessionCipher(userId, deviceId);
+  }
 
   /** Gives the answer. Fails when it is a refusal, or doesn't come in time. */
   async pushWithAck(channel: PushChannel, event: string, payload: object, timeoutMs?: number): Promise<unknown> {
@@ -164,9 +183,8 @@ export class KeyDistributionService {
 
   private plaintextOf(distribution: SenderKeyDistribution, conversationId: string, groupEpoch: number) {
     const sender = { senderUserId: this.currentUserId, senderDeviceId: this.currentDeviceId };
-    return new TextEncoder().encode(
-      JSON.stringify({ type: 'sender_key_distribution', conversationId, ...sender, groupEpoch, distribution }),
-    );
+    const text: SenderKeyDistributionPlaintext = { type: 'sender_key_distribution', conversationId, ...sender, groupEpoch, distribution };
+    return new TextEncoder().encode(JSON.stringify(text));
   }
 
   private push(conversationId: string, entries: DistributionMessage[], channel: PushChannel) {

@@ -3,7 +3,7 @@ import type { Database, Queries } from '@/data/database';
 import { signalSenderKeys as senderKeys } from '@/data/schema/keys';
 import { updateOrInsert } from '@/data/update-or-insert';
 import { clock } from '@/platform/basics/clock';
-import { randomId } from '@/platform/basics/ids';
+import { simpleUuid } from '@/platform/basics/ids';
 import { once } from '@/platform/basics/once';
 import { findSenderKey, type SenderKeyRecord } from './sender-key-record';
 
@@ -52,7 +52,7 @@ export class SignalSenderKeyStore {
     const senderKeyState = JSON.stringify(record);
     const now = clock.iso();
     if ((await this.updateState().execute({ ...address, senderKeyState, updatedAt: now })).length > 0) return;
-    const row = { id: randomId(), ...address, senderKeyState, createdAt: now, updatedAt: now };
+    const row = { id: simpleUuid(), ...address, senderKeyState, createdAt: now, updatedAt: now };
     await updateOrInsert(
       this.db,
       (db) => db.update(senderKeys).set({ senderKeyState, updatedAt: now }).where(at(address)).returning({ id: senderKeys.id }),
@@ -124,7 +124,7 @@ export class SignalSenderKeyStore {
   async importSenderKeys(rows: SenderKeyRow[]) {
     if (rows.length === 0) return;
     const now = clock.iso();
-    await this.db.insert(senderKeys).values(rows.map((row) => ({ ...row, id: randomId(), createdAt: now, updatedAt: now })));
+    await this.db.insert(senderKeys).values(rows.map((row) => ({ ...row, id: simpleUuid(), createdAt: now, updatedAt: now })));
   }
 
   async deleteAllSenderKeys() {

@@ -2,7 +2,7 @@ import { and, eq, inArray, isNull, sql } from 'drizzle-orm';
 import type { Queries } from '@/data/database';
 import { signalIdentity as identity, signalTrustState as trust } from '@/data/schema/keys';
 import { clock } from '@/platform/basics/clock';
-import { idsFrom, randomId } from '@/platform/basics/ids';
+import { idsFrom, simpleUuid } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 import { fromBase64, toBase64 } from '@/platform/crypto/base64';
 import { primitives } from '@/platform/crypto/crypto';
@@ -148,7 +148,7 @@ export class SignalIdentityKeyStore {
       changedAt: same ? same.changedAt : known ? clock.now() : null,
     } as const;
     if (known) await this.db.update(trust).set(identity).where(of(userId, deviceId));
-    else await this.db.insert(trust).values({ id: randomId(), userId, deviceId, firstSeenAt: clock.iso(), ...identity });
+    else await this.db.insert(trust).values({ id: simpleUuid(), userId, deviceId, firstSeenAt: clock.iso(), ...identity });
     return known !== undefined;
   }
 

@@ -7,7 +7,7 @@ import { SIGNAL_CONFIG } from '../constants';
 import { getE2EErrorCode } from '../e2e-error';
 import { protocolPrimitives as p } from '../protocol';
 import {
-  generateIdentityKeyPair,
+  generateKeyPair,
   generatePreKey,
   generateRegistrationId,
   generateSignedPreKey,
@@ -59,7 +59,7 @@ export class KeyGenerationService {
 
   /** A whole new identity. `emptied` names what was built on a former one. */
   generateInitialKeys = (emptied: DerivedState[] = []): Promise<GeneratedKeys> =>
-    this.makeKeys(generateIdentityKeyPair(p), generateRegistrationId(p), emptied);
+    this.makeKeys(generateKeyPair(p), generateRegistrationId(p), emptied);
 
   async hasRegisteredKeys(): Promise<boolean> {
     if (!(await this.identity.hasLocalIdentity())) return false;

@@ -2,7 +2,7 @@ import { and, desc, eq, inArray, isNull, lt, max } from 'drizzle-orm';
 import type { Queries } from '@/data/database';
 import { signalPrekeys as prekeys, signalSignedPrekey as signedPrekeys } from '@/data/schema/keys';
 import { clock } from '@/platform/basics/clock';
-import { randomId } from '@/platform/basics/ids';
+import { simpleUuid } from '@/platform/basics/ids';
 import { fromBase64, toBase64 } from '@/platform/crypto/base64';
 import { SIGNAL_CONFIG } from '../constants';
 import { E2EError } from '../e2e-error';
@@ -21,7 +21,7 @@ export const privateHalves = (keys: PreKey[]): PrivateKeys =>
 
 export function preKeyRows(keys: PreKey[]): (typeof prekeys.$inferInsert)[] {
   const createdAt = clock.iso();
-  return keys.map(({ keyId, keyPair }) => ({ id: randomId(), prekeyId: keyId, publicKey: toBase64(keyPair.pubKey), createdAt }));
+  return keys.map(({ keyId, keyPair }) => ({ id: simpleUuid(), prekeyId: keyId, publicKey: toBase64(keyPair.pubKey), createdAt }));
 }
 
 export async function insertPreKeys(db: Queries, rows: (typeof prekeys.$inferInsert)[]) {
@@ -29,7 +29,7 @@ export async function insertPreKeys(db: Queries, rows: (typeof prekeys.$inferIns
 }
 
 export const signedPreKeyRow = ({ keyId, keyPair, signature }: PreKey & { signature: Uint8Array }): typeof signedPrekeys.$inferInsert => ({
-  id: randomId(),
+  id: simpleUuid(),
   prekeyId: keyId,
   publicKey: toBase64(keyPair.pubKey),
   signature: toBase64(signature),

@@ -2,6 +2,7 @@ import type { Database, Queries } from '@/data/database';
 import { nextTask } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
+import { runWithConcurrency } from '@/platform/basics/run-with-concurrency';
 import { workQueue } from '@/platform/basics/work-queue';
 import { fromBase64 } from '@/platform/crypto/base64';
 import type { Bytes } from '@/platform/crypto/crypto.types';
@@ -228,12 +229,9 @@ async function tryOnNewSessions(
 ): Promise<(Message | Error)[]> {
   const messages = [...results];
   const outdated = [...results.keys()].filter((at) => isProtocolFailure(results[at], 'no-session', 'untrusted-identity'));
-  while (outdated.length)
-    await Promise.all(
-      outdated.splice(0, AT_ONCE).map(async (at) => {
-        messages[at] = await encryptOnNewSession(db, devices[at] as Device, plaintext, options).catch(asError);
-      }),
-    );
+  await runWithConcurrency(outdated, AT_ONCE, async (at) => {
+    messages[at] = await encryptOnNewSession(db, devices[at] as Device, plaintext, options).catch(asError);
+  });
   const withheld = messages.find((message) => isHoldingBack(message, options));
   if (withheld) throw withheld;
   return messages;

@@ -2,7 +2,7 @@ import { and, eq, inArray, sql } from 'drizzle-orm';
 import type { Queries } from '@/data/database';
 import { signalSessions as sessions } from '@/data/schema/keys';
 import { clock } from '@/platform/basics/clock';
-import { randomId } from '@/platform/basics/ids';
+import { simpleUuid } from '@/platform/basics/ids';
 import { fromBase64, toBase64 } from '@/platform/crypto/base64';
 
 /** A remote device, by the decimal text of its number in the pairwise protocol. */
@@ -33,7 +33,7 @@ export class SignalSessionStore {
     if (replaced.length > 0) return;
     await this.db
       .insert(sessions)
-      .values({ id: randomId(), recipientUserId: address.userId, recipientDeviceId: address.deviceId, sessionState, ...times });
+      .values({ id: simpleUuid(), recipientUserId: address.userId, recipientDeviceId: address.deviceId, sessionState, ...times });
   }
 
   /** For who changes many sessions at once: all with these users' devices, each with the id of its row. */
@@ -66,7 +66,7 @@ export class SignalSessionStore {
     if (added.length > 0)
       await this.db.insert(sessions).values(
         added.map(({ userId, deviceId, session }) => ({
-          id: randomId(),
+          id: simpleUuid(),
           recipientUserId: userId,
           recipientDeviceId: deviceId,
           sessionState: write(session),
@@ -118,7 +118,7 @@ export class SignalSessionStore {
   async importSessions(stored: StoredSession[]) {
     if (stored.length === 0) return;
     const now = clock.iso();
-    await this.db.insert(sessions).values(stored.map((session) => ({ ...session, id: randomId(), createdAt: now, updatedAt: now })));
+    await this.db.insert(sessions).values(stored.map((session) => ({ ...session, id: simpleUuid(), createdAt: now, updatedAt: now })));
   }
 
   async deleteAllSessions() {

@@ -32,8 +32,6 @@ function requireKeyId(keyId: number) {
   if (!Number.isInteger(keyId) || keyId < 0) throw new TypeError(`Invalid key id: ${keyId}`);
 }
 
-export const generateIdentityKeyPair = generateKeyPair;
-
 /** 0 to 16383 */
 export function generateRegistrationId({ randomBytes }: Primitives): number {
   const [high = 0, low = 0] = randomBytes(2);

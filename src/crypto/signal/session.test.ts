@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { protocolParty } from '../../../test/protocol-party';
 import { protocolPrimitives as p } from '../protocol';
 import { fromBinary, toBinary } from './bytes';
-import { generateIdentityKeyPair, generatePreKey, generateRegistrationId, generateSignedPreKey } from './keys';
+import { generateKeyPair, generatePreKey, generateRegistrationId, generateSignedPreKey } from './keys';
 import type { SessionRecord } from './record';
 import type { Message } from './session-cipher';
 import { readPreKey, readWhisper, writePreKey } from './wire';
@@ -240,10 +240,10 @@ test('two devices that write on different sessions come together again', async (
 });
 
 test('without a secure random source no key is made', async () => {
-  const identity = generateIdentityKeyPair(p);
+  const identity = generateKeyPair(p);
   for (const randomBytes of [(length: number) => new Uint8Array(length), () => new Uint8Array(0)]) {
     const broken = { ...p, randomBytes };
-    expect(() => generateIdentityKeyPair(broken)).toThrow('No secure random source');
+    expect(() => generateKeyPair(broken)).toThrow('No secure random source');
     expect(() => generatePreKey(broken, 1)).toThrow('No secure random source');
     await expect(protocolParty(broken, { identity }).with('b').start(protocolParty(p).publish())).rejects.toThrow(
       'No secure random source',
@@ -252,7 +252,7 @@ test('without a secure random source no key is made', async () => {
 });
 
 test('keys are made only for sound numbers and identities', () => {
-  const identity = generateIdentityKeyPair(p);
+  const identity = generateKeyPair(p);
   for (const keyId of [-1, 1.5, Number.NaN]) expect(() => generatePreKey(p, keyId)).toThrow('Invalid key id');
   expect(() => generateSignedPreKey(p, { ...identity, pubKey: identity.pubKey.slice(1) }, 1)).toThrow('Invalid identity key pair');
   const { keyPair, signature } = generateSignedPreKey(p, identity, 1);

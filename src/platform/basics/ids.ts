@@ -22,7 +22,7 @@ export function idsFrom(msecs: number): string {
 }
 
 /** A random id (UUID version 4) for rows whose order must tell nothing. */
-export const randomId = () => v4();
+export const simpleUuid = () => v4();
 
 /** What somebody else can give as an id: one with other signs could pass for something else in an address, a key or a list. */
 export const isId = (value: unknown): value is string => typeof value === 'string' && /^[\w:-]{1,128}$/.test(value);

@@ -103,7 +103,7 @@ export class ConversationEvents {
     topic.on('new:unread_messages', async (payload) => {
       if (!isRecord(payload) || !Array.isArray(payload.messages)) return;
       const coming = this.incoming.receive(payload.messages, conversationId, (messages) => shown.showSoon(conversationId, messages));
-      if (payload.isFirstBatch === true) void this.reading.markFirstUnread(conversationId, coming);
+      if (payload.isFirstBatch === true) void this.reading.findFirstUnreadMessage(conversationId, coming);
       if (!(await coming).length) log.warn('[Messages] No unread messages processed successfully');
     });
     topic.on('message:update', (payload) => this.incoming.update(payload, conversationId));
@@ -116,7 +116,7 @@ export class ConversationEvents {
     topic.on('reaction:removed', (payload) => this.reaction(payload, conversationId, false));
     topic.onJoin(({ status, response }) => {
       if (status === 'ok') this.reading.joined(conversationId, topic);
-      if (isRecord(response) && response.reason === 'unauthorized') void renewRefusedToken();
+      if (isRecord(response) && response.reason === 'unauthorized') void renewToken();
     });
   }
 
@@ -146,4 +146,9 @@ export class ConversationEvents {
     const createdAt = textsOf((payload as { reaction: unknown }).reaction, 'createdAt')?.createdAt ?? clock.iso();
     addReaction(messageId, { ...reaction, ...from, userName, conversationId, createdAt });
   }
+}
+
+async function renewToken() {
+  log.warn('[Messages] Channel unauthorized - attempting token refresh...');
+  if ((await renewRefusedToken()) !== 'valid') log.warn('[Messages] 🔄 Token refresh failed');
 }

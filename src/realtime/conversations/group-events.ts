@@ -90,7 +90,7 @@ export class GroupEvents {
   private keyReceived(payload: unknown) {
     const target = textsOf(payload, 'targetDeviceId')?.targetDeviceId;
     if (!isRecord(payload) || (target && target !== this.device.deviceId)) return;
-    const received = this.takeKey(payload).catch((failure) => log.error('[E2E] Failed to use a sender key:', failure));
+    const received = this.takeKey(payload).catch((failure) => log.error('[E2E] Failed to request sender key resend:', failure));
     this.receiving.add(received);
     return received.finally(() => this.receiving.delete(received));
   }
@@ -102,7 +102,7 @@ export class GroupEvents {
       const sender = await this.device.groups.receiver.processReceivedDistribution(payload);
       if (!sender) return;
       const { conversationId, senderUserId, senderDeviceId } = sender;
-      await this.incoming.replay(conversationId, senderUserId, senderDeviceId, this.device.shown.showArrivals);
+      await this.incoming.replayPendingGroupMessages(conversationId, senderUserId, senderDeviceId, this.device.shown.showArrivals);
     } catch (failure) {
       log.error('[E2E] Failed to process sender_key_received:', failure);
       if (getE2EErrorCode(failure) === 'SENDER_KEY_DISTRIBUTION_DECRYPT_FAILED') await this.askAgain(payload, failure);
@@ -117,11 +117,11 @@ export class GroupEvents {
     const kinds = [textOf(distribution, 'messageType'), ...attempts.map((attempt) => attempt.messageType)];
     // A first message names one of this device's published keys: perhaps the server hands out ones that are gone.
     if (kinds.includes('prekey'))
-      await this.refreshKeys().catch((reason) => log.error('[E2E] Failed to refresh local prekey bundle:', reason));
+      await this.refreshLocalPreKeyBundle().catch((reason) => log.error('[E2E] Failed to refresh local prekey bundle:', reason));
     await this.incoming.missing.noteKey(sender.conversationId, sender.senderUserId, sender.senderDeviceId);
   }
 
-  private refreshKeys = singleFlight(async () => {
+  private refreshLocalPreKeyBundle = singleFlight(async () => {
     if (clock.now() - this.refreshedAt < REFRESH_PAUSE_MS) return;
     await registerKeys(new KeyGenerationService(this.device.instance.db), this.device.deviceId);
     this.refreshedAt = clock.now();

@@ -61,7 +61,7 @@ export class Reading {
     this.shown.set(conversationId, onFirstUnread);
     this.marked.delete(conversationId);
     this.tellViewing(conversationId);
-    void this.markFirstUnread(conversationId);
+    void this.findFirstUnreadMessage(conversationId);
     return () => {
       if (this.shown.get(conversationId) !== onFirstUnread) return;
       if (this.isSeen(conversationId)) this.keep(conversationId);
@@ -81,7 +81,7 @@ export class Reading {
   }
 
   /** Marks the first of the messages that came while the person was away. None counts as read before: some may still be `coming` in. */
-  async markFirstUnread(conversationId: string, coming?: Promise<unknown>) {
+  async findFirstUnreadMessage(conversationId: string, coming?: Promise<unknown>) {
     const { instance, userId } = this.device;
     this.sought.set(conversationId, (this.sought.get(conversationId) ?? 0) + 1);
     try {

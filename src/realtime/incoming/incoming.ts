@@ -66,12 +66,14 @@ export class Incoming {
     if (waiting.push(payload) > 1) return;
     await this.inTurn(conversationId, async () => {
       for (let next = waiting.splice(0, SLICE); next.length; next = waiting.splice(0, SLICE))
-        await this.takeInBatch(next, conversationId, show).catch((failure) => log.error('[Messages] Failed to take in messages:', failure));
+        await this.takeInBatch(next, conversationId, show).catch((failure) =>
+          log.error('❌ Failed to persist realtime synced message:', failure),
+        );
     });
   }
 
   /** Tries again what waited for the key of its sender. */
-  replay(conversationId: string, senderUserId: string, senderDeviceId: string, show: Show): Promise<void> {
+  replayPendingGroupMessages(conversationId: string, senderUserId: string, senderDeviceId: string, show: Show): Promise<void> {
     const { pendingGroupMessages } = this.device;
     const isEdit = ({ payload }: PendingGroupMessage) => payload?.action === 'edit';
     return this.inTurn(conversationId, async () => {
@@ -255,6 +257,7 @@ export class Incoming {
     if (!isRecord(update)) return;
     const first = Array.isArray(update.messageIds) ? update.messageIds.find(isId) : undefined;
     const messageId = textOf(update, 'messageId') ?? first;
+    if (update.action === 'edit' && !messageId) return log.warn('📱 Missing messageId for edit update via device sync');
     const conversationId =
       topicConversationId ??
       textOf(update, 'conversationId') ??

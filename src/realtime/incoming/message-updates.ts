@@ -25,7 +25,9 @@ export async function applyUpdate(update: Update, device: OwnDevice, opener: Inc
   try {
     return (await apply?.(update, device, opener)) ?? 'done';
   } catch (failure) {
-    log.error(`[Messages] Failed to persist "${update.action}" to database:`, failure);
+    const kind = update.isDeletedForAll === true ? 'soft' : 'hard';
+    const what = update.action === 'delete' ? `${kind} delete messages` : `persist ${update.action} to database`;
+    log.error(`[Messages] Failed to ${what}:`, failure);
     return 'later';
   }
 }
@@ -36,7 +38,7 @@ const lastEdit = ({ editHistory }: Message) => editHistory?.at(-1)?.editedAt ?? 
 async function edit(update: Update, device: OwnDevice, opener: IncomingOpener): Promise<Applied> {
   const { messages } = device;
   const [id, senderId, editedAt] = [textOf(update, 'messageId'), textOf(update, 'senderId'), textOf(update, 'editedAt')];
-  if (!id || !senderId) return refuse('An edit names no message or no author');
+  if (!id || !senderId) return refuse('An edit names no author');
   const message = await messages.getMessage(id);
   const isAuthor = message?.senderId === senderId && message.conversationId === update.conversationId;
   if (message && !isAuthor) return refuse(`Somebody else's edit of ${id} is refused`);

@@ -231,12 +231,15 @@ export class MissingMessages {
         ),
       );
       await reset;
-      log.warn(`[E2E] Requested ${missing.length} missing messages from ${whom}`);
+      if (isNew) log.warn(`[E2E] Requested direct session reset for ${whom}`);
+      const [first, ...others] = missing.filter(({ kind }) => kind !== 'key');
+      if (first)
+        log.warn(`[E2E] Requested message redelivery for ${others.length ? `${others.length + 1} messages` : first.id} from ${whom}`);
       return Promise.all(requests);
     };
     if (!socket) return undefined;
     return withConversationChannel(socket, conversationId, ({ channel }) => ask(channel)).catch((failure) => {
-      log.warn(`[E2E] Failed to reach ${whom}:`, failure);
+      log.warn('[E2E] Failed to request session reset/redelivery:', whom, failure);
     });
   }
 

@@ -85,7 +85,7 @@ export class IncomingOpener {
     // This device's own message holds a ciphertext for every other device, but none for itself.
     if (this.device.isItself(envelope.senderId, envelope.senderDeviceId)) return Promise.resolve('unreadable');
     if (!isGroupEncryptedPayload(envelope)) return this.directMessage(envelope, keep);
-    return this.groupPayload(envelope, envelope.id, (payload) =>
+    return this.decryptGroupMessagePayload(envelope, envelope.id, (payload) =>
       keep(buildMessageFromPlaintextPayload(payload as PlaintextPayload, envelope as unknown as MessageMeta)),
     );
   }
@@ -117,7 +117,7 @@ export class IncomingOpener {
       return undefined;
     });
     if (result.success) return 'read';
-    log.error(`[Messages] Failed to decrypt message ${envelope.id}:`, result.error);
+    log.error('[Messages] Failed to decrypt message:', envelope.id, result.error);
     return result.wasOpened ? 'unreadable' : 'missing';
   }
 
@@ -128,7 +128,7 @@ export class IncomingOpener {
     if (version === 0 && typeof content === 'string') return this.clearText(update, { content }, editedAt, keep);
     if (version === 1) return this.directEdit(update, keep);
     if (version !== 2) return 'unreadable';
-    return this.groupPayload(update, `${id}:edit:${editedAt ?? clock.now()}`, (edit) => {
+    return this.decryptGroupMessagePayload(update, `${id}:edit:${editedAt ?? clock.now()}`, (edit) => {
       const isMeant = isMeantFor({ id: edit.messageId as string, conversationId: edit.conversationId as string }, { id, conversationId });
       if (edit.type === 'edit' && typeof edit.content === 'string' && isMeant)
         return keep({ content: edit.content, editedAt: textOf(edit, 'editedAt') });
@@ -148,21 +148,25 @@ export class IncomingOpener {
   }
 
   /** What the sender wrote to the group. Without the sender's key it waits under the id until the key is here. */
-  private async groupPayload(envelope: Envelope, pendingId: string, keep: Keep<Record<string, unknown>>): Promise<Outcome> {
-    const { conversationId, senderId, senderDeviceId } = envelope;
+  private async decryptGroupMessagePayload(envelope: Envelope, pendingId: string, keep: Keep<Record<string, unknown>>): Promise<Outcome> {
+    const { id, conversationId, senderId, senderDeviceId } = envelope;
     const { cipher } = this.device.groups;
     const message = normalizeGroupCiphertext(envelope);
-    if (!message || !senderDeviceId) return 'unreadable';
+    const isEdit = pendingId !== id;
+    if (!message || !senderDeviceId) {
+      if (isEdit) log.warn(`[Messages] Missing group edit ciphertext for ${id}`);
+      return 'unreadable';
+    }
     try {
       await cipher.decryptGroupMessage(conversationId, senderId, senderDeviceId, message, keepPayload(keep));
       return 'read';
     } catch (failure) {
       if (getE2EErrorCode(failure) === 'GROUP_MESSAGE_KEY_EXPIRED') {
         // A message that was stored doesn't get here again. So the app ended before storing it, or the key came too late.
-        log.warn(`[E2E] The key of group ciphertext ${pendingId} is gone`);
+        log.warn(`[E2E] Skipping duplicate/expired group ciphertext for ${pendingId}`);
         return 'missing';
       }
-      log.error('[E2E] Failed to decrypt group message', failure);
+      log.error(isEdit ? `[Messages] Failed to decrypt group edit for ${id}:` : '[E2E] Failed to decrypt group message', failure);
       return isRecoverableGroupDecryptError(failure) ? this.keepForLater(envelope, senderDeviceId, pendingId, message) : 'later';
     }
   }

@@ -216,6 +216,7 @@ export class HistoryReceiver {
         const entries = batches.flat();
         const unreadable = await this.store(transfer, entries);
         if (this.transfer !== transfer) return;
+        if (entries.length && unreadable === entries.length) log.warn('⚠️ No device sync messages were processed successfully');
         transfer.place = pageEndOf(normalizeIncomingMessage(entries.at(-1))) ?? transfer.place;
         const state = this.state.getState();
         // Together with the place: whoever calls it off now goes on from both.

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import { Modal } from 'react-native';
-import { randomId } from '@/platform/basics/ids';
+import { simpleUuid } from '@/platform/basics/ids';
 import { alerts } from '@/platform/system/alerts';
 import type { AlertButton } from '@/platform/system/alerts.types';
 import { ModalItem } from './ModalItem';
@@ -33,7 +33,7 @@ export function AlertHost() {
         if (signal?.aborted) return;
         const actions = toActions(buttons);
         const answer = buttons.length === 1 ? actions[0] : actions[buttons.findIndex(({ style }) => style === 'cancel')];
-        const alert = { id: randomId(), title, message, actions, wayOut: answer ?? (isOptional ? undefined : null) };
+        const alert = { id: simpleUuid(), title, message, actions, wayOut: answer ?? (isOptional ? undefined : null) };
         setWaiting((alerts) => [...alerts, alert]);
         signal?.addEventListener('abort', () => remove(alert.id));
       }),
