@@ -14,10 +14,10 @@ it('everybody has their messages at once, the forwarded one before the text, and
   const progress: SendProgress[] = [];
   const forwarded = { content: 'look', media: [], forwardCount: 2 };
   void sendToEach({ ...to('a', 'silent', 'b'), text: 'nice', forwarded }, send, (now) => progress.push(now));
-  expect(handedOver.map(({ conversationId, content, forwarded }) => [conversationId, content ?? forwarded?.content])).toEqual(
+  expect(handedOver.map(({ conversationId, content, metadata }) => [conversationId, content, metadata?.isForward])).toEqual(
     ['a', 'silent', 'b'].flatMap((id) => [
-      [id, 'look'],
-      [id, 'nice'],
+      [id, 'look', true],
+      [id, 'nice', undefined],
     ]),
   );
   for (const at of [0, 2, 4]) expect(handedOver[at + 1]?.follows).toBe(handedOver[at]?.id);

@@ -41,9 +41,10 @@ function messagesFor(conversationId: string, snapshot: SendSnapshot): SendMessag
   const forwardId = forwarded ? newId() : undefined;
   const messages: SendMessageInput[] = [];
   if (forwarded) {
-    const { locationType, locationData } = forwarded;
-    const type = locationData ? 'location' : forwarded.media.length ? 'media' : 'text';
-    messages.push({ id: forwardId, conversationId, type, forwarded, locationType, locationData, metadata: { composerKey, ...kept } });
+    const { forwardCount, ...message } = forwarded;
+    const type = message.locationData ? 'location' : message.media.length ? 'media' : 'text';
+    const metadata = { composerKey, isForward: true, ...kept };
+    messages.push({ ...message, content: message.content ?? undefined, id: forwardId, conversationId, type, metadata });
   }
   const metadata = { ...(isMultiSend ? { isMultiSend, originalComposerKey: composerKey } : { composerKey }), ...kept };
   const replyInfo = isMultiSend ? null : (snapshot.replyInfo ?? null);

@@ -241,11 +241,13 @@ export function useMessageComposer(options: Options): MessageComposerApi {
       clearComposerText(composerKey);
       if (own.length) setComposerMedia(composerKey, []);
       if (snapshot.replyInfo) setComposerReplyContext(composerKey, null);
-      if (forwardContext) store.getState().setComposerForwardContext(composerKey, null);
       store.getState().setComposerLinkPreviews(composerKey, []);
       setLocation(null);
       setSharedData(null);
-      await sendToEach(snapshot, sendMessage, onProgress);
+      const sending = sendToEach(snapshot, sendMessage, onProgress);
+      // Each message to be forwarded was taken from here by now.
+      if (forwardContext) store.getState().setComposerForwardContext(composerKey, null);
+      await sending;
     },
     async sendLocationMessage(place, locationType) {
       if (!composerKey) throw new Error('Cannot send: invalid composer key');

@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest';
+import type { ForwardContext } from '@/chat/forward-context';
 import { acknowledgedFields, getChannelErrorCode, mergeLocalMessageWithAck } from './acknowledgement';
 import { newMessage, type SendMessageInput } from './message-input';
 
 const writer = { userId: 'me', deviceId: 'phone' };
-const written = (input: Partial<SendMessageInput>) => newMessage({ conversationId: 'c', type: 'text', ...input }, writer);
+const written = (input: Partial<SendMessageInput>, forwarded?: ForwardContext) =>
+  newMessage({ conversationId: 'c', type: 'text', ...input }, writer, undefined, forwarded);
 
 test.each<[string, Partial<SendMessageInput>, object]>([
   ['blanks are no text', { content: ' \n ' }, { content: null, replyMediaIndex: -1, replyMedia: [], metadata: {} }],
@@ -48,9 +50,11 @@ test.each<[string, Partial<SendMessageInput>, object]>([
   expect(written(input)).toMatchObject({ status: 'sending', senderId: 'me', senderDeviceId: 'phone', ...expected });
 });
 
-test('a forwarded text is taken over unchanged and counted', () => {
-  const message = written({ content: 'ignored', forwarded: { content: ' as it was ', media: [], forwardCount: 3 } });
-  expect(message).toMatchObject({ content: ' as it was ', forwardCount: 3, media: [] });
+test('a forwarded text is taken over unchanged and counted, and goes out also when its composer has forgotten it', () => {
+  const input = { content: ' as handed over ', metadata: { composerKey: 'c', isForward: true } };
+  const message = written(input, { content: ' as it was ', media: [], forwardCount: 3 });
+  expect(message).toMatchObject({ content: ' as it was ', forwardCount: 3, media: [], metadata: {} });
+  expect(written(input)).toMatchObject({ content: 'as handed over', forwardCount: 1 });
 });
 
 test('messages of one moment keep their order', () => {

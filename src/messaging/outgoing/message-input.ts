@@ -11,6 +11,8 @@ import { orderedId } from '@/platform/storage/ordered-id';
 import { isGif } from '../media/attachment-address';
 
 export type MessageSendMetadata = {
+  /** The message goes out again: what its composer holds of it takes the place of text and attachments. */
+  isForward?: boolean;
   composerKey?: string;
   /** one of a message to several conversations */
   isMultiSend?: boolean;
@@ -30,8 +32,6 @@ export type SendMessageInput = {
   locationData?: Message['locationData'];
   locationType?: string | null;
   metadata?: MessageSendMetadata;
-  /** a message that goes out again in place of text and attachments */
-  forwarded?: ForwardContext | null;
   /** the message without which this one makes no sense: it leaves first, however long its attachments take */
   follows?: string;
 };
@@ -40,7 +40,7 @@ export type SendMessageInput = {
 export type OutgoingMessage = Message & { media: MessageMedia[]; readReceipts: []; reactions: []; links: [] };
 
 export function extractPersistableMessageMetadata(metadata: MessageSendMetadata = {}): Record<string, unknown> {
-  const { composerKey, isMultiSend, originalComposerKey, messageMetadata, ...rest } = metadata;
+  const { isForward, composerKey, isMultiSend, originalComposerKey, messageMetadata, ...rest } = metadata;
   return isRecord(messageMetadata) ? { ...messageMetadata } : rest;
 }
 
@@ -65,12 +65,14 @@ const forwardedCopy = (item: ChatMedia): ChatMedia => {
 
 /** The message as it is stored and shown before anybody is asked anything. */
 export function newMessage(
-  { conversationId, content, type, replyInfo, media, locationData, locationType, metadata, forwarded, ...input }: SendMessageInput,
+  { conversationId, content, type, replyInfo, media, locationData, locationType, metadata, ...input }: SendMessageInput,
   { userId, deviceId }: { userId: string; deviceId: string },
   /** the newest message that the writer has seen */
   newestSeen?: ChatMessage,
+  forwarded?: ForwardContext | null,
 ): OutgoingMessage {
   const now = dateAfter(newestSeen);
+  const isForward = metadata?.isForward === true;
   const row = messageRows.complete({
     id: input.id ?? orderedId(),
     type,
@@ -83,7 +85,7 @@ export function newMessage(
     replySenderName: replyInfo?.replySenderName || null,
     replyMedia: replyInfo?.replyMedia?.map(withoutFileAddress) ?? [],
     replyMediaIndex: replyInfo?.replyMediaIndex ?? -1,
-    forwardCount: forwarded?.forwardCount ?? 0,
+    forwardCount: isForward ? (forwarded?.forwardCount ?? 1) : 0,
     locationType: locationType ?? null,
     locationData: locationData ?? null,
     metadata: { ...extractPersistableMessageMetadata(metadata), ...(input.follows && { follows: input.follows }) },
@@ -92,7 +94,8 @@ export function newMessage(
     statusUpdatedAt: now,
     status: 'sending',
   });
-  const attachments = (forwarded?.media.map(forwardedCopy) ?? media ?? []).map((item) => ({
+  const items = forwarded?.media ?? media ?? [];
+  const attachments = (isForward ? items.map(forwardedCopy) : items).map((item) => ({
     id: newId(),
     messageId: row.id,
     conversationId,

@@ -99,9 +99,11 @@ export class NewMessages {
    */
   sendMessage = async (input: SendMessageInput): Promise<SendOutcome> => {
     const { store, userId } = this.device;
-    const { user, messages } = store.getState();
+    const { user, messages, getComposerForwardContext } = store.getState();
     if (user?.id !== userId) throw new SendFailure('User not authenticated');
-    const message = newMessage(input, this.device, messages[input.conversationId]?.[0]);
+    const { isForward, composerKey = '' } = input.metadata ?? {};
+    const forwarded = isForward ? getComposerForwardContext(composerKey) : null;
+    const message = newMessage(input, this.device, messages[input.conversationId]?.[0], forwarded);
     // Storing takes longer than a frame, and the writer wants to see the text in the next one.
     unstored.keep(message);
     this.device.shown.showOwn([message]);
