@@ -106,6 +106,7 @@ export class Curve25519Wrapper {
     }
   }
 
+  /** @public */
   signatureIsValid(publicKey: BytesLike, message: BytesLike, signature: BytesLike): boolean {
     return !this.verify(publicKey, message, signature);
   }

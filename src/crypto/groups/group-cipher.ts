@@ -97,8 +97,9 @@ async function openWith(record: SenderKeyRecord | undefined, address: SenderKeyA
 }
 
 /**
- * The cipher of groups. Each sending device has a key of its own in each conversation, whose chain moves on with every message; the
- * others follow it from where it was handed to them. Nothing is kept in memory between calls.
+ * The cipher of groups. Each sending device has a key of its own in each conversation, whose chain moves on with every message; the others
+ * follow it from where it was handed to them. Nothing is kept in memory between calls. Some methods nobody calls yet; they are offered.
+ * @public
  */
 export class GroupCipherService {
   readonly ratchetChainKey = ratchetChainKey;

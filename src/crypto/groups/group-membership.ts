@@ -31,6 +31,7 @@ export class GroupMembershipHandler {
 
   handleLeftGroup = (conversationId: string) => this.senderKeys.deleteSenderKeysForConversation(conversationId);
 
+  /** @public */
   handleDeviceAdded = (conversationId: string, userId: string, deviceId: string, groupEpoch: number, channel: PushChannel) =>
     this.distribution.distributeSenderKeyToDevice(conversationId, userId, deviceId, groupEpoch, channel);
 }

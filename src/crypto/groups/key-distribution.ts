@@ -67,6 +67,7 @@ function* slices<Item>(items: Item[], size: number) {
  * server hands it to the device that is named.
  */
 export class KeyDistributionService {
+  /** @public */
   readonly mapServerPushErrorCode = mapServerPushErrorCode;
 
   constructor(

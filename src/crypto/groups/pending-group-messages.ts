@@ -11,7 +11,10 @@ const PER_SENDER = 200;
 const from = (conversationId: string, senderUserId: string, senderDeviceId: string) =>
   and(eq(pending.conversationId, conversationId), eq(pending.senderUserId, senderUserId), eq(pending.senderDeviceId, senderDeviceId));
 
-/** Group messages that wait for the key of their sender: seven days at most, and the latest 200 of each sending device. */
+/**
+ * Group messages that wait for the key of their sender: seven days at most, and the latest 200 of each sending device. Some methods nobody
+ * calls yet; they are offered. @public
+ */
 export class PendingGroupMessageStore {
   constructor(private readonly db: Database) {}
 

@@ -26,7 +26,7 @@ const device = {
 };
 const distinct = (ids: string[]) => [...new Set(ids.filter(Boolean))];
 
-/** The group keys of this device and of every device that has handed it one. */
+/** The group keys of this device and of every device that has handed it one. Some methods nobody calls yet; they are offered. @public */
 export class SignalSenderKeyStore {
   constructor(private readonly db: Database) {}
 

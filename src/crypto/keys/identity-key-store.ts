@@ -60,8 +60,9 @@ function wrongLength({ privKey, pubKey }: KeyPair) {
 }
 
 /**
- * This device's identity, and the identity under which each remote device was last met. A device's first identity is trusted.
- * A later one takes its place when a session is built anew, and costs the device its "verified" mark.
+ * This device's identity, and the identity under which each remote device was last met. A device's first identity is trusted. A later one
+ * takes its place when a session is built anew, and costs the device its "verified" mark. Some methods nobody calls yet; they are offered.
+ * @public
  */
 export class SignalIdentityKeyStore {
   readonly arrayBufferToBase64 = toBase64;

@@ -45,7 +45,10 @@ export type LocalPreKeyBundle = {
   preKeys: PublicPreKey[];
 };
 
-/** Makes this device's keys and keeps them fit for use. Publishing them is its callers' business. */
+/**
+ * Makes this device's keys and keeps them fit for use. Publishing them is its callers' business. Some methods nobody calls yet; they are
+ * offered. @public
+ */
 export class KeyGenerationService {
   private readonly identity: SignalIdentityKeyStore;
   private readonly preKeys: SignalPreKeyStore;

@@ -38,8 +38,8 @@ export const signedPreKeyRow = ({ keyId, keyPair, signature }: PreKey & { signat
 });
 
 /**
- * The one-time prekeys of this device. Rows keep the public halves, consumed ones included, so that no number is given out twice;
- * the key store keeps the private halves until they are used.
+ * The one-time prekeys of this device. Rows keep the public halves, consumed ones included, so that no number is given out twice; the key
+ * store keeps the private halves until they are used. Some methods nobody calls yet; they are offered. @public
  */
 export class SignalPreKeyStore {
   readonly arrayBufferToBase64 = toBase64;
@@ -104,7 +104,10 @@ export class SignalPreKeyStore {
   }
 }
 
-/** The prekeys that the identity key has signed. The newest is the published one; older ones still open messages on their way. */
+/**
+ * The prekeys that the identity key has signed. The newest is the published one; older ones still open messages on their way. Some methods
+ * nobody calls yet; they are offered. @public
+ */
 export class SignalSignedPreKeyStore {
   readonly arrayBufferToBase64 = toBase64;
   readonly base64ToArrayBuffer = fromBase64;

@@ -57,7 +57,10 @@ export type DecryptedMessage<P extends Payload = Payload> = {
   payload: P;
 };
 
-/** The cipher of direct messages: one entry for each device of the recipient, and for the sender's own others. */
+/**
+ * The cipher of direct messages: one entry for each device of the recipient, and for the sender's own others. Some methods nobody calls
+ * yet; they are offered. @public
+ */
 export class EncryptionService {
   private readonly sessions: SessionBuilderService;
   private readonly identities: SignalIdentityKeyStore;

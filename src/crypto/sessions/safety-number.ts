@@ -122,6 +122,7 @@ export class SafetyNumberService {
 
   isValidIdentityKey = (key: Bytes | undefined): key is Bytes => key?.length === 33;
 
+  /** @public */
   base64ToArrayBuffer = fromBase64;
 }
 

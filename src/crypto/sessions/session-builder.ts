@@ -20,7 +20,10 @@ export type PairwiseCipher = Pick<SessionCipher, 'encrypt'> & Record<'decryptWhi
 
 const DEVICES_KEPT_MS = 120_000;
 
-/** Owns the sessions between this device and all others, the user's own others included. Devices go by the server's ids for them. */
+/**
+ * Owns the sessions between this device and all others, the user's own others included. Devices go by the server's ids for them. Some
+ * methods nobody calls yet; they are offered. @public
+ */
 export class SessionBuilderService {
   readonly base64ToArrayBuffer = fromBase64;
   readonly normalizeDeviceId = normalizeDeviceId;

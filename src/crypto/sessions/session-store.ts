@@ -11,7 +11,10 @@ export type StoredSession = { recipientUserId: string; recipientDeviceId: string
 
 const at = ({ userId, deviceId }: SessionAddress) => and(eq(sessions.recipientUserId, userId), eq(sessions.recipientDeviceId, deviceId));
 
-/** The pairwise sessions of this device. What a record holds is the protocol's own business. */
+/**
+ * The pairwise sessions of this device. What a record holds is the protocol's own business. Some methods nobody calls yet; they are
+ * offered. @public
+ */
 export class SignalSessionStore {
   constructor(private readonly db: Queries) {}
 
