@@ -19,13 +19,13 @@ const REFUSALS: Record<MessageChange['action'], string> = {
   unpin: 'Failed to sync unpin. Unpin saved locally only.',
 };
 
-/** What the log says of a change that the server refuses or doesn't answer. */
+/** What the log says of a change that can't reach the server, is refused or gets no answer. */
 const SYNC_TEXTS = {
-  edit: { failed: 'Failed to sync edit:', timeout: 'Edit sync timeout' },
-  delete: { failed: 'Failed to sync delete:', timeout: 'Delete sync timeout' },
-  clear: { failed: 'Failed to sync bulk delete:', timeout: 'Bulk delete sync timeout' },
-  pin: { failed: 'Failed to sync pin:', timeout: 'Pin sync timeout' },
-  unpin: { failed: 'Failed to sync unpin:', timeout: 'Unpin sync timeout' },
+  edit: { join: 'Failed to join channel for edit:', failed: 'Failed to sync edit:', timeout: 'Edit sync timeout' },
+  delete: { join: 'Failed to join channel for delete:', failed: 'Failed to sync delete:', timeout: 'Delete sync timeout' },
+  clear: { join: 'Failed to join channel for bulk delete:', failed: 'Failed to sync bulk delete:', timeout: 'Bulk delete sync timeout' },
+  pin: { join: 'Failed to join channel for pin:', failed: 'Failed to sync pin:', timeout: 'Pin sync timeout' },
+  unpin: { join: 'Failed to join channel for unpin:', failed: 'Failed to sync unpin:', timeout: 'Unpin sync timeout' },
 };
 
 export const syncTexts = (change: MessageChange) =>

@@ -193,13 +193,14 @@ export class Outbox {
   /** Like `sendBatch`, for one change: gives its id when it needs no retry. */
   private async sendChange(waiting: WaitingChange): Promise<string[] | undefined> {
     const done = [waiting.id];
+    const texts = syncTexts(waiting.change);
     try {
       const payload = async (channel: PushChannel) => [await this.changes.payload(waiting, channel)];
-      const [reply] = (await this.post.exchange(waiting.conversationId, 'message:update', payload)) ?? [];
+      const [reply] = (await this.post.exchange(waiting.conversationId, 'message:update', payload, texts.join)) ?? [];
       if (!reply) return undefined;
       const { status, response } = reply;
       if (status === 'timeout') {
-        log.warn(syncTexts(waiting.change).timeout);
+        log.warn(texts.timeout);
         return undefined;
       }
       if (status === 'ok') await this.changes.accepted(waiting);
@@ -214,7 +215,7 @@ export class Outbox {
       return done;
     } catch (failure) {
       if (!(failure instanceof SendFailure)) {
-        this.mayPass(waiting, syncTexts(waiting.change).failed, failure);
+        this.mayPass(waiting, texts.failed, failure);
         return undefined;
       }
       await this.changes.fail(waiting, failure);

@@ -17,6 +17,7 @@ export class Post {
     conversationId: string,
     event: string,
     payloads: (channel: PushChannel) => Promise<object[]>,
+    complaint = 'Failed to join temp channel:',
   ): Promise<Reply[] | undefined> {
     const socket = this.device.socket();
     if (!socket) return undefined;
@@ -25,7 +26,7 @@ export class Post {
       const join = await topic.joined();
       if (join.status !== 'ok') {
         const isRefused = join.status === 'error';
-        log.warn('Failed to join temp channel:', isRefused ? refusalText(join.response) : 'Channel join timeout');
+        log.warn(complaint, isRefused ? refusalText(join.response) : 'Channel join timeout');
         return isRefused ? [join] : undefined;
       }
       return await Promise.all((await payloads(topic.channel)).map((payload) => topic.push(event, payload)));
