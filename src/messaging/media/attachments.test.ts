@@ -11,7 +11,7 @@ import { newId } from '@/platform/basics/ids';
 import { settings } from '@/platform/basics/settings';
 import { pathOfFile } from '@/platform/disk/file-address';
 import { fileSystem } from '@/platform/disk/file-system';
-import { mediaStorage } from '@/platform/media/media-storage';
+import { MediaPathsService } from '@/platform/media/media-paths-service';
 import { network } from '@/platform/network/network.node';
 import { type RunningServer, startServer } from '../../../server/start';
 import { goOnline, request, signIn, soon } from '../../../server/test-person';
@@ -348,7 +348,7 @@ test('what a sender names is never taken for a file of this device, nor for an a
     return path;
   });
   const message = { senderId: mara.userId, senderDeviceId: 'mara-phone', conversationId: chat, id: 'm' } as ChatMessage;
-  const { receiverPaths } = await jonas.on(() => mediaStorage.getStoragePaths());
+  const { receiverPaths } = await jonas.on(() => MediaPathsService.getStoragePaths());
   for (const url of [`file://${secret}`, `file://${receiverPaths.images}/../../secret.txt`, 'https://elsewhere.example/pixel.png']) {
     const item = { id: newId(), name: 'x.png', type: 'image/png', url, metadata: { serverFileName: 'theirs' } } as unknown as MessageMedia;
     await jonas.on(() => attachments.locate(message, item));

@@ -15,7 +15,9 @@ import { workQueue } from '@/platform/basics/work-queue';
 import { addressOfFile, isLocalAddress, pathOfFile } from '@/platform/disk/file-address';
 import { fileSystem } from '@/platform/disk/file-system';
 import { tellNoRoom } from '@/platform/disk/no-room';
-import { mediaStorage } from '@/platform/media/media-storage';
+import { checkLocalFileExists } from '@/platform/media/local-file';
+import { MediaPathsService } from '@/platform/media/media-paths-service';
+import { MediaStorageService } from '@/platform/media/media-storage-service';
 import { network } from '@/platform/network/network';
 import { openFastStore } from '@/platform/storage/fast-store';
 import { downloadFile } from '@/platform/transfer/download';
@@ -144,18 +146,16 @@ export class Attachments {
   }
 
   private async localCopy(item: MessageMedia, isOwn: boolean): Promise<string | undefined> {
-    const { bookmarkData, hasPersistentPermission, isProcessed } = item.metadata ?? {};
-    const hints = { bookmarkData, hasPersistentPermission, isProcessed, isOwn };
     if (isOwn) {
       for (const path of localPathsOf(item, FILE_PATHS)) {
-        const address = await mediaStorage.findFile(addressOfFile(path), hints);
-        if (address) return address;
+        const found = await checkLocalFileExists({ ...item, url: addressOfFile(path) }, isOwn);
+        if (found.exists) return found.path;
       }
       return undefined;
     }
     if (!isLocalAddress(item.url)) return undefined;
-    const { receiverPaths } = await mediaStorage.getStoragePaths();
-    const address = await mediaStorage.findFile(item.url, hints);
+    const { receiverPaths } = await MediaPathsService.getStoragePaths();
+    const { path: address } = await checkLocalFileExists(item);
     const folders = [...Object.values(receiverPaths), `${fileSystem.folders.caches}/audio`];
     // The row is this device's own, but what it names must be what was downloaded for it.
     return address && folders.some((folder) => isInside(pathOfFile(address), folder)) ? address : undefined;
@@ -315,12 +315,12 @@ const lineOrPause = (ms: number) =>
 async function saveDecryptedFileForReceiver(path: string, name: string, item: Pick<ChatMedia, 'type'>): Promise<string> {
   const target = `${await folderFor(item)}/${name}`;
   await fileSystem.move(path, target);
-  await mediaStorage.scanMediaFile(target, item.type || 'application/octet-stream');
+  await MediaStorageService.scanMediaFile(target, item.type || 'application/octet-stream');
   return addressOfFile(target);
 }
 
 async function folderFor({ type }: Pick<ChatMedia, 'type'>): Promise<string> {
-  const { images, videos, audio, documents } = (await mediaStorage.getStoragePaths()).receiverPaths;
+  const { images, videos, audio, documents } = (await MediaPathsService.getStoragePaths()).receiverPaths;
   if (type.startsWith('image/')) return images;
   if (type.startsWith('video/')) return videos;
   return type.startsWith('audio/') ? audio : documents;

@@ -6,7 +6,7 @@ import { NotNow } from '@/platform/basics/not-now';
 import { addressOfFile, pathOfFile } from '@/platform/disk/file-address';
 import { fileSystem } from '@/platform/disk/file-system';
 import type { OnShare } from '@/platform/disk/file-system.types';
-import { mediaStorage } from '@/platform/media/media-storage';
+import { MediaPathsService } from '@/platform/media/media-paths-service';
 import type { PickedAsset, PickedDocument } from '@/platform/media/pickers.types';
 import { pictures } from '@/platform/media/pictures';
 import type { PictureSize } from '@/platform/media/pictures.types';
@@ -70,7 +70,7 @@ export async function createInstantMediaPreview(asset: PickedAsset, onProgress?:
   refuseUnusable(size, fileName, kind === 'image');
   const id = newId();
   const name = `${id}.${extension || (kind === 'video' ? 'mp4' : 'jpg')}`;
-  const { senderPaths } = await mediaStorage.getStoragePaths();
+  const { senderPaths } = await MediaPathsService.getStoragePaths();
   const target = `${{ image: senderPaths.images, video: senderPaths.videos, file: senderPaths.files }[kind]}/${name}`;
   const [{ width, height }] = await Promise.all([sizeOf(asset, kind), copyWithoutPlace(pathOfFile(uri), target, onProgress)]);
   const url = addressOfFile(target);

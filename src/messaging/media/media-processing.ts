@@ -7,7 +7,8 @@ import { fileSystem } from '@/platform/disk/file-system';
 import type { OnShare } from '@/platform/disk/file-system.types';
 import { freeName } from '@/platform/disk/free-name';
 import { isOutOfRoom } from '@/platform/disk/no-room';
-import { mediaStorage } from '@/platform/media/media-storage';
+import { MediaPathsService } from '@/platform/media/media-paths-service';
+import { MediaStorageService } from '@/platform/media/media-storage-service';
 import { pictures } from '@/platform/media/pictures';
 import { readSound } from '@/platform/media/sound';
 import { videos } from '@/platform/media/videos';
@@ -54,7 +55,7 @@ const inTurn = workQueue();
 
 /** Stores a file among what was sent, under a name that nothing there has yet. */
 async function moveToStorage(path: string, name: string, kind: StorageKind, mediaId: string, mimeType: string, onProgress?: OnShare) {
-  const folder = (await mediaStorage.getStoragePaths()).senderPaths[kind];
+  const folder = (await MediaPathsService.getStoragePaths()).senderPaths[kind];
   const generated = FilenameGenerationService.generateSenderFilename(mediaId, name, mimeType);
   // Finding the name and taking it is one step: several files of a message are stored at once.
   return inTurn(folder, async () => {
@@ -62,7 +63,7 @@ async function moveToStorage(path: string, name: string, kind: StorageKind, medi
     const stableFileName = await freeName(generated, isTaken);
     const target = `${folder}/${stableFileName}`;
     await copyWithoutPlace(path, target, onProgress);
-    await mediaStorage.scanMediaFile(target, mimeType);
+    await MediaStorageService.scanMediaFile(target, mimeType);
     return { filePath: addressOfFile(target), stableFileName };
   });
 }
@@ -82,7 +83,7 @@ async function withWorkingFiles<Result>(use: (first: string, second: string) => 
 
 /** A file that lies in the folder of sent files already isn't copied. */
 async function storeUnchanged({ path, name, mimeType, size, mediaId, onProgress }: Source, kind: StorageKind): Promise<ProcessedMedia> {
-  const folder = `${(await mediaStorage.getStoragePaths()).senderPaths[kind]}/`;
+  const folder = `${(await MediaPathsService.getStoragePaths()).senderPaths[kind]}/`;
   const stored = path.startsWith(folder)
     ? { filePath: addressOfFile(path), stableFileName: path.slice(folder.length) }
     : await moveToStorage(path, name, kind, mediaId, mimeType, onProgress && ((share) => onProgress(share * 100)));

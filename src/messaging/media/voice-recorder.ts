@@ -4,7 +4,7 @@ import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 import { addressOfFile } from '@/platform/disk/file-address';
 import { fileSystem } from '@/platform/disk/file-system';
-import { mediaStorage } from '@/platform/media/media-storage';
+import { MediaPathsService } from '@/platform/media/media-paths-service';
 import { startRecording } from '@/platform/media/sound';
 import type { Recording } from '@/platform/media/sound.types';
 
@@ -55,7 +55,7 @@ export class VoiceRecorder {
     this.isCalledOff = false;
     try {
       const id = newId();
-      const folder = (await mediaStorage.getStoragePaths()).senderPaths.audio;
+      const folder = (await MediaPathsService.getStoragePaths()).senderPaths.audio;
       events.emit('listens', 'recording');
       const recording = await startRecording(`${folder}/${id}`, {
         onProgress: (seconds) => {

@@ -3,7 +3,7 @@ import type { OwnDevice } from '@/device/own-device';
 import { clock, wait } from '@/platform/basics/clock';
 import { madeAt } from '@/platform/basics/ids';
 import { fileSystem } from '@/platform/disk/file-system';
-import { mediaStorage } from '@/platform/media/media-storage';
+import { MediaPathsService } from '@/platform/media/media-paths-service';
 import { ifAlone } from '@/platform/tabs/alone';
 import { unstored } from '../outgoing/unstored';
 
@@ -23,7 +23,7 @@ export async function removeOldWorkingFiles() {
 /** Removes what was chosen and never sent, and what deleted messages have left. What comes in from now on isn't among it. */
 export const removeForgottenFiles = (device: OwnDevice) =>
   ifAlone(async () => {
-    const { senderPaths, receiverPaths } = await mediaStorage.getStoragePaths();
+    const { senderPaths, receiverPaths } = await MediaPathsService.getStoragePaths();
     const folders = [...new Set([...Object.values(senderPaths), ...Object.values(receiverPaths)])].filter(Boolean);
     const lists = await Promise.all(folders.map(async (folder) => (await fileSystem.list(folder)).map(({ name }) => `${folder}/${name}`)));
     const unsent = unstored.of(device).flatMap(({ media }) => media);

@@ -4,17 +4,28 @@ export type MediaStoragePaths = {
   receiverPaths: { images: string; videos: string; audio: string; documents: string };
 };
 
-/** What is known of a file besides its address. */
-export type FileHints = { bookmarkData?: unknown; hasPersistentPermission?: unknown; isProcessed?: unknown; isOwn: boolean };
-
 /** Where sent and received media lie. */
-export type MediaStorage = {
+export type MediaPaths = {
   getStoragePaths(): Promise<MediaStoragePaths>;
-  /** Lets the gallery know of a file. Never fails. */
-  scanMediaFile(path: string, mimeType: string): Promise<void>;
-  /** Under which address a file can be had now: an update may have moved the app's folders. Nothing when it is gone. */
-  findFile(address: string, hints: FileHints): Promise<string | undefined>;
+  /** For who can't wait; nothing before somebody has asked. */
+  getCachedStoragePaths(): MediaStoragePaths | undefined;
 };
+
+/** Files that the gallery and other apps know too. Nothing fails; where the system can't tell, there is no answer. */
+export type MediaStorage = {
+  /** Lets the gallery know of a file. */
+  scanMediaFile(path: string, mimeType: string): Promise<void>;
+  /** Whether an address of another app's file can still be opened. */
+  validateContentUri(address: string): Promise<boolean | undefined>;
+  resolveBookmark(bookmark: string): Promise<{ exists: boolean; path: string } | undefined>;
+};
+
+export type LocalMedia = {
+  url?: string | null;
+  metadata?: { bookmarkData?: unknown; hasPersistentPermission?: unknown; isProcessed?: unknown } | null;
+};
+/** Under which address a file can be had now: an update may have moved the app's folders. */
+export type CheckLocalFile = (item: LocalMedia, isOwn?: boolean) => Promise<{ exists: boolean; path?: string }>;
 
 /** What the app's own module reports. A folder for what was sent may be missing. */
 export type MediaStorageInfo = {
@@ -32,7 +43,6 @@ export type MediaStorageInfo = {
 export type MediaStorageModule = Partial<{
   getStorageInfo(): Promise<MediaStorageInfo>;
   scanMediaFile(path: string, mimeType: string): Promise<void>;
-  /** Whether an address of another app's file can still be opened. */
   validateContentUri(address: string): Promise<boolean>;
   resolveBookmark(bookmark: string): Promise<{ exists: boolean; path: string } | null>;
 }>;

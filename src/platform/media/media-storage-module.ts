@@ -1,0 +1,4 @@
+import { requireOptionalNativeModule } from 'expo';
+import type { MediaStorageModule } from './media-storage.types';
+
+export const mediaStorageModule = requireOptionalNativeModule<MediaStorageModule>('MediaStorageModule');
