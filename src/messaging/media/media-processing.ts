@@ -82,7 +82,7 @@ async function withWorkingFiles<Result>(use: (first: string, second: string) => 
 }
 
 /** A file that lies in the folder of sent files already isn't copied. */
-async function storeUnchanged({ path, name, mimeType, size, mediaId, onProgress }: Source, kind: StorageKind): Promise<ProcessedMedia> {
+async function copyFileToStorage({ path, name, mimeType, size, mediaId, onProgress }: Source, kind: StorageKind): Promise<ProcessedMedia> {
   const folder = `${(await MediaPathsService.getStoragePaths()).senderPaths[kind]}/`;
   const stored = path.startsWith(folder)
     ? { filePath: addressOfFile(path), stableFileName: path.slice(folder.length) }
@@ -90,7 +90,7 @@ async function storeUnchanged({ path, name, mimeType, size, mediaId, onProgress 
   return { mediaId, ...stored, originalName: name, mimeType, originalSize: size, compressedSize: size };
 }
 
-const storePicture = (source: Source) =>
+const compressAndStoreImage = (source: Source) =>
   withWorkingFiles(async (picture, thumbnail): Promise<ProcessedMedia> => {
     const { path, name, size, mediaId } = source;
     const mimeType = 'image/jpeg';
@@ -105,7 +105,7 @@ const storePicture = (source: Source) =>
 
 /** Whoever gets it sees how long it is before it is there. */
 async function storeSound(source: Source): Promise<ProcessedMedia> {
-  const stored = await storeUnchanged(source, 'files');
+  const stored = await copyFileToStorage(source, 'files');
   try {
     const { duration, waveform } = await readSound(source.path);
     return { ...stored, ...(duration && { duration: Math.round(duration) }), ...(waveform.length && { waveform }) };
@@ -116,14 +116,14 @@ async function storeSound(source: Source): Promise<ProcessedMedia> {
 }
 
 /** A video that can't be made smaller, or not even be played here, may well be played by others. */
-const storeVideo = (source: Source) =>
+const compressAndStoreVideo = (source: Source) =>
   withWorkingFiles(async (smaller, thumbnail): Promise<ProcessedMedia> => {
     const isSmaller = await videos.compress(source.path, smaller, source.onProgress).catch((failure) => {
       log.error('MediaProcessingService: Video compression failed, falling back to original:', failure);
       return false;
     });
     const path = isSmaller ? smaller : source.path;
-    const stored = await storeUnchanged({ ...source, path, size: (await fileSystem.sizeOf(path)) ?? 0 }, 'videos');
+    const stored = await copyFileToStorage({ ...source, path, size: (await fileSystem.sizeOf(path)) ?? 0 }, 'videos');
     const { mediaId, size: originalSize } = source;
     try {
       const { width, height } = await videos.describe(path);
@@ -137,14 +137,14 @@ const storeVideo = (source: Source) =>
   });
 
 async function process(source: Source): Promise<ProcessedMedia> {
-  if (source.mimeType.startsWith('video/')) return storeVideo(source);
+  if (source.mimeType.startsWith('video/')) return compressAndStoreVideo(source);
   if (source.mimeType.startsWith('audio/')) return storeSound(source);
-  if (!source.mimeType.startsWith('image/')) return storeUnchanged(source, 'files');
-  return storePicture(source).catch((failure) => {
+  if (!source.mimeType.startsWith('image/')) return copyFileToStorage(source, 'files');
+  return compressAndStoreImage(source).catch((failure) => {
     // The photo as it was taken is large, and may say where that was.
     if (failure instanceof NotNow || isOutOfRoom(failure)) throw failure;
     log.error('MediaProcessingService: Compression failed, falling back to original:', failure);
-    return storeUnchanged(source, 'images');
+    return copyFileToStorage(source, 'images');
   });
 }
 
@@ -169,7 +169,7 @@ export const MediaProcessingService = {
   async processShareIntent(path: string, name: string, mimeType: string) {
     try {
       const source = await described(path, name, mimeType);
-      return await (/^image\/.*gif/i.test(mimeType) ? storeUnchanged(source, 'images') : process(source));
+      return await (/^image\/.*gif/i.test(mimeType) ? copyFileToStorage(source, 'images') : process(source));
     } finally {
       await fileSystem.remove(path).catch((failure) => log.warn('MediaProcessingService: Failed to cleanup temp file:', failure));
     }
