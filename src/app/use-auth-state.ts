@@ -78,7 +78,7 @@ export function useAuthState(): AuthState {
       events.on('token', (token) => {
         turn.current++;
         setUnconfirmed(false);
-        // Whoever signs in has handed the person over already.
+        // A sign-in has stored its session already.
         if (token) setInitialized(true);
         else settle(null);
         startOthersAnew(token ? 'signed in' : 'signed out');

@@ -25,7 +25,7 @@ export function receiveRinging(told: unknown) {
 
 export function receiveCallEvent(type: string, told: Told, ownId?: string) {
   const { activeCallId: current, incomingCall } = useCallStore.getState();
-  // Who names no call means the one at hand.
+  // An event without an id means the present call.
   const callId = givenText(told.callId) ?? current ?? incomingCall?.callId;
   if (!callId) return;
   // Answered in another tab of this browser.

@@ -217,7 +217,7 @@ export class CallRoom {
 
   async setMuted(isMuted: boolean) {
     this.isMuted = isMuted;
-    // Silence is at once, whatever else takes its time.
+    // Silences the track at once; telling the room may take a while.
     if (isMuted && this.microphone) this.microphone.mediaStreamTrack.enabled = false;
     if (!isMuted && this.hasNoMicrophone && this.room) return this.openMicrophone(this.room);
     await this.applyMute().catch((failure) => this.tellUnheard(failure, 'Error toggling microphone:'));
@@ -247,7 +247,7 @@ export class CallRoom {
       if (!before || camera() !== before) this.facing = facing;
     } catch (failure) {
       log.error('Error flipping camera:', failure);
-      // The first one was let go for it.
+      // The former camera was released for the switch: it is opened again.
       await track.restartTrack({ facingMode: this.facing }).catch(() => this.setCamera(false));
     }
     this.readRoom();
@@ -327,7 +327,7 @@ export class CallRoom {
     this.change({
       connection: isConnected ? 'connected' : wasConnected ? 'reconnecting' : 'connecting',
       hasPeer: peers.length > 0,
-      // Who is there is known a moment before one is.
+      // The others are listed a moment before this side is connected.
       hasTalked: this.state.hasTalked || (isConnected && peers.length > 0),
       groupNames: peers.length > 1 || this.state.groupNames.length ? peers.map(({ name }) => name || 'Unknown') : [],
       peerVideos: peers.flatMap((peer) => shown(peer.getTrackPublication(Track.Source.Camera)) ?? []),

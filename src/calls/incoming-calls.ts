@@ -189,7 +189,7 @@ export async function catchUpOnRinging() {
   }
   const { incomingCall } = state();
   if (!incomingCall || isAnswering(incomingCall.callId)) return;
-  // While it rings, nobody has a place in it yet.
+  // 409 says that the call still rings. With a token, or with 403 or 404, it was answered elsewhere or is over.
   const status = await getCallToken(incomingCall.callId).then(
     () => 200,
     (failure: CallError) => failure.status,

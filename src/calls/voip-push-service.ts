@@ -23,7 +23,7 @@ class VoipPushService {
       push: (data) => {
         const call = readCall(data);
         if (!call) return log.error('[VoipPushService] A push names no call');
-        // The system shows it already.
+        // The system's call screen is up already, so the app only notes the call.
         callKeepService.storeIncomingCallData(call);
         nativeCalls.voipPushes?.handled(call.callId);
         return rings(call);

@@ -18,7 +18,7 @@ function valid(list: ChatMessage[], name: string): ChatMessage[] {
   });
 }
 
-// An edit changes only the second of the two.
+// Both, since an edit changes `updatedAt` alone.
 const changedAt = (message: ChatMessage) => Math.max(timeOf(message.statusUpdatedAt), timeOf(message.updatedAt));
 
 /** Receipts are only ever added, so more of them mean a newer copy; then the time of the last change decides. */

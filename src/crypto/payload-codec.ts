@@ -153,7 +153,7 @@ export function buildMessageFromPlaintextPayload(payload: PlaintextPayload, meta
     reactions: [],
     links: [],
     replies: [],
-    // What stood there before isn't sent again, only that it did.
+    // Tells that the message was corrected, without its former texts.
     editHistory: correctedAt ? [{ content: '', editedAt: Date.parse(correctedAt) }] : [],
     isEdited: Boolean(correctedAt),
     deletedAt: null,
@@ -301,7 +301,7 @@ export async function decryptIncomingEdit(
       `sender=${senderId}:${senderDeviceId}`,
       `available=[${devicesOf(recipients ?? [])}]`,
     );
-    // Written for nobody, it would be no more when it came again.
+    // An edit without any recipient would be no better if it were sent again.
     return { success: false, error: `No ciphertext for our device (${deviceId})`, why: recipients?.length ? 'not for here' : 'no edit' };
   }
   const checked = ({ correctedAt, editedAt = correctedAt, ...payload }: PlaintextPayload) => {

@@ -162,7 +162,7 @@ async function tablesOf(tx: LockContext): Promise<Set<string>> {
 
 async function check(tx: LockContext, userId: string) {
   const tables = await tablesOf(tx);
-  // The conditions that a table sets for its rows would run.
+  // CHECK constraints of the foreign file would run its own expressions.
   await tx.getAll('PRAGMA ignore_check_constraints = ON');
   // Only rows are read from a copy, never its indexes: comparing those with each other takes a browser minutes.
   for (const table of TAKEN_IN.map(rowsOf).filter((table) => tables.has(table))) {

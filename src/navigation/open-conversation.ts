@@ -24,7 +24,7 @@ export function openWhenSignedIn(route: Wanted) {
 
 function openWanted() {
   const router = wanted && navigationRef.current?.getRootState()?.routes.find(({ name }) => name === 'appRouter');
-  // Without a key its screens aren't standing yet.
+  // A state without a key isn't mounted yet.
   if (!wanted || !router?.state?.key) return;
   const route = wanted;
   wanted = null;

@@ -107,7 +107,7 @@ export const useNotificationsStore = create<NotificationsStore>()((set, get) => 
 /** Adds the lines between a conversation's messages. They come by several ways, each of which may know more of one than the others. */
 export function keepNotices(conversationId: string, told: InAppNotification[]) {
   const { notifications, setNotifications } = useNotificationsStore.getState();
-  // A conversation may only speak for itself.
+  // Drops notices of other conversations from the server's answer.
   const own = new Map(
     told.filter((notice) => notice._id && idOf(notice, 'conversation') === conversationId).map((notice) => [notice._id, notice]),
   );

@@ -44,7 +44,7 @@ export async function markNotificationsAsRead(conversationId: string) {
     return others && { GetUnreadChatNotificationsByConversations: others };
   });
   try {
-    // Read in a tunnel, it waits for the way out.
+    // Offline, the mutation is paused until there is a connection.
     await new MutationObserver(queryClient, {
       mutationFn: useMarkChatNotificationsAsReadMutation.fetcher(graphqlNotificationClient, { notifications: [...ids] }),
     }).mutate();

@@ -24,7 +24,7 @@ const READING_MS = 2000;
 const { removeToken } = useToken();
 
 const requireLogin = singleFlight(async ({ status, statusText }: Pick<Refusal, 'status' | 'statusText'>) => {
-  // The first of several refused requests has ended it.
+  // Of several refused requests only the first shows the dialog.
   if (hasSignedOut() || !(await readSession())) return;
   alerts.show('ERROR! Login Required.', `ERRCODE: ${status} ${statusText}`);
   await removeToken();

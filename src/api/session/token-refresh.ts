@@ -115,7 +115,7 @@ export async function renewRefusedToken(refused?: string): Promise<TokenState> {
   if (isRenewed || (renewal?.token === token && clock.now() - renewal.time < REFUSAL_PAUSE_MS)) return 'valid';
   const hasChanged = async () => (await readSession())?.token !== token;
   let state = await run(true);
-  // A check that was under way has only looked at the token's age.
+  // `run` may have joined a check that looked at the token's age alone.
   if (state === 'valid' && !(await hasChanged())) state = await run(true);
   if (state === 'valid' && (await hasChanged())) renewal = { token: (await readSession())?.token, time: clock.now() };
   return state;

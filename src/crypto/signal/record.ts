@@ -59,7 +59,7 @@ export function readRecord(text: unknown): SessionRecord {
     const record = JSON.parse(text as string);
     if (typeof record?.sessions === 'object' && record.sessions) return record;
   } catch {
-    // A new session takes its place.
+    // Unreadable: treated as no record, so that a new session is made.
   }
   return { sessions: {}, version: 'v1' };
 }
@@ -108,7 +108,7 @@ export const isSpent = ({ chains }: Session) => Object.keys(chains).length === 0
  */
 export function noteUse(record: SessionRecord, session: Session, isFirstAnswer: boolean, now: number) {
   if (session.indexInfo.closed === OPEN) return;
-  // Others are dropped before it.
+  // Moves the session to the end of the order in which closed ones are dropped.
   session.indexInfo.closed = now;
   const current = openSession(record);
   if (!current) return;

@@ -84,7 +84,7 @@ export function conversationListQuery(powerSync: CommonPowerSyncDatabase): Watch
     ([row, contact]: [ConversationParticipant, Contact | null]) => [row.id, row, contact],
     ([row, contact]): Person => ({ ...row, contact }),
   );
-  // Most often only messages have changed.
+  // Remembered, since most often only messages have changed.
   const membersOf = remember((rows: readonly ConversationParticipant[], known: readonly Contact[]) => {
     const people = new Map(known.map((contact) => [contact.contactUserId, contact]));
     return groupBy(withContact(rows.map((row) => [row, people.get(row.userId) ?? null])), ({ conversationId }) => conversationId);

@@ -37,7 +37,7 @@ async function unused(powerSync: CommonPowerSyncDatabase, paths: string[]): Prom
 export async function removeFilesOf(powerSync: CommonPowerSyncDatabase, gone: MessageMedia[]) {
   events.emit('attachmentsGone', gone);
   try {
-    // What is still on its way up is being read.
+    // Files of running uploads are still being read.
     const files = new Set(
       gone
         .filter(({ status }) => status !== 'uploading')

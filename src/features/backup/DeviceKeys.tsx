@@ -20,7 +20,7 @@ export function DeviceKeys() {
   };
   const hasPassphrase = useBackupSettingsStore((state) => state.passphraseConfigured);
   const isQuiet = keys.isInitialized && !keys.needsKeyRecovery && !keys.needsPassphraseVerification;
-  // One question after the other.
+  // Asks about the history only once no question about the keys is open.
   useEffect(() => {
     if (isQuiet) void history.begin();
   }, [isQuiet]);

@@ -23,7 +23,7 @@ const useNativeDriver = process.env.EXPO_OS !== 'web';
 /** Somebody calls: above everything, until it is answered, declined or over. */
 export function IncomingCallModal() {
   const ringing = useIncomingCall();
-  // The last one is still to be seen while it goes.
+  // Keeps the last call on the screen while it slides out.
   const [shown, setShown] = useState(ringing);
   if (ringing && ringing !== shown) setShown(ringing);
   return shown && <RingingCall key={shown.callId} call={shown} isOver={!ringing} onGone={() => setShown(null)} />;

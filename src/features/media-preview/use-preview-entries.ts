@@ -34,7 +34,7 @@ export function usePreviewEntries({ conversationId, messageId }: PreviewParams):
     });
   }, [messagesRepo, conversationId, messageId]);
 
-  // The message on the screen is ahead of the stored one.
+  // Prefers the messages on the screen, which are newer than their rows.
   return useMemo(() => {
     if (messageId) {
       const message = shown.find(({ id }) => id === messageId);

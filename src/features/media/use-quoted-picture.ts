@@ -17,7 +17,7 @@ export function useQuotedMessage(conversationId: string, id: string | null | und
     if (id && !isShown) void messagesRepo?.getMessage(id).then(setStored);
   }, [messagesRepo, id, isShown]);
 
-  // The list lends its rows to other messages.
+  // The list recycles rows: the state may be another message's.
   return shown ?? (stored?.id === id && stored?.conversationId === conversationId ? stored : undefined);
 }
 

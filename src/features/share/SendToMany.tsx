@@ -64,7 +64,7 @@ export function SendToMany({ title, subtitle, composer, selected, onSelect, excl
         if (others.length) setProgress(next);
       },
     });
-    // The conversation shows by itself how far its message is.
+    // A single conversation is opened: it shows the progress itself.
     if (first && !others.length) openConversation(first.id);
     await sending.catch((failure) => log.error('Failed to send message:', failure));
     if (!others.length) return;

@@ -240,7 +240,7 @@ export class Attachments {
   }
 
   private async updateMediaUrl({ id, conversationId }: ChatMessage, item: MessageMedia, changes: Pick<MessageMedia, 'url' | 'metadata'>) {
-    // It is here and can be seen, whatever the next start finds.
+    // A failure is only logged: the file is here and can be shown until the app's end.
     await this.device.messages.updateMediaItem(item.id, changes).catch((failure) => {
       log.error('Error updating media URL:', failure);
       tellNoRoom(failure, 'nothing more can be downloaded.');
@@ -280,7 +280,7 @@ export class Attachments {
   }
 
   private async downloadEach(message: ChatMessage, media: MessageMedia[], tell: (percent: number) => void) {
-    // Not all of them have been on the screen.
+    // Some may never have been on the screen, and so not been looked for.
     await this.checkAllMediaAvailability(message, media);
     const waiting = media.filter(({ id }) => this.known.getState().files[id]?.availability === 'server');
     for (const { id } of waiting) want(id);

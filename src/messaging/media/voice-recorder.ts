@@ -76,7 +76,7 @@ export class VoiceRecorder {
       const { name, message } = failure as Error;
       if (/permission|NotAllowed/i.test(`${name} ${message}`))
         throw new Error('Microphone permission denied. Please enable microphone access in settings.');
-      // A browser's own words are for developers.
+      // Replaces the browser's own error texts, which are for developers.
       throw name === 'Error' ? failure : new Error('Failed to start recording. Please try again.');
     } finally {
       this.isStarting = false;

@@ -206,7 +206,7 @@ export class Outbox {
       if (status === 'ok') await this.changes.accepted(waiting);
       else {
         const { code } = readRefusal(response);
-        // Of a change this says that it isn't the person's to make.
+        // For a change, "UNAUTHORIZED" means that the person may not make it, and not that the token has expired.
         if (code !== 'UNAUTHORIZED' && renewsToken(response)) return undefined;
         const end = await this.changes.refused(waiting, response);
         if (end === 'again') return undefined;

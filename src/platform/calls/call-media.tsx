@@ -23,7 +23,7 @@ const QUIET_OUTPUTS = ['bluetooth', 'headset', 'earpiece'] as const;
 
 export const callMedia: CallMedia = {
   prepare: once(() => {
-    // Left to itself, it begins on the loudspeaker.
+    // With its own configuration the library begins on the loudspeaker.
     registerGlobals({ autoConfigureAudioSession: false });
     setupIOSAudioManagement(false, { recording: AT_EAR, playout: AT_EAR });
   }),

@@ -80,7 +80,7 @@ globalThis.document?.addEventListener(
   'click',
   ({ detail, target }) => {
     const pressed = detail === 0 && (target as Element).closest<HTMLElement>(CONTROLS);
-    // A box gives it back by itself.
+    // Boxes return the focus by themselves.
     if (!pressed || open.some((box) => box.contains(pressed))) return;
     const find = placeOf(pressed);
     const look = (tries: number) => {

@@ -28,7 +28,7 @@ export function useGroupKeys(group: RefObject<View | null>, isList = false) {
     const box = group.current as unknown as HTMLElement | null;
     if (!box) return;
     const move = (event: KeyboardEvent) => {
-      // In a list these are for the row itself.
+      // In a list the keys to the left and right belong to the row.
       const sideways = isList ? undefined : SIDEWAYS[event.key];
       const upright = UPRIGHT[event.key];
       if (!(sideways || upright) || event.altKey || event.metaKey) return;
@@ -64,7 +64,7 @@ export function useListKeys(list: RefObject<View | null>) {
         isTab = false;
       });
       if (!isTab || !box.contains(document.activeElement)) return;
-      // While the browser looks for the next stop, it finds none here.
+      // Taken out of the Tab order for a moment, so that the browser's next stop lies outside the list.
       const passed = rows().filter((row) => row !== document.activeElement && row.tabIndex >= 0);
       for (const row of passed) row.tabIndex = -1;
       setTimeout(() => {

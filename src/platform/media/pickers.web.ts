@@ -30,7 +30,7 @@ export const pickers: Pickers = {
     return files.map(asset);
   },
   async camera({ kinds: [kind = 'photo'] }) {
-    // Phones hand the question to their own camera.
+    // On phones a file input with `capture` opens their own camera.
     if (matchMedia('(pointer: coarse)').matches)
       return (await choose({ accept: ACCEPTED[kind], multiple: false, capture: 'environment' })).map(asset);
     const taken = await takeWithCamera(kind).catch((failure) => {

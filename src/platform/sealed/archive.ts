@@ -19,7 +19,7 @@ export const archives: Archives = {
     withFolder(async (folder) => {
       for (const { name, path } of files) await fileSystem.move(path, `${folder}/${name}`);
       try {
-        // It adds to an archive that is there already.
+        // The native module would add to an existing archive.
         await fileSystem.remove(archive);
         await zip(
           files.map(({ name }) => `${folder}/${name}`),

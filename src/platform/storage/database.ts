@@ -12,7 +12,7 @@ export const databasePlatform: DatabasePlatform = {
   open(filename, schema) {
     const database = new PowerSyncDatabase({ schema, database: { dbFilename: filename, dbLocation: folder() } });
     const file = `${folder()}/${filename}`;
-    // Who uses it hears of a failure.
+    // Ignored here: whoever uses the database gets the failure.
     void database.waitForReady().then(
       () => keepOutOfDeviceBackup([file, `${file}-wal`, `${file}-shm`]),
       () => {},

@@ -5,7 +5,7 @@ export async function ifAlone(task: () => Promise<void>): Promise<void> {
   try {
     await navigator.locks.request(OPEN, { ifAvailable: true }, (lock) => lock && task());
   } finally {
-    // For as long as the window is open.
+    // Never released: it tells the other tabs that this one is open.
     void navigator.locks.request(OPEN, { mode: 'shared' }, () => new Promise(() => {}));
   }
 }

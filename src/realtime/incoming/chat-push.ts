@@ -123,7 +123,7 @@ async function takeIn(envelope: ChatPushEnvelope, { device, incoming }: DeviceLi
 const describe = ({ messageId, conversationId, senderId, isGroupChat, messageTimestampSec }: ChatPushEnvelope, message?: ChatMessage) => ({
   messageId,
   conversationId,
-  // Who wrote what can't be read is the server's word alone.
+  // Of an unreadable message the sender is only the server's claim.
   senderId: message ? senderId : '',
   isGroupChat,
   messageTimestampSec,

@@ -116,7 +116,7 @@ export class Incoming {
     if (early.length) this.awaitCircle(early, conversationId, show);
     const intake = new Intake(this.device);
     const outcomes = await this.opener.messages(unknown, intake.take);
-    // Opened, but not stored: nothing is used up.
+    // Opened but not stored: the transaction was rolled back, so the keys are still there for another try.
     const unstored = unknown.filter(({ id }, at) => outcomes[at] !== 'read' && intake.has(id));
     const having = (outcome: Outcome) => unknown.filter((envelope, at) => outcomes[at] === outcome && !unstored.includes(envelope));
     const [missing, keyless] = [having('missing'), [...having('waiting'), ...having('later')]];
@@ -275,7 +275,7 @@ export class Incoming {
         this.earlyPins.set(String(messageId), payload);
       return applyUpdate({ ...update, conversationId }, this.device, this.opener);
     });
-    // On a full device the server gives it once more.
+    // Tried again later, as once there is room on a full device.
     if (outcome === 'later') void this.updateLater(payload, conversationId, tries + 1);
   }
 

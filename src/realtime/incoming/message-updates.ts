@@ -62,7 +62,7 @@ async function edit(update: Update, device: OwnDevice, opener: IncomingOpener): 
   if (outcome === 'waiting' || outcome === 'later') return outcome;
   if (outcome === 'unreadable') return refuse(`No content for edit message ${id}, skipping update`);
   if (outcome === 'missing') {
-    // A message that isn't here yet brings its newest text along.
+    // A message that isn't here yet will come with its newest text, so only for others the edit is noted as missing.
     const isNoted =
       !message || (await opener.missing.noteEdit({ ...update, id, senderId, senderDeviceId: textOf(update, 'senderDeviceId') }));
     return isNoted ? 'waiting' : 'later';

@@ -188,7 +188,7 @@ export class MissingMessages {
   private async whomToAsk(missing: MissingMessage, devicesOf: typeof fetchUserDevices): Promise<Device[]> {
     const { senderId, senderDeviceId, refusedBy, conversationId, kind, tries } = missing;
     const writer = senderDeviceId && !refusedBy.includes(senderDeviceId) ? [{ userId: senderId, deviceId: senderDeviceId }] : [];
-    // A key is its owner's alone.
+    // Only its owner can send a sender key.
     if (writer.length && (tries < TOLD_AFTER || kind === 'key')) return writer;
     const readers = kind === 'key' || kind === 'edit' ? [] : [this.device.userId];
     try {

@@ -91,7 +91,7 @@ export class IncomingOpener {
   }
 
   private async clearText<Text>(envelope: Envelope, text: Text, writtenAt: string | undefined, keep: Keep<Text>): Promise<Outcome> {
-    // Its row is still to come, and says whose words these may be.
+    // The conversation's row hasn't come yet, and only it says whether clear texts are believed here.
     if (!(await this.device.conversations.getConversation(envelope.conversationId))) return 'later';
     if (!(await acceptsClearText(this.device, envelope, writtenAt))) return 'unreadable';
     const write = keep(text);

@@ -155,7 +155,7 @@ export class HistoryPublisher {
     const write = run.isSealed
       ? await this.sealer(run.targetDeviceId, totalMessages)
       : async (rows: MessageWithRelations[]) => rows.map(clearRow);
-    // The person has started this and goes on with something else.
+    // Keeps the app connected while it sends, even if the person turns to something else.
     const release = stayInUse();
     try {
       await this.send(topic, run, write, { totalMessages, totalBatches });
@@ -198,7 +198,7 @@ export class HistoryPublisher {
         next.catch(() => {});
       }
       if (underWay.length === AT_ONCE) await underWay.shift();
-      // After one that is lost another would leave a hole.
+      // Stops after a lost batch: the next one would leave a gap.
       if (failure) break;
       const published = publish(rows, number, hasMore ? Math.max(totalBatches, number + 1) : number);
       underWay.push(hasMore ? published.then(() => pause(PAUSE_MS)) : published);

@@ -92,7 +92,7 @@ export class HistoryReceiver {
     const reply = await this.topic?.push('get_online_devices');
     const online = isRecord(reply?.response) ? reply.response.online_devices : undefined;
     if (!Array.isArray(online) || !online.includes(kept.source)) return;
-    // Of several tabs one is enough.
+    // One tab alone resumes the transfer.
     if (await claim(`${this.unfinished}:take-up`, PAUSE_MS)) await this.request(kept.source, false);
   }
 
@@ -229,7 +229,7 @@ export class HistoryReceiver {
         this.tell(transfer);
       } catch (failure) {
         log.error('❌ Failed to persist device sync batch:', failure);
-        // Going on would leave a hole that nobody ever fills.
+        // Ends the transfer, since going on would leave a gap that is never filled.
         if (this.transfer !== transfer) return;
         this.end(transfer, failure instanceof Error ? failure.message : 'Failed to sync messages');
         void this.tellEnd('The messages can’t be stored');
@@ -257,7 +257,7 @@ export class HistoryReceiver {
     // Unsent messages are left to the device that wrote them.
     const sent = readable.filter(({ status }) => status !== 'sending' && status !== 'failed');
     const stored = sent.length ? await storeHistory(this.device.instance.powerSync, sent) : [];
-    // The server could name others otherwise.
+    // Noted from the sealed history: otherwise the server could name somebody else as the friend in a chat for two.
     const { powerSync } = this.device.instance;
     const known = friends.size ? await friendsByChat(powerSync) : friends;
     for (const [chat, id] of friends) if (!known.has(chat)) await rememberFriend(powerSync, chat, { id, isClear: false });
