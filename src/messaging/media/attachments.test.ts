@@ -19,6 +19,7 @@ import { type ChattingDevice, chattingDevice } from '../../../test/chatting-devi
 import { newMessage } from '../outgoing/message-input';
 import { unstored } from '../outgoing/unstored';
 import { Attachments } from './attachments';
+import { hasThumbnail } from './pdf-thumbnail';
 import { removeForgottenFiles, removeOldWorkingFiles } from './working-files';
 
 let server: RunningServer;
@@ -322,18 +323,24 @@ test('a picture has a preview before it is downloaded, and however often it come
   expect(state()).toMatchObject({ availability: 'available', preview: undefined });
 });
 
-test('the file of a message that is taken back goes from both devices, unless another message shows it', async () => {
+test('the file of a message that is taken back goes from both devices with its first page, unless another message shows it', async () => {
   const sent = await picked('lake.pdf', words(500));
   await send('to be taken back', [sent]);
   const message = await find(jonas, 'to be taken back');
   const address = await jonas.on(() => new Attachments(jonas.device).downloadMedia(message, message.media[0]));
   const isThere = (device: ChattingDevice, file = '') => device.on(() => fileSystem.sizeOf(pathOfFile(file)));
+  const page = address?.replace(
+    /.*\/(.*)\.pdf$/,
+    (_, name) => `${jonas.on(() => fileSystem.folders.library)}/media/thumbnails/${name}_thumb.jpg`,
+  );
+  await jonas.on(async () => (await fileSystem.create(String(page))).close());
+  expect(await jonas.on(() => hasThumbnail(String(address)))).toBe(true);
   await send('the same file', [{ ...sent, id: newId() }]);
   expect([await isThere(mara, sent.url), await isThere(jonas, address)]).toEqual([500, 500]);
 
   const takeBack = (id: string) => mara.on(() => mara.service.deleteMessage(id, true));
   await takeBack(message.id);
-  await soon(async () => expect(await isThere(jonas, address)).toBeUndefined());
+  await soon(async () => expect([await isThere(jonas, address), await isThere(jonas, page)]).toEqual([undefined, undefined]));
   expect(await isThere(mara, sent.url)).toBe(500);
   await takeBack((await find(mara, 'the same file')).id);
   await soon(async () => expect(await isThere(mara, sent.url)).toBeUndefined());
