@@ -1,6 +1,7 @@
 // node scripts/rooms.mjs: no room of src/ knows one that comes after it here. An inner room tells an outer one by an app event
 // (src/platform/basics/events.ts), or is handed what it needs. And only a few rooms ask the database in its own language; all others call
-// what src/data offers. Tests may look everywhere.
+// what src/data offers. Tests may look everywhere. Nor do files need each other in a circle, by whichever platform's twin (x.web.ts for x.ts):
+// biome's own check sees only the twin for phones.
 import { execFileSync } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join, posix } from 'node:path';
@@ -25,6 +26,20 @@ const files = execFileSync('git', ['ls-files', '--cached', '--others', '--exclud
   .split('\n')
   .filter((file) => /\.tsx?$/.test(file) && !/\.test\.tsx?$/.test(file));
 
+const withoutTwin = (file) => file.replace(/(\.(web|node|ios|android))?\.tsx?$/, '');
+/** What each file needs as soon as it loads: its imports but for types. */
+const needs = new Map();
+const whole = new Set();
+function findCircle(file, way = []) {
+  if (way.includes(file)) return [...way.slice(way.indexOf(file)), file];
+  if (whole.has(file)) return;
+  for (const other of needs.get(file) ?? []) {
+    const circle = findCircle(other, [...way, file]);
+    if (circle) return circle;
+  }
+  whole.add(file);
+}
+
 const faults = readdirSync(join(root, 'src'))
   .filter((folder) => !ROOMS.some((room) => room.split('/')[0] === folder))
   .map((folder) => `src/${folder} has no place among the rooms yet`);
@@ -38,11 +53,24 @@ for (const file of files) {
   if (!ASK_THE_DATABASE.some((room) => file.startsWith(room)))
     for (const { index, 0: question } of QUESTIONS.flatMap((question) => [...text.matchAll(question)]))
       faults.push(`${file}:${text.slice(0, index).split('\n').length} asks the database itself: ${question}`);
+  const pathOf = (name) => (name.startsWith('@/') ? `src/${name.slice(2)}` : posix.join(posix.dirname(file), name));
+  const loaded = [...text.matchAll(/^(?:import|export) (?!type )([^;']*?)(?: ?from )?'((?:@|\.{1,2})\/[^']+)'/gm)]
+    .filter(([, names]) => !/^\{(\s*type \w+( as \w+)?,?)+\s*\}$/.test(names))
+    .map(([, , name]) => withoutTwin(pathOf(name)));
+  const own = withoutTwin(file);
+  needs.set(own, [...(needs.get(own) ?? []), ...loaded.filter((other) => other !== own)]);
   for (const [, name] of text.matchAll(/(?:\bfrom|\bimport|\bimport\(|\brequire\()\s*'((?:@|\.{1,2})\/[^']+)'/g)) {
-    const other = name.startsWith('@/') ? `src/${name.slice(2)}` : posix.join(posix.dirname(file), name);
+    const other = pathOf(name);
     if (other.startsWith('assets/')) continue;
     if (!other.startsWith('src/')) faults.push(`${file} leaves src/: ${name}`);
     else if (roomOf(other) > roomOf(file)) faults.push(`${file} knows an outer room: ${name}`);
+  }
+}
+for (const file of needs.keys()) {
+  const circle = findCircle(file);
+  if (circle) {
+    faults.push(`These files need each other in a circle: ${circle.join(' → ')}`);
+    break;
   }
 }
 for (const fault of faults) console.error(fault);
