@@ -88,7 +88,7 @@ async function uploadThumbnail(path: unknown, fileName: string) {
 async function stageForwardedMedia(item: MessageMedia): Promise<{ item: MessageMedia; temporary?: string }> {
   const { isForwarded, originalUri } = item.metadata ?? {};
   if (!isForwarded || item.metadata?.isProcessed) return { item };
-  if (typeof originalUri === 'string' && (await fileSystem.sizeOf(pathOfFile(originalUri))) !== undefined) return { item };
+  if (originalUri && (await fileSystem.sizeOf(pathOfFile(originalUri))) !== undefined) return { item };
   const temporary = await fetchAttachment(item);
   return { item: { ...item, metadata: { ...item.metadata, originalUri: addressOfFile(temporary) } }, temporary };
 }
@@ -96,7 +96,7 @@ async function stageForwardedMedia(item: MessageMedia): Promise<{ item: MessageM
 /** Makes what was picked quick to send. */
 async function processed(item: MessageMedia, { keep, onProgress }: UploadSteps): Promise<MessageMedia> {
   const { originalUri, isProcessed } = item.metadata ?? {};
-  if (isProcessed || typeof originalUri !== 'string') return item;
+  if (isProcessed || !originalUri) return item;
   onProgress(0);
   const made = await MediaProcessingService.processShareIntentDirect(originalUri, item.name, item.type, (percent) =>
     onProgress(percent / 4),

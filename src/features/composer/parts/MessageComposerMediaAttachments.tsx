@@ -68,7 +68,7 @@ function Tile({ item, kind }: { item: ChatMedia; kind: FileType }) {
   const page = usePdfThumbnail(kind === 'pdf' ? (item.url ?? '') : '');
   const [undrawable, setUndrawable] = useState<string>();
   const { thumbnailPath } = item.metadata ?? {};
-  const picture = page ?? (typeof thumbnailPath === 'string' ? thumbnailPath : kind === 'image' ? item.url : undefined);
+  const picture = page ?? thumbnailPath ?? (kind === 'image' ? item.url : undefined);
   return (
     <View style={styles.tile}>
       {picture && picture !== undrawable ? (
