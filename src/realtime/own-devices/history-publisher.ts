@@ -247,29 +247,11 @@ export class HistoryPublisher {
 type Row = MessageWithRelations;
 
 /** What the server knows of a message anyway. Where its own say counts, the sealed part has it once more. */
-const openFields = ({
-  id,
-  type,
-  conversationId,
-  senderId,
-  senderDeviceId,
-  createdAt,
-  updatedAt,
-  status,
-  replyToMessageId,
-  forwardCount,
-}: Row) => ({
-  id,
-  type,
-  conversationId,
-  senderId,
-  senderDeviceId,
-  createdAt,
-  updatedAt,
-  status,
-  replyToMessageId,
-  forwardCount,
-});
+const OPEN = [
+  ...(['id', 'type', 'conversationId', 'senderId', 'senderDeviceId'] as const),
+  ...(['createdAt', 'updatedAt', 'status', 'replyToMessageId', 'forwardCount'] as const),
+];
+const openFields = (row: Row) => Object.fromEntries(OPEN.map((name) => [name, row[name]]));
 
 /** The keys of attachments never leave in clear text, not even those of quoted ones. */
 function clearRow({ readReceipts: _, reactions: __, media: ___, links: ____, ...row }: Row): object {
