@@ -1,5 +1,5 @@
 import { protocolPrimitives } from '@/crypto/protocol';
-import { encryptForDevices } from '@/crypto/sessions/session-changes';
+import { encryptForDevices } from '@/crypto/sessions/encrypt-for-devices';
 import { primitives as browserPrimitives } from '@/platform/crypto/crypto.web';
 import { protocolParty } from '../test/protocol-party';
 import { deviceWithSessions } from './device-with-sessions';

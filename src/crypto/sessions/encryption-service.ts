@@ -13,20 +13,13 @@ import { SignalIdentityKeyStore } from '../keys/identity-key-store';
 import { fetchUserDevices } from '../keys/key-server';
 import { ProtocolError } from '../signal/protocol-error';
 import type { Message } from '../signal/session-cipher';
+import { decryptFromNewIdentity, decryptOrStartAfresh } from './decrypt-again';
 import { type Device, normalizeDeviceId } from './device-address';
+import { encryptForDevices, encryptIfAllKnown, encryptOnNewSession, type Text } from './encrypt-for-devices';
 import type { Keep } from './open-together';
 import { type SafetyNumber, SafetyNumberService } from './safety-number';
 import { SessionBuilderService } from './session-builder';
-import {
-  changeSessions,
-  decryptFromNewIdentity,
-  decryptOrStartAfresh,
-  encryptForDevices,
-  encryptIfAllKnown,
-  encryptOnNewSession,
-  isProtocolFailure,
-  type Text,
-} from './session-changes';
+import { changeSessions, isProtocolFailure } from './session-changes';
 import { Withheld } from './withheld';
 
 export type PairwiseMessageType = 'whisper' | 'prekey';

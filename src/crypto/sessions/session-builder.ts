@@ -9,9 +9,10 @@ import { fetchUserDevices, type UserDevice } from '../keys/key-server';
 import { clearPendingPreKeys, type SessionRecord, writeRecord } from '../signal/record';
 import type { SessionCipher } from '../signal/session-cipher';
 import { type Device, normalizeDeviceId, parseSignalAddress } from './device-address';
+import { encryptForDevices, encryptOnNewSession } from './encrypt-for-devices';
 import { keepWithin, type Open, openTogether } from './open-together';
 import { createProtocolStore } from './protocol-store';
-import { changeSessions, encryptForDevices, encryptOnNewSession, rebuildSession, requireBundle, startSession } from './session-changes';
+import { changeSessions, rebuildSession, requireBundle, startSession } from './session-changes';
 import { SignalSessionStore } from './session-store';
 
 export type SessionWithDevice = Device & { hasSession: true };
