@@ -5,7 +5,7 @@ import { useConversationInfoContext } from './conversation-info-context';
 
 type Action = (() => void) | undefined;
 type Props = {
-  isMuted: boolean;
+  isMuted?: boolean;
   onMutePress: () => void;
   onSearchPress: () => void;
   onSaveContactPress: () => void;
@@ -16,7 +16,14 @@ type Props = {
 };
 
 /** What is done most often with a conversation. */
-export function ActionButtons({ isMuted, onMutePress, onSearchPress, onSaveContactPress, isSavingContact = false, ...others }: Props) {
+export function ActionButtons({
+  isMuted = false,
+  onMutePress,
+  onSearchPress,
+  onSaveContactPress,
+  isSavingContact = false,
+  ...others
+}: Props) {
   const { conversation, isContactSynced } = useConversationInfoContext();
   const isGroup = conversation.type === 'group';
   const isDirect = conversation.type === 'direct';

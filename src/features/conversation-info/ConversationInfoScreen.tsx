@@ -100,7 +100,9 @@ function Details({ conversation, own }: { conversation: ChatConversation; own: C
               onSearchPress={search}
               onMorePress={type === 'direct' ? () => setOpenSheet('options') : undefined}
               isSavingContact={saveContact.isPending}
-              onSaveContactPress={() => others[0] && !saveContact.isPending && saveContact.mutate({ contactUserId: others[0].userId })}
+              onSaveContactPress={() =>
+                others[0] && !saveContact.isPending && saveContact.mutate({ contactUserId: others[0].userId, conversationId: id })
+              }
             />
             <ConversationInfo.GroupAndMemberActions
               conversationName={getConversationName(conversation, userId) ?? ''}

@@ -10,6 +10,12 @@ import { alerts } from '@/platform/system/alerts';
 /** Somebody as the server knows them now. */
 export const fetchUserDetails = (userId: string) => logged('Error fetching user details:', () => getChatUser({ id: userId }));
 
+type Saved = {
+  contactUserId: string;
+  /** where their name is to change at once */
+  conversationId?: string;
+};
+
 /** Puts somebody among the person's contacts, with the name that they have now. */
 export function useSaveContact() {
   const { contactsRepo } = useDatabase();
@@ -17,7 +23,7 @@ export function useSaveContact() {
   const ownerUserId = useUser()?.id;
   return useMutation({
     networkMode: 'always',
-    mutationFn: async ({ contactUserId }: { contactUserId: string }) => {
+    mutationFn: async ({ contactUserId }: Saved) => {
       if (!ownerUserId) throw new Error('Current user not found');
       const { alias, firstName, lastName, email, userAvatar, accessRole } = await fetchUserDetails(contactUserId);
       return contactsRepo.createContact({
@@ -37,7 +43,10 @@ export function useSaveContact() {
         isOnline: false,
       });
     },
-    onSuccess: () => cache.invalidateQueries({ queryKey: conversationKeys.lists }),
+    onSuccess(_row, { conversationId }) {
+      if (conversationId) void cache.invalidateQueries({ queryKey: conversationKeys.one(conversationId) });
+      return cache.invalidateQueries({ queryKey: conversationKeys.lists });
+    },
     onError(failure) {
       log.error('Failed to save contact:', failure);
       alerts.show("Couldn't save the contact", 'Check your connection and try again.');

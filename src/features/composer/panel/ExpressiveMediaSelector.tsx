@@ -31,13 +31,14 @@ type Props = {
   onDeleteCharacter: () => void;
   onDismiss: () => void;
   /** grows whenever emojis were sent */
-  refreshKey: number;
+  refreshKey?: number;
   /** Whether GIFs may be sent here. */
-  hasGifs: boolean;
+  hasGifs?: boolean;
 };
 
 /** Emojis, GIFs and stickers in place of the keyboard, and as high as it. Its handle makes it higher, or closes it. */
-export function ExpressiveMediaSelector({ onSelectEmoji, onSelectGif, onDeleteCharacter, onDismiss, refreshKey, hasGifs }: Props) {
+export function ExpressiveMediaSelector({ refreshKey = 0, hasGifs = true, ...props }: Props) {
+  const { onSelectEmoji, onSelectGif, onDeleteCharacter, onDismiss } = props;
   const { colors } = useTheme();
   const { bottom } = useSafeAreaInsets();
   const expanded = useWindowDimensions().height * 0.75;
