@@ -56,6 +56,11 @@ test('the phone is lost, and the history comes back with the passphrase', async 
     await jonas.page.getByRole('menuitem', { name: 'Delete', exact: true }).click();
     await press(jonas, 'Delete for everyone');
     await message(jonas, 'Forget this').waitFor({ state: 'detached' });
+    await message(jonas, 'cat is fed').click({ button: 'right' });
+    await jonas.page.getByRole('menuitem', { name: 'Edit', exact: true }).click();
+    await jonas.page.getByPlaceholder('Message Mara').fill('And the dog is fed');
+    await jonas.page.keyboard.press('Enter');
+    await message(jonas, 'dog is fed').waitFor();
 
     const phone = await world.enter('Mara');
     await phone.page.getByLabel('Backup Passphrase').fill('plum jam on toast');
@@ -79,7 +84,7 @@ test('the phone is lost, and the history comes back with the passphrase', async 
     await phone.page.getByText('Restore Complete', { exact: true }).waitFor();
     await press(phone, 'Close');
     await open(phone.page, 'Jonas');
-    for (const text of ['blue pot', 'cat is fed']) await message(phone, text).waitFor();
+    for (const text of ['blue pot', 'dog is fed']) await message(phone, text).waitFor();
     expect(await message(phone, 'Forget this').count()).toBe(0);
 
     await write(phone.page, 'I have a new phone');

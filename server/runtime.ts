@@ -105,7 +105,7 @@ export async function run(
   rooms.mayEnter = calls.mayEnter;
   rooms.onChange = (seat, isHere) => calls.follow(seat, isHere);
 
-  sessions.onNewDevice = (userId, deviceId) => log.repeatDeletions(userId, deviceId);
+  sessions.onNewDevice = (userId, deviceId) => log.repeatChanges(userId, deviceId);
   membership.onChange = (change) => {
     news.tell(change);
     notices.write(change);

@@ -94,11 +94,12 @@ it('keeps nothing of a message that was deleted for everyone but its name, which
   const { sync } = await goOnline(server, jonas);
   await soon(() => expect(sync.got('message:update').map(({ action, content }) => content ?? action)).toEqual(['stays, better', 'delete']));
 
-  // It may get the message from a backup, and nothing else of what was before its time.
+  // It may get both messages from a backup, as they were before. It hears nothing else of what was before its time.
   const laptop = await goOnline(server, await signIn(server, 'jonas@mivra.example', 'jonas-laptop'));
-  await soon(() => expect(laptop.sync.received).toHaveLength(1));
+  await soon(() => expect(laptop.sync.received).toHaveLength(2));
   expect(laptop.sync.got('message:update')).toMatchObject([
     { action: 'delete', messageIds: ['gone'], isDeletedForAll: true, conversationId: chat, senderId: mara.id },
+    { action: 'edit', messageId: 'stays', content: 'stays, better', senderId: mara.id },
   ]);
 });
 

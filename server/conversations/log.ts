@@ -140,10 +140,15 @@ export class ConversationLog {
     });
   }
 
-  /** A new device may get messages from an old copy. So it hears which of them are gone, as it would have at the time. */
-  repeatDeletions(userId: string, deviceId: string) {
+  /**
+   * A new device may get messages from an old copy. So it hears which of them are gone or were corrected, as it would have at the time. The
+   * encrypted text of a correction was never for this device: it asks for that once the message is there.
+   */
+  repeatChanges(userId: string, deviceId: string) {
+    const into =
+      'INSERT INTO conversation_log (kind, conversation_id, sender_id, sender_device_id, payload, only_user_id, only_device_id, received_at)';
     this.store.run(
-      `INSERT INTO conversation_log (kind, conversation_id, sender_id, sender_device_id, payload, only_user_id, only_device_id, received_at)
+      `${into}
        SELECT 'update', conversation_id, sender_id, '', json_object('action', 'delete', 'isDeletedForAll', json('true'),
          'messageIds', json_group_array(message_id), 'deletedAt', max(deleted_at),
          'conversationId', conversation_id, 'senderId', sender_id, 'senderDeviceId', ''), ?1, ?2, ?3
@@ -153,6 +158,19 @@ export class ConversationLog {
       deviceId,
       now(),
       TOLD_AT_ONCE,
+    );
+    this.store.run(
+      `${into}
+       SELECT 'update', conversation_id, sender_id, sender_device_id, CASE WHEN payload ->> 'content' IS NULL
+         THEN json_set(json_remove(payload, '$.groupCiphertext'), '$.encryptionVersion', 1, '$.recipients', json('[]')) ELSE payload END,
+         ?1, ?2, ?3
+       FROM (SELECT *, max(number) FROM conversation_log AS entry
+         WHERE entry.kind = 'update' AND entry.payload ->> 'action' = 'edit' AND entry.only_device_id IS NULL AND ${IN_THEIR_TIME}
+         GROUP BY entry.payload ->> 'messageId')
+       ORDER BY number`,
+      userId,
+      deviceId,
+      now(),
     );
   }
 

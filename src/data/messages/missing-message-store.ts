@@ -1,14 +1,26 @@
-import { asc, eq, inArray, isNotNull, lte, min } from 'drizzle-orm';
+import { and, asc, eq, inArray, isNotNull, lte, min, sql } from 'drizzle-orm';
 import type { PowerSyncInstance } from '../database';
 import { type MissingMessage, missingMessages as missing } from '../schema/messages';
 
+/** A missing edit is written down under its message's id with this ending. */
+export const EDIT = ':edit';
+const ITS_MESSAGE = `substr(m.id, 1, length(m.id) - ${EDIT.length})`;
+/** Edits know their time in milliseconds. */
+const MADE_AT = 'CAST(round((julianday(m.created_at) - 2440587.5) * 86400000) AS INTEGER)';
+
 /**
- * Whether a missing message has arrived. One that the person removed, or that its author took back, counts too. A missing edit is awaited as long
- * as its message is there.
+ * Whether a missing message has arrived. One that the person removed, or that its author took back, counts too. An edit is awaited until its
+ * message has a text as new as that: a copy from before may still come, out of a backup or from another device.
  */
-const IS_HERE = `(CASE m.kind WHEN 'edit' THEN NOT EXISTS (SELECT 1 FROM messages WHERE id || ':edit' = m.id AND deleted_at IS NULL) ELSE
-  EXISTS (SELECT 1 FROM messages WHERE id = m.id) OR EXISTS (SELECT 1 FROM deleted_messages WHERE id = m.id)
-  OR EXISTS (SELECT 1 FROM taken_back WHERE id = m.id AND sender_id = m.sender_id) END)`;
+const IS_HERE = `(CASE m.kind WHEN 'edit' THEN EXISTS (SELECT 1 FROM messages WHERE id = ${ITS_MESSAGE}
+    AND (deleted_at IS NOT NULL OR edit_history ->> '$[#-1].editedAt' >= ${MADE_AT}))
+    OR EXISTS (SELECT 1 FROM deleted_messages WHERE id = ${ITS_MESSAGE})
+    OR EXISTS (SELECT 1 FROM taken_back WHERE id = ${ITS_MESSAGE} AND sender_id = m.sender_id)
+  ELSE EXISTS (SELECT 1 FROM messages WHERE id = m.id) OR EXISTS (SELECT 1 FROM deleted_messages WHERE id = m.id)
+    OR EXISTS (SELECT 1 FROM taken_back WHERE id = m.id AND sender_id = m.sender_id) END)`;
+
+/** An edit is asked for once there is something to correct. */
+const IS_ASKED_FOR = `(kind <> 'edit' OR EXISTS (SELECT 1 FROM messages WHERE id = ${ITS_MESSAGE.replaceAll('m.id', 'missing_messages.id')}))`;
 
 /**
  * What has arrived and can't be opened. Taking messages in costs nothing more for it: whatever is here by now counts as arrived, and is
@@ -59,15 +71,31 @@ export class MissingMessageStore {
 
   /** What is to be asked for by now, in the order of writing. */
   due = (now: number, limit: number): Promise<MissingMessage[]> =>
-    this.instance.db.select().from(missing).where(lte(missing.askAt, now)).orderBy(asc(missing.id)).limit(limit).execute();
+    this.instance.db
+      .select()
+      .from(missing)
+      .where(and(lte(missing.askAt, now), sql.raw(IS_ASKED_FOR)))
+      .orderBy(asc(missing.id))
+      .limit(limit)
+      .execute();
 
   /** When the next one is to be asked for. */
   async next(): Promise<number | null> {
     const [row] = await this.instance.db
       .select({ next: min(missing.askAt) })
       .from(missing)
-      .where(isNotNull(missing.askAt));
+      .where(and(isNotNull(missing.askAt), sql.raw(IS_ASKED_FOR)));
     return row?.next ?? null;
+  }
+
+  /** Whether there are edits of messages that have yet to come. */
+  async awaitsCopies(): Promise<boolean> {
+    const [row] = await this.instance.db
+      .select({ id: missing.id })
+      .from(missing)
+      .where(sql.raw(`NOT ${IS_ASKED_FOR}`))
+      .limit(1);
+    return row !== undefined;
   }
 
   /** Those of a conversation that can't be read yet, or never. */

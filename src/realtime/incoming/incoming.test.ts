@@ -78,7 +78,8 @@ test('people see who is here, who writes, and how far a message has come', async
   const id = await say('seen?');
   const sent = () => mara.store.getState().messages[chat]?.find((message) => message.id === id);
   await vi.waitFor(async () => expect(await mara.device.messages.getMessage(id)).toMatchObject({ deliveredAt: expect.any(String) }));
-  expect(sent()).toMatchObject({ deliveredAt: expect.any(String), readReceipts: [] });
+  // The row comes first.
+  await vi.waitFor(() => expect(sent()).toMatchObject({ deliveredAt: expect.any(String), readReceipts: [] }));
   const notices = useNotificationsStore.getState().getNotificationsByConversation(chat);
   expect(notices).toContainEqual(expect.objectContaining({ messageId: id, userId: jonas.userId, isRead: false }));
 

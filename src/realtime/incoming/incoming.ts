@@ -147,7 +147,7 @@ export class Incoming {
   private async takeCorrections(again: Envelope[]) {
     const sealed = again.filter(isEncryptedPayload);
     const awaited = await this.missing.edited(sealed.map(({ id }) => id));
-    for (const envelope of sealed.filter(({ id }) => awaited.has(id))) {
+    for (const envelope of sealed.filter(({ id }) => awaited.has(id) || this.missing.isUnderWay(id))) {
       const correction = { ...envelope, action: 'edit', messageId: envelope.id, editedAt: undefined, isEdited: true };
       const isDone = (await applyUpdate(correction, this.device, this.opener)) === 'done';
       // The device that sent this has only the old text, so another one is asked for the correction.

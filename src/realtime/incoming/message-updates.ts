@@ -60,12 +60,12 @@ async function edit(update: Update, device: OwnDevice, opener: IncomingOpener): 
   };
   const outcome = await opener.edit({ ...update, id, senderId, senderDeviceId: textOf(update, 'senderDeviceId') }, editedAt, keep);
   if (outcome === 'waiting' || outcome === 'later') return outcome;
-  if (outcome === 'unreadable') return refuse(`No content for edit message ${id}, skipping update`);
-  if (outcome === 'missing') {
-    // A message that isn't here yet will come with its newest text, so only for others the edit is noted as missing.
-    const isNoted =
-      !message || (await opener.missing.noteEdit({ ...update, id, senderId, senderDeviceId: textOf(update, 'senderDeviceId') }));
-    return isNoted ? 'waiting' : 'later';
+  // Written while this person had no device, it was encrypted for nobody. Handed over on request, that means that there is none.
+  const isForNobody = editedAt !== undefined && Array.isArray(update.recipients) && !update.recipients.length;
+  if (outcome === 'unreadable' && !isForNobody) return refuse(`No content for edit message ${id}, skipping update`);
+  if (outcome !== 'read') {
+    const envelope = { ...update, id, senderId, senderDeviceId: textOf(update, 'senderDeviceId') };
+    return (await opener.missing.noteEdit(envelope, editedAt)) ? 'waiting' : 'later';
   }
   await opener.missing.endEdit(id);
   if (row) {

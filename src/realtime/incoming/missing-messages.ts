@@ -2,7 +2,7 @@ import type { Channel } from 'phoenix';
 import { getE2EErrorCode } from '@/crypto/e2e-error';
 import { fetchUserDevices } from '@/crypto/keys/key-server';
 import type { Device } from '@/crypto/sessions/device-address';
-import { MissingMessageStore } from '@/data/messages/missing-message-store';
+import { EDIT, MissingMessageStore } from '@/data/messages/missing-message-store';
 import type { MissingMessage } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
 import { withConversationChannel } from '@/line/topic-registry';
@@ -20,7 +20,6 @@ const AT_ONCE = 500;
 /** so many requests without an answer, and others are asked as well, and the reader is told that something is missing */
 const TOLD_AFTER = 2;
 
-const EDIT = ':edit';
 const editOf = (messageId: string) => messageId + EDIT;
 
 type Asked = 'asked' | 'refused' | 'unanswered';
@@ -33,6 +32,7 @@ type Answer = { id: string; deviceId: string; outcome: Asked };
 export class MissingMessages {
   private readonly store: MissingMessageStore;
   private timer: ReturnType<typeof setTimeout> | undefined;
+  private watch: AbortController | undefined;
   private isAsking = false;
   private isWanted = false;
   /** when which device was asked for what, for as long as its answer may take */
@@ -50,7 +50,26 @@ export class MissingMessages {
   /** Asks while there is a connection, until the returned function is called. */
   follow(): () => void {
     void this.ask();
-    return () => clearTimeout(this.timer);
+    return () => {
+      clearTimeout(this.timer);
+      this.stopWatching();
+    };
+  }
+
+  /** Asks for corrections as soon as an old copy of their message is here. */
+  private async watchCopies() {
+    if (!(await this.store.awaitsCopies())) return this.stopWatching();
+    if (this.watch) return;
+    this.watch = new AbortController();
+    this.device.instance.powerSync.onChange(
+      { onChange: this.ask },
+      { tables: ['messages'], throttleMs: SECOND, signal: this.watch.signal },
+    );
+  }
+
+  private stopWatching() {
+    this.watch?.abort();
+    this.watch = undefined;
   }
 
   /**
@@ -69,10 +88,17 @@ export class MissingMessages {
     );
   }
 
-  /** Somebody has corrected a message that is here, but the new text can't be opened: the message comes once more, with that. */
-  noteEdit({ id, conversationId, senderId, senderDeviceId = '' }: Envelope) {
-    const [now, createdAt] = [clock.now(), clock.iso()];
+  /**
+   * Somebody has corrected a message, but the new text can't be opened: the message comes once more, with that. One that isn't here yet may
+   * come as it was before, out of a backup.
+   */
+  async noteEdit({ id, conversationId, senderId, senderDeviceId = '' }: Envelope, editedAt: string | undefined) {
+    const now = clock.now();
+    const createdAt = new Date(Date.parse(editedAt ?? '') || now).toISOString();
     const asking = { refusedBy: [], tries: 0, askAt: now };
+    const known = await this.store.get(editOf(id));
+    // Who had nothing newer then may have it now.
+    if (known && known.createdAt < createdAt) await this.store.drop(known.id);
     return this.keep([{ id: editOf(id), kind: 'edit', conversationId, senderId, senderDeviceId, createdAt, ...asking }]);
   }
 
@@ -80,6 +106,9 @@ export class MissingMessages {
   ofBlocked = (conversationId: string) => this.store.ofBlocked(conversationId, this.device.userId);
 
   endEdit = (messageId: string) => this.store.drop(editOf(messageId));
+
+  /** Whether a device was asked for the message a moment ago: its answer begins a new session, also when nobody needs the text any more. */
+  isUnderWay = (messageId: string) => [...this.underWay.keys()].some((request) => request.startsWith(`${editOf(messageId)} `));
 
   /** Those of the messages whose new text is awaited. */
   edited = async (messageIds: string[]): Promise<Set<string>> => {
@@ -143,7 +172,9 @@ export class MissingMessages {
   private async schedule() {
     const next = await this.store.next();
     clearTimeout(this.timer);
-    if (next === null || !this.device.socket()) return;
+    if (!this.device.socket()) return;
+    await this.watchCopies();
+    if (next === null) return;
     this.timer = setTimeout(this.ask, Math.min(DAY, Math.max(0, next - clock.now())));
   }
 
