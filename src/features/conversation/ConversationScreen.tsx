@@ -26,7 +26,7 @@ export function ConversationScreen() {
   const { data, isPending, error } = useConversationQuery(conversationId, true);
   const snapshot = useMemo(() => getConversationSnapshot(conversationId), [conversationId]);
   const hasMessages = useChatStore((state) => Boolean(state.messages[conversationId]?.length));
-  // Whoever is removed while they read keeps what is on the screen.
+  // Somebody who is removed loses the row. With the last one that was read the screen stays as it is.
   const last = useRef<ChatConversation>(null);
   if (data) last.current = data;
   const conversation = data ?? (last.current?.id === conversationId ? last.current : snapshot);

@@ -112,7 +112,7 @@ function LinkPreviewSkeleton() {
 }
 
 const styles = StyleSheet.create({
-  // At least so wide, and as wide as what stands above it.
+  // Stretches to the width of the text above it, but is never narrower than this.
   card: { minWidth: 200, borderRadius: 12, overflow: 'hidden' },
   words: { gap: SPACING_4, paddingVertical: SPACING_8, paddingHorizontal: SPACING_12 },
   bars: { gap: SPACING_8 },

@@ -6,7 +6,7 @@ import { ScreenHeader } from '../frames/ScreenFrame';
 
 /** the screens that nobody has opened yet */
 const unopened = new Set<() => Promise<void>>();
-/** The start of the app comes first. */
+/** Wait until the app has started. */
 const START_MS = 4000;
 
 /**

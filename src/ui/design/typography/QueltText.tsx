@@ -62,7 +62,7 @@ export type QueltTextProps = TextProps & {
   marginLeft?: number;
 } & { [flag in keyof typeof variants]?: boolean };
 
-/** A drawing of the icon font stands alone; nobody could read it out unless it has a name. */
+/** A single character of the private use area is an icon. Screen readers can't read it out, so it is hidden unless it has a label. */
 const isGlyph = (text: unknown) => typeof text === 'string' && text.length === 1 && text >= '\uE000' && text <= '\uF8FF';
 
 /** The kit's text. A flag such as `BodyRegular` chooses face, size and spacing. */
