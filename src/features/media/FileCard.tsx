@@ -1,12 +1,12 @@
 import { StyleSheet, View } from 'react-native';
 import type { ChatMedia } from '@/chat/chat-message';
-import { type FileType, getFileExtension } from '@/chat/file-types';
-import { formatFileSize } from '@/chat/formats';
+import type { FileType } from '@/chat/file-types';
 import { usePdfThumbnail } from '@/messaging/media/pdf-thumbnail';
 import { ProgressiveImage } from '@/ui/components/pictures/ProgressiveImage';
 import { QueltText, SPACING_8, SPACING_12, useTheme } from '@/ui/design';
 import { FileIcon } from './FileIcon';
 import { FileName } from './FileName';
+import { aboutFile } from './use-media-name';
 
 const PAGE_HEIGHT = 93;
 
@@ -22,7 +22,6 @@ type Props = {
 export function FileCard({ item, kind, address, isCell }: Props) {
   const { colors } = useTheme();
   const page = usePdfThumbnail(kind === 'pdf' ? address : '');
-  const about = [getFileExtension(item.name).toUpperCase(), formatFileSize(item.size)].filter(Boolean).join(' • ');
   return (
     <View style={[{ backgroundColor: colors.overlay_attachment }, isCell && styles.cell]}>
       {page && <ProgressiveImage source={{ uri: page }} resizeMode="cover" style={{ height: PAGE_HEIGHT }} />}
@@ -31,7 +30,7 @@ export function FileCard({ item, kind, address, isCell }: Props) {
         <View style={isCell ? styles.words : [styles.words, styles.beside]}>
           <FileName SubheadEmphasized color={colors.labels_primary} name={item.name} />
           <QueltText Caption1Regular color={colors.labels_secondary} style={isCell && styles.centred}>
-            {about}
+            {aboutFile(item)}
           </QueltText>
         </View>
       </View>

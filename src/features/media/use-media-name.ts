@@ -1,5 +1,6 @@
 import type { ChatMessage } from '@/chat/chat-message';
-import { fileTypeOf } from '@/chat/file-types';
+import { fileTypeOf, getFileExtension } from '@/chat/file-types';
+import { formatFileSize } from '@/chat/formats';
 import { getParticipantName } from '@/chat/people-names';
 import { useActiveConversation, useUser } from '@/chat/store/chat-store';
 import type { MessageMedia } from '@/data/schema/messages';
@@ -7,12 +8,18 @@ import { isGif } from '@/messaging/media/attachment-address';
 
 const KINDS: Record<string, string> = { image: 'Photo', video: 'Video' };
 
+/** A file's kind and size, as they stand below its name. */
+export const aboutFile = ({ name, size }: Pick<MessageMedia, 'name' | 'size'>) =>
+  [getFileExtension(name).toUpperCase(), formatFileSize(size)].filter(Boolean).join(' • ');
+
 /** What a screen reader says of an attachment. A picture's file has a name that tells nobody anything. */
 export function useMediaName() {
   const conversation = useActiveConversation();
   const userId = useUser()?.id;
   return ({ senderId }: ChatMessage, item: MessageMedia) => {
     const kind = isGif(item) ? 'GIF' : KINDS[fileTypeOf(item)];
-    return kind ? `${kind} from ${senderId === userId ? 'you' : getParticipantName(conversation, senderId)}` : item.name;
+    return kind
+      ? `${kind} from ${senderId === userId ? 'you' : getParticipantName(conversation, senderId)}`
+      : [item.name, aboutFile(item)].join(', ');
   };
 }
