@@ -2,7 +2,10 @@ import { clock } from '@/platform/basics/clock';
 
 const MINUTE = 60_000;
 
-/** How long a conversation can be muted for, in milliseconds. */
+/**
+ * How long a conversation can be muted for, in milliseconds. The mute itself is kept in the person's own row of `conversation_participants`:
+ * `setMute` of the conversation repository writes it.
+ */
 export const MUTE_LENGTHS = {
   '15min': 15 * MINUTE,
   '1hour': 60 * MINUTE,

@@ -6,7 +6,10 @@ import { useDatabase } from '@/data/use-database';
 import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
 
-/** Keeps the other one of a direct conversation away, after a question, or lets them write again. */
+/**
+ * Keeps the other one of a direct conversation away, after a question, or lets them write again. The contact's row says so from then on: by
+ * that the server turns away what they send, and `mayWrite` closes the composer.
+ */
 export function useBlock(conversation: ChatConversation) {
   const { contactsRepo } = useDatabase();
   const ownerUserId = useUser()?.id ?? '';

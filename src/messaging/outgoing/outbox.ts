@@ -29,7 +29,8 @@ const NO_REPLY: Reply = { status: 'timeout' };
 /**
  * Brings the stored messages that are still "sending" to the server, and what was changed in older ones: in each conversation in the order
  * in which they were written, and the next ones only when the server has answered. So whoever asks for a retry, and however often, there
- * are no duplicates, and no message wins a race against an earlier one.
+ * are no duplicates, and no message wins a race against an earlier one. Two tabs may well send the same message: the server takes it once,
+ * by its id, and gives the second the first one's answer.
  */
 export class Outbox {
   private readonly inTurn = workQueue();
