@@ -63,7 +63,6 @@ function messagesFor(conversationId: string, snapshot: SendSnapshot): SendMessag
 export async function sendToEach(snapshot: SendSnapshot, send: Send, onProgress: (progress: SendProgress) => void = () => {}) {
   const count = snapshot.conversations.length;
   if (!count) throw new Error('Cannot send: no conversations selected');
-  const what = snapshot.place ? 'location ' : '';
   const progress = { count, sent: 0, waiting: 0, failed: 0 };
   let reason: unknown;
   await Promise.all(
@@ -74,13 +73,19 @@ export async function sendToEach(snapshot: SendSnapshot, send: Send, onProgress:
       } catch (failure) {
         reason = failure;
         progress.failed++;
-        log.error(`Failed to send ${what}to conversation ${id}:`, failure);
+        log.error(snapshot.place ? `Failed to send location to conversation ${id}:` : `Failed to send to conversation ${id}:`, failure);
       }
       onProgress({ ...progress });
     }),
   );
   const { failed } = progress;
-  if (failed && snapshot.place && count === 1) throw reason;
-  if (failed === count) throw new Error(`Failed to send ${what}to all ${count} conversations`);
-  if (failed) throw new PartialSendError(`Partial success: sent ${what}to ${count - failed} conversations, failed for ${failed}`);
+  if (!failed) return;
+  const sent = count - failed;
+  if (snapshot.place) {
+    if (count === 1) throw reason;
+    if (!sent) throw new Error(`Failed to send location to all ${count} conversations`);
+    throw new PartialSendError(`Partial success: sent location to ${sent} conversations, failed for ${failed}`);
+  }
+  if (!sent) throw new Error(`Failed to send to all ${count} conversations`);
+  throw new PartialSendError(`Partial success: sent to ${sent} conversations, failed for ${failed}`);
 }

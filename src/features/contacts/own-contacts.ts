@@ -1,6 +1,7 @@
-import { useMemo } from 'react';
+import { useEffect, useMemo } from 'react';
 import { useDatabase } from '@/data/use-database';
 import { useThrottledWatchedQuery } from '@/data/use-throttled-watched-query';
+import { log } from '@/platform/basics/log';
 
 export const contactKeys = {
   own: (userId: string | undefined) => ['contacts', userId] as const,
@@ -12,5 +13,10 @@ export const contactKeys = {
 export function useOwnContacts(userId: string | undefined) {
   const { contactsRepo } = useDatabase();
   const query = useMemo(() => (contactsRepo && userId ? contactsRepo.watchContacts(userId) : null), [contactsRepo, userId]);
-  return useThrottledWatchedQuery(contactKeys.own(userId), query);
+  const contacts = useThrottledWatchedQuery(contactKeys.own(userId), query);
+  const { error } = contacts;
+  useEffect(() => {
+    if (error) log.error('[ContactsList] Error loading contacts:', error);
+  }, [error]);
+  return contacts;
 }

@@ -44,8 +44,8 @@ export async function loadGifs(query: string, position: number): Promise<GifItem
     const { results = [] } = (await response.json()) as { results?: Result[] };
     return results.map((result) => toItem(result, query || 'GIF'));
   } catch (failure) {
-    const what = position ? 'loading more' : isSearch ? 'searching' : 'loading trending';
-    log.error(`Error ${what} GIFs:`, failure);
+    const first = isSearch ? 'Error searching GIFs:' : 'Error loading trending GIFs:';
+    log.error(position ? 'Error loading more GIFs:' : first, failure);
     return undefined;
   }
 }
