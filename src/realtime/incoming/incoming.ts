@@ -149,7 +149,7 @@ export class Incoming {
     const awaited = await this.missing.edited(sealed.map(({ id }) => id));
     for (const envelope of sealed.filter(({ id }) => awaited.has(id) || this.missing.isUnderWay(id))) {
       const correction = { ...envelope, action: 'edit', messageId: envelope.id, editedAt: undefined, isEdited: true };
-      const isDone = (await applyUpdate(correction, this.device, this.opener)) === 'done';
+      const isDone = (await applyUpdate(correction, this.device, this.opener, true)) === 'done';
       // The device that sent this has only the old text, so another one is asked for the correction.
       if (isDone && (await this.missing.edited([envelope.id])).size) await this.missing.refused(envelope);
     }

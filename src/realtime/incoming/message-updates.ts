@@ -18,12 +18,13 @@ const show = (device: OwnDevice, changed: ChatMessage) => showChange(device, cha
 
 /**
  * Applies a change to messages that are stored here. Devices that were away get it again, so a repeated one changes nothing. One that is
- * 'waiting' has yet to get its key, or to be sent again; what this device can't read or store just now comes 'later'.
+ * 'waiting' has yet to get its key, or to be sent again; what this device can't read or store just now comes 'later'. `isAnswer` says that the
+ * author's device sent it because this one had asked.
  */
-export async function applyUpdate(update: Update, device: OwnDevice, opener: IncomingOpener): Promise<Applied> {
+export async function applyUpdate(update: Update, device: OwnDevice, opener: IncomingOpener, isAnswer = false): Promise<Applied> {
   const apply = { edit, delete: remove, pin, unpin: pin }[String(update.action)];
   try {
-    return (await apply?.(update, device, opener)) ?? 'done';
+    return (await apply?.(update, device, opener, isAnswer)) ?? 'done';
   } catch (failure) {
     const kind = update.isDeletedForAll === true ? 'soft' : 'hard';
     const what = update.action === 'delete' ? `${kind} delete messages` : `persist ${update.action} to database`;
@@ -35,7 +36,7 @@ export async function applyUpdate(update: Update, device: OwnDevice, opener: Inc
 const lastEdit = ({ editHistory }: Message) => editHistory?.at(-1)?.editedAt ?? 0;
 
 /** Only its author changes a message. */
-async function edit(update: Update, device: OwnDevice, opener: IncomingOpener): Promise<Applied> {
+async function edit(update: Update, device: OwnDevice, opener: IncomingOpener, isAnswer: boolean): Promise<Applied> {
   const { messages } = device;
   const [id, senderId, editedAt] = [textOf(update, 'messageId'), textOf(update, 'senderId'), textOf(update, 'editedAt')];
   if (!id || !senderId) return refuse('An edit names no author');
@@ -63,9 +64,11 @@ async function edit(update: Update, device: OwnDevice, opener: IncomingOpener): 
   // Written while this person had no device, it was encrypted for nobody. Handed over on request, that means that there is none.
   const isForNobody = editedAt !== undefined && Array.isArray(update.recipients) && !update.recipients.length;
   if (outcome === 'unreadable' && !isForNobody) return refuse(`No content for edit message ${id}, skipping update`);
-  if (outcome !== 'read') {
+  if (outcome !== 'read' || !(message ?? row)) {
+    // Noted anew, an answer that comes twice would be asked for again and again, and one that can't be opened without any pause.
+    if (isAnswer) return 'waiting';
     const envelope = { ...update, id, senderId, senderDeviceId: textOf(update, 'senderDeviceId') };
-    return (await opener.missing.noteEdit(envelope, editedAt)) ? 'waiting' : 'later';
+    return (await opener.missing.noteEdit(envelope, editedAt)) ? 'done' : 'later';
   }
   await opener.missing.endEdit(id);
   if (row) {
