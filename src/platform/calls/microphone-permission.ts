@@ -1,6 +1,5 @@
 import { wait } from '../basics/clock';
 import { log } from '../basics/log';
-import { requestCameraPermission } from '../media/media-permissions';
 import { alerts } from '../system/alerts';
 import type { AlertButton } from '../system/alerts.types';
 import { type PermissionResult, parsePermissionResult, permissionResult } from '../system/permission-result';
@@ -64,5 +63,6 @@ async function checkAndRequestMicrophonePermission(): Promise<boolean> {
 export async function checkAndRequestCallPermissions(needsCamera: boolean): Promise<boolean> {
   if (!(await checkAndRequestMicrophonePermission())) return false;
   if (!needsCamera) return true;
-  return requestCameraPermission();
+  // Without a look before: Android takes a question that was only closed for a final no until it is asked again.
+  return (await permissionResult(permissions.request('camera'), '[iOS Permission] Error requesting camera permission:')).isGranted;
 }
