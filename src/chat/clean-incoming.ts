@@ -1,5 +1,5 @@
 import type { HistoryRecord } from '@/data/messages/history';
-import { LOCAL_PATHS } from '@/data/schema/attachment-metadata';
+import { KEPT_HERE } from '@/data/schema/attachment-metadata';
 import type { Message, MessageLink, MessageMedia } from '@/data/schema/messages';
 import { clock } from '@/platform/basics/clock';
 import { isId } from '@/platform/basics/ids';
@@ -19,17 +19,7 @@ export type IncomingMessage = Partial<Omit<Message, 'id' | 'conversationId' | 's
 export type IncomingMedia = Pick<MessageMedia, 'id' | 'name' | 'url' | 'type' | 'size' | 'status' | 'metadata'> & { createdAt?: string };
 
 /** Says something only on the device that wrote it: taken over, it would point at whatever lies there on this one. */
-const DEVICE_ONLY = new Set<string>([
-  ...LOCAL_PATHS,
-  'localCipherPath',
-  'forwardTempSourcePath',
-  'isForwarded',
-  'follows',
-  'isReceiverDownload',
-  'receiverFilename',
-  'bookmarkData',
-  'hasPersistentPermission',
-]);
+const DEVICE_ONLY = new Set([...KEPT_HERE, 'localCipherPath', 'forwardTempSourcePath', 'follows']);
 
 const isWebAddress = (value: unknown) => typeof value === 'string' && /^https?:\/\//i.test(value);
 

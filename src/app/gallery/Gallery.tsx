@@ -1,8 +1,9 @@
 import { PortalHost, PortalProvider } from '@gorhom/portal';
 import { useFonts } from 'expo-font';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { ScrollView, View } from 'react-native';
 import { initialWindowMetrics, SafeAreaProvider, useSafeAreaInsets } from 'react-native-safe-area-context';
+import { hideLaunchScreen } from '@/platform/app/launch-screen';
 import { GestureHandlerRootView } from '@/platform/motion/gestures';
 import { Touchable } from '@/platform/screen/touchable';
 import { OverlayProvider } from '@/ui/components/overlay/overlay';
@@ -61,6 +62,7 @@ function Chip({ name, isChosen = false, onPress }: { name: string; isChosen?: bo
 /** Every piece of the interface in every state, for those who build it. Part of the development build only. */
 export function Gallery() {
   const [hasFonts] = useFonts(fontFiles);
+  useEffect(hideLaunchScreen, []);
   return (
     <SafeAreaProvider initialMetrics={initialWindowMetrics}>
       <GestureHandlerRootView style={{ flex: 1 }}>

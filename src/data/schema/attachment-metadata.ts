@@ -8,8 +8,8 @@ export const FILE_PATHS = ['originalUri', 'uri', 'path'] as const;
  */
 export const LOCAL_PATHS = [...FILE_PATHS, 'thumbnailPath'] as const;
 
-/** What only the device that keeps the attachment knows. */
-type OnThisDevice = { [Key in (typeof LOCAL_PATHS)[number]]?: string } & {
+/** What else only the device that keeps the attachment knows. */
+type OnThisDevice = {
   /** sent anew from where it came from, under a key of its own */
   isForwarded?: boolean;
   isReceiverDownload?: boolean;
@@ -18,6 +18,15 @@ type OnThisDevice = { [Key in (typeof LOCAL_PATHS)[number]]?: string } & {
   bookmarkData?: unknown;
   hasPersistentPermission?: unknown;
 };
+const FURTHER: Record<keyof OnThisDevice, true> = {
+  isForwarded: true,
+  isReceiverDownload: true,
+  receiverFilename: true,
+  bookmarkData: true,
+  hasPersistentPermission: true,
+};
+/** The keys that neither leave this device nor come in from another one. */
+export const KEPT_HERE: string[] = [...LOCAL_PATHS, ...Object.keys(FURTHER)];
 
 /** What travels with the attachment. Nobody has looked whether a sender's values are of the right kind. */
 type Told = {
@@ -44,7 +53,7 @@ type Told = {
 };
 
 /** What an attachment knows of itself beside the columns of its row. */
-export type AttachmentMetadata = OnThisDevice & Told;
+export type AttachmentMetadata = { [Key in (typeof LOCAL_PATHS)[number]]?: string } & OnThisDevice & Told;
 
 type Item = { url?: string | null; metadata?: AttachmentMetadata | null };
 
