@@ -11,6 +11,7 @@ import { registerKeys } from '../keys/register-keys';
 import { normalizeDeviceId } from './device-address';
 import { type EncryptedMessage, EncryptionService, type RecipientCiphertext } from './encryption-service';
 import type { SafetyNumber } from './safety-number';
+import { SessionBuilderService } from './session-builder';
 
 let server: RunningServer;
 /** two devices of one person, two of another */
@@ -179,6 +180,7 @@ test('nothing leaves for the new identity of somebody verified, nor for a device
   await reinstall(friend);
   await isWithheld(again('2'));
   await isWithheld(phone.write('3', friend.userId));
+  await isWithheld(new SessionBuilderService(phone.db).getSessionCipher(friend.userId, 'friend').encrypt(new Uint8Array(1)));
   const former = (await phone.service.getTrustState(friend.userId, normalizeDeviceId('friend')))?.fingerprint as string;
   await reinstall(friend);
   await phone.on(() => phone.service.getSafetyNumber(friend.userId));

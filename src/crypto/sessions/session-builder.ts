@@ -80,7 +80,11 @@ export class SessionBuilderService {
     const run = <Result>(use: (cipher: SessionCipher, tx: Queries) => Promise<Result>) =>
       changeSessions(this.db, [device], (pairwise, tx) => use(pairwise(device).cipher, tx));
     const cipher: PairwiseCipher = {
-      encrypt: (plaintext, options) => run((session) => session.encrypt(plaintext, options)),
+      encrypt: (plaintext, options) =>
+        changeSessions(this.db, [device], async (pairwise) => {
+          await pairwise(device).store.requireAgreement();
+          return pairwise(device).cipher.encrypt(plaintext, options);
+        }),
       decryptWhisperMessage: openTogether((task) => run((session, tx) => task((body) => session.decryptWhisperMessage(body), tx))),
       decryptPreKeyWhisperMessage: (body, keep) =>
         run(async (session, tx) => keepWithin(tx, await session.decryptPreKeyWhisperMessage(body), keep)),
