@@ -1,4 +1,5 @@
-import { type TakingIn, UnfitCopy } from '@/data/database-copy';
+import { UnfitCopy } from '@/data/copy-check';
+import type { TakingIn } from '@/data/database-copy';
 import { PowerSyncManager } from '@/data/power-sync-manager';
 import { log } from '@/platform/basics/log';
 import { BackupError } from '../backup-error';

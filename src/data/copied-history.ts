@@ -1,0 +1,164 @@
+import type { LockContext, Transaction } from '@powersync/common';
+import { groupBy } from '@/platform/basics/group-by';
+import { type Circle, findCircle, rememberGroup } from './conversations/friend';
+import { tablesOf } from './copy-check';
+import { type HistoryRecord, storeHistoryWithin } from './messages/history';
+import { messageRows } from './messages/message-upserts';
+import { rowCodec } from './row-codec';
+import { messageLinks, messageMedia } from './schema/messages';
+import { rowsOf } from './search/search-index';
+
+/** Reads a message out of an open file, which anybody can have written. Gives nothing for what doesn't come in. */
+export type ReadOpen = (record: unknown) => HistoryRecord | undefined;
+
+type StoredRow = { id: string; data: string };
+const media = rowCodec(messageMedia);
+const links = rowCodec(messageLinks);
+
+/** What is no row of its table is passed by. */
+const readable = <Row>({ parse }: { parse(row: StoredRow): Row }, rows: StoredRow[]): Row[] =>
+  rows.flatMap((row) => {
+    try {
+      return [parse(row)];
+    } catch {
+      return [];
+    }
+  });
+
+/** messages that are read at once out of an open file */
+const READ = 500;
+
+/**
+ * Takes over the messages of an open file that aren't here yet, as those of another device are. Nobody can say who has written it: it
+ * changes nothing that is here, and isn't asked whom the person has verified.
+ */
+export async function* addHistory(tx: LockContext, userId: string, clean: ReadOpen): AsyncGenerator<number> {
+  // Looked up before the first message is added: whoever has written in a chat for two counts as the friend there.
+  const circles = new Map<string, Circle | undefined>();
+  const mayHaveWritten = async ({ conversationId, senderId }: HistoryRecord) => {
+    if (!circles.has(conversationId)) circles.set(conversationId, await findCircle(tx, conversationId, { userId, deviceId: '' }));
+    const circle = circles.get(conversationId);
+    return !circle || circle.isGroup || senderId === userId || circle.friendIds.includes(senderId);
+  };
+  const there = await tablesOf(tx);
+  const [messages, ...tables] = ['messages', 'message_media', 'message_links'].map(rowsOf) as [string, string, string];
+  const attached = tables.filter((table) => there.has(table));
+  // They are found by their messages here: the file's own indexes may say anything.
+  await tx.execute('CREATE TEMP TABLE attached_in_copy (message_id TEXT, source TEXT, place INTEGER)');
+  try {
+    for (const table of attached)
+      await tx.execute(
+        `INSERT INTO attached_in_copy SELECT json_extract(data, '$.message_id'), ?, rowid FROM copy.${table} WHERE json_valid(data)`,
+        [table],
+      );
+    await tx.execute('CREATE INDEX temp.attached_in_copy_idx ON attached_in_copy (message_id)');
+    const end = (await tx.get<{ last: number | null }>(`SELECT max(rowid) AS last FROM copy.${messages}`)).last ?? 0;
+    for (let from = 0; from < end; from += READ) {
+      const part = `copy.${messages} AS old WHERE old.rowid > ${from} AND old.rowid <= ${from + READ}`;
+      const read = async <Row extends { messageId: string }>(table: string, codec: { parse(row: StoredRow): Row }) => {
+        const rows = attached.includes(table)
+          ? await tx.getAll<StoredRow>(
+              `SELECT id, data FROM copy.${table} WHERE rowid IN
+               (SELECT place FROM attached_in_copy WHERE source = ? AND message_id IN (SELECT old.id FROM ${part}))`,
+              [table],
+            )
+          : [];
+        return groupBy(readable(codec, rows), ({ messageId }) => messageId);
+      };
+      const [itemsOf, linksOf] = [await read(tables[0] as string, media), await read(tables[1] as string, links)];
+      const rows = await tx.getAll<StoredRow>(
+        `SELECT old.id, old.data FROM ${part} AND json_valid(old.data) AND old.id NOT IN (SELECT id FROM messages)
+         AND NOT EXISTS (SELECT 1 FROM taken_back AS gone WHERE gone.id = old.id AND gone.sender_id = json_extract(old.data, '$.sender_id'))`,
+      );
+      const records = readable(messageRows, rows).map((row) => ({ ...row, media: itemsOf(row.id), links: linksOf(row.id) }));
+      const taken: HistoryRecord[] = [];
+      for (const record of records.flatMap((row) => clean(row) ?? [])) if (await mayHaveWritten(record)) taken.push(record);
+      await storeHistoryWithin(tx as Transaction, taken);
+      yield Math.min(from + READ, end) / (end + 1);
+    }
+  } finally {
+    await tx.execute('DROP TABLE temp.attached_in_copy');
+  }
+  yield 1;
+}
+
+/** rows that go over at once */
+const PART = 5000;
+
+/**
+ * Takes over the history of a file that was encrypted, which only the person can have written: its messages take the place of those here,
+ * unless these are newer.
+ */
+export async function* replaceHistory(tx: LockContext, userId: string): AsyncGenerator<number> {
+  const there = await tablesOf(tx);
+  const [messages, media, links, deleted, trust, takenBack, friends, readers] = [
+    'messages',
+    'message_media',
+    'message_links',
+    'deleted_messages',
+    'signal_trust_state',
+    'taken_back',
+    'chats_for_two',
+    'signal_group_readers',
+  ].map(rowsOf) as [string, string, string, string, string, string, string, string];
+  const value = (row: string, column: string) => `json_extract(${row}.data, '$.${column}')`;
+
+  // What was deleted for everybody, corrected or sent since then stays so.
+  const changed = await tx.getAll<{ id: string }>(
+    `SELECT now.id FROM copy.${messages} AS old JOIN main.${messages} AS now ON now.id = old.id WHERE json_valid(old.data)
+     AND (${value('now', 'is_deleted_for_all')} = 1 OR ${value('now', 'updated_at')} > ${value('old', 'updated_at')}
+       OR ${value('now', 'status_updated_at')} > ifnull(${value('old', 'status_updated_at')}, ''))
+     UNION SELECT now.id FROM copy.${messages} AS old JOIN main.${takenBack} AS now ON now.id = old.id
+     WHERE json_valid(old.data) AND ${value('now', 'sender_id')} = ${value('old', 'sender_id')}`,
+  );
+  const kept = [JSON.stringify(changed.map(({ id }) => id))];
+  const isReplaced = (id: string) => `${id} NOT IN (SELECT value FROM json_each(?))`;
+  // Each device gives the links of a text ids of its own.
+  if (there.has(links))
+    await tx.execute(
+      `DELETE FROM main.${links} AS now WHERE ${value('now', 'message_id')} IN
+       (SELECT id FROM copy.${messages}) AND ${isReplaced(value('now', 'message_id'))}`,
+      kept,
+    );
+
+  const replaced = [messages, media, links].filter((table) => there.has(table));
+  const ends = await Promise.all(
+    replaced.map(async (table) => (await tx.get<{ last: number | null }>(`SELECT max(rowid) AS last FROM copy.${table}`)).last ?? 0),
+  );
+  const all = ends.reduce((sum, end) => sum + end, 1);
+  let before = 0;
+  for (const [at, table] of replaced.entries()) {
+    const end = ends[at] ?? 0;
+    for (let from = 0; from < end; from += PART) {
+      const part = `copy.${table} AS old WHERE old.rowid > ${from} AND old.rowid <= ${from + PART} AND json_valid(old.data)
+        AND ${isReplaced(table === messages ? 'old.id' : value('old', 'message_id'))}`;
+      await tx.execute(`DELETE FROM main.${table} WHERE id IN (SELECT old.id FROM ${part})`, kept);
+      await tx.execute(`INSERT INTO main.${table} (id, data) SELECT old.id, old.data FROM ${part}`, kept);
+      yield (before + Math.min(from + PART, end)) / all;
+    }
+    before += end;
+  }
+  if (there.has(deleted))
+    await tx.execute(`INSERT INTO main.${deleted} (id, data) SELECT old.id, old.data FROM copy.${deleted} AS old
+      WHERE json_valid(old.data) AND NOT EXISTS (SELECT 1 FROM main.${deleted} AS now WHERE now.id = old.id)`);
+  await tx.execute(`DELETE FROM main.${deleted} WHERE id IN (SELECT id FROM main.${messages})`);
+
+  // Whom the person has verified, but for devices that they have met again meanwhile.
+  if (there.has(trust))
+    await tx.execute(`INSERT INTO main.${trust} (id, data) SELECT old.id, old.data FROM copy.${trust} AS old
+      WHERE json_valid(old.data) AND NOT EXISTS (SELECT 1 FROM main.${trust} AS now WHERE now.id = old.id
+        OR (${value('now', 'user_id')} = ${value('old', 'user_id')} AND ${value('now', 'device_id')} = ${value('old', 'device_id')}))`);
+
+  // With whom they talk in which chat, or else the server would say it anew. Of groups only that they are some: nobody has this device's key.
+  if (there.has(friends))
+    await tx.execute(`INSERT INTO main.${friends} (id, data) SELECT old.id, old.data FROM copy.${friends} AS old
+      WHERE json_valid(old.data) AND NOT EXISTS (SELECT 1 FROM main.${friends} AS now WHERE now.id = old.id)
+        AND NOT EXISTS (SELECT 1 FROM main.${readers} AS now WHERE ${value('now', 'conversation_id')} = old.id)`);
+  if (there.has(readers)) {
+    const groups = await tx.getAll<{ id: string }>(
+      `SELECT DISTINCT ${value('old', 'conversation_id')} AS id FROM copy.${readers} AS old WHERE json_valid(old.data)`,
+    );
+    for (const { id } of groups) await rememberGroup(tx, id, userId);
+  }
+  yield 1;
+}
