@@ -1,4 +1,4 @@
-import { readdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { signIn } from '../../server/test-person';
 import type { CallMedia } from '../../src/platform/calls/call-media.types';
@@ -61,6 +61,21 @@ describe.each(systems)('two people on %s', (os) => {
     await jonas.press(/: open in maps$/);
     const maps = os === 'ios' ? 'https://maps.apple.com/?ll=59.3293,18.0686' : 'geo:59.3293,18.0686';
     await expect.poll(() => [...jonas.notes.keys()].join()).toContain(`opened ${maps}`);
+  });
+
+  it('share what another app hands over', async () => {
+    const folder = `${mara.folder}/cache/shares`;
+    mkdirSync(folder);
+    writeFileSync(`${folder}/1`, 'Bread, milk');
+    const files = [{ tempPath: `${folder}/1`, fileName: 'Shopping.txt', mimeType: 'text/plain' }];
+    mara.emit('url', { url: `mivra://actions/share?images=${encodeURIComponent(JSON.stringify(files))}` });
+    await mara.type('Select conversations to share', 'For tonight');
+    await mara.press('Jonas');
+    await mara.press('Send');
+    await jonas.find('Shopping.txt');
+    await jonas.find('For tonight');
+    await mara.find('Message Jonas');
+    expect(readdirSync(folder)).toEqual([]);
   });
 
   it('find everything again after the app has ended', async () => {
