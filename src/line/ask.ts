@@ -9,8 +9,15 @@ export type Reply = { status: 'ok' | 'error'; response: unknown } | { status: 't
 /** what sending takes of a channel */
 export type PushChannel = Pick<Channel, 'push' | 'onError' | 'off'>;
 
+/** channels of sockets that were given up: nothing leaves on them any more, and nothing comes */
+const ended = new WeakSet<object>();
+
+export const endChannel = (channel: object) => void ended.add(channel);
+export const hasEnded = (channel: object) => ended.has(channel);
+
 /** Sends an event and gives the answer, a refusal included. Fails only when the channel refuses to send. */
 export async function ask(channel: PushChannel, event: string, payload: object, timeoutMs = REPLY_MS): Promise<Reply> {
+  if (hasEnded(channel)) return { status: 'timeout' };
   const push = channel.push(event, payload, timeoutMs);
   if (!push?.receive) return { status: 'ok', response: undefined };
   return new Promise((done) => {

@@ -1,3 +1,4 @@
+import type { Socket } from 'phoenix';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { readSession } from '@/api/session/session';
 import { DeviceRepository } from '@/data/people/device-repository';
@@ -7,7 +8,9 @@ import { settings } from '@/platform/basics/settings';
 import { network } from '@/platform/network/network.node';
 import { type RunningServer, startServer } from '../../server/start';
 import { type SignedInDevice, signedInDevice } from '../../test/signed-in-device';
+import { ask, REPLY_MS } from './ask';
 import { SocketConnection, type SocketInputs } from './socket-connection';
+import { topicsOf } from './topic-registry';
 
 let server: RunningServer;
 let device: SignedInDevice;
@@ -63,6 +66,22 @@ test('a socket is held only while every condition holds, and the device is regis
     await becomes('connected');
     expect(socket?.isConnected()).toBe(false);
   }
+});
+
+test('whoever sends over a socket that another one has replaced hears of it at once', async () => {
+  set({});
+  await becomes('connected');
+  const topics = topicsOf(connection.getState().socket as Socket);
+  const name = `inbox:${device.userId}`;
+  const held = topics.lend(name);
+  expect(await held.joined()).toMatchObject({ status: 'ok' });
+  set({ isSyncing: false });
+  set({ isSyncing: true });
+  await becomes('connected');
+  const began = Date.now();
+  const late = [ask(held.channel, 'ping', {}), held.push('ping'), topics.lend(`call:${device.userId}`).joined()];
+  expect(await Promise.all(late)).toEqual(late.map(() => ({ status: 'timeout' })));
+  expect(Date.now() - began).toBeLessThan(REPLY_MS / 2);
 });
 
 test('a short look at another app keeps the socket, a long one ends it once no work is under way', async () => {

@@ -13,6 +13,7 @@ import { settings } from '@/platform/basics/settings';
 import { network } from '@/platform/network/network';
 import { Transport } from '@/platform/network/web-socket';
 import { ensureDeviceRow } from './device-registration';
+import { topicsOf } from './topic-registry';
 
 export type SocketContextValue = {
   /** the channel client's socket; its topics are lent out by `topicsOf` */
@@ -117,7 +118,10 @@ export class SocketConnection {
     clearTimeout(this.retry);
     const { opening } = this;
     this.opening = undefined;
-    opening?.socket?.disconnect();
+    if (opening?.socket) {
+      opening.socket.disconnect();
+      topicsOf(opening.socket).end();
+    }
     this.change({ socket: null, connectionStatus: 'disconnected', error: null });
   }
 

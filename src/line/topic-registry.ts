@@ -1,7 +1,7 @@
 import type { Channel, Socket } from 'phoenix';
 import { invariant } from '@/platform/basics/invariant';
 import { log } from '@/platform/basics/log';
-import { ask, REPLY_MS, type Reply } from './ask';
+import { ask, endChannel, hasEnded, REPLY_MS, type Reply } from './ask';
 
 type Handler = (payload: unknown) => void | Promise<void>;
 type Watcher = (topic: Topic) => void;
@@ -41,6 +41,7 @@ export class Topic {
 
   /** Waits for the end of the join that is under way. */
   joined(timeoutMs = REPLY_MS): Promise<Reply> {
+    if (hasEnded(this.channel)) return Promise.resolve({ status: 'timeout' });
     if (this.isJoined()) return Promise.resolve({ status: 'ok', response: {} });
     return new Promise((done) => {
       const settle = (reply: Reply) => {
@@ -87,6 +88,7 @@ export class Topic {
 export class TopicRegistry {
   private readonly topics = new Map<string, Opened>();
   private readonly watchers = new Set<Watcher>();
+  private isEnded = false;
 
   constructor(private readonly socket: Socket) {}
 
@@ -116,6 +118,15 @@ export class TopicRegistry {
     };
   }
 
+  /** For a socket that is given up: whoever still sends over it hears at once that they have to do so over the next. */
+  end() {
+    this.isEnded = true;
+    for (const { channel, joins } of this.topics.values()) {
+      endChannel(channel);
+      for (const listener of [...joins]) listener({ status: 'timeout' });
+    }
+  }
+
   private show(watcher: Watcher, name: string, opened: Opened) {
     const view = new Topic(name, opened, () => {});
     opened.views.set(watcher, view);
@@ -124,6 +135,7 @@ export class TopicRegistry {
 
   private open(name: string): Opened {
     const channel = this.socket.channel(name);
+    if (this.isEnded) endChannel(channel);
     const opened: Opened = { channel, users: 0, joins: new Set(), views: new Map() };
     this.topics.set(name, opened);
     for (const watcher of this.watchers) this.show(watcher, name, opened);
