@@ -95,6 +95,7 @@ test('what is written just before its conversation is opened is shown there, tho
   mara.goOnline();
   await sending;
   await isOnline(mara);
+  await soon(async () => expect(await mara.service.countUnsent()).toBe(0));
   close();
 });
 
