@@ -2,12 +2,10 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { Message } from '@/data/schema/messages';
 import { clock } from '@/platform/basics/clock';
 import { E2EError } from './e2e-error';
+import { buildMessageFromPlaintextPayload, decryptIncomingEdit, decryptIncomingMessage } from './open-payload';
 import {
-  buildMessageFromPlaintextPayload,
   createEncryptedEditPayload,
   createEncryptedPayload,
-  decryptIncomingEdit,
-  decryptIncomingMessage,
   isEncryptedPayload,
   isOwnSentMessageSync,
   messageToPlaintext,

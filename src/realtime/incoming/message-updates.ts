@@ -1,6 +1,6 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import { fitting } from '@/chat/clean-incoming';
-import type { EditedText } from '@/crypto/payload-codec';
+import type { EditedText } from '@/crypto/open-payload';
 import type { Queries } from '@/data/database';
 import type { Message } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';

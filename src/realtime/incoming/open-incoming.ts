@@ -5,13 +5,11 @@ import {
   decryptIncomingEdit,
   decryptIncomingMessage,
   type EditedText,
-  isEncryptedPayload,
   isMeantFor,
   type MessageMeta,
-  type Writer as MessageWriter,
-  type PlaintextPayload,
   type ReceivedEnvelope,
-} from '@/crypto/payload-codec';
+} from '@/crypto/open-payload';
+import { isEncryptedPayload, type Writer as MessageWriter, type PlaintextPayload } from '@/crypto/payload-codec';
 import { keepPayload } from '@/crypto/sessions/encryption-service';
 import type { Keep } from '@/crypto/sessions/open-together';
 import type { OwnDevice } from '@/device/own-device';
