@@ -85,8 +85,6 @@ test('badges, marks and order are right on both sides, with clocks two days apar
   await jonas.context.setOffline(true);
   await open(jonas.page, 'Mara');
   await jonas.page.getByText('Question 26', { exact: true }).filter({ visible: true }).last().waitFor();
-  // Whoever turns back before the rows are counted hasn't read the last ones.
-  await jonas.page.waitForTimeout(1500);
   const feed = jonas.page.getByRole('feed').last();
   await expect
     .poll(async () => {

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { createConversation } from '@/api/requests/conversations-api';
 import { unreadCounts } from '@/data/conversations/unread';
+import type { Message } from '@/data/schema/messages';
 import { appState } from '@/platform/app/app-state.node';
 import { wait } from '@/platform/basics/clock';
 import { settings } from '@/platform/basics/settings';
@@ -88,6 +89,30 @@ test('what is read in a tunnel is told at its end', async () => {
   expect(marksOf('three')).toBe(0);
   jonas.goOnline();
   await soon(() => expect(marksOf('three')).toBe(1));
+});
+
+test('who scrolls back or leaves at once has still read what they had before them', async () => {
+  const { conversations } = jonas.listener;
+  const view = { scrollOffset: () => 0, onFirstUnread: () => {}, defer: (change: () => void) => change() };
+  const [earlier] = await jonas.device.messages.getMessagesByConversation(chat, 1);
+  const { getOptional } = jonas.powerSync;
+  const slow = vi.spyOn(jonas.powerSync, 'getOptional').mockImplementation(async (...query) => {
+    await wait(200);
+    return getOptional.apply(jonas.powerSync, query) as never;
+  });
+  onTestFinished(() => slow.mockRestore());
+  for (const turn of ['scrolls back', 'leaves']) {
+    await say(turn, 1);
+    const [newest] = await jonas.device.messages.getMessagesByConversation(chat, 1);
+    const ends = [conversations.open(chat, view), conversations.lookAt(chat)];
+    conversations.saw(chat, newest as Message);
+    if (turn === 'scrolls back') {
+      conversations.saw(chat, earlier as Message);
+      await soon(() => expect(marksOf(turn)).toBe(1));
+    }
+    for (const end of ends.reverse()) end();
+    await soon(async () => expect([await count(), marksOf(turn)]).toEqual([0, 1]));
+  }
 });
 
 test('the marker stands above the first message of an absence, however late the others come in', async () => {

@@ -20,6 +20,8 @@ export class Reading {
   private readonly topics = new Map<string, Topic>();
   /** the newest message that stands where it can be seen in each conversation, once the person looks at it */
   private readonly inView = new Map<string, Seen>();
+  /** the newest message that the person has looked at in each conversation, until it counts as read */
+  private readonly lookedAt = new Map<string, Seen>();
   /** the last message that was seen in each conversation */
   private readonly last = new Map<string, Seen>();
   /** how often the first unread message is being looked for in each: soon after they are read nobody could tell any more */
@@ -43,7 +45,7 @@ export class Reading {
     for (const conversationId of this.untold) void this.tell(socket, conversationId);
     const stop = appState.onChange(() => {
       for (const conversationId of this.shown.keys()) {
-        if (!this.isSeen(conversationId)) this.keep(conversationId);
+        if (!this.isSeen(conversationId)) this.lookAway(conversationId);
         this.tellViewing(conversationId);
         this.read(conversationId);
       }
@@ -52,7 +54,7 @@ export class Reading {
       stop();
       // What comes with the next connection is new.
       this.marked.clear();
-      for (const conversationId of this.shown.keys()) if (this.isSeen(conversationId)) this.keep(conversationId);
+      for (const conversationId of this.shown.keys()) if (this.isSeen(conversationId)) this.lookAway(conversationId);
     };
   }
 
@@ -64,7 +66,7 @@ export class Reading {
     void this.findFirstUnreadMessage(conversationId);
     return () => {
       if (this.shown.get(conversationId) !== onFirstUnread) return;
-      if (this.isSeen(conversationId)) this.keep(conversationId);
+      if (this.isSeen(conversationId)) this.lookAway(conversationId);
       this.shown.delete(conversationId);
       this.tellViewing(conversationId);
     };
@@ -87,10 +89,10 @@ export class Reading {
     try {
       await coming;
       const unread = await findUnread(instance.powerSync, userId, conversationId);
+      if (unread) this.counted.add(conversationId);
       if (unread && this.isSeen(conversationId)) {
         if (!this.marked.has(conversationId)) this.shown.get(conversationId)?.(unread.firstId);
         this.marked.add(conversationId);
-        this.counted.add(conversationId);
       }
     } catch (failure) {
       log.warn('[Messages] The first unread message is unknown:', failure);
@@ -119,15 +121,21 @@ export class Reading {
   }
 
   private read(conversationId: string) {
-    const message = this.inView.get(conversationId);
-    if (!message || this.sought.has(conversationId) || !this.isSeen(conversationId)) return;
-    const last = this.last.get(conversationId);
-    // Whoever scrolls back has still read what came after.
-    if (!last || newestFirst(message, last) < 0) {
-      this.last.set(conversationId, message);
-      this.tellLast(conversationId);
-    }
+    const inView = this.inView.get(conversationId);
+    if (inView && this.isSeen(conversationId)) this.setNewest(this.lookedAt, conversationId, inView);
+    const message = this.lookedAt.get(conversationId);
+    if (!message || this.sought.has(conversationId)) return;
+    this.lookedAt.delete(conversationId);
+    if (this.setNewest(this.last, conversationId, message)) this.tellLast(conversationId);
     if (this.counted.delete(conversationId)) this.keep(conversationId);
+  }
+
+  /** Whoever scrolls back, or leaves, has still read what came after. Tells whether the message is newer than the one before. */
+  private setNewest(messages: Map<string, Seen>, conversationId: string, message: Seen) {
+    const before = messages.get(conversationId);
+    if (before && newestFirst(message, before) >= 0) return false;
+    messages.set(conversationId, message);
+    return true;
   }
 
   private tellLast(conversationId: string) {
@@ -149,10 +157,14 @@ export class Reading {
     }
   }
 
-  /** Stores how far the person has read, now that they look away. */
+  private lookAway(conversationId: string) {
+    if (this.inView.has(conversationId)) this.keep(conversationId);
+  }
+
+  /** Stores how far the person has read. */
   private keep(conversationId: string) {
     const { instance, userId } = this.device;
-    const last = this.inView.has(conversationId) && this.last.get(conversationId);
+    const last = this.last.get(conversationId);
     if (!last) return;
     setReadUntil(instance.powerSync, userId, conversationId, last.createdAt).catch((failure) =>
       log.warn('[Messages] What was read could not be stored:', failure),
