@@ -165,6 +165,8 @@ test('in a group everybody sees what is corrected, given and taken back', async 
   await mara.keyboard.press('Enter');
   for (const page of [jonas, amina]) {
     await message(page, /Who brings the bread/).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Forward' }).waitFor();
+    expect(await page.getByRole('menuitem', { name: 'Pin' }).count(), 'only the group’s admin may pin').toBe(0);
     await choose(page, 'React with 👍');
   }
   for (const page of [mara, jonas, amina]) await page.getByRole('button', { name: '👍 2' }).waitFor();

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { ChatConversation, ChatMedia } from './chat-message';
-import { refusalOf } from './group-rights';
+import { mayPin, refusalOf } from './group-rights';
 
 const group = (role: string | null, ...forbidden: string[]) =>
   ({
@@ -26,4 +26,13 @@ it.each<[string, ChatMedia, string]>([
   expect(refusalOf([group('Admin', right), { ...group(null, right), type: 'direct' }], 'me', [item])).toBeUndefined();
   const others = ['canSendPhotos', 'canSendVideoMessages', 'canSendStickersGifs', 'canSendVoiceMessages', 'canSendMusic', 'canSendFiles'];
   expect(refusalOf([group(null, ...others.filter((other) => other !== right))], 'me', [item])).toBeUndefined();
+});
+
+it.each<[string, ChatConversation, boolean]>([
+  ['a member where members may', { ...group(null), canPinMessages: true }, true],
+  ['a member where only admins may', group(null, 'canPinMessages'), false],
+  ['an admin, always', group('Admin', 'canPinMessages'), true],
+  ['somebody in a direct conversation, whatever its columns say', { ...group(null, 'canPinMessages'), type: 'direct' }, true],
+])('pins are offered only to whom the server lets pin: %s', (_, conversation, isOffered) => {
+  expect(mayPin(conversation, 'me')).toBe(isOffered);
 });

@@ -1,7 +1,7 @@
 import type { ConversationFlag } from '@/data/schema/conversations';
 import type { ChatConversation, ChatMedia, ChatParticipant } from './chat-message';
 import { fileTypeOf } from './file-types';
-import { isAskedBack } from './may-write';
+import { isAskedBack, isRequestTo, ownPlace } from './may-write';
 import { getConversationName } from './people-names';
 import { hasAdminRole } from './roles';
 
@@ -25,6 +25,12 @@ export const mayInGroup = (conversation: ChatConversation, own: Own, ...rights: 
   !isAskedBack(conversation, own) &&
   (hasAdminRole(own) || rights.every((right) => conversation[right] !== false));
 
+/** In a chat with a stranger a pin would tell them that their request was read. */
+export const mayPin = (conversation: ChatConversation, userId: string | undefined) =>
+  conversation.type === 'direct'
+    ? !isRequestTo(conversation, userId)
+    : mayInGroup(conversation, ownPlace(conversation, userId), 'canPinMessages');
+
 /** A photo stays one, whichever way it comes: from the camera, as a file, or forwarded. */
 function rightFor(item: Pick<ChatMedia, 'name' | 'type' | 'metadata'>): keyof typeof KINDS {
   if (item.metadata?.isGif || item.type === 'image/gif') return 'canSendStickersGifs';
@@ -39,7 +45,7 @@ function rightFor(item: Pick<ChatMedia, 'name' | 'type' | 'metadata'>): keyof ty
 export function refusalOf(conversations: ChatConversation[], userId: string | undefined, items: ChatMedia[]): string | undefined {
   const sentences = conversations.flatMap((conversation) => {
     if (conversation.type !== 'group') return [];
-    const own = conversation.participants?.find((participant) => participant.userId === userId);
+    const own = ownPlace(conversation, userId);
     const refused = items.map(rightFor).filter((right) => !mayInGroup(conversation, own, 'canSendMedia', right));
     const kinds = [...new Set(refused.map((right) => KINDS[right]))];
     return kinds.length ? `Only admins can send ${kinds.join(' and ')} in ${getConversationName(conversation, userId)}.` : [];

@@ -10,7 +10,7 @@ export const isRequest = ({ type }: ChatConversation, own: Own) => type === 'dir
 export const isAskedBack = ({ type }: Pick<ChatConversation, 'type'>, own: Pick<ChatParticipant, 'status'> | null | undefined) =>
   type !== 'direct' && own?.status === 'pending';
 
-const ownPlace = ({ participants }: ChatConversation, userId: string | undefined) =>
+export const ownPlace = ({ participants }: ChatConversation, userId: string | undefined) =>
   participants?.find((participant) => participant.userId === userId);
 
 export const isRequestTo = (conversation: ChatConversation, userId: string | undefined) =>

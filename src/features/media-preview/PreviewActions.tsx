@@ -1,7 +1,8 @@
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { mayPin } from '@/chat/group-rights';
 import { startReply } from '@/chat/reply-context';
-import { useActiveConversation, useChatStoreApi } from '@/chat/store/chat-store';
+import { useActiveConversation, useChatStoreApi, useUser } from '@/chat/store/chat-store';
 import { saveFile } from '@/features/media/open-file';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useMessageService } from '@/messaging/use-message-service';
@@ -23,6 +24,7 @@ export function PreviewActions({ attachments, entry: { message, item }, onReply 
   const { colors } = useTheme();
   const { bottom } = useSafeAreaInsets();
   const conversation = useActiveConversation();
+  const userId = useUser()?.id;
   const store = useChatStoreApi();
   const { pinMessage, unpinMessage } = useMessageService(message.conversationId);
   const canAct = conversation?.id === message.conversationId;
@@ -40,15 +42,17 @@ export function PreviewActions({ attachments, entry: { message, item }, onReply 
           <IconButton aria-label="Reply" onPress={reply} style={styles.button}>
             <Drawing path={mediaPaths.reply} width={24} height={24} color={colors.figure_gray} />
           </IconButton>
-          <IconButton
-            aria-label={message.isPinned ? 'Unpin' : 'Pin'}
-            onPress={() => void (message.isPinned ? unpinMessage : pinMessage)(message.id)}
-            style={styles.button}
-          >
-            <QueltText Title3_Regular color={colors.figure_gray}>
-              {GLYPHS[message.isPinned ? 'unpin' : 'pin'].char}
-            </QueltText>
-          </IconButton>
+          {mayPin(conversation, userId) && (
+            <IconButton
+              aria-label={message.isPinned ? 'Unpin' : 'Pin'}
+              onPress={() => void (message.isPinned ? unpinMessage : pinMessage)(message.id)}
+              style={styles.button}
+            >
+              <QueltText Title3_Regular color={colors.figure_gray}>
+                {GLYPHS[message.isPinned ? 'unpin' : 'pin'].char}
+              </QueltText>
+            </IconButton>
+          )}
           <IconButton
             aria-label="Forward"
             onPress={() =>

@@ -1,7 +1,8 @@
 import type { RefObject } from 'react';
 import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import { isEditable, startEdit } from '@/chat/editing';
-import { isRequestTo, onlyReads } from '@/chat/may-write';
+import { mayPin } from '@/chat/group-rights';
+import { onlyReads } from '@/chat/may-write';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { startReply } from '@/chat/reply-context';
 import type { ChatStoreApi } from '@/chat/store/chat-store';
@@ -41,10 +42,6 @@ export type MessageOption = {
 const AFTER_MENU_MS = 250;
 const openKeyboard = ({ composer }: MessageActionContext) => setTimeout(() => composer?.current?.keyboardOpen(), AFTER_MENU_MS);
 
-/** Until the person accepts a stranger's request, nothing may tell the stranger that they have read it: no pins, no reactions. */
-const isUnanswered = ({ conversation, userId }: MessageActionContext) => isRequestTo(conversation, userId);
-const isPinned = ({ message }: MessageActionContext) => Boolean(message.isPinned);
-
 /** What can be done with a message, for finger, mouse and keyboard alike. */
 const OPTIONS: MessageOption[] = [
   { text: 'Copy', icon: { path: marks.copy }, action: ({ message }) => copyText(withoutMarkup(message.content ?? '')) },
@@ -57,13 +54,13 @@ const OPTIONS: MessageOption[] = [
   {
     text: 'Unpin',
     icon: { glyph: GLYPHS.unpin.char },
-    isOffered: (context) => isPinned(context) && !isUnanswered(context),
+    isOffered: ({ message, conversation, userId }) => Boolean(message.isPinned) && mayPin(conversation, userId),
     action: ({ service, message }) => service.unpinMessage(message.id),
   },
   {
     text: 'Pin',
     icon: { glyph: GLYPHS.pin.char },
-    isOffered: (context) => !isPinned(context) && !isUnanswered(context),
+    isOffered: ({ message, conversation, userId }) => !message.isPinned && mayPin(conversation, userId),
     action: ({ service, message }) => service.pinMessage(message.id),
   },
   { text: 'Edit', icon: { path: iconPaths.editModal }, isOffered: ({ message, userId }) => isEditable(message, userId), action: edit },
