@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { clock } from '@/platform/basics/clock';
-import { cleanIncoming } from './clean-incoming';
+import { cleanIncoming, cleanStored } from './clean-incoming';
 
 const base = { id: 'm1', conversationId: 'c1', senderId: 'u1', createdAt: '2024-05-01T10:00:00.000Z' };
 
@@ -111,4 +111,12 @@ test('fields of a wrong kind, empty ones and the marks of another device are lef
     extra: 1,
   };
   expect(cleanIncoming({ ...base, ...odd, ...foreign, isEdited: 1 })).toEqual({ ...base, type: 'text', isEdited: true });
+});
+
+test('the picture of a linked page comes in as a copy, and never as an address that would be opened', () => {
+  const copy = 'data:image/jpeg;base64,/9j/4AAQ';
+  const link = { id: 'l1', url: 'https://rowing.example', status: 'extracted', createdAt: '2026-01-01T00:00:00.000Z' };
+  const pictures = [copy, 'https://rowing.example/seen-by.png', 'http://192.168.0.1/restart', `${copy}${'A'.repeat(1_000_000)}`];
+  const links = pictures.map((imageUrl, at) => ({ ...link, id: `l${at}`, imageUrl }));
+  expect(cleanStored({ ...base, links })?.links?.map(({ imageUrl }) => imageUrl)).toEqual([copy, null, null, null]);
 });

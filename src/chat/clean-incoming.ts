@@ -23,6 +23,10 @@ const DEVICE_ONLY = new Set([...KEPT_HERE, 'localCipherPath', 'forwardTempSource
 
 const isWebAddress = (value: unknown) => typeof value === 'string' && /^https?:\/\//i.test(value);
 
+/** A page's picture comes in as the small copy that was made when the page was read. Its address would tell the site who looks at it. */
+const isPictureCopy = (value: unknown) =>
+  typeof value === 'string' && value.length <= LONGEST_TEXT && value.startsWith('data:image/jpeg;base64,');
+
 /** So many can be drawn without freezing the screen. */
 const MOST_RECORDS = 1000;
 
@@ -127,10 +131,11 @@ export function cleanLinks(value: unknown): IncomingLink[] {
     const createdAt = moment(link.createdAt);
     if (!isId(link.id) || !isWebAddress(link.url) || !createdAt) return [];
     const texts = ['title', 'description', 'siteName'].map((name) => [name, text(link[name]) ?? null]);
-    const addresses = ['imageUrl', 'faviconUrl'].map((name) => [name, isWebAddress(link[name]) ? link[name] : null]);
     const status = oneOf('pending', 'extracted', 'failed')(link.status) ?? 'pending';
     return {
-      ...Object.fromEntries([...texts, ...addresses]),
+      ...Object.fromEntries(texts),
+      imageUrl: isPictureCopy(link.imageUrl) ? (link.imageUrl as string) : null,
+      faviconUrl: isWebAddress(link.faviconUrl) ? (link.faviconUrl as string) : null,
       id: link.id,
       url: link.url as string,
       status,
