@@ -2,7 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import type { ChatMessage } from '@/chat/chat-message';
 import type { PendingGroupMessage } from '@/crypto/groups/pending-group-messages';
 import { isEncryptedPayload } from '@/crypto/payload-codec';
-import { awaitCircle, rememberFriend, rememberGroup } from '@/data/conversations/friend';
+import { awaitCircle } from '@/data/conversations/friend';
 import type { OwnDevice } from '@/device/own-device';
 import { growingPause, wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
@@ -14,12 +14,10 @@ import { Intake } from './intake';
 import { applyUpdate } from './message-updates';
 import { MissingMessages } from './missing-messages';
 import { IncomingOpener, isClear, type Outcome } from './open-incoming';
-import { type Envelope, isGroupEncryptedPayload, normalizeIncomingMessage, textOf } from './payload-shapes';
+import { type Envelope, normalizeIncomingMessage, textOf } from './payload-shapes';
+import { Speakers, type Whereabouts } from './speakers';
 
 type Show = (messages: ChatMessage[]) => void;
-/** where somebody's words belong: in the conversation that they name, or not, or nobody can say yet */
-type Whereabouts = 'here' | 'elsewhere' | 'unknown';
-
 /** so many messages are shown at a time */
 const SLICE = 50;
 /** so long later the database may be open again, or have room for what couldn't be stored */
@@ -32,6 +30,7 @@ const AGAIN_MS = 2000;
 export class Incoming {
   readonly missing: MissingMessages;
   readonly opener: IncomingOpener;
+  private readonly speakers: Speakers;
   /**
    * Whether what arrives finds no room. The server takes what it has handed over for stored soon after, so a full device leaves its own topic
    * until there is room, and is then given all that it couldn't store.
@@ -42,13 +41,13 @@ export class Incoming {
   private readonly earlyPins = new Map<string, unknown>();
   /** the conversations in which words came before anybody knows whose they may be, until they have been taken in */
   private readonly early = new Map<string, Promise<unknown>>();
-  private readonly knownGroups = new Set<string>();
   /** While a whole history comes in, ends whenever more of it is stored. */
   moreHistory: () => Promise<unknown> | undefined = () => undefined;
 
   constructor(private readonly device: OwnDevice) {
     this.missing = new MissingMessages(device);
     this.opener = new IncomingOpener(device, this.missing);
+    this.speakers = new Speakers(device, this.missing);
   }
 
   /** Of several tabs whoever comes second finds the messages of the first. */
@@ -101,7 +100,7 @@ export class Incoming {
       if (envelope && isRefusal(envelope)) void this.missing.refused(envelope);
       else if (envelope) envelopes.set(envelope.id, envelope);
     }
-    const found = await Promise.all([this.known([...envelopes.values()], conversationId), this.findSpeakers(conversationId)]).catch(
+    const found = await Promise.all([this.known([...envelopes.values()], conversationId), this.speakers.of(conversationId)]).catch(
       (failure) => log.error('[Messages] What arrives waits, as nobody can say what is stored:', failure),
     );
     if (!found) {
@@ -125,8 +124,10 @@ export class Incoming {
     if (unstored.length) void this.postpone(unstored, conversationId, show);
     const waiting = new Set([...unstored, ...keyless, ...early].map(({ id }) => id));
     const read = unknown.filter((_, at) => outcomes[at] === 'read');
-    this.noteHeard(read.filter((envelope) => !isClear(envelope) && envelope.senderId !== this.device.userId));
-    await this.noteCircle(conversationId, read).catch((failure) => log.warn('[E2E] Who belongs there could not be remembered:', failure));
+    this.speakers.noteHeard(read.filter((envelope) => !isClear(envelope) && envelope.senderId !== this.device.userId));
+    await this.speakers
+      .noteCircle(conversationId, read)
+      .catch((failure) => log.warn('[E2E] Who belongs there could not be remembered:', failure));
     const fresh = new Map(unknown.flatMap(({ id }, at) => (outcomes[at] === 'read' ? intake.shown(id) : [])).map((row) => [row.id, row]));
     const messages = [...envelopes.keys()].flatMap((id) => fresh.get(id) ?? known.get(id) ?? []);
     show(messages);
@@ -155,33 +156,6 @@ export class Incoming {
     }
   }
 
-  private noteHeard(envelopes: Envelope[]) {
-    for (const envelope of envelopes)
-      this.device.encryption
-        .noteHeard(envelope.senderId, envelope.senderDeviceId ?? '', isGroupEncryptedPayload(envelope))
-        .catch((failure) => log.warn('[E2E] How far somebody has read could not be written down:', failure));
-  }
-
-  /**
-   * What another device of the person has encrypted for their friend shows that the friend has keys: no clear text goes there any more. And
-   * where the person has read what was written to a group, there is one.
-   */
-  private async noteCircle(conversationId: string, read: Envelope[]) {
-    const { instance, userId } = this.device;
-    const own = read.filter(({ senderId }) => senderId === userId);
-    const isOwn = own.some(isEncryptedPayload);
-    const isOwnToGroup = own.some(isGroupEncryptedPayload);
-    const isToGroup = !this.knownGroups.has(conversationId) && read.some(isGroupEncryptedPayload);
-    if (!isOwn && !isToGroup && !isOwnToGroup) return;
-    const { isGroup, friendIds } = (await this.device.circleOf(conversationId)) ?? { friendIds: [] };
-    const [friendId, ...others] = friendIds;
-    if (isOwn && friendId && !others.length) await rememberFriend(instance.powerSync, conversationId, { id: friendId, isClear: false });
-    if (isOwnToGroup && isGroup) await this.device.groups.readers.observe(conversationId);
-    if (!isToGroup || !isGroup) return;
-    await rememberGroup(instance.powerSync, conversationId, userId);
-    this.knownGroups.add(conversationId);
-  }
-
   private untilRoom = singleFlight(async () => {
     await import('./wait-for-room')
       .then(({ untilRoom }) => untilRoom(this.device, () => this.isFull.setState(true)))
@@ -194,27 +168,6 @@ export class Incoming {
     const { store, userId } = this.device;
     await Promise.all([this.untilRoom(), wait(AGAIN_MS)]);
     if (store.getState().user?.id === userId) for (const envelope of envelopes) void this.gather(envelope, conversationId, show);
-  }
-
-  /** In a chat for two nobody bears a name: anybody else would pass for the friend. */
-  private async findSpeakers(conversationId: string): Promise<(envelope: Envelope) => Whereabouts> {
-    const { messages, userId } = this.device;
-    const circle = await this.device.circleOf(conversationId);
-    const ofBlocked = circle?.isGroup === false ? await this.missing.ofBlocked(conversationId) : undefined;
-    if (circle)
-      return ({ id, senderId }) => {
-        if (ofBlocked?.has(id)) return 'elsewhere';
-        if (circle.isGroup || senderId === userId || circle.friendIds.includes(senderId)) return 'here';
-        log.warn(`[Messages] ${senderId} has no place in the chat for two that ${id} names`);
-        return 'elsewhere';
-      };
-    // The rows may come a moment later. Until then only those speak there who did before, or the first one in a new conversation.
-    const heard = new Set(await messages.getOtherWriters(conversationId, userId));
-    return (envelope) => {
-      if (isClear(envelope)) return 'unknown';
-      if (!heard.size && envelope.senderId !== userId) heard.add(envelope.senderId);
-      return envelope.senderId === userId || heard.has(envelope.senderId) ? 'here' : 'unknown';
-    };
   }
 
   private awaitCircle(envelopes: Envelope[], conversationId: string, show: Show) {
