@@ -93,6 +93,7 @@ export class Incoming {
   /** Runs a change once everything that came before it in the conversation has been handled. */
   after = <Result>(conversationId: string, change: () => Promise<Result>) => this.inTurn(conversationId, change);
 
+  /** Gives the messages that can be read, and the ids of those that may be soon. */
   private async takeInBatch(payloads: unknown[], conversationId: string, show: Show) {
     const envelopes = new Map<string, Envelope>();
     for (const payload of payloads) {
@@ -100,19 +101,36 @@ export class Incoming {
       if (envelope && isRefusal(envelope)) void this.missing.refused(envelope);
       else if (envelope) envelopes.set(envelope.id, envelope);
     }
-    const found = await Promise.all([this.known([...envelopes.values()], conversationId), this.speakers.of(conversationId)]).catch(
-      (failure) => log.error('[Messages] What arrives waits, as nobody can say what is stored:', failure),
+    const all = [...envelopes.values()];
+
+    const found = await Promise.all([this.known(all, conversationId), this.speakers.of(conversationId)]).catch((failure) =>
+      log.error('[Messages] What arrives waits, as nobody can say what is stored:', failure),
     );
     if (!found) {
-      void this.postpone([...envelopes.values()], conversationId, show);
+      void this.postpone(all, conversationId, show);
       return { messages: [], waiting: new Set(envelopes.keys()) };
     }
     const [known, hear] = found;
-    const unseen = [...envelopes.values()].filter(({ id }) => !known.has(id)).map((envelope) => ({ envelope, place: hear(envelope) }));
+    const unseen = all.filter(({ id }) => !known.has(id)).map((envelope) => ({ envelope, place: hear(envelope) }));
     const placed = (wanted: Whereabouts) => unseen.flatMap(({ envelope, place }) => (place === wanted ? envelope : []));
-    const [unknown, early] = [placed('here'), placed('unknown')];
-    await this.takeCorrections([...envelopes.values()].filter((envelope) => known.get(envelope.id) && hear(envelope) === 'here'));
+    const early = placed('unknown');
+    await this.takeCorrections(all.filter((envelope) => known.get(envelope.id) && hear(envelope) === 'here'));
     if (early.length) this.awaitCircle(early, conversationId, show);
+
+    const { read, fresh, waiting } = await this.open(placed('here'), conversationId, show);
+    this.speakers.noteHeard(read.filter((envelope) => !isClear(envelope) && envelope.senderId !== this.device.userId));
+    await this.speakers
+      .noteCircle(conversationId, read)
+      .catch((failure) => log.warn('[E2E] Who belongs there could not be remembered:', failure));
+
+    const messages = [...envelopes.keys()].flatMap((id) => fresh.get(id) ?? known.get(id) ?? []);
+    show(messages);
+    this.tellOf(fresh, conversationId);
+    return { messages, waiting: new Set([...waiting, ...early].map(({ id }) => id)) };
+  }
+
+  /** Opens and stores what is new here. What can't be read yet is written down as missing; where that fails too, it is taken in once more. */
+  private async open(unknown: Envelope[], conversationId: string, show: Show) {
     const intake = new Intake(this.device);
     const outcomes = await this.opener.messages(unknown, intake.take);
     // Opened but not stored: the transaction was rolled back, so the keys are still there for another try.
@@ -122,26 +140,21 @@ export class Incoming {
     if (missing.length && !(await this.missing.note(missing))) unstored.push(...missing);
     if (keyless.length && !(await this.missing.note(keyless, true))) unstored.push(...keyless);
     if (unstored.length) void this.postpone(unstored, conversationId, show);
-    const waiting = new Set([...unstored, ...keyless, ...early].map(({ id }) => id));
     const read = unknown.filter((_, at) => outcomes[at] === 'read');
-    this.speakers.noteHeard(read.filter((envelope) => !isClear(envelope) && envelope.senderId !== this.device.userId));
-    await this.speakers
-      .noteCircle(conversationId, read)
-      .catch((failure) => log.warn('[E2E] Who belongs there could not be remembered:', failure));
-    const fresh = new Map(unknown.flatMap(({ id }, at) => (outcomes[at] === 'read' ? intake.shown(id) : [])).map((row) => [row.id, row]));
-    const messages = [...envelopes.keys()].flatMap((id) => fresh.get(id) ?? known.get(id) ?? []);
-    show(messages);
+    const fresh = new Map(read.flatMap(({ id }) => intake.shown(id)).map((message) => [message.id, message]));
+    return { read, fresh, waiting: [...unstored, ...keyless] };
+  }
+
+  private tellOf(fresh: Map<string, ChatMessage>, conversationId: string) {
     for (const id of fresh.keys())
       if (this.earlyPins.has(id)) {
         this.update(this.earlyPins.get(id), conversationId).catch((failure) => log.warn('[Messages] A pin is lost:', failure));
         this.earlyPins.delete(id);
       }
-    if (fresh.size) {
-      this.device.noteArrivals([...fresh.keys()]);
-      this.device.otherTabs.tell({ conversationId, arrived: [...fresh.keys()] });
-      events.emit('textsStored', { userId: this.device.userId, conversationId, messages: [...fresh.values()] });
-    }
-    return { messages, waiting };
+    if (!fresh.size) return;
+    this.device.noteArrivals([...fresh.keys()]);
+    this.device.otherTabs.tell({ conversationId, arrived: [...fresh.keys()] });
+    events.emit('textsStored', { userId: this.device.userId, conversationId, messages: [...fresh.values()] });
   }
 
   /** A known message that comes once more may bring the new text that couldn't be opened. */
