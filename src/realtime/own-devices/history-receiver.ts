@@ -1,26 +1,20 @@
 import { createStore } from 'zustand/vanilla';
-import { cleanStored } from '@/chat/clean-incoming';
-import { isEncryptedPayload } from '@/crypto/payload-codec';
-import { RowCipher } from '@/crypto/row-cipher';
-import { friendsByChat, rememberFriend } from '@/data/conversations/friend';
-import { type HistoryRecord, storeHistory } from '@/data/messages/history';
 import type { PageEnd } from '@/data/page-end';
-import type { Message } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
-import { showHistory } from '@/device/shown-messages';
 import type { Reply } from '@/line/ask';
 import { refusalText, type Topic } from '@/line/topic-registry';
 import { stayInUse } from '@/platform/app/in-use';
 import { onClearPersonalData } from '@/platform/basics/clearing-steps';
-import { clock, nextTask, wait } from '@/platform/basics/clock';
+import { clock, wait } from '@/platform/basics/clock';
 import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
 import { keyValue } from '@/platform/storage/key-value';
 import { claim } from '@/platform/tabs/claim';
 import { type DeviceSyncState, NO_SYNC } from '../channels';
 import type { Incoming } from '../incoming/incoming';
-import { isGroupEncryptedPayload, normalizeIncomingMessage, textOf } from '../incoming/payload-shapes';
-import { NOT_SENT, PATIENCE_MS, pageEndOf, ROWS_AT_ONCE } from './history-publisher';
+import { normalizeIncomingMessage } from '../incoming/payload-shapes';
+import { HistoryIntake } from './history-intake';
+import { NOT_SENT, PATIENCE_MS, pageEndOf } from './history-publisher';
 
 /** so many batches are stored together when several wait */
 const TOGETHER = 4;
@@ -48,7 +42,7 @@ type Transfer = {
   timer?: ReturnType<typeof setTimeout>;
   isAsking: boolean;
   storing?: Promise<void>;
-  key?: { wrapped: string; cipher: Promise<RowCipher> };
+  intake: HistoryIntake;
   /** told once more of it is stored, or at the end */
   followers: (() => void)[];
   /** lets the device rest again when the person has turned to something else */
@@ -108,6 +102,12 @@ export class HistoryReceiver {
 
   private show = (changes: Partial<DeviceSyncState>) => this.state.setState(changes);
 
+  /** The other device has said how many messages it has left. */
+  private expect = (total: number) => {
+    const { totalMessages, unreadable } = this.state.getState();
+    this.show({ expectedMessages: totalMessages + unreadable + total });
+  };
+
   /** A transfer that the app started by itself fails silently: another tab may be running it. */
   async request(source: string, isAsked = true) {
     if (!this.topic) return log.warn('Cannot request complete sync - channel not connected');
@@ -119,6 +119,7 @@ export class HistoryReceiver {
       waiting: [],
       heardAt: clock.now(),
       isAsking: false,
+      intake: new HistoryIntake(this.device, this.incoming, source, this.expect),
       followers: [],
       release: stayInUse(),
     };
@@ -214,7 +215,7 @@ export class HistoryReceiver {
       const batches = transfer.waiting.splice(0, TOGETHER);
       try {
         const entries = batches.flat();
-        const unreadable = await this.store(transfer, entries);
+        const unreadable = await transfer.intake.store(entries);
         if (this.transfer !== transfer) return;
         if (entries.length && unreadable === entries.length) log.warn('⚠️ No device sync messages were processed successfully');
         transfer.place = pageEndOf(normalizeIncomingMessage(entries.at(-1))) ?? transfer.place;
@@ -235,87 +236,6 @@ export class HistoryReceiver {
         void this.tellEnd('The messages can’t be stored');
       }
     }
-  }
-
-  /** Gives how many could not be read. */
-  private async store(transfer: Transfer, entries: unknown[]): Promise<number> {
-    const sealed = entries.filter((entry) => isRecord(entry) && isRecord(entry.sealed)) as { sealed: Record<string, unknown> }[];
-    const opened: (HistoryRecord | undefined)[] = [];
-    const friends = new Map<string, string>();
-    let cipher: RowCipher | undefined;
-    for (const [at, { sealed: row }] of sealed.entries()) {
-      // All at once would hold up what the person does meanwhile.
-      if (at % ROWS_AT_ONCE === 0) await nextTask();
-      if (isRecord(row.key)) cipher = await this.open(transfer, row.key);
-      const kept = await (cipher ?? (await transfer.key?.cipher))?.open(String(row.row)).catch(() => undefined);
-      const record = cleanStored(kept);
-      opened.push(record);
-      const friendId = record && isRecord(kept) ? textOf(kept, 'friendId') : undefined;
-      if (record && friendId) friends.set(record.conversationId, friendId);
-    }
-    const readable = opened.filter((record) => record !== undefined);
-    // Unsent messages are left to the device that wrote them.
-    const sent = readable.filter(({ status }) => status !== 'sending' && status !== 'failed');
-    const stored = sent.length ? await storeHistory(this.device.instance.powerSync, sent) : [];
-    // Noted from the sealed history: otherwise the server could name somebody else as the friend in a chat for two.
-    const { powerSync } = this.device.instance;
-    const known = friends.size ? await friendsByChat(powerSync) : friends;
-    for (const [chat, id] of friends) if (!known.has(chat)) await rememberFriend(powerSync, chat, { id, isClear: false });
-    await this.showStored(stored);
-    return (
-      opened.length - readable.length + (await this.storeOthers(entries.filter((entry) => !isRecord(entry) || !isRecord(entry.sealed))))
-    );
-  }
-
-  private async showStored(messages: Pick<Message, 'id' | 'conversationId'>[]) {
-    const moved = new Map<string, string[]>();
-    for (const { id, conversationId } of messages) moved.set(conversationId, [...(moved.get(conversationId) ?? []), id]);
-    for (const [conversationId, ids] of moved) {
-      this.device.otherTabs.tell({ conversationId, moved: ids });
-      await showHistory(this.device, conversationId, ids);
-    }
-  }
-
-  /** What comes in clear text the server could have written, in anybody's name: asked for sealed, no device of ours sends it. */
-  private async storeOthers(entries: unknown[]): Promise<number> {
-    const byConversation = new Map<string, unknown[]>();
-    for (const entry of entries) {
-      const isEncrypted = isRecord(entry) && (isGroupEncryptedPayload(entry) || isEncryptedPayload(entry));
-      const conversationId = isEncrypted ? textOf(entry, 'conversationId') : undefined;
-      if (conversationId) byConversation.set(conversationId, [...(byConversation.get(conversationId) ?? []), entry]);
-    }
-    let stored = 0;
-    for (const [conversationId, payloads] of byConversation) {
-      const messages = await this.incoming.receive(payloads, conversationId);
-      await this.showStored(messages);
-      stored += messages.length;
-    }
-    return entries.length - stored;
-  }
-
-  /** The key comes with each batch, but a message between two devices opens only once. */
-  private open(transfer: Transfer, { ciphertext, messageType }: Record<string, unknown>): Promise<RowCipher> {
-    const wrapped = String(ciphertext);
-    if (transfer.key?.wrapped !== wrapped) transfer.key = { wrapped, cipher: this.unwrap(transfer, wrapped, String(messageType)) };
-    return transfer.key.cipher;
-  }
-
-  private async unwrap({ source }: Transfer, ciphertext: string, messageType: string): Promise<RowCipher> {
-    const { encryption, userId } = this.device;
-    const opened = encryption.decryptMessage<{ type: string; content: unknown; total?: unknown }>(
-      { ciphertext, messageType },
-      userId,
-      source,
-    );
-    const payload = await opened.then(
-      (message) => message.payload,
-      () => undefined,
-    );
-    if (payload?.type !== 'history' || typeof payload.content !== 'string')
-      throw new Error('What that device sends can’t be opened here. Try again, or restart Mivra there.');
-    const { totalMessages, unreadable } = this.state.getState();
-    if (Number.isSafeInteger(payload.total)) this.show({ expectedMessages: totalMessages + unreadable + (payload.total as number) });
-    return RowCipher.fromText(payload.content);
   }
 
   private async complete() {
