@@ -1,5 +1,5 @@
 import { createStore } from 'zustand';
-import type { ChatMedia, ChatMessage } from '@/chat/chat-message';
+import type { ChatMessage } from '@/chat/chat-message';
 import { AttachmentEncryptionService } from '@/crypto/attachment-encryption';
 import { FILE_PATHS, localPathsOf } from '@/data/schema/attachment-metadata';
 import type { MessageMedia } from '@/data/schema/messages';
@@ -7,24 +7,20 @@ import type { OwnDevice } from '@/device/own-device';
 import { showChange } from '@/device/shown-messages';
 import { onClearPersonalData } from '@/platform/basics/clearing-steps';
 import { growingPause } from '@/platform/basics/clock';
-import { events } from '@/platform/basics/events';
-import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 import { NotNow } from '@/platform/basics/not-now';
 import { workQueue } from '@/platform/basics/work-queue';
-import { addressOfFile, isLocalAddress, pathOfFile } from '@/platform/disk/file-address';
+import { addressOfFile, isLocalAddress } from '@/platform/disk/file-address';
 import { fileSystem } from '@/platform/disk/file-system';
 import { tellNoRoom } from '@/platform/disk/no-room';
 import { checkLocalFileExists } from '@/platform/media/local-file';
-import { MediaPathsService } from '@/platform/media/media-paths-service';
-import { MediaStorageService } from '@/platform/media/media-storage-service';
 import { network } from '@/platform/network/network';
 import { openFastStore } from '@/platform/storage/fast-store';
-import { downloadFile } from '@/platform/transfer/download';
 import { checkServerMediaExists, isGif, isUploaded, previewOf, serverAddress } from './attachment-address';
+import { fetchPreview, previewPath } from './attachment-previews';
 import { fetchAttachment } from './fetch-attachment';
 import { FilenameGenerationService } from './filename-generation';
-import { removeThumbnail } from './pdf-thumbnail';
+import { isReceived, saveDecryptedFileForReceiver } from './received-files';
 
 /** "server": only there. "missing": nowhere. */
 export type MediaAvailability = 'available' | 'server' | 'missing';
@@ -59,24 +55,7 @@ function want(mediaId: string) {
   }
 }
 
-/** What is shown of an attachment until it is downloaded. */
-const previewPath = (mediaId: string) => `${fileSystem.folders.caches}/previews/${encodeURIComponent(mediaId)}.jpg`;
-events.on('attachmentsGone', (gone) => {
-  for (const { id, url } of gone) {
-    void AttachmentEncryptionService.cleanupFile(previewPath(id));
-    if (url?.endsWith('.pdf')) void removeThumbnail(url);
-  }
-});
-
 const PREVIEWS_AT_ONCE = 4;
-/** Previews load unasked, so a sender's must not be large. Ours have a twentieth of this. */
-const LARGEST_PREVIEW = 2 << 20;
-const refuseLarge = (bytes: number) => {
-  if (bytes > LARGEST_PREVIEW) throw new Error('This preview is too large for one.');
-};
-
-const isInside = (path: string, folder: string) => Boolean(folder) && path.startsWith(`${folder}/`) && !/(^|\/)\.\.?(\/|$)/.test(path);
-
 /**
  * The files of attachments on this device, whoever sent them. What is found out stays known while the app runs: a message that leaves
  * the screen and comes back asks nobody again.
@@ -154,11 +133,9 @@ export class Attachments {
       return undefined;
     }
     if (!isLocalAddress(item.url)) return undefined;
-    const { receiverPaths } = await MediaPathsService.getStoragePaths();
     const { path: address } = await checkLocalFileExists(item);
-    const folders = [...Object.values(receiverPaths), `${fileSystem.folders.caches}/audio`];
     // The row is this device's own, but what it names must be what was downloaded for it.
-    return address && folders.some((folder) => isInside(pathOfFile(address), folder)) ? address : undefined;
+    return address && (await isReceived(address)) ? address : undefined;
   }
 
   /** A few at a time, in the order in which they came into sight. */
@@ -167,19 +144,13 @@ export class Attachments {
     if (!preview || this.known.getState().files[item.id]?.preview) return;
     void this.inTurn(`preview ${this.previews++ % PREVIEWS_AT_ONCE}`, async () => {
       if (this.known.getState().files[item.id]?.availability === 'available') return;
-      const encrypted = `${fileSystem.folders.temporary}/enc-preview-${newId()}`;
-      try {
-        const status = await downloadFile(preview.address, encrypted, refuseLarge);
-        if (status !== 200) throw new Error(`Encrypted thumbnail download failed (${status})`);
-        const plain = await AttachmentEncryptionService.decryptAttachment(encrypted, { ...preview, fileName: 'preview.jpg' });
-        await fileSystem.move(plain, previewPath(item.id));
-        this.learn(item.id, { preview: addressOfFile(previewPath(item.id)) });
-      } catch (failure) {
-        log.warn(`[MediaGrid] Failed to load encrypted media preview thumbnail: ${item.id}`, failure);
-        this.learn(item.id, { preview: '' });
-      } finally {
-        await AttachmentEncryptionService.cleanupFile(encrypted);
-      }
+      await fetchPreview(item.id, preview).then(
+        () => this.learn(item.id, { preview: addressOfFile(previewPath(item.id)) }),
+        (failure) => {
+          log.warn(`[MediaGrid] Failed to load encrypted media preview thumbnail: ${item.id}`, failure);
+          this.learn(item.id, { preview: '' });
+        },
+      );
     });
   }
 
@@ -203,7 +174,7 @@ export class Attachments {
     }
   }
 
-  /** Like `download`, but where the line breaks it goes on once there is one again. */
+  /** Like `downloadMedia`, but where the line breaks it goes on once there is one again. */
   async downloadInTheEnd(message: ChatMessage, item: MessageMedia, onProgress?: (share: number) => void): Promise<string | undefined> {
     for (let tries = 0; this.device.store.getState().user?.id === this.device.userId; tries++)
       try {
@@ -310,18 +281,3 @@ const lineOrPause = (ms: number) =>
     const timer = setTimeout(end, ms);
     const stop = network.onChange((isReachable) => isReachable && end());
   });
-
-/** Puts a file where what was received lies. Gives its address there. */
-async function saveDecryptedFileForReceiver(path: string, name: string, item: Pick<ChatMedia, 'type'>): Promise<string> {
-  const target = `${await folderFor(item)}/${name}`;
-  await fileSystem.move(path, target);
-  await MediaStorageService.scanMediaFile(target, item.type || 'application/octet-stream');
-  return addressOfFile(target);
-}
-
-async function folderFor({ type }: Pick<ChatMedia, 'type'>): Promise<string> {
-  const { images, videos, audio, documents } = (await MediaPathsService.getStoragePaths()).receiverPaths;
-  if (type.startsWith('image/')) return images;
-  if (type.startsWith('video/')) return videos;
-  return type.startsWith('audio/') ? audio : documents;
-}
