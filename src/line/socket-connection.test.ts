@@ -84,6 +84,20 @@ test('whoever sends over a socket that another one has replaced hears of it at o
   expect(Date.now() - began).toBeLessThan(REPLY_MS / 2);
 });
 
+test('a connection that has outlived its token is renewed as soon as something is refused over it', async () => {
+  set({});
+  await becomes('connected');
+  const { token } = inputs;
+  const inbox = () => topicsOf(connection.getState().socket as Socket).lend(`inbox:${device.userId}`);
+  const held = inbox();
+  await held.joined();
+  server.controls.expireTokens();
+  expect(await held.push('ping')).toMatchObject({ status: 'error', response: { code: 'AUTH_REQUIRED' } });
+  await vi.waitFor(() => expect(inputs.token).not.toBe(token), 5000);
+  await becomes('connected');
+  expect(await inbox().joined()).toMatchObject({ status: 'ok' });
+});
+
 test('a short look at another app keeps the socket, a long one ends it once no work is under way', async () => {
   set({});
   await becomes('connected');

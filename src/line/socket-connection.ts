@@ -8,6 +8,7 @@ import { appState } from '@/platform/app/app-state';
 import type { AppStateName } from '@/platform/app/app-state.types';
 import { followUse } from '@/platform/app/in-use';
 import { events } from '@/platform/basics/events';
+import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
 import { settings } from '@/platform/basics/settings';
 import { network } from '@/platform/network/network';
@@ -150,6 +151,10 @@ export class SocketConnection {
         this.change({ connectionStatus: 'disconnected' });
         void this.checkToken(opening);
       });
+      // A connection outlives its token: it goes on receiving, but what is asked over it is refused.
+      socket.onMessage((message) => {
+        if (isCurrent() && isTokenRefusal(message)) void renewRefusedToken();
+      });
       socket.connect();
       this.change({ socket });
     } catch (failure) {
@@ -206,6 +211,9 @@ export class SocketConnection {
     this.change({ connectionStatus: 'error', error: 'Authentication failed' });
   }
 }
+
+const isTokenRefusal = (message: unknown) =>
+  isRecord(message) && isRecord(message.payload) && isRecord(message.payload.response) && message.payload.response.code === 'AUTH_REQUIRED';
 
 const describe = (error: unknown) => {
   if (typeof error === 'string') return error;

@@ -139,3 +139,13 @@ test('the marker stands above the first message of an absence, however late the 
   jonas.goOnline();
   await soon(async () => expect(await texts()).toEqual(['four', 'six']));
 });
+
+test('what is read over a connection that has outlived its token is told over the next', async () => {
+  await say('good morning', 1);
+  const { leave } = await look();
+  await soon(() => expect(marksOf('good morning')).toBe(1));
+  server.controls.expireTokens();
+  await mara.say(chat, 'an hour later');
+  await soon(() => expect(marksOf('an hour later')).toBe(1));
+  leave();
+});

@@ -151,7 +151,7 @@ export class Reading {
       const { status } = await withConversationChannel(socket, conversationId, (topic) =>
         topic.push('read', { message_id: last?.id, ...(except.length && { except }) }),
       );
-      if (status !== 'timeout' && this.last.get(conversationId) === last) this.untold.delete(conversationId);
+      if (status === 'ok' && this.last.get(conversationId) === last) this.untold.delete(conversationId);
     } catch (failure) {
       log.warn('[Messages] The server could not be told what was read:', failure);
     }
