@@ -125,7 +125,11 @@ test('after many quick messages and a reload none is missing on the way up, and 
     .toBe(true);
   expect([...seen].reverse()).toEqual(texts);
 
+  // On a new device only the notice of this stands there, and the way to the messages above it.
+  await amina.page.getByRole('article', { name: /Quick 1,/ }).click({ button: 'right' });
+  await amina.page.getByRole('menuitem', { name: 'Pin' }).click();
   const other = await world.enter('Amina');
   await open(other.page, 'Mara');
+  await other.page.getByText('You pinned a message').waitFor();
   await other.page.getByText('Older messages are on your other device.').waitFor();
 }, 120_000);

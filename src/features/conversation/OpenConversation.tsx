@@ -23,7 +23,7 @@ import { ChatHeader } from './header/ChatHeader';
 import { SearchBar, SearchHeader } from './search/MessageSearch';
 import { useMessageSearch } from './search/use-message-search';
 import { TypingIndicator } from './TypingIndicator';
-import { FirstWords } from './timeline/FirstWords';
+import { FirstWords, WayToOlder } from './timeline/FirstWords';
 import { JumpToNewest } from './timeline/JumpToNewest';
 import { MessageList } from './timeline/MessageList';
 import { TimelineRowView } from './timeline/TimelineRowView';
@@ -96,6 +96,8 @@ function Conversation({ conversation, messageId, source, search }: Props & { sea
   }, [readsNotices, id]);
 
   const shown = useShownConversation(conversation);
+  const hasOnlyNotices = rows.length > 0 && !history.fetchNextPage && !timeline.some(({ type }) => type === 'message');
+  const beginning = useMemo(() => (hasOnlyNotices ? <WayToOlder conversation={shown} /> : undefined), [hasOnlyNotices, shown]);
   const renderRow = useCallback(
     (row: TimelineRow) => <TimelineRowView row={row} conversation={shown} composerRef={composerRef} />,
     [shown],
@@ -121,6 +123,7 @@ function Conversation({ conversation, messageId, source, search }: Props & { sea
             onNearOldest={onNearTop}
             onNearNewest={onNearBottom}
             isLoadingOlder={history.isLoading}
+            beginning={beginning}
           />
           {rows.length === 0 && !history.fetchNextPage && <FirstWords conversation={conversation} />}
           <JumpToNewest isShown={isAway} unreadCount={unreadCount} onPress={() => scrollToEnd()} />

@@ -40,6 +40,24 @@ function usePlaceOfOlder({ id }: ChatConversation): Source | undefined {
   return owed?.state === 'left' ? BACKUP : undefined;
 }
 
+function Way({ text, screen }: Source) {
+  const { colors } = useTheme();
+  const { navigate } = useNavigation<{ navigate(name: string): void }>();
+  return (
+    <Touchable role="link" onPress={() => navigate(screen)} style={styles.way}>
+      <QueltText SubheadRegular color={colors.primary_accent_blue} style={styles.text}>
+        {text}
+      </QueltText>
+    </Touchable>
+  );
+}
+
+/** Above notices that stand alone, as on a new device: leads to where the older messages are. */
+export function WayToOlder({ conversation }: { conversation: ChatConversation }) {
+  const place = usePlaceOfOlder(conversation);
+  return place ? <Way {...place} /> : null;
+}
+
 /** Below this height, as in landscape with the keyboard open, there is room for the words only. */
 const LOW = 200;
 
@@ -51,7 +69,6 @@ export function FirstWords({ conversation }: { conversation: ChatConversation })
   const { colors } = useTheme();
   const userId = useUser()?.id;
   const place = usePlaceOfOlder(conversation);
-  const { navigate } = useNavigation<{ navigate(name: string): void }>();
   const [isLow, setLow] = useState(false);
   if (useHasLeft(conversation.id)) return null;
   const name = getConversationName(conversation, userId) ?? '';
@@ -70,11 +87,7 @@ export function FirstWords({ conversation }: { conversation: ChatConversation })
             : 'Say hello to everyone'}
       </QueltText>
       {place ? (
-        <Touchable role="link" onPress={() => navigate(place.screen)} style={styles.way}>
-          <QueltText SubheadRegular color={colors.primary_accent_blue} style={styles.text}>
-            {place.text}
-          </QueltText>
-        </Touchable>
+        <Way {...place} />
       ) : (
         <QueltText SubheadRegular color={colors.figure_secondary} style={styles.text}>
           There are no messages here yet.

@@ -16,6 +16,8 @@ type Props<Item extends Row> = Omit<ListReader, 'newest'> & {
   /** A new function renders every row again. */
   renderRow: (row: Item) => ReactElement | null;
   isLoadingOlder: boolean;
+  /** above the oldest row, in the spinner's place */
+  beginning?: ReactElement;
 };
 
 const FROM_BOTTOM = { startRenderingFromBottom: true };
@@ -31,7 +33,7 @@ const keyOf = ({ id }: Row) => id;
 const kindOf = ({ kind }: Row) => kind;
 
 /** A conversation from its oldest row down to its newest. It opens at the newest one; from then on `place` keeps its scroll position. */
-function List<Item extends Row>({ place, rows, renderRow, isLoadingOlder, ...reader }: Props<Item>) {
+function List<Item extends Row>({ place, rows, renderRow, isLoadingOlder, beginning, ...reader }: Props<Item>) {
   const { colors } = useTheme();
   const data = useMemo(() => [...rows].reverse(), [rows]);
   // The first render draws what fits on the screen, the next one the rows around it.
@@ -64,7 +66,7 @@ function List<Item extends Row>({ place, rows, renderRow, isLoadingOlder, ...rea
       // The height is fixed, so that nothing moves when the spinner comes and goes.
       ListHeaderComponent={
         <View style={{ height: 32, justifyContent: 'center' }}>
-          {isLoadingOlder && <ActivityIndicator aria-label="Loading" color={colors.primary_accent_blue} />}
+          {isLoadingOlder ? <ActivityIndicator aria-label="Loading" color={colors.primary_accent_blue} /> : beginning}
           <RowHeights table={place.table} ids={ids} />
         </View>
       }
