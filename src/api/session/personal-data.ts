@@ -41,7 +41,10 @@ onClearPersonalData('push token', () => keyValue.remove('fcmToken'));
 
 const owe = (names: string[]) => (names.length ? keyValue.write(OWED, JSON.stringify(names)) : keyValue.remove(OWED));
 
-/** Writes down that everything which belongs to the person has to go, for whoever settles it: the app may be closed in the middle. */
+/**
+ * Writes down that everything which belongs to the person has to go, for whoever settles it: the app may be closed in the middle. Whoever
+ * keeps something of theirs has named it with `onClearPersonalData`.
+ */
 export const oweClearing = () =>
   owe([...clearingSteps.keys()]).catch((failure) => log.error('What has to be cleared could not be written down:', failure));
 
