@@ -4,6 +4,7 @@ import { readSession } from '@/api/session/session';
 import { DeviceRepository } from '@/data/people/device-repository';
 import { appState } from '@/platform/app/app-state.node';
 import { stayInUse } from '@/platform/app/in-use';
+import { events } from '@/platform/basics/events';
 import { settings } from '@/platform/basics/settings';
 import { network } from '@/platform/network/network.node';
 import { type RunningServer, startServer } from '../../server/start';
@@ -91,6 +92,16 @@ test('a connection that has outlived its token is renewed as soon as something i
   const inbox = () => topicsOf(connection.getState().socket as Socket).lend(`inbox:${device.userId}`);
   const held = inbox();
   await held.joined();
+  // What a contact has written doesn't count as a refusal.
+  const renewed = vi.fn();
+  const stopHearing = events.on('tokenRefreshed', renewed);
+  const written = [null, null, 'conversation:chat', 'new:local_message', { response: { code: 'AUTH_REQUIRED' } }];
+  const socket = connection.getState().socket as unknown as { onConnMessage(message: { data: string }): void };
+  device.on(() => socket.onConnMessage({ data: JSON.stringify(written) }));
+  await new Promise((done) => setTimeout(done, 300));
+  stopHearing();
+  expect(renewed).not.toHaveBeenCalled();
+
   server.controls.expireTokens();
   expect(await held.push('ping')).toMatchObject({ status: 'error', response: { code: 'AUTH_REQUIRED' } });
   await vi.waitFor(() => expect(inputs.token).not.toBe(token), 5000);

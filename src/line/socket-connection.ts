@@ -212,8 +212,11 @@ export class SocketConnection {
   }
 }
 
-const isTokenRefusal = (message: unknown) =>
-  isRecord(message) && isRecord(message.payload) && isRecord(message.payload.response) && message.payload.response.code === 'AUTH_REQUIRED';
+/** Only the server's own answers count: what others send may hold anything, and every new token means a new connection. */
+const isTokenRefusal = (message: unknown) => {
+  const { event, payload } = message as { event: string; payload: unknown };
+  return event === 'phx_reply' && isRecord(payload) && isRecord(payload.response) && payload.response.code === 'AUTH_REQUIRED';
+};
 
 const describe = (error: unknown) => {
   if (typeof error === 'string') return error;
