@@ -13,7 +13,7 @@ export type Addressees = Pick<Conversation, 'id' | 'type' | 'isEncrypted'> & { p
 
 // The signs keep SQLite from searching along the conversation, which may hold a hundred thousand messages, instead of the few unsent ones.
 const UNSENT = "status = 'sending' AND +sender_id = ? AND +sender_device_id = ? AND deleted_at IS NULL";
-// A message leaves when its attachments are on the server. Until then it holds up no other.
+// A message leaves when its attachments are on the server. Until then it holds up no other, or only for a moment.
 const HAS_UPLOADS = `type = 'media' AND EXISTS (
     SELECT 1 FROM message_media m
     WHERE m.message_id = messages.id AND m.status IS NOT 'uploaded' AND json_extract(m.metadata, '$.isGif') IS NOT 1

@@ -2,14 +2,20 @@ import { type Addressees, findUploading } from '@/data/messages/unsent-messages'
 import type { Message, MessageMedia } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
 import { showChange } from '@/device/shown-messages';
-import { growingPause } from '@/platform/basics/clock';
+import { growingPause, wait } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { exclusively } from '@/platform/tabs/exclusively';
 import { SendFailure } from '../outgoing/send-failure';
 import { handleUpload } from './attachment-upload';
 import { removeForgottenFiles, removeOldWorkingFiles } from './working-files';
 
+/** So long do later messages wait for an upload: words about a photo arrive after it, and a large video holds up nobody. */
+const PATIENCE_MS = 5000;
+
 const isWaiting = ({ status, metadata }: MessageMedia) => status !== 'uploaded' && !metadata?.isGif;
+
+/** An upload that later messages wait for. */
+type Awaited = Pick<Message, 'id' | 'conversationId'> & { ended: Promise<void> };
 
 type Owner = {
   /** Whether what is written to them is encrypted. */
@@ -22,6 +28,7 @@ type Owner = {
 /** Brings the attachments of messages to the server, those of several messages at once, and tries again until it has all of them. */
 export class AttachmentOutbox {
   private readonly running = new Map<string, Promise<boolean>>();
+  private readonly awaited = new Set<Awaited>();
   private readonly pauses = new Map<string, { timer: ReturnType<typeof setTimeout>; tries: number }>();
 
   constructor(
@@ -39,7 +46,20 @@ export class AttachmentOutbox {
     if (known) return known;
     const run = this.attempt(message).finally(() => this.running.delete(message.id));
     this.running.set(message.id, run);
+    this.holdUpLaterOnes(message, run);
     return run;
+  }
+
+  private holdUpLaterOnes({ id, conversationId }: Message, run: Promise<unknown>) {
+    const ended = Promise.race([run.catch(() => {}), wait(PATIENCE_MS)]).then(() => void this.awaited.delete(upload));
+    const upload = { id, conversationId, ended };
+    this.awaited.add(upload);
+  }
+
+  /** The oldest upload of the conversation that later messages wait for. */
+  firstAwaited(conversationId: string): Awaited | undefined {
+    const ofConversation = [...this.awaited].filter((upload) => upload.conversationId === conversationId);
+    return ofConversation.reduce<Awaited | undefined>((first, upload) => (first && first.id < upload.id ? first : upload), undefined);
   }
 
   /** To be called with each new connection. */

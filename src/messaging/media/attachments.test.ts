@@ -7,6 +7,7 @@ import { createConversation } from '@/api/requests/conversations-api';
 import type { ChatMessage } from '@/chat/chat-message';
 import { attachmentKeys } from '@/chat/encrypted-attachment';
 import type { MessageMedia } from '@/data/schema/messages';
+import { wait } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
 import { settings } from '@/platform/basics/settings';
 import { pathOfFile } from '@/platform/disk/file-address';
@@ -284,6 +285,37 @@ test('of three uploads one is refused; the next try sends only that one, and not
   await mara.on(async () => mara.service.retryMessage(await find(mara, 'three')));
   expect((await find(jonas, 'three')).media).toHaveLength(3);
   expect(uploads()).toBe(before + 3);
+});
+
+test('words that follow a photo arrive after it, and nobody waits for a large video', async () => {
+  const post = apiClient.post.bind(apiClient) as (...given: unknown[]) => Promise<never>;
+  let line = wait(500);
+  vi.spyOn(apiClient, 'post').mockImplementation(async (...given) => {
+    if (given[0] === settings.graphqlUrl) await line;
+    return post(...given);
+  });
+  const order = (...texts: string[]) =>
+    jonas.store
+      .getState()
+      .messages[chat]?.map(({ content }) => content ?? '')
+      .filter((content) => texts.includes(content));
+
+  const photos = [send('the lake', [await picked('lake.pdf', words(900))]), send('the boat', [await picked('boat.pdf', words(900))])];
+  await wait(100);
+  const outcomes = await Promise.all([...photos, mara.say(chat, 'both this morning')]);
+  expect(outcomes).toEqual(['sent', 'sent', 'sent']);
+  await soon(() => expect(order('the lake', 'the boat', 'both this morning')).toEqual(['both this morning', 'the boat', 'the lake']));
+
+  let arrive = () => {};
+  line = new Promise((done) => {
+    arrive = done;
+  });
+  const video = send('the whole trip', [await picked('trip.pdf', words(900))]);
+  await wait(100);
+  expect(await mara.say(chat, 'a video will follow')).toBe('sent');
+  arrive();
+  expect(await video).toBe('sent');
+  await soon(() => expect(order('the whole trip', 'a video will follow')).toEqual(['the whole trip', 'a video will follow']));
 });
 
 test('a photo whose line breaks during its preview waits for it, and goes up once', async () => {

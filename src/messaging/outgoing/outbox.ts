@@ -102,7 +102,14 @@ export class Outbox {
   private async sendAll(conversationId: string, lastId?: string) {
     const { powerSync } = this.device.instance;
     while (this.isSignedIn()) {
+      const upload = this.attachments.firstAwaited(conversationId);
       const unsent = await findUnsent(powerSync, this.device, conversationId, AT_ONCE);
+      const [next] = unsent.messages;
+      if (upload && next && next.id >= upload.id) {
+        await upload.ended;
+        continue;
+      }
+      if (upload) unsent.messages = unsent.messages.filter(({ id }) => id < upload.id);
       const change = unsent.messages.length ? undefined : await findOldestChange(powerSync, conversationId);
       const done = change ? await this.sendChange(change) : await this.sendBatch(conversationId, unsent);
       if (!done) return this.pause(conversationId);
