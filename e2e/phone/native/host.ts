@@ -5,12 +5,16 @@ export type Start = {
   hasPushes?: boolean;
   /** the data of the notification that was pressed to start the app */
   pressed?: Record<string, string>;
+  /** the app's own notification that was pressed to start an iPhone's app */
+  opened?: object;
   /** A push wakes the scripts: nobody looks, and there is no screen. */
   isWoken?: boolean;
   /** Whether nobody has unlocked the phone since it started. */
   isLocked?: () => boolean;
   /** the native module whose methods all fail */
   broken?: string;
+  /** the folder of the iCloud that an iPhone shares with its person's others */
+  icloud?: string;
   /** the permission that the phone asks its person for; the others were given before */
   asks?: string;
 };
