@@ -37,8 +37,9 @@ describe.each(systems)('the app on %s', (os) => {
       await woken.push(pushOf(jonas));
       if (os === 'ios') expect(woken.notifications()).toEqual([expect.objectContaining({ title: 'Jonas', body: 'Only the push knows' })]);
 
-      mara = await phones.start({ storage: woken.end() });
-      await mara.press('Jonas');
+      mara = await phones.start({ storage: woken.end(), opened: woken.notifications()[0] });
+      // Who presses an iPhone's notification is in the chat already.
+      if (os === 'android') await mara.press('Jonas');
       await mara.find('Only the push knows');
     } finally {
       await phones.server.controls.start();
