@@ -236,7 +236,10 @@ function turnOnCloudBackup() {
 test('a backup that is put off is offered again after a week, and a passphrase that fails to be set leaves the former one', async () => {
   turnOnCloudBackup();
   const first = await start();
+  const otherTab = await start();
+  expect(otherTab.getState().showBackupOnboarding).toBe(true);
   device.on(first.skipBackupOnboarding);
+  await vi.waitFor(() => expect(otherTab.getState().showBackupOnboarding).toBe(false));
   const now = Date.now();
   const offered: boolean[] = [];
   for (const days of [1, 8]) {

@@ -7,6 +7,8 @@ import { features } from '@/platform/basics/features';
 import { log } from '@/platform/basics/log';
 import { network } from '@/platform/network/network';
 import { exclusively } from '@/platform/tabs/exclusively';
+import { joinTabs } from '@/platform/tabs/tab-channel';
+import type { TabChannel } from '@/platform/tabs/tab-channel.types';
 import { verifyPassphrase } from '../backup-encryption';
 import { useBackupSettingsStore } from '../backup-settings';
 import { isOfferDue, putOffOffer } from './backup-offer';
@@ -75,6 +77,8 @@ export class KeyBootstrap {
   private isDatabaseRestored = false;
   private failures = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
+  /** hear whose offer of a backup is answered: each tab makes it */
+  private tabs: TabChannel<string | null> | undefined;
 
   getState = () => this.state;
 
@@ -96,9 +100,13 @@ export class KeyBootstrap {
       network.onChange((isReachable) => isReachable && repeatFailed()),
       appState.onChange((app) => app === 'active' && repeatFailed()),
     ];
+    const tabs = joinTabs<string | null>('backup offer', (userId) => void this.answeredElsewhere(userId));
+    this.tabs = tabs;
     this.trigger();
     return () => {
       for (const stop of stops) stop();
+      tabs.close();
+      this.tabs = undefined;
       clearTimeout(this.timer);
       this.run = undefined;
     };
@@ -146,6 +154,7 @@ export class KeyBootstrap {
       await setUpPassphrase(recovery, passphrase);
       settings().setEnabled(true);
       this.change({ showBackupOnboarding: false, isSettingUpBackup: false });
+      this.tabs?.tell(this.userId);
     } catch (failure) {
       log.error('[E2E] Backup onboarding failed:', failure);
       this.change({ isSettingUpBackup: false, error: asError(failure) });
@@ -157,8 +166,15 @@ export class KeyBootstrap {
   skipBackupOnboarding = () => {
     if (!this.state.showBackupOnboarding) return;
     this.change({ showBackupOnboarding: false });
+    this.tabs?.tell(this.userId);
     if (this.userId) putOffOffer(this.userId).catch((failure) => log.warn('[E2E] The backup is offered again at the next start:', failure));
   };
+
+  private async answeredElsewhere(userId: string | null) {
+    if (!userId || userId !== this.userId) return;
+    await settings().initializeForUser(userId);
+    this.change({ showBackupOnboarding: false });
+  }
 
   handleVerifyPassphrase = async (passphrase: string): Promise<boolean> => {
     const isRight = await verifyPassphrase(passphrase);
