@@ -12,25 +12,27 @@ const isOurs = (path: string) => {
 };
 
 const nameOf = (place: string) => place.slice(place.lastIndexOf('/') + 1);
+/** Its name with the folder right above. A video's still may be called as another photo is: only their folders differ. */
+const endOf = (place: string) => place.split('/').slice(-2).join('/');
 
 /**
- * Of these files, those that no attachment names, under whatever key. Only the file's own name counts, which no two share: iOS gives the app
- * another folder with each update, and the rows go on naming the former one.
+ * Of these files, those that no attachment names, under whatever key. Only the end of the path counts: iOS gives the app another folder with
+ * each update, and the rows go on naming the former one.
  */
 async function unused(powerSync: CommonPowerSyncDatabase, paths: string[]): Promise<string[]> {
   if (!paths.length) return [];
   // An attachment's data may be nothing that SQLite can read.
-  const used = await powerSync.getAll<{ name: string }>(
+  const used = await powerSync.getAll<{ place: string }>(
     `WITH places AS (
        SELECT url AS place FROM message_media
        UNION ALL SELECT value FROM message_media, json_each(iif(json_valid(metadata), metadata, '{}')) WHERE json_each.type = 'text'
      )
-     SELECT DISTINCT replace(place, rtrim(place, replace(place, '/', '')), '') AS name FROM places
-     WHERE name IN (SELECT value FROM json_each(?))`,
+     SELECT DISTINCT place FROM places
+     WHERE replace(place, rtrim(place, replace(place, '/', '')), '') IN (SELECT value FROM json_each(?))`,
     [JSON.stringify(paths.map(nameOf))],
   );
-  const needed = new Set(used.map(({ name }) => name));
-  return paths.filter((path) => !needed.has(nameOf(path)));
+  const needed = new Set(used.map(({ place }) => endOf(place)));
+  return paths.filter((path) => !needed.has(endOf(path)));
 }
 
 /** Removes the files of attachments that are gone, but for those that another message shows too. Never fails. */
@@ -59,8 +61,8 @@ export async function removeForgotten(powerSync: CommonPowerSyncDatabase, files:
   const { hasAny } = await powerSync.get<{ hasAny: number }>('SELECT EXISTS (SELECT 1 FROM message_media) AS hasAny');
   if (!hasAny) return;
   const waiting = new Set(
-    kept.flatMap(({ url, metadata }) => [url, ...Object.values(metadata ?? {})]).map((place) => nameOf(String(place))),
+    kept.flatMap(({ url, metadata }) => [url, ...Object.values(metadata ?? {})]).map((place) => endOf(String(place))),
   );
-  const left = files.filter((path) => isOurs(path) && !waiting.has(nameOf(path)));
+  const left = files.filter((path) => isOurs(path) && !waiting.has(endOf(path)));
   for (const path of await unused(powerSync, left)) await fileSystem.remove(path);
 }

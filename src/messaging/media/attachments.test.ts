@@ -198,6 +198,8 @@ test('what was chosen and never sent goes at the next start; what a message show
   const unsent = await picked('unsent.pdf', words(10));
   const waiting = await picked('waiting.pdf', words(10));
   const [moved, poster] = [await picked('moved.pdf', words(10)), await picked('poster.pdf', words(10))];
+  const namesake = { url: sent.url.replace('/files/', '/thumbnails/') };
+  await mara.on(async () => (await fileSystem.create(pathOfFile(namesake.url))).close());
   const rows = [
     // One attachment that SQLite can't read keeps nobody else's files.
     [newId(), '', `${'{"a":'.repeat(1500)}1${'}'.repeat(1500)}`],
@@ -214,8 +216,8 @@ test('what was chosen and never sent goes at the next start; what a message show
     await removeForgottenFiles(mara.device);
     for (const { id } of unstored.of(mara.device)) unstored.drop(id);
   });
-  const sizes = [sent, unsent, waiting, moved, poster].map(({ url }) => mara.on(() => fileSystem.sizeOf(pathOfFile(url))));
-  expect(await Promise.all(sizes)).toEqual([10, undefined, 10, 10, 10]);
+  const sizes = [sent, unsent, waiting, moved, poster, namesake].map(({ url }) => mara.on(() => fileSystem.sizeOf(pathOfFile(url))));
+  expect(await Promise.all(sizes)).toEqual([10, undefined, 10, 10, 10, undefined]);
 });
 
 test('what Jonas forwards without having opened it goes out anew, under a key of its own, and before his words about it', async () => {
