@@ -57,7 +57,8 @@ export class DeviceSync {
   async refreshOnlineDevices() {
     if (!this.topic) return log.warn('Cannot get online devices - channel not connected');
     const { status, response } = await this.topic.push('get_online_devices');
-    if (status !== 'ok') return log.error('❌ Failed to get online devices:', response);
+    if (status === 'error') log.error('❌ Failed to get online devices:', response);
+    if (status !== 'ok') return;
     const online = isRecord(response) && Array.isArray(response.online_devices) ? response.online_devices : [];
     this.state.setState({ onlineDevices: new Set(online.filter((id) => typeof id === 'string')) });
   }
