@@ -1,4 +1,4 @@
-// Loaded together, and not before somebody attaches something: it consists of the same.
+// Loaded together, once a composer is on the screen: it consists of the same.
 export { AttachmentChoices } from './parts/AttachmentChoices';
 export { MessageComposerLocationButton } from './parts/MessageComposerLocationButton';
 export { mergeSharedDataMetadata, processSharedDataToMedia, processSharedDataToText } from './shared-data';

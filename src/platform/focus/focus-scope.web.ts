@@ -121,10 +121,21 @@ export function useFocusScope(ref: RefObject<View | null>, isOpen: boolean, keys
     const find = from instanceof HTMLElement && from !== document.body ? placeOf(from) : undefined;
     open.push(box);
     giveName(box);
+    let loading: MutationObserver | undefined;
     if (!box.contains(before)) {
-      const first = controlsOf(box)[0];
+      const [first] = controlsOf(box);
       if (first) enter(first);
-      else (before as HTMLElement | null)?.blur();
+      else {
+        (before as HTMLElement | null)?.blur();
+        // Its content may still be loading: the focus goes there when it comes.
+        loading = new MutationObserver(() => {
+          const [late] = controlsOf(box);
+          if (!late) return;
+          loading?.disconnect();
+          if (open.at(-1) === box && !box.contains(document.activeElement)) enter(late);
+        });
+        loading.observe(box, { childList: true, subtree: true });
+      }
     }
 
     const steps: Record<string, 'next' | 'previous' | 'first' | 'last'> =
@@ -142,6 +153,7 @@ export function useFocusScope(ref: RefObject<View | null>, isOpen: boolean, keys
     };
     document.addEventListener('keydown', move, true);
     return () => {
+      loading?.disconnect();
       document.removeEventListener('keydown', move, true);
       open.splice(open.indexOf(box), 1);
       // Once React has ended its work: it puts the focus back to where that found it.

@@ -1,7 +1,9 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { ActivityIndicator, Keyboard, type StyleProp, type ViewStyle } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { whenIdle } from '@/platform/basics/clock';
 import { features } from '@/platform/basics/features';
+import { once } from '@/platform/basics/once';
 import { IconButton } from '@/ui/components/icons/IconButton';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { later } from '@/ui/components/waiting/later';
@@ -19,7 +21,10 @@ type Props = {
   style?: StyleProp<ViewStyle>;
 };
 
-const AttachmentChoices = later(() => import('../attaching').then((loaded) => loaded.AttachmentChoices));
+const load = () => import('../attaching').then((loaded) => loaded.AttachmentChoices);
+const AttachmentChoices = later(load);
+/** Whoever writes may want to attach something at once, or in a tunnel: the code comes with the first composer. */
+const prepareAttaching = once(() => void whenIdle(() => void load().catch(() => {})));
 
 const ROW = 56;
 const SOURCES = features.media ? 4 : 0;
@@ -32,6 +37,7 @@ export function MessageComposerAddMediaButton({ allowMultiSelection = true, size
   const [isOpen, setOpen] = useState(false);
   const [isLocating, setLocating] = useState(false);
   const count = 1 + Math.min(SOURCES, choices.sources?.length ?? SOURCES);
+  useEffect(prepareAttaching, []);
 
   return (
     <>

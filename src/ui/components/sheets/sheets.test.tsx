@@ -188,6 +188,43 @@ test('a sheet that asks once more has the keyboard in its empty field', async ()
   await expect.element(field).toHaveValue('a b c');
 });
 
+/** Its content comes when `load` is called, as code over the line does. */
+function Loading() {
+  const [isOpen, setOpen] = useState(false);
+  const [isLoaded, setLoaded] = useState(false);
+  load = () => setLoaded(true);
+  return (
+    <>
+      <Touchable onPress={() => setOpen(true)}>
+        <Text>Attach</Text>
+      </Touchable>
+      <BottomSheetModal label="Attach" visible={isOpen} onClose={() => setOpen(false)}>
+        {isLoaded && (
+          <Touchable>
+            <Text>Photo</Text>
+          </Touchable>
+        )}
+      </BottomSheetModal>
+    </>
+  );
+}
+let load: () => void;
+
+test('what comes into an open sheet only later has the focus then', async () => {
+  await render(
+    <SafeAreaProvider>
+      <Kit>
+        <Loading />
+      </Kit>
+    </SafeAreaProvider>,
+  );
+  (button('Attach').element() as HTMLElement).focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByRole('dialog', { name: 'Attach' })).toBeVisible();
+  load();
+  await expect.element(button('Photo')).toHaveFocus();
+});
+
 test('a slide-up sheet asks to be closed by its button, Escape, a tap above it and a flick of its header', async () => {
   await show(BottomContainerModal);
   for (const [way, close] of ways.slice(0, 4)) {
