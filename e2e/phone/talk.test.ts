@@ -44,6 +44,8 @@ describe.each(systems)('two people on %s', (os) => {
     await jonas.answer('Success', 'OK');
     expect(readdirSync(`${jonas.folder}/${os === 'ios' ? 'Documents' : 'Download'}`)).toEqual([expect.stringMatching(/jpg$/)]);
     await jonas.press('Close');
+    await attach('Capture Photo');
+    await jonas.press('Download');
   });
 
   it('send a voice note and a place, which opens in the maps app', async () => {
