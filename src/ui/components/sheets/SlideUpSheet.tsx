@@ -75,11 +75,17 @@ export function SlideUpSheet({ onGone, ...props }: Props) {
   // While it leaves it keeps its last props: the caller may have changed them already for the next opening.
   const shown = useRef(props);
   if (phase === 'up' && isOpen) shown.current = props;
+  const hasGone = useRef(false);
   const gone = useCallback(() => {
+    hasGone.current = true;
     setPhase('gone');
-    // Opened again while it was leaving, it comes up again: that is no close.
-    if (!latest.current.isOpen) latest.current.onGone?.();
   }, []);
+  // Told in the commit, not before: an opening that came in the same moment is known by then. That is no close, it comes up again.
+  useLayoutEffect(() => {
+    if (phase !== 'gone' || !hasGone.current) return;
+    hasGone.current = false;
+    if (!latest.current.isOpen) latest.current.onGone?.();
+  }, [phase]);
   // The portal host renders all sheets as siblings. Without keys, removing one would mount the others again, and what is typed in them
   // would be lost.
   const id = useId();
