@@ -61,10 +61,9 @@ export class MissingMessages {
     if (!(await this.store.awaitsCopies())) return this.stopWatching();
     if (this.watch) return;
     this.watch = new AbortController();
-    this.device.instance.powerSync.onChange(
-      { onChange: this.ask },
-      { tables: ['messages'], throttleMs: SECOND, signal: this.watch.signal },
-    );
+    // Most changes bring no such copy: looking must cost next to nothing.
+    const onChange = () => this.schedule().catch((failure) => log.warn('[E2E] Corrections of old copies wait:', failure));
+    this.device.instance.powerSync.onChange({ onChange }, { tables: ['messages'], throttleMs: SECOND, signal: this.watch.signal });
   }
 
   private stopWatching() {
