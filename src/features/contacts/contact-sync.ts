@@ -1,13 +1,13 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect } from 'react';
 import { useUser } from '@/chat/store/chat-store';
+import { contactKeys } from '@/data/people/own-contacts';
 import { useDatabase } from '@/data/use-database';
 import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
 import { openAppSettings } from '@/platform/system/links';
 import { type DeviceContact, useContactConfig } from './contact-config';
 import { type FoundUser, saveFoundUsers } from './found-users';
-import { contactKeys } from './own-contacts';
 
 export type ContactSyncResult = { existingUsers: FoundUser[]; invitableContacts: DeviceContact[] };
 

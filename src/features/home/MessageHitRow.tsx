@@ -1,7 +1,7 @@
 import { StyleSheet, View } from 'react-native';
 import type { ChatMessage } from '@/chat/chat-message';
 import { timeOf } from '@/chat/message-order';
-import { getMessagePreviewText } from '@/ui/components/texts/message-preview';
+import { getMessagePreviewText } from '@/chat/message-preview';
 import { RTEParser } from '@/ui/components/texts/RTEParser';
 import { QueltText, SwipeableListItem, useTheme } from '@/ui/design';
 import type { ConversationWithNotifications } from './home-conversations';

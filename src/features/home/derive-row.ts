@@ -1,9 +1,9 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import { isAskedBack } from '@/chat/may-write';
 import { timeOf } from '@/chat/message-order';
+import { getMessagePreviewText } from '@/chat/message-preview';
 import { messageStatus } from '@/chat/message-status';
 import { isMutedNow } from '@/chat/mute';
-import { getMessagePreviewText } from '@/ui/components/texts/message-preview';
 import type { ConversationWithNotifications } from './home-conversations';
 
 export type RowContent = {

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { StyleSheet, View } from 'react-native';
+import { contactKeys } from '@/data/people/own-contacts';
 import { useContactConfig } from '@/features/contacts/contact-config';
-import { contactKeys } from '@/features/contacts/own-contacts';
 import { openAppSettings } from '@/platform/system/links';
 import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
 import { RowEnd } from '@/ui/components/rows/SettingsCard';

@@ -1,8 +1,8 @@
 import { useQuery } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import { SectionList, StyleSheet, View } from 'react-native';
+import { contactKeys, useOwnContacts } from '@/data/people/own-contacts';
 import { type DeviceContact, useContactConfig } from '@/features/contacts/contact-config';
-import { contactKeys, useOwnContacts } from '@/features/contacts/own-contacts';
 import { log } from '@/platform/basics/log';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { Blank } from '@/ui/components/waiting/Blank';

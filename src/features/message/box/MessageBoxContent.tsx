@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
+import { getMessagePreviewText } from '@/chat/message-preview';
 import { widthInWindow } from '@/features/media/media-layout';
 import { MessageMarkdown } from '@/ui/components/texts/MessageMarkdown';
-import { getMessagePreviewText } from '@/ui/components/texts/message-preview';
 import { RTEParser } from '@/ui/components/texts/RTEParser';
 import { QueltText, useTheme } from '@/ui/design';
 import { useMessageBoxContext } from './message-box-context';

@@ -1,7 +1,7 @@
 import type { ChatMessage } from '@/chat/chat-message';
+import { withoutMarkup } from '@/chat/mentions';
+import { getMessagePreviewText } from '@/chat/message-preview';
 import type { DeliveryStatus } from '@/chat/message-status';
-import { withoutMarkup } from '@/ui/components/texts/mentions';
-import { getMessagePreviewText } from '@/ui/components/texts/message-preview';
 import { formatMessageTime } from './message-time';
 
 /** What stands in place of a deleted message. One that isn't deleted for everyone was deleted by the reader, whoever wrote it. */

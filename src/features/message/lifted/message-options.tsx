@@ -3,6 +3,7 @@ import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import { isEditable, startEdit } from '@/chat/editing';
 import { mayPin } from '@/chat/group-rights';
 import { onlyReads } from '@/chat/may-write';
+import { withoutMarkup } from '@/chat/mentions';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { startReply } from '@/chat/reply-context';
 import type { ChatStoreApi } from '@/chat/store/chat-store';
@@ -14,7 +15,6 @@ import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
 import { copyText } from '@/platform/system/clipboard';
 import { iconPaths, marks } from '@/ui/components/icons/drawings';
-import { withoutMarkup } from '@/ui/components/texts/mentions';
 import { GLYPHS } from '@/ui/design';
 
 /** All that an action may need. */

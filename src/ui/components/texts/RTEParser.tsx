@@ -1,11 +1,11 @@
 import { memo, useMemo } from 'react';
 import { type ColorValue, type StyleProp, Text, type TextStyle } from 'react-native';
+import { parseText } from '@/chat/mentions';
 import { linkTo } from '@/platform/system/link-to';
 import { QueltText, useTheme } from '@/ui/design';
 import { drawable } from '@/ui/design/typography/drawable';
 import type { QueltTextProps } from '@/ui/design/typography/QueltText';
 import { ADDRESS, linkOf, withoutEnd } from './addresses';
-import { parseText } from './mentions';
 
 type Flags = { [name in keyof QueltTextProps as true extends QueltTextProps[name] ? name : never]?: boolean };
 type Props = Flags & {

@@ -1,9 +1,9 @@
 import { type ColorValue, StyleSheet, View, type ViewProps } from 'react-native';
+import { getReplyPreviewText } from '@/chat/message-preview';
 import { useTheme } from '@/ui/design';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { ProgressiveImage } from '../pictures/ProgressiveImage';
 import { MessageMarkdown } from './MessageMarkdown';
-import { getReplyPreviewText } from './message-preview';
 
 type Media = { type?: string | null; url?: string | null; metadata?: unknown };
 export type Quote = {

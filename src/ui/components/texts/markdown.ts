@@ -1,6 +1,6 @@
+import { findMarkup, parseText } from '@/chat/mentions';
 import { parseUrl } from '@/platform/basics/parse-url';
 import { ADDRESS, linkOf, withoutEnd } from './addresses';
-import { findMarkup, parseText } from './mentions';
 
 /** A run of text of one look. */
 export type Run = {

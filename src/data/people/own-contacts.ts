@@ -1,7 +1,7 @@
 import { useEffect, useMemo } from 'react';
-import { useDatabase } from '@/data/use-database';
-import { useThrottledWatchedQuery } from '@/data/use-throttled-watched-query';
 import { log } from '@/platform/basics/log';
+import { useDatabase } from '../use-database';
+import { useThrottledWatchedQuery } from '../use-throttled-watched-query';
 
 export const contactKeys = {
   own: (userId: string | undefined) => ['contacts', userId] as const,
