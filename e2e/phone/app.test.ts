@@ -14,6 +14,12 @@ describe.each(systems)('the app on %s', (os) => {
   });
   afterAll(() => phones.close());
 
+  it.runIf(os === 'android')('has its person still signed in when its window is made anew on the first day', async () => {
+    await mara.closeWindow();
+    mara.open();
+    await mara.find('Jonas');
+  });
+
   it('shows what came while nobody looked, and a pressed notification leads there', async () => {
     mara.show('background');
     await write(jonas, 'While you were away');

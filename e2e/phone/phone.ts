@@ -244,10 +244,16 @@ export async function startPhone(os: System, serverUrl: string, { storage, ...st
       screen.type(node, text);
     },
     show: host.show,
-    /** Somebody opens the app whose scripts a push has woken. */
+    /** Somebody opens the app whose scripts a push has woken, or whose window was closed. */
     open() {
       open();
       host.show('active');
+    },
+    /** Android closes the window, and the scripts run on: somebody has swiped the app away, or changed the size of the phone's texts. */
+    async closeWindow() {
+      (context.RN$stopSurface as (rootTag: number) => void)(1);
+      host.show('background');
+      await until(() => !screen.nodes().length, 'The window stays');
     },
     /** A push comes while nobody looks. Ends when the scripts let the phone sleep again. */
     async push(data: Record<string, string>) {

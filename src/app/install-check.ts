@@ -36,7 +36,11 @@ export class DevInstallDetector {
     return this.isNewInstallFlag;
   }
 
-  handleNewInstall = () => this.clearStaleData();
+  /** From then on the installation is known: the same process may show its screens again, with somebody signed in by then. */
+  async handleNewInstall() {
+    await this.clearStaleData();
+    this.isNewInstallFlag = false;
+  }
 
   /** Each deletion stands alone: one that fails doesn't keep the next from running. */
   async clearStaleData() {
