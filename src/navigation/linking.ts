@@ -11,7 +11,8 @@ import { isId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 import { linkEvents } from '@/platform/system/links';
 import { followLink } from './follow-link';
-import { navigationRef, type RouteParams } from './navigation-ref';
+import { navigationRef } from './navigation-ref';
+import type { RouteParams } from './route-params';
 import { ROUTES } from './routes';
 import { tabsName } from './tabs-name';
 
@@ -136,7 +137,7 @@ export const linking: LinkingOptions<RouteParams> = {
       },
       loginRouter: 'login',
       [ROUTES.THREAD]: 'conversations/:conversationId/thread/:threadId',
-    } as never,
+    },
   },
   getPathFromState: (state, options) => getPathFromState(keepIds(state as State) as never, options),
   // Anybody can write a link: one with an id that is none leads nowhere.

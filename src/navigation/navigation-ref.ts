@@ -1,9 +1,7 @@
 import { createNavigationContainerRef } from '@react-navigation/native';
 import { wait } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
-
-/** The parameters of each route. Only ids may enter a browser's address; see linking.ts. */
-export type RouteParams = Record<string, Record<string, unknown> | undefined>;
+import type { RouteParams } from './route-params';
 
 /** For services outside screens. Not ready until the root's navigation container is. */
 export const navigationRef = createNavigationContainerRef<RouteParams>();

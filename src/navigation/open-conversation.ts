@@ -1,9 +1,12 @@
 import { CommonActions, type NavigationState } from '@react-navigation/native';
 import { useEffect } from 'react';
 import { navigationRef } from './navigation-ref';
+import type { RouteParams } from './route-params';
 import { ROUTES } from './routes';
 
-type Wanted = { name: string; params?: { conversationId: string; source?: string } };
+type Wanted = { name: keyof RouteParams; params?: RouteParams['conversation'] };
+
+const conversationIn = (params?: object) => (params && 'conversationId' in params ? params.conversationId : undefined);
 
 let wanted: Wanted | null = null;
 
@@ -29,14 +32,14 @@ function openWanted() {
   const route = wanted;
   wanted = null;
   const shown = navigationRef.getCurrentRoute();
-  if (shown?.name === route.name && shown.params?.conversationId === route.params?.conversationId) return;
+  if (shown?.name === route.name && conversationIn(shown.params) === conversationIn(route.params)) return;
   const state = router.state as NavigationState;
   const { key, routes } = state;
   const home = routes[0]?.name === ROUTES.HOME ? routes[0] : { name: ROUTES.HOME };
   const below = route.params ? [home] : routes;
   // With the state's own key the browser's history follows; otherwise its back button would lead to what is gone.
   const next = { ...state, index: below.length, routes: [...below, route] };
-  navigationRef.dispatch({ ...CommonActions.reset(next as never), target: key });
+  navigationRef.dispatch({ ...CommonActions.reset(next), target: key });
 }
 
 /** For the signed-in screens: opens what was asked for before they were there. */

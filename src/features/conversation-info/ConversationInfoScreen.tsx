@@ -1,4 +1,4 @@
-import { type NavigationProp, useNavigation } from '@react-navigation/native';
+import { useNavigation } from '@react-navigation/native';
 import { useCallback, useState } from 'react';
 import type { ChatConversation, ChatParticipant } from '@/chat/chat-message';
 import { mayInGroup } from '@/chat/group-rights';
@@ -9,7 +9,7 @@ import { useConversationLinksQuery } from '@/data/conversations/conversation-que
 import { useBlock } from '@/features/block/use-block';
 import { MuteSheet } from '@/features/mute/MuteSheet';
 import { useMuteEnd } from '@/features/mute/use-conversation-mute';
-import type { RouteParams } from '@/navigation/navigation-ref';
+import type { RouteParams } from '@/navigation/route-params';
 import { ROUTES } from '@/navigation/routes';
 import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { BottomContainerModal } from '@/ui/components/sheets/BottomContainerModal';
@@ -32,7 +32,7 @@ export const ConversationInfoScreen = () => (
 const TABS = ['Members', 'Media', 'Pins', 'Links', 'Files'] as const;
 
 function Details({ conversation, own }: { conversation: ChatConversation; own: ChatParticipant | null }) {
-  const navigation = useNavigation<NavigationProp<RouteParams>>();
+  const navigation = useNavigation();
   const store = useChatStoreApi();
   const userId = useUser()?.id ?? '';
   const { id, type, participants = [] } = conversation;
@@ -60,8 +60,7 @@ function Details({ conversation, own }: { conversation: ChatConversation; own: C
   };
 
   /** Back to the conversation where it stands beneath this screen. */
-  const show = (params: { conversationId: string; messageId?: string; source?: string }) =>
-    navigation.navigate(ROUTES.CONVERSATION, params, { pop: true });
+  const show = (params: RouteParams['conversation']) => navigation.navigate(ROUTES.CONVERSATION, params, { pop: true });
   const showGroup = (conversationId: string) => {
     close();
     show({ conversationId });
@@ -110,14 +109,9 @@ function Details({ conversation, own }: { conversation: ChatConversation; own: C
               onSharedGroupPress={showGroup}
               onSeeAllPress={() => setOpenSheet('groups')}
               onNewGroupPress={() =>
-                navigation.navigate(ROUTES.ADD_GROUP_MEMBERS_SCREEN, {
-                  participants: others.map((participant) => participant.userId),
-                  conversationType: 'group',
-                })
+                navigation.navigate(ROUTES.ADD_GROUP_MEMBERS_SCREEN, { participants: others.map((participant) => participant.userId) })
               }
-              onAddMembersPress={() =>
-                navigation.navigate(ROUTES.ADD_CONVERSATION_MEMBERS_SCREEN, { conversationId: id, conversationType: 'add_members' })
-              }
+              onAddMembersPress={() => navigation.navigate(ROUTES.ADD_CONVERSATION_MEMBERS_SCREEN, { conversationId: id })}
               onGroupSettingsPress={() => navigation.navigate(ROUTES.GROUP_SETTINGS_PERMISSIONS_SCREEN, { conversationId: id })}
             />
             <ConversationInfo.TabBar tabs={TABS}>{(label) => tab[label]()}</ConversationInfo.TabBar>

@@ -1,4 +1,4 @@
-import { type NavigationProp, useNavigation } from '@react-navigation/native';
+import { useNavigation } from '@react-navigation/native';
 import { StyleSheet, View } from 'react-native';
 import type { ChatMessage } from '@/chat/chat-message';
 import { fileTypeOf } from '@/chat/file-types';
@@ -12,7 +12,6 @@ import { MediaTile } from '@/features/media/MediaTile';
 import { openFile } from '@/features/media/open-file';
 import { useMediaName } from '@/features/media/use-media-name';
 import { useAttachments } from '@/messaging/media/use-attachments';
-import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
 import { Touchable } from '@/platform/screen/touchable';
 import { QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
@@ -39,7 +38,7 @@ function useShared(mediaTypes: string[]): { shared: Shared[]; isPending: boolean
 export function SharedMedia() {
   const { shared, isPending, more } = useShared(PICTURES);
   const attachments = useAttachments();
-  const navigation = useNavigation<NavigationProp<RouteParams>>();
+  const navigation = useNavigation();
   const nameOf = useMediaName();
   if (!attachments || isPending || !shared.length) return <TabNote text="No media yet" isLoading={isPending} />;
   const width = shared.length > 2 ? '32%' : '49%';

@@ -1,9 +1,9 @@
-import { useRoute } from '@react-navigation/native';
 import type { ReactNode } from 'react';
 import { ActivityIndicator } from 'react-native';
 import { useConversationQuery } from '@/api/queries/server-conversation';
 import type { ChatConversation, ChatParticipant } from '@/chat/chat-message';
 import { useUser } from '@/chat/store/chat-store';
+import { useRouteParams } from '@/navigation/route-params';
 import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { Blank } from '@/ui/components/waiting/Blank';
 import { useTheme } from '@/ui/design';
@@ -14,7 +14,7 @@ type Props = { title: string; children: (conversation: ChatConversation, own: Ch
 export function WithConversation({ title, children }: Props) {
   const { colors } = useTheme();
   const userId = useUser()?.id;
-  const { conversationId } = (useRoute().params ?? {}) as { conversationId?: string };
+  const { conversationId } = useRouteParams<'conversationInfoScreen'>();
   const { data: conversation, isPending } = useConversationQuery(conversationId);
   if (conversation) return children(conversation, conversation.participants?.find((one) => one.userId === userId) ?? null);
   return (

@@ -11,7 +11,7 @@ type Props = { conversationId: string; error?: Error | null };
 /** Stands in for a conversation that can't be shown, and leads away from it. */
 export function ConversationNotFound({ conversationId, error }: Props) {
   const { colors } = useTheme();
-  const { navigate } = useNavigation<{ navigate: (route: string, params: undefined, options: { pop: boolean }) => void }>();
+  const { navigate } = useNavigation();
   const goBack = useGoBack();
   const isConnection = /network|fetch/.test(error?.message ?? '');
   return (

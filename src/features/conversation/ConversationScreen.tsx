@@ -1,26 +1,17 @@
-import { useRoute } from '@react-navigation/native';
 import { useMemo, useRef } from 'react';
 import { ActivityIndicator, View } from 'react-native';
 import { useConversationQuery } from '@/api/queries/server-conversation';
 import { getConversationSnapshot } from '@/api/queries/snapshot-cache';
 import type { ChatConversation } from '@/chat/chat-message';
 import { useChatStore } from '@/chat/store/chat-store';
+import { useRouteParams } from '@/navigation/route-params';
 import { useTheme } from '@/ui/design';
 import { ConversationNotFound } from './ConversationNotFound';
 import { ChatHeader } from './header/ChatHeader';
 import { OpenConversation } from './OpenConversation';
 
-/** What the route "conversation" takes. */
-export type ConversationRouteParams = {
-  conversationId: string;
-  /** a message to bring into view */
-  messageId?: string;
-  /** where the reader comes from */
-  source?: string;
-};
-
 export function ConversationScreen() {
-  const params = (useRoute().params ?? {}) as Partial<ConversationRouteParams>;
+  const params = useRouteParams<'conversation'>();
   const { conversationId = '' } = params;
   const { colors } = useTheme();
   const { data, isPending, error } = useConversationQuery(conversationId, true);

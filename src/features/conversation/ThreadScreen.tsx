@@ -1,4 +1,4 @@
-import { useNavigation, useRoute } from '@react-navigation/native';
+import { useNavigation } from '@react-navigation/native';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { ActivityIndicator, ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
@@ -11,6 +11,7 @@ import { storedThread } from '@/data/messages/stored-thread';
 import { useDatabase } from '@/data/use-database';
 import { useThrottledWatchedQuery } from '@/data/use-throttled-watched-query';
 import MessageBox from '@/features/message/box/MessageBox';
+import { useRouteParams } from '@/navigation/route-params';
 import { log } from '@/platform/basics/log';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { useLiveThread, useThread } from '@/realtime/thread-provider';
@@ -18,11 +19,9 @@ import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { RowGuard } from '@/ui/components/rows/RowGuard';
 import { QueltText, useTheme } from '@/ui/design';
 
-type Params = { threadId?: string; conversationId?: string };
-
 /** A message with the replies to it. Without the message there is nothing to show, and the screen leaves by itself. */
 export function ThreadScreen() {
-  const { threadId = '', conversationId = '' } = (useRoute().params ?? {}) as Params;
+  const { threadId = '', conversationId = '' } = useRouteParams<'thread'>();
   const { colors } = useTheme();
   const { powerSync, messagesRepo } = useDatabase();
   const userId = useUser()?.id;

@@ -150,7 +150,7 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
               <ArchivedConversationsButton
                 archivedCount={archivedCount}
                 unreadCount={archivedUnreadCount}
-                onPress={() => navigation.navigate(ROUTES.ARCHIVED_CONVERSATIONS_SCREEN as never)}
+                onPress={() => navigation.navigate(ROUTES.ARCHIVED_CONVERSATIONS_SCREEN)}
               />
             )
           }

@@ -73,7 +73,7 @@ function ComposeButton() {
   const { colors } = useTheme();
   const navigation = useNavigation();
   return (
-    <Touchable aria-label="New message" hitSlop={12} onPress={() => navigation.navigate(ROUTES.ADD_CONVERSATION_SCREEN as never)}>
+    <Touchable aria-label="New message" hitSlop={12} onPress={() => navigation.navigate(ROUTES.ADD_CONVERSATION_SCREEN)}>
       <QueltText Title2_Emphasized color={colors.primary_accent_blue}>
         {GLYPHS.compose.char}
       </QueltText>

@@ -1,6 +1,5 @@
-import { type NavigationProp, useNavigation } from '@react-navigation/native';
+import { useNavigation } from '@react-navigation/native';
 import { useHomeSearchText } from '@/navigation/home-search';
-import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
 import { Blank } from '@/ui/components/waiting/Blank';
 
@@ -12,14 +11,14 @@ export function FirstStep() {
       title="Say hello to someone"
       text="Find a friend by name and write the first message."
       action="Find a friend"
-      onAction={() => navigation.navigate(ROUTES.ADD_CONVERSATION_SCREEN as never)}
+      onAction={() => navigation.navigate(ROUTES.ADD_CONVERSATION_SCREEN)}
     />
   );
 }
 
 /** Whoever is looked for may not be among the chats yet. */
 export function NoHits({ query }: { query: string }) {
-  const navigation = useNavigation<NavigationProp<RouteParams>>();
+  const navigation = useNavigation();
   const searchPeople = () => {
     // The way back leads to the whole list, with the new chat in it, not to this search.
     useHomeSearchText.setState({ text: '' });

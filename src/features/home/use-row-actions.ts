@@ -1,4 +1,4 @@
-import { type NavigationProp, useNavigation } from '@react-navigation/native';
+import { useNavigation } from '@react-navigation/native';
 import { useQueryClient } from '@tanstack/react-query';
 import { startTransition, useLayoutEffect, useMemo, useState } from 'react';
 import { markNotificationsAsRead } from '@/api/notifications/unread-notifications';
@@ -7,7 +7,7 @@ import type { ChatMessage } from '@/chat/chat-message';
 import { useSetMessages, useUser } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
 import { useClearChat } from '@/features/clear/use-clear-chat';
-import type { RouteParams } from '@/navigation/navigation-ref';
+import type { RouteParams } from '@/navigation/route-params';
 import { ROUTES } from '@/navigation/routes';
 import type { ConversationWithNotifications } from './home-conversations';
 import { ownParticipant } from './home-list';
@@ -38,7 +38,7 @@ type List = {
 };
 
 export function useRowActions({ byId, startSelection, mark, chooseMute, setRead }: List): ConversationRowActions {
-  const navigation = useNavigation<NavigationProp<RouteParams>>();
+  const navigation = useNavigation();
   const cache = useQueryClient();
   const userId = useUser()?.id;
   const { conversationsRepo, messagesRepo } = useDatabase();
@@ -47,7 +47,7 @@ export function useRowActions({ byId, startSelection, mark, chooseMute, setRead 
   const prefetchConversation = useMemo(() => createPrefetchConversation(cache), [cache]);
   const prefetchMessages = useMemo(() => createPrefetchMessages(messagesRepo, setMessages), [messagesRepo, setMessages]);
 
-  const show = (params: RouteParams[string]) => startTransition(() => navigation.navigate(ROUTES.CONVERSATION, params));
+  const show = (params: RouteParams['conversation']) => startTransition(() => navigation.navigate(ROUTES.CONVERSATION, params));
   const toggle = (conversationId: string, flag: 'isPinned' | 'isArchived', set: 'setPinned' | 'setArchived') => {
     const conversation = byId.get(conversationId);
     if (!conversation || !userId) return;

@@ -1,4 +1,3 @@
-import { useRoute } from '@react-navigation/native';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import {
   FlatList,
@@ -18,6 +17,7 @@ import { useActiveConversation, useChatStore, useUser } from '@/chat/store/chat-
 import { MessageInputV2 } from '@/features/composer/MessageInputV2';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useAttachments } from '@/messaging/media/use-attachments';
+import { useRouteParams } from '@/navigation/route-params';
 import { onArrowKeys } from '@/platform/focus/arrow-keys';
 import { KeyboardAvoidingView } from '@/platform/screen/keyboard-space';
 import { Touchable } from '@/platform/screen/touchable';
@@ -31,7 +31,7 @@ import { Drawing } from '@/ui/design/icons/Drawing';
 import { ACTIONS_HEIGHT, PreviewActions } from './PreviewActions';
 import { PreviewPage } from './PreviewPage';
 import { PreviewStrip, STRIP_SPACE } from './PreviewStrip';
-import { type PreviewEntry, type PreviewParams, usePreviewEntries } from './use-preview-entries';
+import { type PreviewEntry, usePreviewEntries } from './use-preview-entries';
 
 const BAR_HEIGHT = 64;
 const LOW = 480;
@@ -47,9 +47,9 @@ const timeFormat = new Intl.DateTimeFormat('en-US', {
 
 /** Attachments as large as the screen, to swipe through. */
 export function MediaPreviewScreen() {
-  const params = useRoute().params as PreviewParams | undefined;
+  const params = useRouteParams<'mediaPreviewScreen'>();
   const attachments = useAttachments();
-  const entries = usePreviewEntries(params ?? { conversationId: '' });
+  const entries = usePreviewEntries(params);
   const { colors } = useTheme();
   return (
     <View style={[styles.screen, { backgroundColor: colors.fill_primary }]}>
@@ -59,7 +59,7 @@ export function MediaPreviewScreen() {
           entries={entries}
           first={Math.max(
             0,
-            entries.findIndex(({ item }) => item.id === params?.mediaId),
+            entries.findIndex(({ item }) => item.id === params.mediaId),
           )}
         />
       ) : (

@@ -3,17 +3,19 @@ import type { ChatMessage } from '@/chat/chat-message';
 import { useMessages } from '@/chat/store/chat-store';
 import type { MessageMedia } from '@/data/schema/messages';
 import { useDatabase } from '@/data/use-database';
+import type { RouteParams } from '@/navigation/route-params';
 import { log } from '@/platform/basics/log';
 
 /** An attachment with the message that it came in. */
 export type PreviewEntry = { message: ChatMessage; item: MessageMedia };
-/** Without a message, all pictures and videos of the conversation are meant. */
-export type PreviewParams = { conversationId: string; messageId?: string; mediaId?: string };
 
 const MOST = 500;
 
 /** What there is to look at; nothing until it has been read. */
-export function usePreviewEntries({ conversationId, messageId }: PreviewParams): PreviewEntry[] | undefined {
+export function usePreviewEntries({
+  conversationId = '',
+  messageId,
+}: Partial<RouteParams['mediaPreviewScreen']>): PreviewEntry[] | undefined {
   const { messagesRepo } = useDatabase();
   const shown = useMessages(conversationId);
   const [stored, setStored] = useState<PreviewEntry[]>();

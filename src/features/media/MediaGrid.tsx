@@ -1,4 +1,3 @@
-import type { NavigationProp } from '@react-navigation/native';
 import { useNavigation } from '@react-navigation/native';
 import { useEffect } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
@@ -11,7 +10,6 @@ import { isGif } from '@/messaging/media/attachment-address';
 import type { Attachments } from '@/messaging/media/attachments';
 import { loadMediaAutoDownloadPreference } from '@/messaging/media/auto-download';
 import { useAttachments } from '@/messaging/media/use-attachments';
-import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
 import { Touchable } from '@/platform/screen/touchable';
 import { mediaPaths } from '@/ui/components/icons/media-drawings';
@@ -33,7 +31,7 @@ export function MediaGrid({ message, media }: Props) {
 }
 
 function Grid({ attachments, message, media }: Props & { attachments: Attachments }) {
-  const navigation = useNavigation<NavigationProp<RouteParams>>();
+  const navigation = useNavigation();
   const width = widthInWindow(useWindowDimensions().width);
   const height = Math.round(width / getGridDimensions(media).containerAspectRatio);
   // Documents are read by their names, which need the width.

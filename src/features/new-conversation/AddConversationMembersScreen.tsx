@@ -1,9 +1,9 @@
-import { useRoute } from '@react-navigation/native';
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { RequestError } from '@/api/requests/api-client';
 import { addParticipants } from '@/api/requests/participants-api';
 import { useUser } from '@/chat/store/chat-store';
 import { conversationKeys } from '@/data/conversations/conversation-queries';
+import { useRouteParams } from '@/navigation/route-params';
 import { alerts } from '@/platform/system/alerts';
 import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { AddConversation } from './AddConversation';
@@ -15,7 +15,7 @@ const isRefusal = (failure: unknown) => failure instanceof RequestError && failu
 /** Picks more people for a conversation that exists. */
 export function AddConversationMembersScreen() {
   const { navigation, selected } = useSelectionOfScreen();
-  const { conversationId = '' } = (useRoute().params ?? {}) as { conversationId?: string };
+  const { conversationId = '' } = useRouteParams<'addConversationMembersScreen'>();
   const cache = useQueryClient();
   const { mutate: add, isPending } = useMutation({
     networkMode: 'always',

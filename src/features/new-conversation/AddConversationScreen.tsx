@@ -1,14 +1,14 @@
-import { type NavigationProp, useNavigation, useRoute } from '@react-navigation/native';
+import { useNavigation } from '@react-navigation/native';
 import { useUser } from '@/chat/store/chat-store';
-import type { RouteParams } from '@/navigation/navigation-ref';
+import { useRouteParams } from '@/navigation/route-params';
 import { ROUTES } from '@/navigation/routes';
 import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { AddConversation } from './AddConversation';
 
 /** Where a chat with somebody new begins. */
 export function AddConversationScreen() {
-  const navigation = useNavigation<NavigationProp<RouteParams>>();
-  const { query } = (useRoute().params ?? {}) as { query?: string };
+  const navigation = useNavigation();
+  const { query } = useRouteParams<'addConversationScreen'>();
   return (
     <ScreenFrame title="New Message">
       <AddConversation.Provider key={query} conversationType="direct" currentUser={useUser()} initialSearchQuery={query}>
@@ -19,7 +19,7 @@ export function AddConversationScreen() {
             <AddConversation.CTAButton
               icon="person-2-fill"
               label="New Group"
-              onPress={() => navigation.navigate(ROUTES.ADD_GROUP_MEMBERS_SCREEN, { participants: [], conversationType: 'group' })}
+              onPress={() => navigation.navigate(ROUTES.ADD_GROUP_MEMBERS_SCREEN, { participants: [] })}
             />
             <AddConversation.CTAButton
               icon="person-add-fill"

@@ -1,5 +1,5 @@
-import { useRoute } from '@react-navigation/native';
 import { useUser } from '@/chat/store/chat-store';
+import { useRouteParams } from '@/navigation/route-params';
 import { ROUTES } from '@/navigation/routes';
 import { AddConversation } from './AddConversation';
 import { NewGroupFrame } from './NewGroupFrame';
@@ -8,7 +8,7 @@ import { useSelectionOfScreen } from './use-selection';
 /** Picks the people of a new group. */
 export function AddGroupMembersScreen() {
   const { navigation, selected } = useSelectionOfScreen();
-  const { participants } = (useRoute().params ?? {}) as { participants?: string[] };
+  const { participants } = useRouteParams<'addGroupMembersScreen'>();
   return (
     <NewGroupFrame
       members={selected.length}

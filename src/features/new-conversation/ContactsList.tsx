@@ -8,7 +8,7 @@ import { useOwnContacts } from '@/data/people/own-contacts';
 import { usePowerSyncContext } from '@/data/use-database';
 import { useContactSearch } from '@/features/contacts/contact-search';
 import { useHomeSearchText } from '@/navigation/home-search';
-import type { RouteParams } from '@/navigation/navigation-ref';
+import type { RouteParams } from '@/navigation/route-params';
 import { ROUTES } from '@/navigation/routes';
 import { tabsName } from '@/navigation/tabs-name';
 import { RowGuard } from '@/ui/components/rows/RowGuard';

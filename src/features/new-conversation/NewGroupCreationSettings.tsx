@@ -1,7 +1,6 @@
-import { type NavigationProp, useNavigation } from '@react-navigation/native';
+import { useNavigation } from '@react-navigation/native';
 import { ScrollView, StyleSheet, TextInput, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { AutoDeleteSetting } from '@/ui/components/rows/AutoDeleteSetting';
@@ -16,7 +15,7 @@ import { useSelection } from './use-selection';
 export function NewGroupCreationSettings() {
   const { colors } = useTheme();
   const { bottom } = useSafeAreaInsets();
-  const navigation = useNavigation<NavigationProp<RouteParams>>();
+  const navigation = useNavigation();
   const { settings, change } = useNewConversationSettings();
   const { selected, deselect } = useSelection();
   return (

@@ -1,7 +1,6 @@
-import { type NavigationProp, useNavigation } from '@react-navigation/native';
+import { useNavigation } from '@react-navigation/native';
 import { useEffect } from 'react';
 import { useChatStore } from '@/chat/store/chat-store';
-import type { RouteParams } from '@/navigation/navigation-ref';
 import type { SelectableUser } from './selectable-user';
 
 /** Who is picked at the moment. It lives in the store, since the next screen shows it too. */
@@ -17,7 +16,7 @@ export function useSelection() {
 
 /** Clears the selection when the screen leaves the stack, by a button, a gesture or a reset. */
 export function useSelectionOfScreen() {
-  const navigation = useNavigation<NavigationProp<RouteParams>>();
+  const navigation = useNavigation();
   const setParticipants = useChatStore((state) => state.setParticipants);
   useEffect(() => navigation.addListener('beforeRemove', () => setParticipants([])), [navigation, setParticipants]);
   return { navigation, ...useSelection() };

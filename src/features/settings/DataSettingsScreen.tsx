@@ -10,7 +10,7 @@ import { SettingsRows } from './SettingsRows';
 
 export function DataSettingsScreen() {
   const { colors } = useTheme();
-  const navigation = useNavigation<{ navigate(name: string): void }>();
+  const navigation = useNavigation();
   const [isEnabled, setEnabled] = useState(false);
   const [isLoading, setLoading] = useState(true);
 

@@ -17,7 +17,7 @@ export function EditProfileScreen() {
   const { colors } = useTheme();
   const { userData } = useGlobalState();
   const goBack = useGoBack();
-  const navigation = useNavigation<{ navigate(name: string): void }>();
+  const navigation = useNavigation();
   const [firstName, setFirstName] = useState(userData.firstName || '');
   const [lastName, setLastName] = useState(userData.lastName || '');
   const initials = getInitials(userData.firstName) + getInitials(userData.lastName);

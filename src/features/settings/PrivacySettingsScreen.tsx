@@ -4,11 +4,13 @@ import { useUser } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
 import { ROUTES } from '@/navigation/routes';
 import { useTheme } from '@/ui/design';
-import { type ChoiceScreen, DELETE_MESSAGE_TIMER, PRIVACY_CHOICES } from './privacy-choices';
+import { DELETE_MESSAGE_TIMER, PRIVACY_CHOICES } from './privacy-choices';
 import { SettingsFrame, SettingsSection } from './SettingsFrame';
 import { SettingsRows } from './SettingsRows';
 
 const MOST_COUNTED = 1000;
+
+type Choice = (typeof PRIVACY_CHOICES)[number] | typeof DELETE_MESSAGE_TIMER;
 
 function useBlockedCount(): number | undefined {
   const { contactsRepo } = useDatabase();
@@ -27,9 +29,9 @@ function useBlockedCount(): number | undefined {
 
 export function PrivacySettingsScreen() {
   const { colors } = useTheme();
-  const navigation = useNavigation<{ navigate(name: string): void }>();
+  const navigation = useNavigation();
   const blocked = useBlockedCount();
-  const opens = ({ route, row }: ChoiceScreen) => ({ title: row, onPress: () => navigation.navigate(route) });
+  const opens = ({ route, row }: Choice) => ({ title: row, onPress: () => navigation.navigate(route) });
   return (
     <SettingsFrame title="Privacy">
       <SettingsSection>

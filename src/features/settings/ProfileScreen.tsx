@@ -12,7 +12,7 @@ export function ProfileScreen() {
   const { colors } = useTheme();
   const { top } = useSafeAreaInsets();
   const user = useUser();
-  const navigation = useNavigation<{ navigate(name: string): void }>();
+  const navigation = useNavigation();
   return (
     <ScrollView
       alwaysBounceVertical={false}

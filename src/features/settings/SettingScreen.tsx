@@ -10,7 +10,7 @@ import { useSignOut } from './use-sign-out';
 
 export function SettingScreen() {
   const { colors } = useTheme();
-  const navigation = useNavigation<{ navigate(name: string): void }>();
+  const navigation = useNavigation();
   const { choice, chooseTheme } = useThemeChoice();
   const { handleLogout, isSending } = useSignOut();
 

@@ -1,3 +1,4 @@
+import type { RouteParams } from '@/navigation/route-params';
 import { ROUTES } from '@/navigation/routes';
 
 export type ChoiceSection = {
@@ -7,7 +8,13 @@ export type ChoiceSection = {
   toggle?: string;
   footnote?: string;
 };
-export type ChoiceScreen = { route: string /** the row that leads here */; row: string; title: string; sections: ChoiceSection[] };
+export type ChoiceScreen = {
+  route: keyof RouteParams;
+  /** the row that leads here */
+  row: string;
+  title: string;
+  sections: ChoiceSection[];
+};
 
 const AUDIENCES = ['Everyone', 'My Contacts', 'Nobody'];
 
@@ -19,7 +26,7 @@ const READ_TIME: ChoiceSection = {
 
 const audience = (heading: string, footnote?: string): ChoiceSection => ({ heading, options: AUDIENCES, footnote });
 
-export const DELETE_MESSAGE_TIMER: ChoiceScreen = {
+export const DELETE_MESSAGE_TIMER = {
   route: ROUTES.DELETE_MESSAGE_TIMER_SCREEN,
   row: 'Auto-Delete Messages',
   title: 'Auto-Delete Messages',
@@ -31,9 +38,9 @@ export const DELETE_MESSAGE_TIMER: ChoiceScreen = {
         "When activated, any new messages in chats you initiate will automatically disappear for everyone after a while. Don't worry, this won't change your current chats.",
     },
   ],
-};
+} satisfies ChoiceScreen;
 
-export const PHONE_NUMBER: ChoiceScreen = {
+export const PHONE_NUMBER = {
   route: ROUTES.PHONE_SETTINGS_SCREEN,
   row: 'Phone Number',
   title: 'Phone Number',
@@ -42,37 +49,37 @@ export const PHONE_NUMBER: ChoiceScreen = {
     { heading: 'Who can find me by my number', options: AUDIENCES.slice(0, 2) },
     READ_TIME,
   ],
-};
+} satisfies ChoiceScreen;
 
-export const LAST_SEEN: ChoiceScreen = {
+export const LAST_SEEN = {
   route: ROUTES.LAST_SEEN_SCREEN,
   row: 'Last seen & Online',
   title: 'Last Seen',
   sections: [audience('Who has access to my last seen status?'), READ_TIME],
-};
+} satisfies ChoiceScreen;
 
-export const PROFILE_PICTURE: ChoiceScreen = {
+export const PROFILE_PICTURE = {
   route: ROUTES.PROFILE_PICTURE_SETTINGS_SCREEN,
   row: 'Your Profile Picture',
   title: 'Profile Photos',
   sections: [audience('Who can see my profile photo')],
-};
+} satisfies ChoiceScreen;
 
-export const BIO: ChoiceScreen = {
+export const BIO = {
   route: ROUTES.BIO_SETTINGS_SCREEN,
   row: 'Bio',
   title: 'Bio',
   sections: [audience('Who can see my bio', 'Control who views your profile bio with detailed precision.')],
-};
+} satisfies ChoiceScreen;
 
-export const BIRTHDAY: ChoiceScreen = {
+export const BIRTHDAY = {
   route: ROUTES.BIRTHDAY_SETTINGS_SCREEN,
   row: 'Birthday',
   title: 'Birthday',
   sections: [audience('Who can see my birthday', 'Control who views your profile birthday with detailed precision.')],
-};
+} satisfies ChoiceScreen;
 
-export const CALLS: ChoiceScreen = {
+export const CALLS = {
   route: ROUTES.CALL_SETTINGS_SCREEN,
   row: 'Calls',
   title: 'Call',
@@ -84,28 +91,28 @@ export const CALLS: ChoiceScreen = {
         'With iOS Call integration, you can see your calls right on the lock screen and in your call history. Plus, if you have iCloud sync turned on, your call history is shared with Apple.',
     },
   ],
-};
+} satisfies ChoiceScreen;
 
-export const VOICE_MESSAGES: ChoiceScreen = {
+export const VOICE_MESSAGES = {
   route: ROUTES.VOICE_MESSAGES_SCREEN,
   row: 'Voice Messages',
   title: 'Voice Messages',
   sections: [audience('Who can send me voice messages')],
-};
+} satisfies ChoiceScreen;
 
-export const MESSAGES: ChoiceScreen = {
+export const MESSAGES = {
   route: ROUTES.MESSAGES_SCREEN,
   row: 'Messages',
   title: 'Messages',
   sections: [audience('Who can send me messages')],
-};
+} satisfies ChoiceScreen;
 
-export const INVITES: ChoiceScreen = {
+export const INVITES = {
   route: ROUTES.INVITES_SCREEN,
   row: 'Invites',
   title: 'Invites',
   sections: [audience('Who can add me', 'Control who can add you to groups and channels with precision.')],
-};
+} satisfies ChoiceScreen;
 
 /** In the order of their rows. */
 export const PRIVACY_CHOICES = [PHONE_NUMBER, LAST_SEEN, PROFILE_PICTURE, BIO, BIRTHDAY, CALLS, VOICE_MESSAGES, MESSAGES, INVITES];

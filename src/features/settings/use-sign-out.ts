@@ -32,7 +32,7 @@ const QUESTION = 'Are you sure you want to logout?';
 /** What the person loses by signing out, and the way to a backup. */
 function useLosses() {
   const { userData } = useGlobalState();
-  const { navigate } = useNavigation<{ navigate(name: string): void }>();
+  const { navigate } = useNavigation();
   const { lastBackupAt } = useLastBackupInfo();
   if (isGuest(userData))
     return { question: `${QUESTION} The messages on this device are deleted, and a guest account can't be entered again.` };

@@ -1,19 +1,16 @@
-import { useRoute } from '@react-navigation/native';
 import { useEffect, useMemo, useState } from 'react';
 import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import { forwardContextOf } from '@/chat/forward-context';
 import { useChatStoreApi } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
 import { useMessageComposer } from '@/features/composer/use-message-composer';
+import { useRouteParams } from '@/navigation/route-params';
 import { log } from '@/platform/basics/log';
 import { SendToMany } from './SendToMany';
 
-/** What the route "forward" takes: a message, or one of its attachments. */
-export type ForwardParams = { conversationId: string; messageId: string; mediaId?: string };
-
 /** Sends a message on to other conversations. */
 export function ForwardToListScreen() {
-  const { conversationId, messageId, mediaId } = (useRoute().params ?? {}) as Partial<ForwardParams>;
+  const { conversationId, messageId, mediaId } = useRouteParams<'forward'>();
   const message = useForwarded(conversationId, messageId);
   const [selected, setSelected] = useState<ChatConversation[]>([]);
   const initialData = useMemo(() => message && { forwardContext: forwardContextOf(message, mediaId) }, [message, mediaId]);

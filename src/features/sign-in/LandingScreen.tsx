@@ -2,7 +2,6 @@ import { useNavigation } from '@react-navigation/native';
 import { useState } from 'react';
 import { StatusBar, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
 import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
@@ -18,7 +17,7 @@ export function LandingScreen({ hasEnded = false }) {
   const { colors, colorScheme } = useTheme();
   const insets = useSafeAreaInsets();
   const { width, height } = useWindowDimensions();
-  const navigation = useNavigation<{ navigate(name: keyof RouteParams): void }>();
+  const navigation = useNavigation();
   const enterDemo = useDemo();
   const [isRunning, setRunning] = useState(false);
 

@@ -1,11 +1,10 @@
-import { type NavigationProp, useNavigation } from '@react-navigation/native';
+import { useNavigation } from '@react-navigation/native';
 import { useEffect, useState } from 'react';
 import { useUpdateParticipantStatus } from '@/api/queries/server-conversation';
 import type { ChatConversation } from '@/chat/chat-message';
 import { useUser } from '@/chat/store/chat-store';
 import { useClearChat } from '@/features/clear/use-clear-chat';
 import { useFarewell } from '@/messaging/use-farewell';
-import type { RouteParams } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
 import { Touchable } from '@/platform/screen/touchable';
 import { alerts } from '@/platform/system/alerts';
@@ -48,8 +47,8 @@ export function ChatOptions({ conversation, hasLeft, onSearchPress }: Props) {
 }
 
 export function useShowDetails(conversationId?: string) {
-  const navigation = useNavigation<NavigationProp<RouteParams>>();
-  return () => navigation.navigate(ROUTES.CONVERSATION_INFO_SCREEN, { conversationId });
+  const navigation = useNavigation();
+  return () => conversationId && navigation.navigate(ROUTES.CONVERSATION_INFO_SCREEN, { conversationId });
 }
 
 /** Leaving is stored on the device at once, and uploaded as soon as there is a connection. */

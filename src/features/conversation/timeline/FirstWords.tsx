@@ -17,9 +17,9 @@ import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { QueltText, SPACING_4, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { useHasLeft } from '../use-has-left';
 
-type Source = { text: string; screen: string };
-const BACKUP: Source = { text: 'Older messages are in your backup.', screen: ROUTES.STORAGE_DATA_SCREEN };
-const DEVICE: Source = { text: 'Older messages are on your other device.', screen: ROUTES.DEVICE_SYNC_SCREEN };
+const BACKUP = { text: 'Older messages are in your backup.', screen: ROUTES.STORAGE_DATA_SCREEN };
+const DEVICE = { text: 'Older messages are on your other device.', screen: ROUTES.DEVICE_SYNC_SCREEN };
+type Source = typeof BACKUP | typeof DEVICE;
 
 /** Where older messages can be had from: a backup or another device. A new device learns of those only with its first sync. */
 function usePlaceOfOlder({ id }: ChatConversation): Source | undefined {
@@ -42,7 +42,7 @@ function usePlaceOfOlder({ id }: ChatConversation): Source | undefined {
 
 function Way({ text, screen }: Source) {
   const { colors } = useTheme();
-  const { navigate } = useNavigation<{ navigate(name: string): void }>();
+  const { navigate } = useNavigation();
   return (
     <Touchable role="link" onPress={() => navigate(screen)} style={styles.way}>
       <QueltText SubheadRegular color={colors.primary_accent_blue} style={styles.text}>
