@@ -55,45 +55,12 @@ const hasMember = (userId: string) =>
 const isMember = (userId: string) =>
   sql`${conversations.id} in (select conversation_id from conversation_participants where user_id = ${userId} and status = 'active')`;
 
-/**
- * Conversations and who takes part in them. Both tables are synced: every write here is uploaded too. Some methods nobody calls yet; they are
- * offered.
- * @public
- */
+/** Conversations and who takes part in them. Both tables are synced: every write here is uploaded too. */
 export class ConversationRepository {
   constructor(
     private readonly db: Database,
     private readonly powerSync: PowerSyncInstance['powerSync'],
   ) {}
-
-  createConversation(conversation: NewConversation): Promise<Conversation> {
-    return logged('Failed to create conversation:', async () => {
-      const [row] = await this.db.insert(conversations).values(conversationRow(conversation)).returning();
-      return row as Conversation;
-    });
-  }
-
-  addParticipant(participant: NewParticipant): Promise<ConversationParticipant> {
-    return logged('Failed to add participant:', async () => {
-      const [row] = await this.db.insert(conversationParticipants).values(participantRow(participant)).returning();
-      return row as ConversationParticipant;
-    });
-  }
-
-  createConversationWithParticipants(
-    given: NewConversation,
-    userIds: string[],
-  ): Promise<{ conversation: Conversation; participants: ConversationParticipant[] }> {
-    return this.db.transaction(async (tx) => {
-      const now = clock.iso();
-      const [conversation] = await tx.insert(conversations).values(conversationRow(given, now)).returning();
-      const { id: conversationId } = conversation as Conversation;
-      const rows = userIds.map((userId) => participantRow({ conversationId, userId, status: 'active' }, now));
-      const participants: ConversationParticipant[] = [];
-      for (const row of rows) participants.push(...(await tx.insert(conversationParticipants).values(row).returning()));
-      return { conversation: conversation as Conversation, participants };
-    });
-  }
 
   getConversationsForUser(userId: string): Promise<ConversationWithRelations[]> {
     return readOr([], 'Failed to get conversations for user:', () => this.list(hasMember(userId)));
@@ -141,24 +108,11 @@ export class ConversationRepository {
     });
   }
 
-  /** Who left is none any more. */
-  isParticipant(conversationId: string, userId: string): Promise<boolean> {
-    return readOr(false, 'Failed to check participation:', async () => {
-      const active = and(member(conversationId, userId), eq(conversationParticipants.status, 'active'));
-      return (await this.db.select({ id: conversationParticipants.id }).from(conversationParticipants).where(active).limit(1)).length > 0;
-    });
-  }
-
   getParticipant(conversationId: string, userId: string): Promise<ConversationParticipant | undefined> {
     return readOr(undefined, 'Failed to get participant:', async () => {
       const [row] = await this.db.select().from(conversationParticipants).where(member(conversationId, userId)).limit(1);
       return row;
     });
-  }
-
-  async updateLastRead(conversationId: string, userId: string, lastReadAt?: Moment | null) {
-    const patch = { lastReadAt: timeOrNull(lastReadAt) };
-    await logged('Failed to update last read:', () => this.change(member(conversationId, userId), patch));
   }
 
   /** Gives whether the device has the row. */
@@ -175,10 +129,6 @@ export class ConversationRepository {
     return (await this.change(eq(conversationParticipants.id, participantId), mute)).length > 0;
   }
 
-  async leaveConversation(conversationId: string, userId: string) {
-    await logged('Failed to leave conversation:', () => this.change(member(conversationId, userId), { status: 'left' }));
-  }
-
   /** Marks every participant's row; the conversation itself stays. */
   async deleteConversation(conversationId: string) {
     const everyone = eq(conversationParticipants.conversationId, conversationId);
@@ -191,18 +141,6 @@ export class ConversationRepository {
 
   async setArchived(userId: string, conversationIds: string[], isArchived: boolean) {
     await logged('Failed to set archived status for conversations:', () => this.changeOwn(userId, conversationIds, { isArchived }));
-  }
-
-  async muteConversation(userId: string, conversationIds: string[]) {
-    await logged('Failed to mute conversations:', () => this.changeOwn(userId, conversationIds, { isMuted: true }));
-  }
-
-  /** Gives the number of mutes that had run out. */
-  clearExpiredMutes(): Promise<number> {
-    return logged('Failed to clear expired mutes:', async () => {
-      const expired = and(eq(conversationParticipants.isMuted, true), lt(conversationParticipants.mutedUntil, clock.iso()));
-      return (await this.change(expired, { isMuted: false, mutedUntil: null })).length;
-    });
   }
 
   /** The index while it is being made, as it is on a new device: a question waits for it. */
@@ -249,5 +187,71 @@ export class ConversationRepository {
       .set({ ...patch, updatedAt: clock.iso() })
       .where(where)
       .returning({ id: conversationParticipants.id });
+  }
+
+  // From here on: offered, but not called yet.
+
+  /** @public */
+  createConversation(conversation: NewConversation): Promise<Conversation> {
+    return logged('Failed to create conversation:', async () => {
+      const [row] = await this.db.insert(conversations).values(conversationRow(conversation)).returning();
+      return row as Conversation;
+    });
+  }
+
+  /** @public */
+  addParticipant(participant: NewParticipant): Promise<ConversationParticipant> {
+    return logged('Failed to add participant:', async () => {
+      const [row] = await this.db.insert(conversationParticipants).values(participantRow(participant)).returning();
+      return row as ConversationParticipant;
+    });
+  }
+
+  /** @public */
+  createConversationWithParticipants(
+    given: NewConversation,
+    userIds: string[],
+  ): Promise<{ conversation: Conversation; participants: ConversationParticipant[] }> {
+    return this.db.transaction(async (tx) => {
+      const now = clock.iso();
+      const [conversation] = await tx.insert(conversations).values(conversationRow(given, now)).returning();
+      const { id: conversationId } = conversation as Conversation;
+      const rows = userIds.map((userId) => participantRow({ conversationId, userId, status: 'active' }, now));
+      const participants: ConversationParticipant[] = [];
+      for (const row of rows) participants.push(...(await tx.insert(conversationParticipants).values(row).returning()));
+      return { conversation: conversation as Conversation, participants };
+    });
+  }
+
+  /** Who left is none any more. @public */
+  isParticipant(conversationId: string, userId: string): Promise<boolean> {
+    return readOr(false, 'Failed to check participation:', async () => {
+      const active = and(member(conversationId, userId), eq(conversationParticipants.status, 'active'));
+      return (await this.db.select({ id: conversationParticipants.id }).from(conversationParticipants).where(active).limit(1)).length > 0;
+    });
+  }
+
+  /** @public */
+  async updateLastRead(conversationId: string, userId: string, lastReadAt?: Moment | null) {
+    const patch = { lastReadAt: timeOrNull(lastReadAt) };
+    await logged('Failed to update last read:', () => this.change(member(conversationId, userId), patch));
+  }
+
+  /** @public */
+  async leaveConversation(conversationId: string, userId: string) {
+    await logged('Failed to leave conversation:', () => this.change(member(conversationId, userId), { status: 'left' }));
+  }
+
+  /** @public */
+  async muteConversation(userId: string, conversationIds: string[]) {
+    await logged('Failed to mute conversations:', () => this.changeOwn(userId, conversationIds, { isMuted: true }));
+  }
+
+  /** Gives the number of mutes that had run out. @public */
+  clearExpiredMutes(): Promise<number> {
+    return logged('Failed to clear expired mutes:', async () => {
+      const expired = and(eq(conversationParticipants.isMuted, true), lt(conversationParticipants.mutedUntil, clock.iso()));
+      return (await this.change(expired, { isMuted: false, mutedUntil: null })).length;
+    });
   }
 }

@@ -72,19 +72,6 @@ export class MessageAttachments {
     );
   }
 
-  getMediaCountByConversationAndDateRange(conversationId: string, from: Moment, to: Moment): Promise<number> {
-    return logged('Failed to get media count by conversation and date range:', async () => {
-      const [row] = await this.db
-        .select({ count: sql<number>`count(*)` })
-        .from(messageMedia)
-        .innerJoin(messages, eq(messageMedia.messageId, messages.id))
-        .where(
-          and(eq(messages.conversationId, conversationId), gte(messages.createdAt, timeText(from)), lt(messages.createdAt, timeText(to))),
-        );
-      return row?.count ?? 0;
-    });
-  }
-
   /** Gives nothing for a message that was deleted while its preview was fetched. */
   createMessageLink(link: NewMessageLink): Promise<MessageLink | undefined> {
     return logged('Failed to create message link:', () =>
@@ -133,6 +120,22 @@ export class MessageAttachments {
         limit,
       }),
     );
+  }
+
+  // From here on: offered, but not called yet.
+
+  /** @public */
+  getMediaCountByConversationAndDateRange(conversationId: string, from: Moment, to: Moment): Promise<number> {
+    return logged('Failed to get media count by conversation and date range:', async () => {
+      const [row] = await this.db
+        .select({ count: sql<number>`count(*)` })
+        .from(messageMedia)
+        .innerJoin(messages, eq(messageMedia.messageId, messages.id))
+        .where(
+          and(eq(messages.conversationId, conversationId), gte(messages.createdAt, timeText(from)), lt(messages.createdAt, timeText(to))),
+        );
+      return row?.count ?? 0;
+    });
   }
 }
 

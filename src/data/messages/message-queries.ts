@@ -19,16 +19,6 @@ export class MessageQueries extends MessageResponses {
     });
   }
 
-  getMessagesByStatus(status: MessageStatus, conversationId?: string, limit?: number): Promise<MessageWithRelations[]> {
-    return readOr([], 'Failed to fetch messages by status:', () =>
-      this.read({
-        where: and(eq(messages.status, status), conversationId ? eq(messages.conversationId, conversationId) : undefined),
-        orderBy: oldestFirst(messages),
-        limit: limit || 50,
-      }),
-    );
-  }
-
   getMessagesByConversation(conversationId: string, limit = 50, before?: Moment | PageEnd | null): Promise<MessageWithRelations[]> {
     return readOr([], 'Failed to fetch messages:', () => this.before(before, conversationId, limit));
   }
@@ -90,16 +80,6 @@ export class MessageQueries extends MessageResponses {
     return (await this.powerSync.getOptional(sql, [conversationId, senderId, after, before])) !== null;
   }
 
-  getThreadMessages(parentMessageId: string, limit = 50, before?: Moment | PageEnd | null): Promise<Message[]> {
-    return this.db
-      .select()
-      .from(messages)
-      .where(and(eq(messages.replyToMessageId, parentMessageId), isNull(messages.deletedAt), olderThan(messages, before)))
-      .orderBy(...newestFirst(messages))
-      .limit(limit)
-      .execute();
-  }
-
   /** The message that a thread hangs off, and the newest answers to it. */
   async getThread(conversationId: string, threadId: string) {
     const isIts = sql`json_extract(${messages.threadInfo}, '$.threadID') = ${threadId}`;
@@ -148,5 +128,29 @@ export class MessageQueries extends MessageResponses {
       orderBy: oldestFirst(messages),
       limit,
     });
+  }
+
+  // From here on: offered, but not called yet.
+
+  /** @public */
+  getMessagesByStatus(status: MessageStatus, conversationId?: string, limit?: number): Promise<MessageWithRelations[]> {
+    return readOr([], 'Failed to fetch messages by status:', () =>
+      this.read({
+        where: and(eq(messages.status, status), conversationId ? eq(messages.conversationId, conversationId) : undefined),
+        orderBy: oldestFirst(messages),
+        limit: limit || 50,
+      }),
+    );
+  }
+
+  /** @public */
+  getThreadMessages(parentMessageId: string, limit = 50, before?: Moment | PageEnd | null): Promise<Message[]> {
+    return this.db
+      .select()
+      .from(messages)
+      .where(and(eq(messages.replyToMessageId, parentMessageId), isNull(messages.deletedAt), olderThan(messages, before)))
+      .orderBy(...newestFirst(messages))
+      .limit(limit)
+      .execute();
   }
 }

@@ -67,53 +67,8 @@ export class MessageResponses extends MessageAttachments {
     });
   }
 
-  createReadReceipt({ messageId, userId, userName, readAt, conversationId }: NewReadReceipt): Promise<MessageReadReceipt> {
-    return logged('Failed to create read receipt:', async () => {
-      const receipt = { id: newId(), messageId, userId, userName: userName || null, readAt: timeText(readAt), conversationId };
-      const [row] = await this.db.insert(messageReadReceipts).values(receipt).returning();
-      return row ?? receipt;
-    });
-  }
-
-  getReadReceiptsForMessage(messageId: string): Promise<MessageReadReceipt[]> {
-    return readOr([], 'Failed to fetch read receipts for message:', () =>
-      this.db
-        .select()
-        .from(messageReadReceipts)
-        .where(eq(messageReadReceipts.messageId, messageId))
-        .orderBy(desc(messageReadReceipts.readAt)),
-    );
-  }
-
-  getReadReceiptsForConversation(conversationId: string): Promise<MessageReadReceipt[]> {
-    return readOr([], 'Failed to fetch read receipts for conversation:', () =>
-      this.db
-        .select()
-        .from(messageReadReceipts)
-        .where(eq(messageReadReceipts.conversationId, conversationId))
-        .orderBy(desc(messageReadReceipts.readAt)),
-    );
-  }
-
   getReceipts(messageIds: string[]): Promise<MessageReadReceipt[]> {
     return this.db.select().from(messageReadReceipts).where(oneOf(messageReadReceipts.messageId, messageIds)).execute();
-  }
-
-  async upsertReadReceipt(receipt: MessageReadReceipt): Promise<MessageReadReceipt> {
-    try {
-      return await this.db.transaction(async (tx) => {
-        const [updated] = await tx.update(messageReadReceipts).set(receipt).where(eq(messageReadReceipts.id, receipt.id)).returning();
-        const [row] = updated ? [updated] : await tx.insert(messageReadReceipts).values(receipt).returning();
-        return row ?? receipt;
-      });
-    } catch (failure) {
-      log.error(`[upsertReadReceipt] Failed to upsert read receipt: ${receipt.id}`, reasonOf(failure));
-      throw failure;
-    }
-  }
-
-  async deleteReadReceipt(id: string) {
-    await logged('Failed to delete read receipt:', () => this.db.delete(messageReadReceipts).where(eq(messageReadReceipts.id, id)));
   }
 
   createReaction(reaction: NewReaction): Promise<MessageReaction> {
@@ -134,6 +89,63 @@ export class MessageResponses extends MessageAttachments {
     );
   }
 
+  getReactions(messageIds: string[]): Promise<MessageReaction[]> {
+    return this.db.select().from(messageReactions).where(oneOf(messageReactions.messageId, messageIds)).execute();
+  }
+
+  // From here on: offered, but not called yet.
+
+  /** @public */
+  createReadReceipt({ messageId, userId, userName, readAt, conversationId }: NewReadReceipt): Promise<MessageReadReceipt> {
+    return logged('Failed to create read receipt:', async () => {
+      const receipt = { id: newId(), messageId, userId, userName: userName || null, readAt: timeText(readAt), conversationId };
+      const [row] = await this.db.insert(messageReadReceipts).values(receipt).returning();
+      return row ?? receipt;
+    });
+  }
+
+  /** @public */
+  getReadReceiptsForMessage(messageId: string): Promise<MessageReadReceipt[]> {
+    return readOr([], 'Failed to fetch read receipts for message:', () =>
+      this.db
+        .select()
+        .from(messageReadReceipts)
+        .where(eq(messageReadReceipts.messageId, messageId))
+        .orderBy(desc(messageReadReceipts.readAt)),
+    );
+  }
+
+  /** @public */
+  getReadReceiptsForConversation(conversationId: string): Promise<MessageReadReceipt[]> {
+    return readOr([], 'Failed to fetch read receipts for conversation:', () =>
+      this.db
+        .select()
+        .from(messageReadReceipts)
+        .where(eq(messageReadReceipts.conversationId, conversationId))
+        .orderBy(desc(messageReadReceipts.readAt)),
+    );
+  }
+
+  /** @public */
+  async upsertReadReceipt(receipt: MessageReadReceipt): Promise<MessageReadReceipt> {
+    try {
+      return await this.db.transaction(async (tx) => {
+        const [updated] = await tx.update(messageReadReceipts).set(receipt).where(eq(messageReadReceipts.id, receipt.id)).returning();
+        const [row] = updated ? [updated] : await tx.insert(messageReadReceipts).values(receipt).returning();
+        return row ?? receipt;
+      });
+    } catch (failure) {
+      log.error(`[upsertReadReceipt] Failed to upsert read receipt: ${receipt.id}`, reasonOf(failure));
+      throw failure;
+    }
+  }
+
+  /** @public */
+  async deleteReadReceipt(id: string) {
+    await logged('Failed to delete read receipt:', () => this.db.delete(messageReadReceipts).where(eq(messageReadReceipts.id, id)));
+  }
+
+  /** @public */
   getReactionsForConversation(conversationId: string): Promise<MessageReaction[]> {
     return readOr([], 'Failed to fetch reactions for conversation:', () =>
       this.db
@@ -144,10 +156,7 @@ export class MessageResponses extends MessageAttachments {
     );
   }
 
-  getReactions(messageIds: string[]): Promise<MessageReaction[]> {
-    return this.db.select().from(messageReactions).where(oneOf(messageReactions.messageId, messageIds)).execute();
-  }
-
+  /** @public */
   async upsertReaction(reaction: MessageReaction): Promise<MessageReaction> {
     try {
       return await this.db.transaction(async (tx) => {
@@ -161,6 +170,7 @@ export class MessageResponses extends MessageAttachments {
     }
   }
 
+  /** @public */
   async createBulkReactions(reactions: NewReaction[] | null | undefined): Promise<MessageReaction[]> {
     if (!reactions?.length) return [];
     for (const reaction of reactions)
@@ -173,7 +183,7 @@ export class MessageResponses extends MessageAttachments {
     });
   }
 
-  /** One transaction: two quick taps would race and add the reaction twice, instead of adding and removing it. */
+  /** One transaction: two quick taps would race and add the reaction twice, instead of adding and removing it. @public */
   toggleReaction(
     messageId: string,
     userId: string,

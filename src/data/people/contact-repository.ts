@@ -17,10 +17,7 @@ export type NewContact = Partial<WithMoments<Contact, Time | 'createdAt' | 'upda
   Pick<Contact, 'ownerUserId' | 'contactUserId'>;
 export type ContactPatch = Partial<WithMoments<Contact, Time>>;
 
-/**
- * The signed-in person's address book. The table is synced: every write here is uploaded too. Some methods nobody calls yet; they are offered.
- * @public
- */
+/** The signed-in person's address book. The table is synced: every write here is uploaded too. */
 export class ContactRepository {
   constructor(
     private readonly db: Database,
@@ -46,18 +43,10 @@ export class ContactRepository {
     });
   }
 
-  getContact(id: string): Promise<Contact | undefined> {
-    return readOr(undefined, 'Failed to get contact:', () => this.first(eq(contacts.id, id)));
-  }
-
   getContactByUserId(ownerUserId: string, contactUserId: string): Promise<Contact | undefined> {
     return readOr(undefined, 'Failed to get contact by user ID:', () =>
       this.first(and(eq(contacts.ownerUserId, ownerUserId), eq(contacts.contactUserId, contactUserId))),
     );
-  }
-
-  getContactsForOwner(ownerUserId: string, limit = 50, offset = 0): Promise<Contact[]> {
-    return readOr([], 'Failed to get contacts for owner:', () => this.list(ownerUserId, undefined, { limit, offset }));
   }
 
   /** Everybody whom the owner has added, to be kept current. Strangers whom they have blocked have a row too. */
@@ -84,40 +73,10 @@ export class ContactRepository {
     await logged('Failed to delete contact:', () => this.db.delete(contacts).where(eq(contacts.id, id)));
   }
 
-  getFavoriteContacts(ownerUserId: string, limit = 50): Promise<Contact[]> {
-    return readOr([], 'Failed to get favorite contacts:', () => this.list(ownerUserId, eq(contacts.isFavorite, true), { limit }));
-  }
-
   getBlockedContacts(ownerUserId: string, limit = 50): Promise<Contact[]> {
     return readOr([], 'Failed to get blocked contacts:', () =>
       this.list(ownerUserId, eq(contacts.isBlocked, true), { limit, newest: contacts.updatedAt }),
     );
-  }
-
-  getOnlineContacts(ownerUserId: string): Promise<Contact[]> {
-    return readOr([], 'Failed to get online contacts:', () =>
-      this.list(ownerUserId, eq(contacts.isOnline, true), { newest: contacts.onlineAt }),
-    );
-  }
-
-  getContactsByStatus(ownerUserId: string, status: NonNullable<Contact['status']>, limit = 50): Promise<Contact[]> {
-    return readOr([], 'Failed to get contacts by status:', () => this.list(ownerUserId, eq(contacts.status, status), { limit }));
-  }
-
-  /** Finds the text anywhere in a name or the address; "_" and "%" in it stand for any character and any text. */
-  searchContacts(ownerUserId: string, query: string, limit = 50): Promise<Contact[]> {
-    const fields = [contacts.alias, contacts.firstName, contacts.lastName, contacts.email, contacts.customNickname];
-    const matches = or(...fields.map((field) => like(field, `%${query}%`)));
-    return readOr([], 'Failed to search contacts:', () => this.list(ownerUserId, matches, { limit }));
-  }
-
-  getRecentContacts(ownerUserId: string, limit = 20): Promise<Contact[]> {
-    return readOr([], 'Failed to get recent contacts:', () => this.list(ownerUserId, undefined, { limit }));
-  }
-
-  async toggleFavorite(id: string): Promise<Contact | undefined> {
-    const contact = await readOr(undefined, 'Failed to toggle favorite:', () => this.first(eq(contacts.id, id)));
-    return contact && this.updateContact(id, { isFavorite: !contact.isFavorite });
   }
 
   async toggleBlocked(id: string): Promise<Contact | undefined> {
@@ -128,23 +87,6 @@ export class ContactRepository {
   /** Somebody whom the person has never added gets a row all the same. It goes with the block, and doesn't make them a contact. */
   blockStranger(person: Pick<NewContact, 'ownerUserId' | 'contactUserId' | 'alias' | 'avatarUrl'>): Promise<Contact> {
     return this.createContact({ ...person, addedAt: null, isBlocked: true, status: 'blocked' });
-  }
-
-  updatePresence(id: string, isOnline: boolean, chatStatus?: string): Promise<Contact | undefined> {
-    const time = isOnline ? 'onlineAt' : 'lastSeenAt';
-    const presence = { isOnline, chatStatus: chatStatus || (isOnline ? 'online' : 'offline'), [time]: clock.iso() };
-    return this.change(id, presence, 'Failed to update presence:');
-  }
-
-  updateLastInteraction(id: string): Promise<Contact | undefined> {
-    return this.change(id, { lastInteractionAt: clock.iso() }, 'Failed to update last interaction:');
-  }
-
-  getContactCount(ownerUserId: string): Promise<number> {
-    return readOr(0, 'Failed to get contact count:', async () => {
-      const [row] = await this.db.select({ count: sql<number>`count(*)` }).from(contacts).where(eq(contacts.ownerUserId, ownerUserId));
-      return row?.count ?? 0;
-    });
   }
 
   /** The index while it is being made, as it is on a new device: a question waits for it. */
@@ -187,6 +129,73 @@ export class ContactRepository {
       orderBy: desc(page.newest ?? contacts.lastInteractionAt),
       limit: page.limit,
       offset: page.offset,
+    });
+  }
+
+  // From here on: offered, but not called yet.
+
+  /** @public */
+  getContact(id: string): Promise<Contact | undefined> {
+    return readOr(undefined, 'Failed to get contact:', () => this.first(eq(contacts.id, id)));
+  }
+
+  /** @public */
+  getContactsForOwner(ownerUserId: string, limit = 50, offset = 0): Promise<Contact[]> {
+    return readOr([], 'Failed to get contacts for owner:', () => this.list(ownerUserId, undefined, { limit, offset }));
+  }
+
+  /** @public */
+  getFavoriteContacts(ownerUserId: string, limit = 50): Promise<Contact[]> {
+    return readOr([], 'Failed to get favorite contacts:', () => this.list(ownerUserId, eq(contacts.isFavorite, true), { limit }));
+  }
+
+  /** @public */
+  getOnlineContacts(ownerUserId: string): Promise<Contact[]> {
+    return readOr([], 'Failed to get online contacts:', () =>
+      this.list(ownerUserId, eq(contacts.isOnline, true), { newest: contacts.onlineAt }),
+    );
+  }
+
+  /** @public */
+  getContactsByStatus(ownerUserId: string, status: NonNullable<Contact['status']>, limit = 50): Promise<Contact[]> {
+    return readOr([], 'Failed to get contacts by status:', () => this.list(ownerUserId, eq(contacts.status, status), { limit }));
+  }
+
+  /** Finds the text anywhere in a name or the address; "_" and "%" in it stand for any character and any text. @public */
+  searchContacts(ownerUserId: string, query: string, limit = 50): Promise<Contact[]> {
+    const fields = [contacts.alias, contacts.firstName, contacts.lastName, contacts.email, contacts.customNickname];
+    const matches = or(...fields.map((field) => like(field, `%${query}%`)));
+    return readOr([], 'Failed to search contacts:', () => this.list(ownerUserId, matches, { limit }));
+  }
+
+  /** @public */
+  getRecentContacts(ownerUserId: string, limit = 20): Promise<Contact[]> {
+    return readOr([], 'Failed to get recent contacts:', () => this.list(ownerUserId, undefined, { limit }));
+  }
+
+  /** @public */
+  async toggleFavorite(id: string): Promise<Contact | undefined> {
+    const contact = await readOr(undefined, 'Failed to toggle favorite:', () => this.first(eq(contacts.id, id)));
+    return contact && this.updateContact(id, { isFavorite: !contact.isFavorite });
+  }
+
+  /** @public */
+  updatePresence(id: string, isOnline: boolean, chatStatus?: string): Promise<Contact | undefined> {
+    const time = isOnline ? 'onlineAt' : 'lastSeenAt';
+    const presence = { isOnline, chatStatus: chatStatus || (isOnline ? 'online' : 'offline'), [time]: clock.iso() };
+    return this.change(id, presence, 'Failed to update presence:');
+  }
+
+  /** @public */
+  updateLastInteraction(id: string): Promise<Contact | undefined> {
+    return this.change(id, { lastInteractionAt: clock.iso() }, 'Failed to update last interaction:');
+  }
+
+  /** @public */
+  getContactCount(ownerUserId: string): Promise<number> {
+    return readOr(0, 'Failed to get contact count:', async () => {
+      const [row] = await this.db.select({ count: sql<number>`count(*)` }).from(contacts).where(eq(contacts.ownerUserId, ownerUserId));
+      return row?.count ?? 0;
     });
   }
 }

@@ -13,11 +13,7 @@ export async function deviceIdOf(powerSync: CommonPowerSyncDatabase, id: string)
   return row?.device_id;
 }
 
-/**
- * The devices of people and their push tokens, as the server knows them. A row's `id` is the server's, its `deviceId` the device's own. Some
- * methods nobody calls yet; they are offered.
- * @public
- */
+/** The devices of people and their push tokens, as the server knows them. A row's `id` is the server's, its `deviceId` the device's own. */
 export class DeviceRepository {
   constructor(private readonly db: Database) {}
 
@@ -30,19 +26,9 @@ export class DeviceRepository {
     return { toSQL: () => this.newestFirst(userId).toSQL(), execute: () => this.getAllDevices(userId) };
   }
 
-  getDeviceById(id: string): Promise<Device | undefined> {
-    return readOr(undefined, 'Failed to get device by ID:', () => this.first(eq(devices.id, id)));
-  }
-
   getDeviceByDeviceId(userId: string, deviceId: string): Promise<Device | undefined> {
     return readOr(undefined, 'Failed to get device by deviceId:', () =>
       this.first(and(eq(devices.userId, userId), eq(devices.deviceId, deviceId))),
-    );
-  }
-
-  getMostRecentlyActiveDevice(userId: string, exceptDeviceId?: string): Promise<Device | undefined> {
-    return readOr(undefined, 'Failed to get most recently active device:', async () =>
-      (await this.newestFirst(userId)).find(({ deviceId }) => deviceId !== exceptDeviceId),
     );
   }
 
@@ -58,21 +44,8 @@ export class DeviceRepository {
     });
   }
 
-  updateDeviceStatus(id: string, status: string) {
-    return this.update(id, 'Failed to update device status:', { status });
-  }
-
-  /** Now, unless another time is given; null clears it. */
-  updateLastSeen(id: string, lastSeenAt: Moment | null = clock.now()) {
-    return this.update(id, 'Failed to update last seen:', { lastSeenAt: timeOrNull(lastSeenAt) });
-  }
-
   updateVoipToken(id: string, voipToken: string, voipPlatform: string) {
     return this.update(id, 'Failed to update VoIP token:', { voipToken, voipPlatform, voipTokenUpdatedAt: clock.iso() });
-  }
-
-  clearVoipToken(id: string) {
-    return this.update(id, 'Failed to clear VoIP token:', { voipToken: null, voipPlatform: null, voipTokenUpdatedAt: null });
   }
 
   private async first(where: SQL | undefined): Promise<Device | undefined> {
@@ -93,5 +66,34 @@ export class DeviceRepository {
         .returning();
       return row;
     });
+  }
+
+  // From here on: offered, but not called yet.
+
+  /** @public */
+  getDeviceById(id: string): Promise<Device | undefined> {
+    return readOr(undefined, 'Failed to get device by ID:', () => this.first(eq(devices.id, id)));
+  }
+
+  /** @public */
+  getMostRecentlyActiveDevice(userId: string, exceptDeviceId?: string): Promise<Device | undefined> {
+    return readOr(undefined, 'Failed to get most recently active device:', async () =>
+      (await this.newestFirst(userId)).find(({ deviceId }) => deviceId !== exceptDeviceId),
+    );
+  }
+
+  /** @public */
+  updateDeviceStatus(id: string, status: string) {
+    return this.update(id, 'Failed to update device status:', { status });
+  }
+
+  /** Now, unless another time is given; null clears it. @public */
+  updateLastSeen(id: string, lastSeenAt: Moment | null = clock.now()) {
+    return this.update(id, 'Failed to update last seen:', { lastSeenAt: timeOrNull(lastSeenAt) });
+  }
+
+  /** @public */
+  clearVoipToken(id: string) {
+    return this.update(id, 'Failed to clear VoIP token:', { voipToken: null, voipPlatform: null, voipTokenUpdatedAt: null });
   }
 }
