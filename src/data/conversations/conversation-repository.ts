@@ -49,6 +49,12 @@ const participantRow = (given: NewParticipant, now = clock.iso()) => ({
 const member = (conversationId: string, userId: string) =>
   and(eq(conversationParticipants.conversationId, conversationId), eq(conversationParticipants.userId, userId));
 
+/** Whoever turns a request down has never joined. That tells it from what somebody has left until the server takes it away. */
+const statusPatch = (status: ConversationParticipant['status']) => ({
+  status,
+  joinedAt: sql`CASE WHEN ${conversationParticipants.status} = 'pending' AND ${status} = 'left' THEN NULL ELSE joined_at END`,
+});
+
 const hasMember = (userId: string) =>
   sql`${conversations.id} in (select conversation_id from conversation_participants where user_id = ${userId})`;
 
@@ -117,11 +123,8 @@ export class ConversationRepository {
 
   /** Gives whether the device has the row. */
   async updateParticipantStatus(participantId: string, status: ConversationParticipant['status']): Promise<boolean> {
-    // Whoever turns a request down has never joined. That tells it from what somebody has left until the server takes it away.
-    const joinedAt = sql`CASE WHEN ${conversationParticipants.status} = 'pending' AND ${status} = 'left' THEN NULL ELSE joined_at END`;
-    const patch = { status, joinedAt };
     const one = eq(conversationParticipants.id, participantId);
-    return (await logged('Failed to update participant status:', () => this.change(one, patch))).length > 0;
+    return (await logged('Failed to update participant status:', () => this.change(one, statusPatch(status)))).length > 0;
   }
 
   /** Gives whether the device has the row. Without an end the mute lasts. */
@@ -231,26 +234,30 @@ export class ConversationRepository {
     });
   }
 
-  /** @public */
+  /** An earlier time changes nothing; none begins anew. @public */
   async updateLastRead(conversationId: string, userId: string, lastReadAt?: Moment | null) {
-    const patch = { lastReadAt: timeOrNull(lastReadAt) };
-    await logged('Failed to update last read:', () => this.change(member(conversationId, userId), patch));
+    const time = timeOrNull(lastReadAt);
+    const isLater = time ? sql`coalesce(${conversationParticipants.lastReadAt}, '') < ${time}` : undefined;
+    await logged('Failed to update last read:', () => this.change(and(member(conversationId, userId), isLater), { lastReadAt: time }));
   }
 
   /** @public */
   async leaveConversation(conversationId: string, userId: string) {
-    await logged('Failed to leave conversation:', () => this.change(member(conversationId, userId), { status: 'left' }));
+    await logged('Failed to leave conversation:', () => this.change(member(conversationId, userId), statusPatch('left')));
   }
 
-  /** @public */
+  /** Until it is ended by hand. @public */
   async muteConversation(userId: string, conversationIds: string[]) {
-    await logged('Failed to mute conversations:', () => this.changeOwn(userId, conversationIds, { isMuted: true }));
+    await logged('Failed to mute conversations:', () => this.changeOwn(userId, conversationIds, { isMuted: true, mutedUntil: null }));
   }
 
   /** Gives the number of mutes that had run out. @public */
   clearExpiredMutes(): Promise<number> {
     return logged('Failed to clear expired mutes:', async () => {
-      const expired = and(eq(conversationParticipants.isMuted, true), lt(conversationParticipants.mutedUntil, clock.iso()));
+      const expired = and(
+        eq(conversationParticipants.isMuted, true),
+        lt(conversationParticipants.mutedUntil, new Date(clock.shared()).toISOString()),
+      );
       return (await this.change(expired, { isMuted: false, mutedUntil: null })).length;
     });
   }

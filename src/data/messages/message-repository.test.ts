@@ -91,10 +91,11 @@ describe('a copy that arrives again', () => {
 
   it('never undoes an edit, and brings a later one', async () => {
     await repo.upsertMessage(record('m'));
+    await repo.createMessageLink(link(id('m')));
     await repo.updateMessageAfterEdit(id('m'), { content: 'second', isEdited: true, editedAt: at(5) });
     await repo.upsertMessage(record('m', { isEdited: false, editHistory: [] }));
     const history = [{ content: 'm', editedAt: Date.parse(at(5)) }];
-    expect(await repo.getMessage(id('m'))).toMatchObject({ content: 'second', isEdited: true, editHistory: history });
+    expect(await repo.getMessage(id('m'))).toMatchObject({ content: 'second', isEdited: true, editHistory: history, links: [] });
 
     const later = [...history, { content: 'second', editedAt: Date.parse(at(6)) }];
     await repo.upsertMany([record('m', { content: 'third', isEdited: true, editHistory: later })]);
@@ -160,10 +161,11 @@ describe('pages', () => {
     await repo.upsertMany([record('a'), ...['b', 'c'].map((name) => record(name, { replyToMessageId: id('a'), isPinned: true }))]);
     const before = await repo.countMessages();
     await repo.softDeleteMessages([id('c')]);
+    await repo.upsertMessage(record('elsewhere', { replyToMessageId: id('a'), conversationId: 'elsewhere' }));
     expect(await page(repo.getThreadMessages(id('a')))).toEqual(['b']);
     expect(await page(repo.getPinnedMessages(conversationId))).toEqual(['b']);
-    expect(await repo.countMessages()).toBe(before - 1);
-    const { messages } = await repo.getMessagesPaginated(before);
+    expect(await repo.countMessages()).toBe(before);
+    const { messages } = await repo.getMessagesPaginated(before + 1);
     expect(messages.map((message) => message.id)).not.toContain(id('c'));
     expect(await repo.getMessagesPaginated(50, messages.at(-2))).toMatchObject({ hasMore: false, messages: [messages.at(-1)] });
   });
@@ -200,7 +202,8 @@ it('finds media by kind and adds each item once', async () => {
 
 it('writes one receipt for each reader, and refuses a broken list of reactions whole', async () => {
   const receipt = (userId: string) => ({ messageId: id('m'), userId, userName: '', readAt: at(3), conversationId });
-  await repo.createReadReceipt(receipt('ada'));
+  const first = await repo.createReadReceipt(receipt('ada'));
+  expect(await repo.createReadReceipt({ ...receipt('ada'), readAt: at(4) })).toEqual(first);
   const readers = ['ada', ...Array.from({ length: 120 }, (_, n) => `u${n}`), 'u0'];
   const written = await repo.createBulkReadReceipts(readers.map(receipt));
   expect([written.length, written[0]?.userName]).toEqual([120, null]);

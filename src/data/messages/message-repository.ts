@@ -87,7 +87,10 @@ export class MessageRepository extends MessageQueries {
     return this.change(id, edit, along);
   }
 
-  /** The same as a part of a transaction. The previews of the former text go with it. */
+  /**
+   * As a part of a transaction: a channel reports an edit. The previews of the former text go with it. A message that was deleted meanwhile
+   * stays without text.
+   */
   async updateAfterEditWithin(tx: Queries, id: string, edit: Edit): Promise<Message | undefined> {
     await tx.delete(messageLinks).where(eq(messageLinks.messageId, id));
     return changeWithin(tx, id, (stored) => reportedEdit(stored, edit));
@@ -229,7 +232,7 @@ export class MessageRepository extends MessageQueries {
   /** @public */
   markMessageAsDelivered(id: string) {
     const now = clock.iso();
-    return this.updateMessage(id, { status: 'delivered', deliveredAt: now, statusUpdatedAt: now });
+    return this.change(id, ({ deliveredAt }) => (deliveredAt ? {} : { status: 'delivered', deliveredAt: now, statusUpdatedAt: now }));
   }
 
   /** @public */
@@ -243,9 +246,9 @@ export class MessageRepository extends MessageQueries {
     return this.change(id, ({ retryCount }) => ({ retryCount: (retryCount ?? 0) + 1 }));
   }
 
-  /** A channel reports an edit. A message that was deleted meanwhile stays without text. @public */
+  /** The same as `updateAfterEditWithin` by itself. @public */
   updateMessageAfterEdit(id: string, edit: Edit) {
-    return this.change(id, (stored) => reportedEdit(stored, edit));
+    return readOr(undefined, 'Failed to update message:', () => this.db.transaction((tx) => this.updateAfterEditWithin(tx, id, edit)));
   }
 
   /** @public */

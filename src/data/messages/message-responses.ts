@@ -5,7 +5,7 @@ import { log, reasonOf } from '@/platform/basics/log';
 import { oneOf } from '../one-of';
 import { logged, readOr } from '../read-or';
 import { type MessageReaction, type MessageReadReceipt, messageReactions, messageReadReceipts } from '../schema/messages';
-import { type Moment, timeText } from '../time-text';
+import type { Moment } from '../time-text';
 import { MessageAttachments } from './message-attachments';
 
 type Named = { userName?: string | null };
@@ -95,12 +95,11 @@ export class MessageResponses extends MessageAttachments {
 
   // From here on: offered, but not called yet.
 
-  /** @public */
-  createReadReceipt({ messageId, userId, userName, readAt, conversationId }: NewReadReceipt): Promise<MessageReadReceipt> {
+  /** Gives the one that there is when the reader has one already. @public */
+  createReadReceipt(receipt: NewReadReceipt): Promise<MessageReadReceipt | undefined> {
     return logged('Failed to create read receipt:', async () => {
-      const receipt = { id: newId(), messageId, userId, userName: userName || null, readAt: timeText(readAt), conversationId };
-      const [row] = await this.db.insert(messageReadReceipts).values(receipt).returning();
-      return row ?? receipt;
+      const [row] = await this.createBulkReadReceipts([receipt]);
+      return row ?? (await this.getReceipts([receipt.messageId])).find(({ userId }) => userId === receipt.userId);
     });
   }
 

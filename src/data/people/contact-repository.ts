@@ -5,13 +5,17 @@ import { newId } from '@/platform/basics/ids';
 import type { Database, PowerSyncInstance } from '../database';
 import { logged, readOr } from '../read-or';
 import { type Contact, contacts } from '../schema/people';
-import { contactIndex, findContacts } from '../search/contact-search';
+import { contactIndex, findContacts, wasAdded } from '../search/contact-search';
 import { prepareSearch } from '../search/search-index';
 import { timeOrNull, type WithMoments } from '../time-text';
 import type { WatchableQuery } from '../watched-query';
 
 const TIMES = ['lastInteractionAt', 'lastSeenAt', 'onlineAt', 'lastSyncedAt'] as const;
 type Time = (typeof TIMES)[number];
+
+const ownedBy = (ownerUserId: string) => eq(contacts.ownerUserId, ownerUserId);
+/** Everybody whom the owner has added. Strangers whom they have blocked have a row too. */
+const addedBy = (ownerUserId: string) => and(ownedBy(ownerUserId), sql.raw(wasAdded('contacts')));
 
 export type NewContact = Partial<WithMoments<Contact, Time | 'createdAt' | 'updatedAt' | 'addedAt'>> &
   Pick<Contact, 'ownerUserId' | 'contactUserId'>;
@@ -45,22 +49,18 @@ export class ContactRepository {
 
   getContactByUserId(ownerUserId: string, contactUserId: string): Promise<Contact | undefined> {
     return readOr(undefined, 'Failed to get contact by user ID:', () =>
-      this.first(and(eq(contacts.ownerUserId, ownerUserId), eq(contacts.contactUserId, contactUserId))),
+      this.first(and(ownedBy(ownerUserId), eq(contacts.contactUserId, contactUserId))),
     );
   }
 
-  /** Everybody whom the owner has added, to be kept current. Strangers whom they have blocked have a row too. */
+  /** To be kept current. */
   watchContacts(ownerUserId: string): WatchableQuery<Contact[]> {
-    const wasAdded = sql`NOT (${contacts.addedAt} IS NULL AND ${contacts.isBlocked} IS 1)`;
-    return this.db
-      .select()
-      .from(contacts)
-      .where(and(eq(contacts.ownerUserId, ownerUserId), wasAdded));
+    return this.db.select().from(contacts).where(addedBy(ownerUserId));
   }
 
   /** A contact keeps the names that they have, and gets their current picture. */
   async saveFoundContact({ ownerUserId, contactUserId, avatarUrl, ...person }: NewContact) {
-    const isKnown = and(eq(contacts.ownerUserId, ownerUserId), eq(contacts.contactUserId, contactUserId));
+    const isKnown = and(ownedBy(ownerUserId), eq(contacts.contactUserId, contactUserId));
     const known = await this.db.update(contacts).set({ avatarUrl, updatedAt: clock.iso() }).where(isKnown).returning({ id: contacts.id });
     if (!known.length) await this.createContact({ ...person, ownerUserId, contactUserId, avatarUrl });
   }
@@ -75,7 +75,7 @@ export class ContactRepository {
 
   getBlockedContacts(ownerUserId: string, limit = 50): Promise<Contact[]> {
     return readOr([], 'Failed to get blocked contacts:', () =>
-      this.list(ownerUserId, eq(contacts.isBlocked, true), { limit, newest: contacts.updatedAt }),
+      this.list(and(ownedBy(ownerUserId), eq(contacts.isBlocked, true)), { limit, newest: contacts.updatedAt }),
     );
   }
 
@@ -123,9 +123,9 @@ export class ContactRepository {
     return row;
   }
 
-  private list(ownerUserId: string, where: SQL | undefined, page: { limit?: number; offset?: number; newest?: SQLiteColumn }) {
+  private list(where: SQL | undefined, page: { limit?: number; offset?: number; newest?: SQLiteColumn }) {
     return this.db.query.contacts.findMany({
-      where: and(eq(contacts.ownerUserId, ownerUserId), where),
+      where,
       orderBy: desc(page.newest ?? contacts.lastInteractionAt),
       limit: page.limit,
       offset: page.offset,
@@ -141,36 +141,40 @@ export class ContactRepository {
 
   /** @public */
   getContactsForOwner(ownerUserId: string, limit = 50, offset = 0): Promise<Contact[]> {
-    return readOr([], 'Failed to get contacts for owner:', () => this.list(ownerUserId, undefined, { limit, offset }));
+    return readOr([], 'Failed to get contacts for owner:', () => this.list(addedBy(ownerUserId), { limit, offset }));
   }
 
   /** @public */
   getFavoriteContacts(ownerUserId: string, limit = 50): Promise<Contact[]> {
-    return readOr([], 'Failed to get favorite contacts:', () => this.list(ownerUserId, eq(contacts.isFavorite, true), { limit }));
+    return readOr([], 'Failed to get favorite contacts:', () =>
+      this.list(and(addedBy(ownerUserId), eq(contacts.isFavorite, true)), { limit }),
+    );
   }
 
   /** @public */
   getOnlineContacts(ownerUserId: string): Promise<Contact[]> {
     return readOr([], 'Failed to get online contacts:', () =>
-      this.list(ownerUserId, eq(contacts.isOnline, true), { newest: contacts.onlineAt }),
+      this.list(and(addedBy(ownerUserId), eq(contacts.isOnline, true)), { newest: contacts.onlineAt }),
     );
   }
 
   /** @public */
   getContactsByStatus(ownerUserId: string, status: NonNullable<Contact['status']>, limit = 50): Promise<Contact[]> {
-    return readOr([], 'Failed to get contacts by status:', () => this.list(ownerUserId, eq(contacts.status, status), { limit }));
+    return readOr([], 'Failed to get contacts by status:', () =>
+      this.list(and(ownedBy(ownerUserId), eq(contacts.status, status)), { limit }),
+    );
   }
 
   /** Finds the text anywhere in a name or the address; "_" and "%" in it stand for any character and any text. @public */
   searchContacts(ownerUserId: string, query: string, limit = 50): Promise<Contact[]> {
     const fields = [contacts.alias, contacts.firstName, contacts.lastName, contacts.email, contacts.customNickname];
     const matches = or(...fields.map((field) => like(field, `%${query}%`)));
-    return readOr([], 'Failed to search contacts:', () => this.list(ownerUserId, matches, { limit }));
+    return readOr([], 'Failed to search contacts:', () => this.list(and(addedBy(ownerUserId), matches), { limit }));
   }
 
   /** @public */
   getRecentContacts(ownerUserId: string, limit = 20): Promise<Contact[]> {
-    return readOr([], 'Failed to get recent contacts:', () => this.list(ownerUserId, undefined, { limit }));
+    return readOr([], 'Failed to get recent contacts:', () => this.list(addedBy(ownerUserId), { limit }));
   }
 
   /** @public */
@@ -193,9 +197,6 @@ export class ContactRepository {
 
   /** @public */
   getContactCount(ownerUserId: string): Promise<number> {
-    return readOr(0, 'Failed to get contact count:', async () => {
-      const [row] = await this.db.select({ count: sql<number>`count(*)` }).from(contacts).where(eq(contacts.ownerUserId, ownerUserId));
-      return row?.count ?? 0;
-    });
+    return readOr(0, 'Failed to get contact count:', () => this.db.$count(contacts, addedBy(ownerUserId)));
   }
 }

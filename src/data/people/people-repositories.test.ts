@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { isListed } from '@/chat/is-listed';
 import { openDatabase } from '../../../test/open-database';
 import { ConversationRepository } from '../conversations/conversation-repository';
+import type { ConversationParticipant } from '../schema/conversations';
 import { devices } from '../schema/people';
 import { ContactRepository } from './contact-repository';
 import { DeviceRepository } from './device-repository';
@@ -49,6 +50,8 @@ it("changes the person's own place in a conversation and nobody else's", async (
   await group('mine', ['ada', 'bo']);
   await conversations.setPinned('ada', ['mine', 'unknown'], true);
   await conversations.setArchived('ada', [], true);
+  const before = await conversations.getParticipant('mine', 'ada');
+  await conversations.setMute(before?.id ?? '', { isMuted: true, mutedUntil: '2026-01-01T00:00:00.000Z' });
   await conversations.muteConversation('ada', ['mine']);
   const own = await conversations.getParticipant('mine', 'ada');
   expect(own).toMatchObject({ isPinned: true, isArchived: false, isMuted: true, mutedUntil: null });
@@ -61,13 +64,15 @@ it("changes the person's own place in a conversation and nobody else's", async (
   expect(await conversations.updateConversation('unknown', { name: 'x' })).toBeUndefined();
 });
 
-it('keeps what the person has left in the archive, and a request that they refuse in no list', async () => {
+it.each([
+  ['by their row', (row: ConversationParticipant) => conversations.updateParticipantStatus(row.id, 'left')],
+  ['by their name', (row: ConversationParticipant) => conversations.leaveConversation(row.conversationId, row.userId)],
+])('keeps what the person has left in the archive, and a request that they refuse in no list: %s', async (_, leave) => {
   const listed: Record<string, boolean> = {};
   for (const status of ['active', 'pending'] as const) {
-    await conversations.createConversation({ id: status, type: 'direct', createdBy: 'bo' });
-    const own = await conversations.addParticipant({ conversationId: status, userId: 'ada', status });
-    await conversations.updateParticipantStatus(own.id, 'left');
-    const conversation = (await conversations.getConversation(status)) ?? expect.fail();
+    const { id } = await conversations.createConversation({ type: 'direct', createdBy: 'bo' });
+    await leave(await conversations.addParticipant({ conversationId: id, userId: 'ada', status }));
+    const conversation = (await conversations.getConversation(id)) ?? expect.fail();
     listed[status] = isListed(conversation, 'ada', 'with-archive');
   }
   expect(listed).toEqual({ active: true, pending: false });
@@ -108,6 +113,15 @@ it('keeps the address book: lists, presence, favourites and blocks', async () =>
   expect(await contacts.toggleBlocked('k1')).toMatchObject({ isBlocked: false, status: 'active' });
   const stranger = await contacts.blockStranger({ ownerUserId: 'cy', contactUserId: 'eve', alias: 'Eve' });
   expect(stranger).toMatchObject({ isBlocked: true, addedAt: null });
+  await contacts.setupSearch();
+  const lists = ['getContactsForOwner', 'getRecentContacts', 'getOnlineContacts', 'getFavoriteContacts'] as const;
+  const found = [
+    ...lists.map((list) => contacts[list]('cy')),
+    contacts.searchContacts('cy', 'Eve'),
+    contacts.searchContactsFTS('cy', 'Eve'),
+  ];
+  expect((await Promise.all(found)).flat().filter(({ id }) => id === stranger.id)).toEqual([]);
+  expect([await contacts.getContactCount('cy'), (await contacts.getBlockedContacts('cy')).length]).toEqual([3, 1]);
   await contacts.deleteContact(stranger.id);
   expect(await contacts.getBlockedContacts('cy')).toEqual([]);
   expect(await contacts.updatePresence('k1', true)).toMatchObject({ chatStatus: 'online', lastSeenAt: '2026-01-01' });

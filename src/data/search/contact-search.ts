@@ -28,6 +28,9 @@ export function contactIndex(): SearchIndex {
 
 const codec = rowCodec(contacts);
 
+/** Somebody who was blocked without ever having been added is no contact. */
+export const wasAdded = (row: string) => `NOT (${row}.added_at IS NULL AND ${row}.is_blocked IS 1)`;
+
 export async function findContacts(
   powerSync: CommonPowerSyncDatabase,
   ownerUserId: string,
@@ -38,7 +41,7 @@ export async function findContacts(
   if (!expression) return [];
   const rows = await powerSync.getAll<Record<string, unknown>>(
     `SELECT k.* FROM contacts_fts JOIN contacts k ON k.id = contacts_fts.contact_id
-     WHERE contacts_fts MATCH ? AND k.owner_user_id = ? ORDER BY contacts_fts.rank LIMIT ?`,
+     WHERE contacts_fts MATCH ? AND k.owner_user_id = ? AND ${wasAdded('k')} ORDER BY contacts_fts.rank LIMIT ?`,
     [expression, ownerUserId, limit],
   );
   return rows.map(codec.decode);
