@@ -16,7 +16,7 @@ const CORRUPTION = ['file is not a database', 'database disk image is malformed'
 
 const tellRestored = () => events.emit('databaseReinitialized', { keepsSessions: true });
 
-/** Owns the one database instance of the process. Some methods nobody calls yet; they are offered. @public */
+/** Owns the one database instance of the process. */
 export class PowerSyncManager {
   private static manager: PowerSyncManager | undefined;
   private instance: PowerSyncInstance | undefined;
@@ -40,6 +40,7 @@ export class PowerSyncManager {
     return { powerSync, db: wrap(powerSync) };
   }
 
+  /** @public */
   getDbFilename = () => FILENAME;
 
   getDbFilePaths() {
@@ -55,7 +56,7 @@ export class PowerSyncManager {
     await this.executeRaw('PRAGMA wal_checkpoint(TRUNCATE)');
   }
 
-  /** Writes a compact copy of the whole database. */
+  /** Writes a compact copy of the whole database. @public */
   async vacuumInto(path: string) {
     await this.executeRaw('VACUUM INTO ?', [path]);
   }
@@ -78,6 +79,7 @@ export class PowerSyncManager {
     tellRestored();
   }
 
+  /** @public */
   async verifyIntegrity(): Promise<boolean> {
     const { array } = await this.executeRaw('PRAGMA integrity_check');
     return array.length === 1 && array[0]?.integrity_check === 'ok';

@@ -118,11 +118,7 @@ async function upload(change: CrudEntry, { userId, database }: Uploader) {
   }
 }
 
-/**
- * Connects the local database with the sync service and sends the person's own changes to the server. Some methods nobody calls yet; they are
- * offered.
- * @public
- */
+/** Connects the local database with the sync service and sends the person's own changes to the server. */
 export class LocalPowerSyncConnector {
   private failures = 0;
   private failure: unknown;
@@ -161,9 +157,10 @@ export class LocalPowerSyncConnector {
     }
   }
 
-  /** Messages never travel by the sync service: whoever asks for it changes nothing. */
+  /** Messages never travel by the sync service: whoever asks for it changes nothing. @public */
   async enableMessageSync(_isEnabled: boolean) {}
 
+  /** @public */
   async handleSchemaChangeError() {
     try {
       await this.disconnect();

@@ -45,8 +45,10 @@ export class BackupMutex {
 
   isLocked = () => this.locked;
 
+  /** @public */
   getLockInfo = () => ({ owner: this.lockOwner, lockedSince: this.lockTimestamp });
 
+  /** @public */
   forceRelease() {
     if (!this.locked) return;
     log.warn(`[BackupMutex] Force releasing lock held by: ${this.lockOwner}`);

@@ -258,6 +258,7 @@ export class PowerSyncBackupService {
     }
   }
 
+  /** @public */
   hasBackups = () =>
     this.listBackups().then(
       (found) => found.length > 0,

@@ -74,7 +74,7 @@ export class KeyBackupService {
     };
   }
 
-  /** Gives the name of a working file, which is the caller's to remove. */
+  /** Gives the name of a working file, which is the caller's to remove. @public */
   async backupToFile(passphrase?: string): Promise<string> {
     const path = `signal-keys-${clock.now()}.enc`;
     await temporaryFiles.writeBytes(path, await this.seal(passphrase));
@@ -84,6 +84,7 @@ export class KeyBackupService {
   /** The whole file as base64. */
   getBackupData = async (passphrase?: string): Promise<string> => toBase64(await this.seal(passphrase));
 
+  /** @public */
   async restoreFromFile(path: string, passphrase: string) {
     await this.importKeys(await this.open(await temporaryFiles.readBytes(path), passphrase));
   }
@@ -98,7 +99,7 @@ export class KeyBackupService {
     await replaceKeys(this.db, toKeySet(keys), BUILT_ON_KEYS);
   }
 
-  /** Throws before anything is deleted when the key store refuses. */
+  /** Throws before anything is deleted when the key store refuses. @public */
   async clearAllKeys() {
     await new KeyGenerationService(this.db).deleteAllKeys();
     await emptyDerivedState(this.db, BUILT_ON_KEYS);

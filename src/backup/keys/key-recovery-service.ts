@@ -179,6 +179,7 @@ export class KeyRecoveryService {
     }
   }
 
+  /** @public */
   async deleteCloudBackup() {
     try {
       await ensureCloudAuth();
@@ -188,6 +189,7 @@ export class KeyRecoveryService {
     }
   }
 
+  /** @public */
   async getKeyStatusSummary() {
     const { status } = await this.getKeyIntegrityStatus();
     const { exists, createdAt } = await this.getCloudBackupStatus();

@@ -98,8 +98,7 @@ async function openWith(record: SenderKeyRecord | undefined, address: SenderKeyA
 
 /**
  * The cipher of groups. Each sending device has a key of its own in each conversation, whose chain moves on with every message; the others
- * follow it from where it was handed to them. Nothing is kept in memory between calls. Some methods nobody calls yet; they are offered.
- * @public
+ * follow it from where it was handed to them. Nothing is kept in memory between calls.
  */
 export class GroupCipherService {
   readonly ratchetChainKey = ratchetChainKey;
@@ -174,6 +173,7 @@ export class GroupCipherService {
     return { senderKeyId, iteration, chainKey: toBase64(chainKey), publicSigningKey: toBase64(publicSigningKey) };
   }
 
+  /** @public */
   processDistributionMessage(
     conversationId: string,
     senderUserId: string,
@@ -247,8 +247,10 @@ export class GroupCipherService {
     return opener;
   }
 
+  /** @public */
   clearSenderKeysForUser = (conversationId: string, userId: string) => this.senderKeys.deleteSenderKeysForUser(conversationId, userId);
 
+  /** @public */
   async clearConversationSenderKeys(conversationId: string) {
     await this.senderKeys.deleteSenderKeysForConversation(conversationId);
     await this.setGroupEpoch(conversationId, 0);

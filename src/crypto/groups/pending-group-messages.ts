@@ -11,10 +11,7 @@ const PER_SENDER = 200;
 const from = (conversationId: string, senderUserId: string, senderDeviceId: string) =>
   and(eq(pending.conversationId, conversationId), eq(pending.senderUserId, senderUserId), eq(pending.senderDeviceId, senderDeviceId));
 
-/**
- * Group messages that wait for the key of their sender: seven days at most, and the latest 200 of each sending device. Some methods nobody
- * calls yet; they are offered. @public
- */
+/** Group messages that wait for the key of their sender: seven days at most, and the latest 200 of each sending device. */
 export class PendingGroupMessageStore {
   constructor(private readonly db: Database) {}
 
@@ -48,8 +45,10 @@ export class PendingGroupMessageStore {
     await this.db.delete(pending).where(eq(pending.conversationId, conversationId));
   }
 
+  /** @public */
   pruneExpired = () => pruneExpired(this.db);
 
+  /** @public */
   enforceSenderLimit = (conversationId: string, senderUserId: string, senderDeviceId: string) =>
     makeRoom(this.db, conversationId, senderUserId, senderDeviceId);
 }

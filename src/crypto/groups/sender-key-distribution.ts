@@ -57,7 +57,7 @@ function keyOf({ distribution }: Fields, groupEpoch: number | undefined): Stored
   return { senderKeyId, chainKey, publicSigningKey, iteration: toNumberOrUndefined(key.iteration) ?? 0, groupEpoch };
 }
 
-/** Takes in the keys that other devices hand to this one. Some methods nobody calls yet; they are offered. @public */
+/** Takes in the keys that other devices hand to this one. */
 export class SenderKeyDistributionService {
   readonly normalizeIncomingPayload = normalizeIncomingPayload;
   readonly toNumberOrUndefined = toNumberOrUndefined;

@@ -26,7 +26,7 @@ const device = {
 };
 const distinct = (ids: string[]) => [...new Set(ids.filter(Boolean))];
 
-/** The group keys of this device and of every device that has handed it one. Some methods nobody calls yet; they are offered. @public */
+/** The group keys of this device and of every device that has handed it one. */
 export class SignalSenderKeyStore {
   constructor(private readonly db: Database) {}
 
@@ -80,6 +80,7 @@ export class SignalSenderKeyStore {
     return (await this.db.$count(senderKeys, at(address))) > 0;
   }
 
+  /** @public */
   async deleteSenderKey(address: SenderKeyAddress) {
     await this.db.delete(senderKeys).where(at(address));
   }
@@ -92,10 +93,12 @@ export class SignalSenderKeyStore {
     await this.db.delete(senderKeys).where(ofUser(conversationId, userId));
   }
 
+  /** @public */
   async getSenderKeysForConversation(conversationId: string): Promise<Omit<SenderKeyRow, 'conversationId'>[]> {
     return this.db.select(device).from(senderKeys).where(inConversation(conversationId));
   }
 
+  /** @public */
   async getSenderDeviceIdsForUser(conversationId: string, userId: string): Promise<string[]> {
     const rows = await this.db.select(device).from(senderKeys).where(ofUser(conversationId, userId));
     return distinct(rows.map((row) => row.senderDeviceId));
@@ -120,13 +123,14 @@ export class SignalSenderKeyStore {
     return this.db.select({ conversationId: senderKeys.conversationId, ...device }).from(senderKeys);
   }
 
-  /** Expects that no key is stored for these addresses. */
+  /** Expects that no key is stored for these addresses. @public */
   async importSenderKeys(rows: SenderKeyRow[]) {
     if (rows.length === 0) return;
     const now = clock.iso();
     await this.db.insert(senderKeys).values(rows.map((row) => ({ ...row, id: simpleUuid(), createdAt: now, updatedAt: now })));
   }
 
+  /** @public */
   async deleteAllSenderKeys() {
     await this.db.delete(senderKeys);
   }

@@ -61,8 +61,7 @@ function wrongLength({ privKey, pubKey }: KeyPair) {
 
 /**
  * This device's identity, and the identity under which each remote device was last met. A device's first identity is trusted. A later one
- * takes its place when a session is built anew, and costs the device its "verified" mark. Some methods nobody calls yet; they are offered.
- * @public
+ * takes its place when a session is built anew, and costs the device its "verified" mark.
  */
 export class SignalIdentityKeyStore {
   readonly arrayBufferToBase64 = toBase64;
@@ -101,6 +100,7 @@ export class SignalIdentityKeyStore {
     return (await secrets.read(IDENTITY_KEY)) !== null;
   }
 
+  /** @public */
   async saveLocalIdentity(pair: KeyPair, registrationId: number) {
     const wrong = wrongLength(pair);
     if (wrong) throw new E2EError(`Cannot save invalid ${wrong.name} key length: ${wrong.length}`, 'IDENTITY_KEY_NOT_FOUND');

@@ -45,10 +45,7 @@ export type LocalPreKeyBundle = {
   preKeys: PublicPreKey[];
 };
 
-/**
- * Makes this device's keys and keeps them fit for use. Publishing them is its callers' business. Some methods nobody calls yet; they are
- * offered. @public
- */
+/** Makes this device's keys and keeps them fit for use. Publishing them is its callers' business. */
 export class KeyGenerationService {
   private readonly identity: SignalIdentityKeyStore;
   private readonly preKeys: SignalPreKeyStore;
@@ -133,6 +130,7 @@ export class KeyGenerationService {
     return { rotatedSignedPreKey, replenishedPreKeys, newPreKeyCount };
   }
 
+  /** @public */
   async getKeyStatus() {
     const hasIdentity = await this.hasRegisteredKeys();
     return {
@@ -149,9 +147,10 @@ export class KeyGenerationService {
     await this.signedPreKeys.deleteAllSignedPreKeys();
   }
 
+  /** @public */
   clearAndRegenerateKeys = () => this.generateInitialKeys(ALL_STATE);
 
-  /** All but the identity in the key store. */
+  /** All but the identity in the key store. @public */
   async clearEphemeralState() {
     await this.db.delete(signalIdentity);
     await this.preKeys.deleteAllPreKeys();

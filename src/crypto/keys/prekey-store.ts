@@ -39,7 +39,7 @@ export const signedPreKeyRow = ({ keyId, keyPair, signature }: PreKey & { signat
 
 /**
  * The one-time prekeys of this device. Rows keep the public halves, consumed ones included, so that no number is given out twice; the key
- * store keeps the private halves until they are used. Some methods nobody calls yet; they are offered. @public
+ * store keeps the private halves until they are used.
  */
 export class SignalPreKeyStore {
   readonly arrayBufferToBase64 = toBase64;
@@ -62,6 +62,7 @@ export class SignalPreKeyStore {
     await insertPreKeys(this.db, preKeyRows(added));
   }
 
+  /** @public */
   async containsPreKey(keyId: number): Promise<boolean> {
     return (await this.db.$count(prekeys, eq(prekeys.prekeyId, keyId))) > 0;
   }
@@ -104,10 +105,7 @@ export class SignalPreKeyStore {
   }
 }
 
-/**
- * The prekeys that the identity key has signed. The newest is the published one; older ones still open messages on their way. Some methods
- * nobody calls yet; they are offered. @public
- */
+/** The prekeys that the identity key has signed. The newest is the published one; older ones still open messages on their way. */
 export class SignalSignedPreKeyStore {
   readonly arrayBufferToBase64 = toBase64;
   readonly base64ToArrayBuffer = fromBase64;
@@ -131,10 +129,12 @@ export class SignalSignedPreKeyStore {
     await this.db.insert(signedPrekeys).values(signedPreKeyRow({ keyId, keyPair, signature }));
   }
 
+  /** @public */
   async containsSignedPreKey(keyId: number): Promise<boolean> {
     return (await this.db.$count(signedPrekeys, eq(signedPrekeys.prekeyId, keyId))) > 0;
   }
 
+  /** @public */
   async removeSignedPreKey(keyId: number) {
     await this.db.delete(signedPrekeys).where(eq(signedPrekeys.prekeyId, keyId));
     await privateSignedPreKeys.remove([keyId]);
@@ -151,6 +151,7 @@ export class SignalSignedPreKeyStore {
     return pruned.length;
   }
 
+  /** @public */
   async getCurrentSignedPreKey(): Promise<KeyPair | undefined> {
     const current = await this.newest();
     return current && this.loadSignedPreKey(current.prekeyId);

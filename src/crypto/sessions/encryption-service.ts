@@ -50,10 +50,7 @@ export type DecryptedMessage<P extends Payload = Payload> = {
   payload: P;
 };
 
-/**
- * The cipher of direct messages: one entry for each device of the recipient, and for the sender's own others. Some methods nobody calls
- * yet; they are offered. @public
- */
+/** The cipher of direct messages: one entry for each device of the recipient, and for the sender's own others. */
 export class EncryptionService {
   private readonly sessions: SessionBuilderService;
   private readonly identities: SignalIdentityKeyStore;
@@ -242,6 +239,7 @@ export class EncryptionService {
 
   serializePlaintext = (payload: Payload) => new TextEncoder().encode(JSON.stringify(payload));
 
+  /** @public */
   canEncrypt = (userId: string) =>
     fetchUserDevices(userId).then(
       (devices) => devices.length > 0,
@@ -254,6 +252,7 @@ export class EncryptionService {
   /** Whether the person's keys were ever seen here: they don't go away because the server names none. */
   hasKeys = async (userId: string) => (await this.hasMet(userId)) || new DeviceLists(this.db).hasDevices(userId);
 
+  /** @public */
   async hasSessionsWithUser(userId: string): Promise<boolean> {
     try {
       const devices = await fetchUserDevices(userId);
@@ -264,7 +263,7 @@ export class EncryptionService {
     }
   }
 
-  /** Records the identity that a device shows now. Sessions under a former one are replaced before the next message. */
+  /** Records the identity that a device shows now. Sessions under a former one are replaced before the next message. @public */
   async handleIdentityKeyChange(userId: string, deviceId: string, identityKey: Bytes): Promise<boolean> {
     const device = { userId, deviceId };
     const changed = await changeSessions(this.db, [device], (pairwise) => {
@@ -342,8 +341,10 @@ export class EncryptionService {
 
   getTrustState = (userId: string, deviceId: string) => this.identities.getTrustState(userId, deviceId);
   getRemoteIdentityKey = (userId: string, deviceId: string) => this.safetyNumbers.getRemoteIdentityKeyForDevice(userId, deviceId);
+  /** @public */
   preEstablishSessions = (userId: string) => this.sessions.ensureSessionsWithUser(userId);
   clearAll = () => this.sessions.clearAllSessionCaches();
+  /** @public */
   getCurrentIdentity = () => ({ userId: this.currentUserId, deviceId: this.currentDeviceId });
 }
 

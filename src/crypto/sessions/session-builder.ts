@@ -21,10 +21,7 @@ export type PairwiseCipher = Pick<SessionCipher, 'encrypt'> & Record<'decryptWhi
 
 const DEVICES_KEPT_MS = 120_000;
 
-/**
- * Owns the sessions between this device and all others, the user's own others included. Devices go by the server's ids for them. Some
- * methods nobody calls yet; they are offered. @public
- */
+/** Owns the sessions between this device and all others, the user's own others included. Devices go by the server's ids for them. */
 export class SessionBuilderService {
   readonly base64ToArrayBuffer = fromBase64;
   readonly normalizeDeviceId = normalizeDeviceId;
@@ -68,6 +65,7 @@ export class SessionBuilderService {
 
   getAddressKey = (userId: string, deviceId: string) => `${userId}:${deviceId}`;
 
+  /** @public */
   createProtocolStore = (boundDeviceId: string) => createProtocolStore(this.db, boundDeviceId);
 
   hasSession = (userId: string, deviceId: string) => this.sessions.containsSession({ userId, deviceId: normalizeDeviceId(deviceId) });
@@ -204,6 +202,7 @@ export class SessionBuilderService {
 
   serializeSessionRecord = (record: SessionRecord | string) => (typeof record === 'string' ? record : writeRecord(record));
 
+  /** @public */
   async deleteAllSessionsWithUser(userId: string) {
     for (const key of this.ciphers.keys()) if (key.startsWith(`${userId}:`)) this.ciphers.delete(key);
     const devices = (await this.getSessionDeviceIds(userId)).map((deviceId) => ({ userId, deviceId }));

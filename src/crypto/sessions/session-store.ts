@@ -11,10 +11,7 @@ export type StoredSession = { recipientUserId: string; recipientDeviceId: string
 
 const at = ({ userId, deviceId }: SessionAddress) => and(eq(sessions.recipientUserId, userId), eq(sessions.recipientDeviceId, deviceId));
 
-/**
- * The pairwise sessions of this device. What a record holds is the protocol's own business. Some methods nobody calls yet; they are
- * offered. @public
- */
+/** The pairwise sessions of this device. What a record holds is the protocol's own business. */
 export class SignalSessionStore {
   constructor(private readonly db: Queries) {}
 
@@ -96,6 +93,7 @@ export class SignalSessionStore {
     return rows.map((row) => row.deviceId);
   }
 
+  /** @public */
   async getSessionsForUser(userId: string): Promise<{ deviceId: string; session: unknown }[]> {
     const rows = await this.db
       .select({ deviceId: sessions.recipientDeviceId, state: sessions.sessionState })
@@ -104,6 +102,7 @@ export class SignalSessionStore {
     return rows.map(({ deviceId, state }) => ({ deviceId, session: read(state) }));
   }
 
+  /** @public */
   getSessionCount = (): Promise<number> => this.db.$count(sessions);
 
   /** The stored texts as they stand, for the key backup. */
@@ -117,13 +116,14 @@ export class SignalSessionStore {
       .from(sessions);
   }
 
-  /** Expects that no session is stored for these addresses. */
+  /** Expects that no session is stored for these addresses. @public */
   async importSessions(stored: StoredSession[]) {
     if (stored.length === 0) return;
     const now = clock.iso();
     await this.db.insert(sessions).values(stored.map((session) => ({ ...session, id: simpleUuid(), createdAt: now, updatedAt: now })));
   }
 
+  /** @public */
   async deleteAllSessions() {
     await this.db.delete(sessions);
   }
