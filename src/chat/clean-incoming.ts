@@ -1,5 +1,4 @@
 import type { HistoryRecord } from '@/data/messages/history';
-import { KEPT_HERE } from '@/data/schema/attachment-metadata';
 import type { Message, MessageLink, MessageMedia } from '@/data/schema/messages';
 import { clock } from '@/platform/basics/clock';
 import { isId } from '@/platform/basics/ids';
@@ -9,77 +8,22 @@ import { parseUrl } from '@/platform/basics/parse-url';
 import { settings } from '@/platform/basics/settings';
 import { fileNameOf } from '@/platform/disk/file-name';
 import { LONGEST_TEXT, MOST_ATTACHMENTS } from './chat-message';
-
-type Fields = Record<string, unknown>;
-type Reader<Value> = (value: unknown) => Value | undefined;
+import { count, data, type Fields, flag, id, isWebAddress, moment, oneOf, type Reader, records, text } from './clean-values';
 
 /** A message of another device with nothing in it but what may come from there. A field that it didn't carry is absent. */
 export type IncomingMessage = Partial<Omit<Message, 'id' | 'conversationId' | 'senderId' | 'createdAt'>> &
   Pick<Message, 'id' | 'conversationId' | 'senderId' | 'createdAt'> & { media?: IncomingMedia[] };
 export type IncomingMedia = Pick<MessageMedia, 'id' | 'name' | 'url' | 'type' | 'size' | 'status' | 'metadata'> & { createdAt?: string };
 
-/** Says something only on the device that wrote it: taken over, it would point at whatever lies there on this one. */
-const DEVICE_ONLY = new Set([...KEPT_HERE, 'localCipherPath', 'forwardTempSourcePath', 'follows']);
-
-const isWebAddress = (value: unknown) => typeof value === 'string' && /^https?:\/\//i.test(value);
-
 /** A page's picture comes in as the small copy that was made when the page was read. Its address would tell the site who looks at it. */
 const isPictureCopy = (value: unknown) =>
   typeof value === 'string' && value.length <= LONGEST_TEXT && value.startsWith('data:image/jpeg;base64,');
-
-/** So many can be drawn without freezing the screen. */
-const MOST_RECORDS = 1000;
 
 /** Pictures are fetched as soon as they are seen. None may reach into the network that their reader is in, but where the app's own are. */
 const mayBeFetched = (value: unknown): value is string => {
   if (typeof value !== 'string') return false;
   const own = [settings.gifUrl, settings.mediaUrl].flatMap((address) => parseUrl(address)?.origin ?? []);
   return leadsOutside(value) || own.includes(parseUrl(value)?.origin ?? '');
-};
-
-/** Nothing of ours is nested deeper; what is, was made to break its readers. SQLite's JSON gives up at a thousand levels. */
-const DEEPEST = 20;
-
-/** What may be drawn of a text that somebody else wrote. */
-export const fitting = (text: string) => (text.length > LONGEST_TEXT ? `${text.slice(0, LONGEST_TEXT)}…` : text);
-
-/** Free-form data, down to where nothing of ours goes any more. */
-function cleanData(value: unknown, depth = 0): unknown {
-  if (typeof value === 'string') return fitting(value);
-  if (depth === DEEPEST) return undefined;
-  if (Array.isArray(value)) return value.slice(0, MOST_RECORDS).map((inner) => cleanData(inner, depth + 1));
-  if (!isRecord(value)) return value;
-  const kept = Object.entries(value).filter(([key, inner]) => !DEVICE_ONLY.has(key) && (!/url$/i.test(key) || isWebAddress(inner)));
-  return Object.fromEntries(
-    kept.map(([key, inner]) => [
-      key,
-      typeof inner === 'string' && /file_?name$/i.test(key) ? fileNameOf(inner) : cleanData(inner, depth + 1),
-    ]),
-  );
-}
-
-const id: Reader<string> = (value) => (isId(value) ? value : undefined);
-const text: Reader<string> = (value) => (typeof value === 'string' ? fitting(value) : undefined);
-const count: Reader<number> = (value) => (Number.isSafeInteger(value) ? (value as number) : undefined);
-const flag: Reader<boolean> = (value) => (value === true || value === 1 ? true : value === false || value === 0 ? false : undefined);
-const data: Reader<Fields> = (value) => (isRecord(value) ? (cleanData(value) as Fields) : undefined);
-const records: Reader<Fields[]> = (value) =>
-  Array.isArray(value)
-    ? (value
-        .slice(-MOST_RECORDS)
-        .filter(isRecord)
-        .map((record) => cleanData(record)) as Fields[])
-    : undefined;
-const oneOf =
-  <Value extends string>(...values: Value[]): Reader<Value> =>
-  (value) =>
-    values.find((known) => known === value);
-
-const moment: Reader<string> = (value) => {
-  const isTime = typeof value === 'string' || typeof value === 'number' || value instanceof Date;
-  const time = isTime ? new Date(value) : undefined;
-  if (!time || Number.isNaN(time.getTime())) return undefined;
-  return typeof value === 'string' ? value : time.toISOString();
 };
 
 const DAY = 86_400_000;

@@ -1,5 +1,5 @@
 import type { ChatMessage } from '@/chat/chat-message';
-import { fitting } from '@/chat/clean-incoming';
+import { fitting } from '@/chat/clean-values';
 import type { EditedText } from '@/crypto/open-payload';
 import type { Queries } from '@/data/database';
 import type { Message } from '@/data/schema/messages';
