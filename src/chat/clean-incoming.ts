@@ -9,6 +9,7 @@ import { settings } from '@/platform/basics/settings';
 import { fileNameOf } from '@/platform/disk/file-name';
 import { LONGEST_TEXT, MOST_ATTACHMENTS } from './chat-message';
 import { count, data, type Fields, flag, id, isWebAddress, moment, oneOf, type Reader, records, text } from './clean-values';
+import { isKind, kindOf } from './message-kinds';
 
 /** A message of another device with nothing in it but what may come from there. A field that it didn't carry is absent. */
 export type IncomingMessage = Partial<Omit<Message, 'id' | 'conversationId' | 'senderId' | 'createdAt'>> &
@@ -31,11 +32,6 @@ const DAY = 86_400_000;
 const dateOfWriting: Reader<string> = (value) => {
   const time = Date.parse(moment(value) ?? '');
   return Number.isNaN(time) ? undefined : new Date(time > clock.shared() + DAY ? clock.shared() : time).toISOString();
-};
-
-const place: Reader<Fields> = (value) => {
-  const { latitude, longitude } = isRecord(value) ? value : {};
-  return Number.isFinite(latitude) && Number.isFinite(longitude) ? data(value) : undefined;
 };
 
 const edits: Reader<Message['editHistory'] & object> = (value) =>
@@ -89,12 +85,10 @@ export function cleanLinks(value: unknown): IncomingLink[] {
   });
 }
 
-/** What may arrive, each field with its reader. Counts and marks that a device keeps for itself aren't among them. */
+/** What may arrive with every kind, each field with its reader. Counts and marks that a device keeps for itself aren't among them. */
 const readers: { [Field in keyof IncomingMessage]?: Reader<NonNullable<IncomingMessage[Field]>> } = {
   content: text,
   isEdited: flag,
-  locationType: text,
-  locationData: place,
   editHistory: edits,
   mentions: records,
   threadInfo: data,
@@ -127,10 +121,10 @@ export function cleanIncoming(value: unknown): IncomingMessage | undefined {
   if (!isRecord(value)) return undefined;
   const { id, conversationId, senderId } = value;
   const createdAt = dateOfWriting(value.createdAt);
-  const type = oneOf('text', 'media', 'location')(value.type ?? 'text');
-  if (!isId(id) || !isId(conversationId) || !isId(senderId) || !createdAt || !type) return undefined;
+  const type = value.type ?? 'text';
+  if (!isId(id) || !isId(conversationId) || !isId(senderId) || !createdAt || !isKind(type)) return undefined;
   const message: Fields = { id, conversationId, senderId, createdAt, type };
-  for (const [field, read] of Object.entries(readers)) {
+  for (const [field, read] of Object.entries({ ...readers, ...kindOf(type).fields })) {
     const clean = read(value[field]);
     if (clean !== undefined) message[field] = clean;
   }

@@ -1,4 +1,5 @@
 import { mediaSummary, type SummedUp } from './media-summary';
+import { kindOf } from './message-kinds';
 
 type PreviewMessage = {
   type?: string | null;
@@ -15,9 +16,8 @@ export function getMessagePreviewText(message: PreviewMessage | null | undefined
   if (!message) return '';
   if (message.deletedAt || message.isDeletedForAll) return 'Message deleted';
   if (!isBlank(message.content)) return message.content as string;
-  if (message.type === 'location') return 'Location';
   if (message.type === 'system') return message.content || 'System message';
-  return mediaSummary(message.media);
+  return kindOf(message.type).preview(message);
 }
 
 /** What a reply quotes of a message that may have no text. */

@@ -1,16 +1,17 @@
 import type { ChatConversation, ChatMessage } from './chat-message';
 import { endEdit } from './editing';
+import { kindOf } from './message-kinds';
 import { getParticipantDisplayName } from './people-names';
 import type { ComposerReplyContext } from './store/chat-state';
 import type { ChatStoreApi } from './store/chat-store';
 
 /** What an answer to the message carries of it. Only a GIF is somewhere that everybody can reach. */
 export function replyContextOf(message: ChatMessage, conversation: ChatConversation, replyMediaIndex = 0): ComposerReplyContext {
-  const { id, senderId, locationData, content, media = [] } = message;
+  const { id, senderId, media = [] } = message;
   return {
     replyToMessageId: id,
     replySenderName: getParticipantDisplayName(conversation.participants?.find(({ userId }) => userId === senderId)),
-    replyPreview: locationData ? 'Location' : (content ?? ''),
+    replyPreview: message.deletedAt ? '' : kindOf(message.type).quote(message),
     replyMedia: media.map((item) => ({ ...item, url: item.metadata?.isGif ? (item.url ?? '') : '' })),
     replyMediaIndex,
   };

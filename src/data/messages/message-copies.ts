@@ -49,9 +49,11 @@ export function mergeCopy(stored: Message, copy: Partial<Message>): Message {
   return merged;
 }
 
+/** What a deletion leaves of a message's own words. */
+export const EMPTIED = { content: null, editHistory: [], locationType: null, locationData: null } satisfies Partial<Message>;
+
 /** What a deletion took away stays away, whatever a copy brings. */
-export const withoutDeletedText = (message: Message): Message =>
-  message.deletedAt ? { ...message, content: null, locationType: null, locationData: null } : message;
+export const withoutDeletedText = (message: Message): Message => (message.deletedAt ? { ...message, ...EMPTIED } : message);
 
 /** The text moves into the history, and the new one takes its place. */
 export function editedMessage(stored: Message, content: string, editedAtMs = clock.now()) {

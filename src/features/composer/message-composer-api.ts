@@ -4,7 +4,7 @@ import type { ComposerEditContext, ComposerLinkPreview, ComposerReplyContext } f
 import type { LocationData } from '@/messaging/places/location-service';
 import type { ShareItem } from '@/navigation/share-items';
 import type { Picked } from './parts/pick-attachments';
-import type { SendProgress } from './send-to-each';
+import type { SendProgress, Special } from './send-to-each';
 
 type SendOptions = {
   /** Goes along with all that is in the composer, but alone while a message is being corrected: then the rest waits. */
@@ -54,7 +54,8 @@ export type MessageComposerApi = {
   handleEditMessage(): Promise<void>;
   /** Empties the composer as soon as all its files are here, most often at once. Ends when the message has left or has to wait, and fails when it can't be sent. */
   sendMessage(options?: SendOptions): Promise<void>;
-  /** Sends a place at once. What is being written stays. */
+  /** Sends what has a kind of its own at once. What is being written stays. */
+  sendSpecial(special: Special): Promise<void>;
   sendLocationMessage(place: LocationData, locationType?: string): Promise<void>;
   /** Sends these words with all else that is here, which stays as it is. */
   sendToMultipleConversations(text: string): Promise<void>;

@@ -12,7 +12,7 @@ it('everybody has their messages at once, the forwarded one before the text, and
     return input.conversationId === 'silent' ? new Promise<SendOutcome>(() => {}) : Promise.resolve<SendOutcome>('sent');
   };
   const progress: SendProgress[] = [];
-  const forwarded = { content: 'look', media: [], forwardCount: 2 };
+  const forwarded = { type: 'text' as const, content: 'look', media: [], forwardCount: 2 };
   void sendToEach({ ...to('a', 'silent', 'b'), text: 'nice', forwarded }, send, (now) => progress.push(now));
   expect(handedOver.map(({ conversationId, content, metadata }) => [conversationId, content, metadata?.isForward])).toEqual(
     ['a', 'silent', 'b'].flatMap((id) => [

@@ -1,11 +1,14 @@
 import type { ChatMedia } from '@/chat/chat-message';
 import type { ForwardContext } from '@/chat/forward-context';
+import type { OwnFields } from '@/chat/message-kinds';
 import type { ComposerReplyContext } from '@/chat/store/chat-state';
 import type { SendMessageInput } from '@/messaging/outgoing/message-input';
 import type { SendOutcome } from '@/messaging/outgoing/outbox';
-import type { LocationData } from '@/messaging/places/location-service';
 import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
+
+/** What only its kind of message carries, such as a place. */
+export type Special = Pick<SendMessageInput, 'type'> & OwnFields;
 
 /** What somebody has sent, as it was at that moment, and to whom. */
 export type SendSnapshot = {
@@ -13,9 +16,8 @@ export type SendSnapshot = {
   conversations: { id: string }[];
   text: string;
   media?: ChatMedia[];
-  /** a place, which the text goes with */
-  place?: LocationData | null;
-  locationType?: string;
+  /** the text goes with it */
+  special?: Special | null;
   /** the message that is answered; only one conversation has it */
   replyInfo?: ComposerReplyContext | null;
   /** a message that goes before the text */
@@ -35,24 +37,23 @@ class PartialSendError extends Error {
 }
 
 function messagesFor(conversationId: string, snapshot: SendSnapshot): SendMessageInput[] {
-  const { composerKey, conversations, text, media = [], place, locationType = 'static', forwarded, messageMetadata } = snapshot;
+  const { composerKey, conversations, text, media = [], special, forwarded, messageMetadata } = snapshot;
   const isMultiSend = conversations.length > 1;
   const kept = messageMetadata && { messageMetadata };
   const forwardId = forwarded ? newId() : undefined;
   const messages: SendMessageInput[] = [];
   if (forwarded) {
     const { forwardCount, ...message } = forwarded;
-    const type = message.locationData ? 'location' : message.media.length ? 'media' : 'text';
     const metadata = { composerKey, isForward: true, ...kept };
-    messages.push({ ...message, content: message.content ?? undefined, id: forwardId, conversationId, type, metadata });
+    messages.push({ ...message, content: message.content ?? undefined, id: forwardId, conversationId, metadata });
   }
   const metadata = { ...(isMultiSend ? { isMultiSend, originalComposerKey: composerKey } : { composerKey }), ...kept };
   const replyInfo = isMultiSend ? null : (snapshot.replyInfo ?? null);
   const rest = { conversationId, metadata, follows: forwardId };
-  if (place) messages.push({ ...rest, type: 'location', content: text, replyInfo, locationData: { ...place }, locationType });
-  // A place has the text beside it and takes no attachments along.
-  if (media.length) messages.push({ ...rest, type: 'media', content: place ? '' : text, replyInfo: place ? null : replyInfo, media });
-  else if (text && !place) messages.push({ ...rest, type: 'text', content: text, replyInfo, media });
+  if (special) messages.push({ ...rest, ...special, content: text, replyInfo });
+  // It has the text beside it and takes no attachments along.
+  if (media.length) messages.push({ ...rest, type: 'media', content: special ? '' : text, replyInfo: special ? null : replyInfo, media });
+  else if (text && !special) messages.push({ ...rest, type: 'text', content: text, replyInfo, media });
   return messages;
 }
 
@@ -62,6 +63,7 @@ function messagesFor(conversationId: string, snapshot: SendSnapshot): SendMessag
  */
 export async function sendToEach(snapshot: SendSnapshot, send: Send, onProgress: (progress: SendProgress) => void = () => {}) {
   const count = snapshot.conversations.length;
+  const what = snapshot.special ? `${snapshot.special.type} ` : '';
   if (!count) throw new Error('Cannot send: no conversations selected');
   const progress = { count, sent: 0, waiting: 0, failed: 0 };
   let reason: unknown;
@@ -73,7 +75,7 @@ export async function sendToEach(snapshot: SendSnapshot, send: Send, onProgress:
       } catch (failure) {
         reason = failure;
         progress.failed++;
-        log.error(snapshot.place ? `Failed to send location to conversation ${id}:` : `Failed to send to conversation ${id}:`, failure);
+        log.error(`Failed to send ${what}to conversation ${id}:`, failure);
       }
       onProgress({ ...progress });
     }),
@@ -81,11 +83,7 @@ export async function sendToEach(snapshot: SendSnapshot, send: Send, onProgress:
   const { failed } = progress;
   if (!failed) return;
   const sent = count - failed;
-  if (snapshot.place) {
-    if (count === 1) throw reason;
-    if (!sent) throw new Error(`Failed to send location to all ${count} conversations`);
-    throw new PartialSendError(`Partial success: sent location to ${sent} conversations, failed for ${failed}`);
-  }
-  if (!sent) throw new Error(`Failed to send to all ${count} conversations`);
-  throw new PartialSendError(`Partial success: sent to ${sent} conversations, failed for ${failed}`);
+  if (snapshot.special && count === 1) throw reason;
+  if (!sent) throw new Error(`Failed to send ${what}to all ${count} conversations`);
+  throw new PartialSendError(`Partial success: sent ${what}to ${sent} conversations, failed for ${failed}`);
 }

@@ -16,7 +16,7 @@ import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
 import type { MessageComposerApi } from './message-composer-api';
-import { type SendSnapshot, sendToEach } from './send-to-each';
+import { type SendSnapshot, type Special, sendToEach } from './send-to-each';
 import type { SharedDataMetadata } from './shared-data';
 import { addMade, hasAll, isTakingIn, takeIn, takingIn } from './taking-in';
 import { useLinkPreviews } from './use-link-previews';
@@ -41,6 +41,9 @@ type Options = {
   /** Whether the text is also kept as a draft, for whoever asks the chat store for it. */
   autoSaveDrafts?: boolean;
 };
+
+const placeMessage = (place: LocationData, locationType = 'static') =>
+  ({ type: 'location', locationData: { ...place }, locationType }) satisfies Special;
 
 /** Says so. What was written stays where it is. */
 function isTooLong({ length }: string): boolean {
@@ -159,11 +162,19 @@ export function useMessageComposer(options: Options): MessageComposerApi {
     conversations: served,
     text: words,
     media: attached,
-    place: location,
+    special: location && placeMessage(location),
     replyInfo,
     forwarded: forwardContext,
     messageMetadata: sharedData,
   });
+
+  const sendSpecial = async (special: Special) => {
+    if (!composerKey) throw new Error('Cannot send: invalid composer key');
+    const { getComposerReplyContext, setComposerReplyContext } = store.getState();
+    const replyInfo = getComposerReplyContext(composerKey);
+    await whileSending(sendToEach({ composerKey, conversations: served, text: '', special, replyInfo }, sendMessage));
+    if (replyInfo && getComposerReplyContext(composerKey) === replyInfo) setComposerReplyContext(composerKey, null);
+  };
 
   return {
     text,
@@ -249,13 +260,8 @@ export function useMessageComposer(options: Options): MessageComposerApi {
       if (forwardContext) store.getState().setComposerForwardContext(composerKey, null);
       await sending;
     },
-    async sendLocationMessage(place, locationType) {
-      if (!composerKey) throw new Error('Cannot send: invalid composer key');
-      const { getComposerReplyContext, setComposerReplyContext } = store.getState();
-      const replyInfo = getComposerReplyContext(composerKey);
-      await whileSending(sendToEach({ composerKey, conversations: served, text: '', place, locationType, replyInfo }, sendMessage));
-      if (replyInfo && getComposerReplyContext(composerKey) === replyInfo) setComposerReplyContext(composerKey, null);
-    },
+    sendSpecial,
+    sendLocationMessage: (place, locationType) => sendSpecial(placeMessage(place, locationType)),
     sendToMultipleConversations: (words) => sendToEach(snapshotOf(words.trim(), media, null), sendMessage),
     isSending,
     linkPreviews,

@@ -223,7 +223,7 @@ test('what was chosen and never sent goes at the next start; what a message show
 test('what Jonas forwards without having opened it goes out anew, under a key of its own, and before his words about it', async () => {
   await send('for Jonas', [await picked('map.pdf', words(5000))]);
   const source = await find(jonas, 'for Jonas');
-  jonas.store.getState().setComposerForwardContext(chat, { content: 'and back', media: source.media, forwardCount: 1 });
+  jonas.store.getState().setComposerForwardContext(chat, { type: 'media', content: 'and back', media: source.media, forwardCount: 1 });
   const id = newId();
   const sending = jonas.on(() =>
     Promise.all([

@@ -52,7 +52,7 @@ test.each<[string, Partial<SendMessageInput>, object]>([
 
 test('a forwarded text is taken over unchanged and counted, and goes out also when its composer has forgotten it', () => {
   const input = { content: ' as handed over ', metadata: { composerKey: 'c', isForward: true } };
-  const message = written(input, { content: ' as it was ', media: [], forwardCount: 3 });
+  const message = written(input, { type: 'text', content: ' as it was ', media: [], forwardCount: 3 });
   expect(message).toMatchObject({ content: ' as it was ', forwardCount: 3, media: [], metadata: {} });
   expect(written(input)).toMatchObject({ content: 'as handed over', forwardCount: 1 });
 });

@@ -1,5 +1,6 @@
 import type { ChatMedia, ChatMessage } from '@/chat/chat-message';
 import type { ForwardContext } from '@/chat/forward-context';
+import { type OwnFields, ownFields } from '@/chat/message-kinds';
 import { dateAfter } from '@/chat/message-order';
 import type { ComposerReplyContext } from '@/chat/store/chat-state';
 import { messageRows } from '@/data/messages/message-upserts';
@@ -21,7 +22,8 @@ export type MessageSendMetadata = {
   messageMetadata?: Record<string, unknown>;
 };
 
-export type SendMessageInput = {
+/** What only its kind carries stands beside the rest, under the names that it is stored by. */
+export type SendMessageInput = OwnFields & {
   /** made up when it is missing */
   id?: string;
   conversationId: string;
@@ -29,8 +31,6 @@ export type SendMessageInput = {
   type: MessageType;
   replyInfo?: ComposerReplyContext | null;
   media?: ChatMedia[];
-  locationData?: Message['locationData'];
-  locationType?: string | null;
   metadata?: MessageSendMetadata;
   /** the message without which this one makes no sense: it leaves first, however long its attachments take */
   follows?: string;
@@ -65,7 +65,7 @@ const forwardedCopy = (item: ChatMedia): ChatMedia => {
 
 /** The message as it is stored and shown before anybody is asked anything. */
 export function newMessage(
-  { conversationId, content, type, replyInfo, media, locationData, locationType, metadata, ...input }: SendMessageInput,
+  { conversationId, content, type, replyInfo, media, metadata, ...input }: SendMessageInput,
   { userId, deviceId }: { userId: string; deviceId: string },
   /** the newest message that the writer has seen */
   newestSeen?: ChatMessage,
@@ -86,8 +86,7 @@ export function newMessage(
     replyMedia: replyInfo?.replyMedia?.map(withoutFileAddress) ?? [],
     replyMediaIndex: replyInfo?.replyMediaIndex ?? -1,
     forwardCount: isForward ? (forwarded?.forwardCount ?? 1) : 0,
-    locationType: locationType ?? null,
-    locationData: locationData ?? null,
+    ...ownFields({ type, ...input }),
     metadata: { ...extractPersistableMessageMetadata(metadata), ...(input.follows && { follows: input.follows }) },
     createdAt: now,
     updatedAt: now,

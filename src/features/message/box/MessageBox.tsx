@@ -13,7 +13,6 @@ import { MessageBoxContent } from './MessageBoxContent';
 import { MessageBoxErrorIndicator } from './MessageBoxErrorIndicator';
 import { MessageBoxHeader } from './MessageBoxHeader';
 import { MessageBoxLinkPreviews } from './MessageBoxLinkPreviews';
-import { MessageBoxLocationMessage } from './MessageBoxLocationMessage';
 import { MessageBoxMedia } from './MessageBoxMedia';
 import { MessageBoxReactions } from './MessageBoxReactions';
 import { MessageBoxReplyPreview } from './MessageBoxReplyPreview';
@@ -22,6 +21,7 @@ import { MessageBoxTimestamp } from './MessageBoxTimestamp';
 import { MessageBoxVoiceMessage } from './MessageBoxVoiceMessage';
 import { MessageBoxContext, SequenceContext, useMessageBoxContext } from './message-box-context';
 import { messageSentence } from './message-sentence';
+import { OWN_PARTS } from './own-parts';
 
 type Props = {
   message: ChatMessage;
@@ -90,7 +90,8 @@ function inWords(message: ChatMessage): ChatMessage {
 
 /** The parts of a message, in their order. Most decide themselves whether they show anything. @public */
 export const MessageBoxAutoComposed = memo(function MessageBoxAutoComposed() {
-  const { message } = useMessageBoxContext();
+  const { message, isDeleted } = useMessageBoxContext();
+  const OwnPart = OWN_PARTS[message.type];
   return (
     <MessageBoxContainer>
       {message.status === 'failed' && <MessageBoxErrorIndicator />}
@@ -99,7 +100,7 @@ export const MessageBoxAutoComposed = memo(function MessageBoxAutoComposed() {
         <MessageBoxMedia />
         <MessageBoxLinkPreviews />
         <MessageBoxVoiceMessage />
-        <MessageBoxLocationMessage />
+        {OwnPart && !isDeleted && <OwnPart />}
         <MessageBoxContent>{message.replyToMessageId && <MessageBoxReplyPreview />}</MessageBoxContent>
         <MessageBoxThread />
         <MessageBoxTimestamp />

@@ -8,6 +8,7 @@ import { QueltText, useTheme } from '@/ui/design';
 import { useMessageBoxContext } from './message-box-context';
 import { roomForFoot } from './message-foot';
 import { deletionNotice } from './message-sentence';
+import { OWN_PARTS } from './own-parts';
 import { useMentionColor } from './use-mention-color';
 import { useQuietColor } from './use-quiet-color';
 
@@ -20,7 +21,7 @@ export function MessageBoxContent({ children }: { children?: ReactNode }) {
   const quiet = useQuietColor();
   const notice = deletionNotice(message, isCurrentUserMessage);
   // A type that no part of the box shows is named, as in the list of conversations.
-  const words = message.content || (hasMedia || message.type === 'location' ? '' : getMessagePreviewText(message));
+  const words = message.content || (hasMedia || OWN_PARTS[message.type] ? '' : getMessagePreviewText(message));
   if (!notice && !words) return children;
   const Frame = hasMedia ? UnderMedia : Alone;
   if (inThread && !notice && !emojiCount)

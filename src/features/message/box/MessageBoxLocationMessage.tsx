@@ -16,9 +16,8 @@ function readPlace(record: unknown): (MapPoint & { accuracy?: number }) | undefi
 
 /** The place that somebody shared. */
 export function MessageBoxLocationMessage() {
-  const { message, isDeleted } = useMessageBoxContext();
+  const { message } = useMessageBoxContext();
   const { colors } = useTheme();
-  if (message.type !== 'location' || isDeleted) return null;
   const place = readPlace(message.locationData) ?? readPlace(mapPointOf(message.metadata));
   return (
     <View style={styles.place}>

@@ -1,0 +1,50 @@
+import type { EMPTIED } from '@/data/messages/message-copies';
+import type { Message, MessageType } from '@/data/schema/messages';
+import { isRecord } from '@/platform/basics/is-record';
+import { data, type Fields, type Reader, text } from './clean-values';
+import { mediaSummary, type SummedUp } from './media-summary';
+
+type Described = { content?: string | null; media?: SummedUp[] | null };
+
+/** The columns that only some kinds fill: a deletion empties them. */
+type OwnColumn = Exclude<keyof typeof EMPTIED, 'content' | 'editHistory'>;
+
+type Kind = {
+  /** What only this kind carries, each column with what it takes from another device. */
+  fields: { [Column in OwnColumn]?: Reader<NonNullable<Message[Column]>> };
+  /** the message in one line, where it has no words */
+  preview(message: Described): string;
+  /** what an answer quotes of it beside its attachments */
+  quote(message: Described): string;
+};
+
+const place: Reader<Fields> = (value) => {
+  const { latitude, longitude } = isRecord(value) ? value : {};
+  return Number.isFinite(latitude) && Number.isFinite(longitude) ? data(value) : undefined;
+};
+
+/** for a kind that is called the same whatever is in it */
+const named = (name: string) => ({ preview: () => name, quote: () => name });
+
+const written = {
+  fields: {},
+  preview: ({ media }: Described) => mediaSummary(media),
+  quote: ({ content }: Described) => content ?? '',
+};
+
+/** All that differs between the kinds of messages, but for what is drawn: that stands in `features/message/box/own-parts.ts`. */
+export const MESSAGE_KINDS = {
+  text: written,
+  media: written,
+  location: { fields: { locationType: text, locationData: place }, ...named('Location') },
+} satisfies Record<MessageType, Kind>;
+
+export const isKind = (type: unknown): type is MessageType => typeof type === 'string' && Object.hasOwn(MESSAGE_KINDS, type);
+
+export const kindOf = (type: unknown): Kind => MESSAGE_KINDS[isKind(type) ? type : 'text'];
+
+export type OwnFields = Pick<Partial<Message>, OwnColumn>;
+
+/** What only its kind carries of a message. */
+export const ownFields = (message: Pick<Message, 'type'> & OwnFields): OwnFields =>
+  Object.fromEntries(Object.keys(kindOf(message.type).fields).map((column) => [column, message[column as OwnColumn]]));
