@@ -1,10 +1,14 @@
 import type { Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { openWorld } from './world';
 
 let world: Awaited<ReturnType<typeof openWorld>>;
 beforeAll(async () => {
   world = await openWorld();
+});
+// Also after a failure: a device that stayed online would answer the next flow's messages.
+afterEach(async () => {
+  for (const context of world.browser.contexts()) await context.close();
 });
 afterAll(() => world?.close());
 
@@ -14,6 +18,8 @@ const write = async (page: Page, text: string) => {
   await page.getByRole('button', { name: 'Send', exact: true }).click();
 };
 const shows = (page: Page, name: string | RegExp) => page.getByRole('article', { name }).waitFor();
+/** The message has left, however far it has come since. */
+const showsSent = (page: Page, text: string) => shows(page, new RegExp(`${text}.*(sent|delivered|read)`));
 const signInForm = (page: Page) => page.getByRole('button', { name: 'Sign in' });
 
 test('with a clock an hour fast people chat, and tokens are renewed no more often than they have to', async () => {
@@ -27,21 +33,21 @@ test('with a clock an hour fast people chat, and tokens are renewed no more ofte
   await world.signIn(page, 'Mara');
   await open(page, 'Jonas');
   await write(page, 'It is late');
-  await shows(page, /It is late.*sent/);
+  await showsSent(page, 'It is late');
   await page.reload();
   await shows(page, 'It is late');
   await page.waitForTimeout(1000);
   expect(refreshes).toBeLessThanOrEqual(1);
-  await context.close();
 });
 
 test('an ended session is told once, and the sign-in form stays as it is', async () => {
-  const { page, context } = await world.enter('Amina');
+  const { page } = await world.enter('Amina');
+  // Before the session ends, since the dialog may come by itself and covers the list.
+  await open(page, 'New message');
   await page.route(/\/api\//, (route) => {
     const body = route.request().url().includes('/public/') ? '{"error":"Your session has ended."}' : 'Invalid token';
     return route.fulfill({ status: 401, body, headers: { 'access-control-allow-origin': '*' } });
   });
-  await open(page, 'New message');
   await page
     .getByPlaceholder(/Search/)
     .last()
@@ -55,7 +61,6 @@ test('an ended session is told once, and the sign-in form stays as it is', async
   await page.unrouteAll();
   await page.reload();
   await page.getByRole('tab', { name: 'Chats' }).waitFor();
-  await context.close();
 });
 
 test('whose session ended while the app was closed finds the way back, and nobody removes their chats without a question', async () => {
@@ -63,7 +68,7 @@ test('whose session ended while the app was closed finds the way back, and nobod
   const mara = world.server.people.find(({ alias }) => alias === 'Mara');
   await open(page, 'Jonas');
   await write(page, 'The spare key is with Amina');
-  await shows(page, /spare key.*sent/);
+  await showsSent(page, 'spare key');
   /** The server has given the same device another session, and an hour has passed. */
   let hours = 0;
   const endSession = async () => {
@@ -97,14 +102,13 @@ test('whose session ended while the app was closed finds the way back, and nobod
   await page.waitForTimeout(1000);
   expect(await page.getByText('spare key').count()).toBe(0);
   expect(problems).toEqual([]);
-  await context.close();
 }, 120_000);
 
 test('a browser that lost the mark of its installation keeps the person and their keys', async () => {
-  const { page, context } = await world.enter('Amina');
+  const { page } = await world.enter('Amina');
   await open(page, 'Mara');
   await write(page, 'Before');
-  await shows(page, /Before.*sent/);
+  await showsSent(page, 'Before');
   await page.evaluate(async () => {
     const root = await navigator.storage.getDirectory();
     for await (const name of root.keys()) await root.removeEntry(name, { recursive: true });
@@ -112,11 +116,10 @@ test('a browser that lost the mark of its installation keeps the person and thei
   await page.reload();
   await shows(page, 'Before');
   expect(await signInForm(page).count()).toBe(0);
-  await context.close();
 });
 
 test('a damaged database is filled again', async () => {
-  const { page, context } = await world.enter('Mara');
+  const { page } = await world.enter('Mara');
   await page.getByRole('button', { name: 'Amina' }).waitFor();
   // What is still being written would mend some of it.
   await page.waitForTimeout(2000);
@@ -136,8 +139,7 @@ test('a damaged database is filled again', async () => {
   await noticed;
   await open(page, 'Amina');
   await write(page, 'All there');
-  await shows(page, /All there.*sent/);
-  await context.close();
+  await showsSent(page, 'All there');
 });
 
 test('signing out tells what is still to be sent, and sends it when there is a connection', async () => {
@@ -160,5 +162,4 @@ test('signing out tells what is still to be sent, and sends it when there is a c
   await expect.poll(() => window.evaluate(() => JSON.stringify(localStorage))).not.toMatch(/Last words|🍋|Mara/);
   await open(jonas.page, 'Mara');
   await shows(jonas.page, 'Last words');
-  await Promise.all([context.close(), jonas.context.close()]);
 }, 120_000);
