@@ -1,5 +1,8 @@
+import type { Page } from 'playwright';
 import { expect, test, vi } from 'vitest';
 import { Mailbox } from '../server/realtime/mailbox';
+import { attach } from './attach';
+import { makePhoto } from './made-files';
 import { open, read, write } from './talk';
 import { openWorld } from './world';
 
@@ -37,3 +40,46 @@ test('two tabs of one person show every message at once, and nobody is asked for
     sent.mockRestore();
   }
 }, 300_000);
+
+test('what was sent in a window whose line is gone leaves from the other one as soon as that window is closed', async () => {
+  const world = await openWorld();
+  try {
+    const [mara, jonas] = await Promise.all([world.enter('Mara'), world.enter('Jonas')]);
+    const message = (page: Page, words: string | RegExp) => page.getByRole('article', { name: words }).last();
+    await open(mara.page, 'Jonas');
+    await open(jonas.page, 'Mara');
+    await write(jonas.page, 'I bring the tnet', 'And my ex');
+    await message(mara.page, 'my ex').waitFor();
+
+    const closing = await jonas.context.newPage();
+    let isGone = false;
+    await closing.routeWebSocket(/\/socket\/websocket/, (page) => {
+      const server = page.connectToServer();
+      page.onMessage((sent) => isGone || server.send(sent));
+    });
+    await closing.goto(jonas.page.url());
+    const choose = async (words: string, name: string) => {
+      await message(closing, words).click({ button: 'right' });
+      await closing.getByRole('menuitem', { name, exact: true }).click();
+    };
+    await message(closing, 'my ex').waitFor();
+    isGone = true;
+    await choose('my ex', 'Delete');
+    await closing.getByRole('button', { name: 'Delete for everyone' }).click();
+    await choose('tnet', 'Edit');
+    await closing.getByPlaceholder('Message Mara').fill('I bring the tent');
+    await closing.keyboard.press('Enter');
+    await message(closing, /the tent/).waitFor();
+    await write(closing, 'We sleep by the lake');
+    await attach(closing, 'Select Photos & Videos', [await makePhoto(closing, 7)]);
+    await closing.getByRole('button', { name: 'Send', exact: true }).click();
+    await message(jonas.page, /photo/i).waitFor();
+    expect(await message(mara.page, 'by the lake').count()).toBe(0);
+
+    await closing.close();
+    for (const words of [/the tent.*edited/, 'by the lake', /photo/i]) await message(mara.page, words).waitFor({ timeout: 10_000 });
+    await expect.poll(() => message(mara.page, 'my ex').count()).toBe(0);
+  } finally {
+    await world.close();
+  }
+}, 120_000);

@@ -10,12 +10,14 @@ export type StoredNews = { conversationId: string; arrived?: string[]; changed?:
  */
 export class OtherTabs {
   private channel: TabChannel<StoredNews> | undefined;
+  /** told when one of them has been closed: what it had begun is left to the others */
+  onLeave: () => void = () => {};
 
   constructor(private readonly name: string) {}
 
   /** Joins the other tabs. Gives back the function that leaves them. */
   follow(hear: (news: StoredNews) => void): () => void {
-    const channel = joinTabs(this.name, hear);
+    const channel = joinTabs(this.name, hear, () => this.onLeave());
     this.channel = channel;
     return () => {
       channel.close();

@@ -33,11 +33,19 @@ export class NewMessages {
     private readonly device: OwnDevice,
     private readonly outbox: Outbox,
   ) {
-    // Messages that the app's end kept from the database: their spare copies are stored now.
-    for (const { id } of unstored.of(device)) this.waiting.add(id);
-    this.showWaiting();
+    this.findSpareCopies();
     this.recovered = this.storeWaiting().then(() => outbox.changes.finishClearing());
     device.whenConnected(() => void this.retryPendingMessages());
+    device.otherTabs.onLeave = () => {
+      this.findSpareCopies();
+      void this.retryPendingMessages();
+    };
+  }
+
+  /** Messages that the end of the app, or of another tab, kept from the database: their spare copies are stored next. */
+  private findSpareCopies() {
+    for (const { id } of unstored.of(this.device)) if (!this.underWay.has(id)) this.waiting.add(id);
+    this.showWaiting();
   }
 
   /** Without those that another tab has sent meanwhile, or whose writer has signed out. */
