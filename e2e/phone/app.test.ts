@@ -33,20 +33,34 @@ describe.each(systems)('the app on %s', (os) => {
     await mara.find('Message Jonas');
   });
 
-  it('takes in a message that a push brings, without a screen or a line', async () => {
+  it('says who wrote what while it is closed, without a line, and a press on that opens the chat', async () => {
     const storage = mara.end();
-    await write(jonas, 'Only the push knows');
-    await jonas.find(/^You: Only the push knows, .*, sent$/);
+    const pushes: Record<string, string>[] = [];
+    for (const text of ['Only the push knows', 'Of this too', 'And of this']) {
+      await write(jonas, text);
+      await jonas.find(new RegExp(`^You: ${text}, .*, sent$`));
+      pushes.push(pushOf(jonas));
+    }
+    const [first = {}, second = {}, third = {}] = pushes;
     await phones.server.controls.stop();
     try {
       const woken = await phones.start({ storage, hasPushes: true, isWoken: true });
-      await woken.push(pushOf(jonas));
-      if (os === 'ios') expect(woken.notifications()).toEqual([expect.objectContaining({ title: 'Jonas', body: 'Only the push knows' })]);
+      for (const data of [first, second, first]) await woken.push(data);
+      const [announced] = woken.notifications();
+      expect(announced).toMatchObject({ title: '', lines: ['Jonas: Only the push knows', 'Jonas: Of this too'] });
 
-      mara = await phones.start({ storage: woken.end(), opened: woken.notifications()[0] });
-      // Who presses an iPhone's notification is in the chat already.
-      if (os === 'android') await mara.press('Jonas');
-      await mara.find('Only the push knows');
+      mara = await phones.start({ storage: woken.end(), hasPushes: true, opened: announced });
+      await mara.find('Of this too');
+      await expect.poll(mara.notifications).toEqual([]);
+
+      await mara.press('Back');
+      mara.show('background');
+      await mara.push(third);
+      const [next] = mara.notifications();
+      expect(next?.lines).toEqual(['Jonas: And of this']);
+      if (next) mara.openNotification(next);
+      await mara.find('And of this');
+      await mara.find('Message Jonas');
     } finally {
       await phones.server.controls.start();
     }

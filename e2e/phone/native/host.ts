@@ -1,12 +1,13 @@
 import type { Offers } from './index-of-names';
+import type { Announced } from './notifications';
 
 export type Start = {
   /** The build names the push service's files. */
   hasPushes?: boolean;
   /** the data of the notification that was pressed to start the app */
   pressed?: Record<string, string>;
-  /** the app's own notification that was pressed to start an iPhone's app */
-  opened?: object;
+  /** the app's own notification that was pressed last */
+  opened?: Announced;
   /** A push wakes the scripts: nobody looks, and there is no screen. */
   isWoken?: boolean;
   /** Whether nobody has unlocked the phone since it started. */

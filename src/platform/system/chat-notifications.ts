@@ -2,19 +2,24 @@ import { requireOptionalNativeModule } from 'expo';
 import {
   addNotificationResponseReceivedListener,
   clearLastNotificationResponse,
+  dismissAllNotificationsAsync,
   getLastNotificationResponse,
   type NotificationResponse,
-  scheduleNotificationAsync,
   setBadgeCountAsync,
 } from 'expo-notifications';
 import { Platform } from 'react-native';
+import { appState } from '../app/app-state';
 import { type TellsEvents, takeWhenever } from '../app/kept-by-android';
 import { log } from '../basics/log';
 import { singleFlight } from '../basics/single-flight';
-import type { ChatNotificationModule, ChatNotifications, DecryptedChatNotification } from './chat-notifications.types';
+import type {
+  ChatNotificationModule,
+  ChatNotifications,
+  DecryptedChatNotification,
+  IosChatNotificationModule,
+} from './chat-notifications.types';
 
-const module =
-  Platform.OS === 'android' ? requireOptionalNativeModule<ChatNotificationModule & TellsEvents>('ChatNotificationModule') : null;
+const NAME = 'ChatNotificationModule';
 
 function toAndroidNotificationMap(notification: DecryptedChatNotification): Record<string, string> {
   const { messageId, conversationId, senderId, senderName, conversationName, body, messageType, messageTimestampSec } = notification;
@@ -41,9 +46,11 @@ function toAndroidNotificationMap(notification: DecryptedChatNotification): Reco
   };
 }
 
-const android: ChatNotifications = {
+const unavailable = () => new Error(`${NAME}.renderDecryptedChatNotification is unavailable`);
+
+const onAndroid = (module: (ChatNotificationModule & TellsEvents) | null): ChatNotifications => ({
   async renderDecryptedChatNotification(notification) {
-    if (!module?.renderDecryptedChatNotification) throw new Error('ChatNotificationModule.renderDecryptedChatNotification is unavailable');
+    if (!module?.renderDecryptedChatNotification) throw unavailable();
     await module.renderDecryptedChatNotification(toAndroidNotificationMap(notification));
   },
   onOpened(listener) {
@@ -61,23 +68,30 @@ const android: ChatNotifications = {
     });
     return takeWhenever(module, 'ChatNotificationOpened', take);
   },
-};
+});
 
-const ios: ChatNotifications = {
+const onIos = (module: IosChatNotificationModule | null): ChatNotifications => ({
   async renderDecryptedChatNotification({ messageId, conversationId, senderId, senderName, conversationName, isGroupChat, body }) {
+    if (!module?.renderDecryptedChatNotification) throw unavailable();
     const marks = { type: 'chat_message', notification_type: 'chat_message' };
-    await scheduleNotificationAsync({
-      identifier: `chat-${messageId}`,
-      content: {
-        title: isGroupChat ? conversationName : senderName,
-        body: body || 'New message',
-        data: { ...marks, message_id: messageId, conversation_id: conversationId, sender_id: senderId },
-      },
-      trigger: null,
+    await module.renderDecryptedChatNotification({
+      id: `chat-${messageId}`,
+      title: isGroupChat ? conversationName : senderName,
+      subtitle: isGroupChat ? senderName : '',
+      body: body || 'New message',
+      thread: conversationId,
+      data: { ...marks, message_id: messageId, conversation_id: conversationId, sender_id: senderId },
     });
   },
   onOpened(listener) {
-    void setBadgeCountAsync(0).catch(() => {});
+    // Whoever looks at the app sees there what is new.
+    const tidyUp = (state: string) => {
+      if (state !== 'active') return;
+      for (const task of [setBadgeCountAsync(0), dismissAllNotificationsAsync()])
+        task.catch((failure) => log.warn('Old notifications stay:', failure));
+    };
+    const stop = appState.onChange(tidyUp);
+    tidyUp(appState.current());
     let taken = '';
     const take = ({ notification: { request } }: NotificationResponse) => {
       clearLastNotificationResponse();
@@ -90,8 +104,12 @@ const ios: ChatNotifications = {
     // The press that started the app came before anybody listened, and may be told all the same.
     const earlier = getLastNotificationResponse();
     if (earlier) take(earlier);
-    return () => subscription.remove();
+    return () => {
+      subscription.remove();
+      stop();
+    };
   },
-};
+});
 
-export const chatNotifications = Platform.OS === 'android' ? android : ios;
+export const chatNotifications =
+  Platform.OS === 'android' ? onAndroid(requireOptionalNativeModule(NAME)) : onIos(requireOptionalNativeModule(NAME));

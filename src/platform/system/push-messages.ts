@@ -14,7 +14,7 @@ import {
   requestPermission,
   setBackgroundMessageHandler,
 } from '@react-native-firebase/messaging';
-import { AppRegistry, PermissionsAndroid, Platform } from 'react-native';
+import { PermissionsAndroid, Platform } from 'react-native';
 import { events } from '../basics/events';
 import { log } from '../basics/log';
 import type { PushMessages } from './push-messages.types';
@@ -61,9 +61,6 @@ export const pushMessages: PushMessages = {
       const address = addressIn(pressed);
       if (address) events.emit('backgroundNotificationNavigation', address);
     });
-    // Android's own receiver wakes the scripts for messages.
-    if (Platform.OS === 'android')
-      AppRegistry.registerHeadlessTask('EncryptedChatPushTask', () => (data) => take({ data } as RemoteMessage).then(() => {}));
   },
   launchAddress: async () => (isAvailable() ? addressIn(await getInitialNotification(getMessaging())) : undefined),
   async token() {

@@ -151,6 +151,11 @@ test.each([
   },
 );
 
+test('people who are mentioned are announced by their names', async () => {
+  await push(await write('Ask @[Mara](u1)'));
+  expect(chatNotifications.shown.map(({ body }) => body)).toEqual(['Ask @Mara']);
+});
+
 test('an open app announces nothing, and a push that comes late adds nothing', async () => {
   appState.becomes('active');
   const data = await write('seen');

@@ -2,6 +2,7 @@ import { getDeviceId } from '@/api/session/device-id';
 import { readSession } from '@/api/session/session';
 import { isTokenValid } from '@/api/session/token-refresh';
 import type { ChatMessage } from '@/chat/chat-message';
+import { withoutMarkup } from '@/chat/mentions';
 import { isMutedNow } from '@/chat/mute';
 import { getConversationName, getParticipantName } from '@/chat/people-names';
 import { getE2EErrorCode } from '@/crypto/e2e-error';
@@ -127,7 +128,7 @@ const describe = ({ messageId, conversationId, senderId, isGroupChat, messageTim
   senderId: message ? senderId : '',
   isGroupChat,
   messageTimestampSec,
-  body: message?.content || 'New message',
+  body: withoutMarkup(message?.content ?? '') || 'New message',
   messageType: message?.type || 'text',
 });
 
