@@ -9,8 +9,9 @@ import { fileURLToPath } from 'node:url';
 
 const ROOMS = [
   ...'platform data chat api line crypto backup sync device realtime messaging calls navigation ui/design ui/components'.split(' '),
-  // Of the features these know each other in this order; the others stand side by side.
-  ...'features/media features/composer features/media-preview features/message features app'.split(' '),
+  // These features serve others and know each other in this order. All others stand side by side and know none but these.
+  ...'block clear mute contacts media composer media-preview message'.split(' ').map((feature) => `features/${feature}`),
+  ...'features app'.split(' '),
 ];
 
 const ASK_THE_DATABASE = ['src/data/', 'src/crypto/', 'src/backup/keys/', 'src/platform/storage/'];
@@ -21,6 +22,7 @@ const QUESTIONS = [
 ];
 
 const root = fileURLToPath(new URL('..', import.meta.url));
+const featureOf = (file) => /^src\/features\/([^/]+)/.exec(file)?.[1];
 const roomOf = (file) => ROOMS.findIndex((room) => `${file}/`.startsWith(`src/${room}/`));
 const files = execFileSync('git', ['ls-files', '--cached', '--others', '--exclude-standard', 'src'], { cwd: root, encoding: 'utf8' })
   .split('\n')
@@ -64,6 +66,7 @@ for (const file of files) {
     if (other.startsWith('assets/')) continue;
     if (!other.startsWith('src/')) faults.push(`${file} leaves src/: ${name}`);
     else if (roomOf(other) > roomOf(file)) faults.push(`${file} knows an outer room: ${name}`);
+    else if (roomOf(other) === roomOf(file) && featureOf(other) !== featureOf(file)) faults.push(`${file} knows a feature beside it: ${name}`);
   }
 }
 for (const file of needs.keys()) {
