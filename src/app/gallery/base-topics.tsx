@@ -1,6 +1,6 @@
 import { View } from 'react-native';
 import { Logo } from '@/ui/components/headers/Logo';
-import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
+import { AppIconComponent, type AppIconName } from '@/ui/components/icons/AppIconComponent';
 import { iconPaths } from '@/ui/components/icons/drawings';
 import { icons as appIcons } from '@/ui/components/icons/icons';
 import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
@@ -86,7 +86,7 @@ const Icons = () => (
     </Sample>
     <Sample name="App icons">
       <View style={wrap}>
-        {[...new Set([...Object.values(appIcons), ...Object.keys(iconPaths)])].map((name) => (
+        {([...new Set([...Object.values(appIcons), ...Object.keys(iconPaths)])] as AppIconName[]).map((name) => (
           <AppIconComponent key={name} name={name} />
         ))}
       </View>

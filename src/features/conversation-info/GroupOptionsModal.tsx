@@ -7,7 +7,7 @@ import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
 import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
-import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
+import { ConversationBaseButton, placeAmong } from '@/ui/components/rows/ConversationBaseButton';
 import { QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { useUpdateParticipant } from './use-update-participant';
 
@@ -90,7 +90,7 @@ export function GroupOptionsModal({ participant, onClose }: Props) {
           return (
             <ConversationBaseButton
               key={option}
-              index={shown.length === 1 ? undefined : index === shown.length - 1 ? -1 : index}
+              index={placeAmong(index, shown.length)}
               disabled={isRunning}
               onPress={() => press(option)}
               leftContent={<AppIconComponent name={icon} size={24} color={color} />}

@@ -3,7 +3,7 @@ import { getParticipantName } from '@/chat/people-names';
 import type { useConversationLinksQuery } from '@/data/conversations/conversation-queries';
 import { openWebsite } from '@/platform/system/open-website';
 import { Avatar } from '@/ui/components/pictures/Avatar';
-import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
+import { ConversationBaseButton, placeAmong } from '@/ui/components/rows/ConversationBaseButton';
 import { GLYPHS, QueltText, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { useConversationInfoContext } from './conversation-info-context';
 import { TabNote } from './TabNote';
@@ -16,7 +16,7 @@ export function Links({ links, isLoading }: { links: Link[]; isLoading: boolean 
   return (
     <View role="list" style={styles.list}>
       {links.map((link, at) => (
-        <LinkRow key={link.id} link={link} index={links.length === 1 ? undefined : at === links.length - 1 ? -1 : at} />
+        <LinkRow key={link.id} link={link} index={placeAmong(at, links.length)} />
       ))}
     </View>
   );

@@ -4,6 +4,7 @@ import type { ChatParticipant } from '@/chat/chat-message';
 import { getParticipantDisplayAvatar, getParticipantDisplayName } from '@/chat/people-names';
 import { getRoleDisplayText, getRoleName, hasAdminRole, isOwner } from '@/chat/roles';
 import { useChannels } from '@/realtime/channels';
+import { placeAmong } from '@/ui/components/rows/ConversationBaseButton';
 import { RowGuard } from '@/ui/components/rows/RowGuard';
 import { QueltText, SPACING_24, useTheme } from '@/ui/design';
 import { useConversationInfoContext } from './conversation-info-context';
@@ -58,7 +59,7 @@ export function Members({ currentUserParticipant: own, onMemberPress }: Props) {
               role={isIn ? getRoleDisplayText(getRoleName(item)) : ''}
               isAdmin={hasAdminRole(item)}
               height={height}
-              index={members.length === 1 ? undefined : index === members.length - 1 ? -1 : index}
+              index={placeAmong(index, members.length)}
               onPress={isAdmin && !isOwn && isIn && !isOwner(item) ? onMemberPress : undefined}
             />
           </RowGuard>

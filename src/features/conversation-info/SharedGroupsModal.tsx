@@ -1,6 +1,7 @@
 import { FlatList, StyleSheet } from 'react-native';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { ActionRow } from '@/ui/components/rows/ActionRow';
+import { placeAmong } from '@/ui/components/rows/ConversationBaseButton';
 import { SPACING_16, SPACING_24 } from '@/ui/design';
 import type { SharedGroupEntry } from './shared-groups';
 
@@ -25,7 +26,7 @@ export const SharedGroupsModal = ({ sharedGroups, onPress }: Props) => (
     data={sharedGroups}
     keyExtractor={({ id }) => id}
     renderItem={({ item, index }) => (
-      <SharedGroupRow group={item} index={index === sharedGroups.length - 1 ? -1 : index} isInSheet onPress={onPress} />
+      <SharedGroupRow group={item} index={placeAmong(index, sharedGroups.length)} isInSheet onPress={onPress} />
     )}
     contentContainerStyle={styles.list}
   />

@@ -11,6 +11,7 @@ import { useHomeSearchText } from '@/navigation/home-search';
 import type { RouteParams } from '@/navigation/route-params';
 import { ROUTES } from '@/navigation/routes';
 import { tabsName } from '@/navigation/tabs-name';
+import { placeAmong } from '@/ui/components/rows/ConversationBaseButton';
 import { RowGuard } from '@/ui/components/rows/RowGuard';
 import { Blank } from '@/ui/components/waiting/Blank';
 import { SPACING_24, useTheme } from '@/ui/design';
@@ -18,10 +19,8 @@ import { ContactSyncCard } from './ContactSyncCard';
 import { PersonRow } from './PersonRow';
 import { PeopleLetter, PeopleLine } from './people-list';
 import { useAddConversationContext } from './picker-context';
-import { fromContact, fromHit, type PeopleSection, type SelectableUser, toSections } from './selectable-user';
+import { fromContact, fromHit, type SelectableUser, toSections } from './selectable-user';
 import { useStartDirect } from './use-start-direct';
-
-const placeIn = ({ data }: PeopleSection, index: number) => (data.length === 1 ? undefined : index === data.length - 1 ? -1 : index);
 
 /** The person's contacts, and while they search, everybody on the server whose name matches. */
 export function ContactsList() {
@@ -78,7 +77,7 @@ export function ContactsList() {
           <RowGuard what="person">
             <PersonRow
               user={item}
-              index={placeIn(section, index)}
+              index={placeAmong(index, section.data.length)}
               isSelectable={!isDirect}
               isSelected={selected.has(item.id)}
               isBusy={item.id === startingWith}

@@ -9,7 +9,7 @@ import { COLUMN } from '@/platform/screen/screen-size';
 import { SearchBox } from '@/ui/components/fields/SearchBox';
 import { marks } from '@/ui/components/icons/drawings';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
-import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
+import { ConversationBaseButton, placeAmong } from '@/ui/components/rows/ConversationBaseButton';
 import { QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
 import { MivraText } from '@/ui/design/typography/MivraText';
@@ -75,14 +75,13 @@ export function ConversationPicker({ selectedConversations = EMPTY_ARRAY, onSele
         )}
         renderItem={({ item, index, section }) => {
           const name = getConversationName(item, userId) ?? '';
-          const isLast = index === section.data.length - 1;
           return (
             <ConversationBaseButton
               role="checkbox"
               aria-label={name}
               aria-checked={selected.has(item.id)}
-              index={section.data.length === 1 ? null : isLast ? -1 : index}
-              showSeparator={!isLast}
+              index={placeAmong(index, section.data.length)}
+              showSeparator={index < section.data.length - 1}
               leftContent={<NameAvatar name={name} size={48} />}
               rightContent={<CheckBox isChecked={selected.has(item.id)} />}
               onPress={() => toggleConversation(item)}

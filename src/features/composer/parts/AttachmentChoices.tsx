@@ -1,15 +1,14 @@
 import { StyleSheet, View } from 'react-native';
-import { features } from '@/platform/basics/features';
 import { alerts } from '@/platform/system/alerts';
 import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
-import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
+import { ConversationBaseButton, placeAmong } from '@/ui/components/rows/ConversationBaseButton';
 import { QueltText, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
-import { type AttachmentSource, type Picked, pickAttachments } from './pick-attachments';
+import type { AttachmentOption } from './attachment-options';
+import { type Picked, pickAttachments } from './pick-attachments';
 import { useLocationShare } from './use-location-share';
 
 type Props = {
-  /** all, if not given */
-  sources?: AttachmentSource[];
+  options: AttachmentOption[];
   allowMultiSelection: boolean;
   onMediaSelected?: (picked: Picked) => void;
   /** Something was chosen. */
@@ -20,21 +19,10 @@ type Props = {
   onPlaceSent?: () => void;
   rowHeight: number;
 };
-type Option = { id: AttachmentSource | 'location'; icon: string; label: string };
-
-const files: Option[] = [
-  { id: 'capture', icon: 'camera', label: 'Capture Photo' },
-  { id: 'video', icon: 'video', label: 'Record Video' },
-  { id: 'media', icon: 'image', label: 'Select Photos & Videos' },
-  { id: 'files', icon: 'file', label: 'Select Files' },
-];
-const allOptions: Option[] = [...(features.media ? files : []), { id: 'location', icon: 'location', label: 'Share Current Location' }];
-
 /** All that can be sent along. */
-export function AttachmentChoices({ sources, allowMultiSelection, onMediaSelected, onClose, onPlaceSent, rowHeight, ...place }: Props) {
+export function AttachmentChoices({ options, allowMultiSelection, onMediaSelected, onClose, onPlaceSent, rowHeight, ...place }: Props) {
   const { colors } = useTheme();
   const { isEnabled, handleShareCurrentLocation } = useLocationShare(onPlaceSent);
-  const options = sources ? allOptions.filter(({ id }) => id === 'location' || sources.includes(id)) : allOptions;
 
   const sharePlace = () => {
     if (!isEnabled) return alerts.show('Cannot Share Location', 'Please select a conversation first.');
@@ -42,7 +30,7 @@ export function AttachmentChoices({ sources, allowMultiSelection, onMediaSelecte
     place.setLocating(true);
     void handleShareCurrentLocation().finally(() => place.setLocating(false));
   };
-  const choose = (source: Option['id']) => {
+  const choose = (source: AttachmentOption['id']) => {
     onClose();
     if (source === 'location') sharePlace();
     else void pickAttachments(source, allowMultiSelection).then((picked) => picked.files.length && onMediaSelected?.(picked));
@@ -54,7 +42,7 @@ export function AttachmentChoices({ sources, allowMultiSelection, onMediaSelecte
         <ConversationBaseButton
           key={id}
           aria-label={label}
-          index={options.length === 1 ? undefined : at === options.length - 1 ? -1 : at}
+          index={placeAmong(at, options.length)}
           leftContent={<AppIconComponent name={icon} size={24} />}
           onPress={() => choose(id)}
           style={[styles.row, { height: rowHeight, backgroundColor: colors.fill_secondary }]}

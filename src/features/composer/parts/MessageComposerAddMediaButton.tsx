@@ -2,13 +2,13 @@ import { useEffect, useState } from 'react';
 import { ActivityIndicator, Keyboard, type StyleProp, type ViewStyle } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { whenIdle } from '@/platform/basics/clock';
-import { features } from '@/platform/basics/features';
 import { once } from '@/platform/basics/once';
 import { IconButton } from '@/ui/components/icons/IconButton';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { later } from '@/ui/components/waiting/later';
 import { GLYPHS, QueltText, SPACING_6, SPACING_24, useTheme } from '@/ui/design';
 import { MessageComposerContext, useMessageComposerContext } from '../message-composer-context';
+import { attachmentOptions } from './attachment-options';
 import type { AttachmentSource, Picked } from './pick-attachments';
 
 type Props = {
@@ -27,16 +27,15 @@ const AttachmentChoices = later(load);
 const prepareAttaching = once(() => void whenIdle(() => void load().catch(() => {})));
 
 const ROW = 56;
-const SOURCES = features.media ? 4 : 0;
 
 /** Opens the sheet with all that can be sent along. */
-export function MessageComposerAddMediaButton({ allowMultiSelection = true, size = SPACING_24 + SPACING_6, style, ...choices }: Props) {
+export function MessageComposerAddMediaButton({ sources, allowMultiSelection = true, size = SPACING_24 + SPACING_6, style, ...on }: Props) {
   const context = useMessageComposerContext();
   const { colors } = useTheme();
   const { bottom } = useSafeAreaInsets();
   const [isOpen, setOpen] = useState(false);
   const [isLocating, setLocating] = useState(false);
-  const count = 1 + Math.min(SOURCES, choices.sources?.length ?? SOURCES);
+  const options = attachmentOptions(sources);
   useEffect(prepareAttaching, []);
 
   return (
@@ -66,13 +65,14 @@ export function MessageComposerAddMediaButton({ allowMultiSelection = true, size
         enableContentPanningGesture={false}
         enableDynamicSizing={false}
         animationDuration={100}
-        initialHeight={ROW + ROW * count + count - 1 + bottom}
+        initialHeight={ROW + ROW * options.length + options.length - 1 + bottom}
         backgroundStyle={{ backgroundColor: colors.background_grouped_primary }}
       >
         {/* The sheet is drawn outside of the composer. */}
         <MessageComposerContext value={context}>
           <AttachmentChoices
-            {...choices}
+            {...on}
+            options={options}
             allowMultiSelection={allowMultiSelection}
             onClose={() => setOpen(false)}
             isLocating={isLocating}

@@ -12,7 +12,7 @@ import Animated, {
 import { Touchable } from '@/platform/screen/touchable';
 import { SPACING_2, SPACING_12, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
-import { AppIconComponent } from '../icons/AppIconComponent';
+import { AppIconComponent, type AppIconName } from '../icons/AppIconComponent';
 import { iconPaths, marks } from '../icons/drawings';
 
 export type FieldEndProps = {
@@ -22,7 +22,7 @@ export type FieldEndProps = {
   onTogglePassword: () => void;
   /** Hidden entry with a button that leads to its change. */
   editPassword?: boolean;
-  CustomEditIcon?: string;
+  CustomEditIcon?: AppIconName;
   onPressEditPassword?: () => void;
   showArrow?: boolean;
   onSubmit?: () => void;

@@ -4,7 +4,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Touchable } from '@/platform/screen/touchable';
 import { useTheme } from '@/ui/design';
 import { MivraText, type MivraTextProps } from '@/ui/design/typography/MivraText';
-import { AppIconComponent } from '../icons/AppIconComponent';
+import { AppIconComponent, type AppIconName } from '../icons/AppIconComponent';
 import { icons } from '../icons/icons';
 import { useGoBack } from './use-go-back';
 
@@ -60,7 +60,12 @@ function Subtitle({ style, ...props }: TextProps) {
   return <MivraText numberOfLines={1} {...props} Callout style={[{ fontSize: 16, color: colors.figure_secondary }, style]} />;
 }
 
-type IconButtonProps = Omit<BackButtonProps, 'onPress'> & { icon: string; onPress: () => void; disabled?: boolean; 'aria-label'?: string };
+type IconButtonProps = Omit<BackButtonProps, 'onPress'> & {
+  icon: AppIconName;
+  onPress: () => void;
+  disabled?: boolean;
+  'aria-label'?: string;
+};
 
 function IconButton({ icon, onPress, size = 24, color, disabled = false, style, 'aria-label': label = icon }: IconButtonProps) {
   const { colors } = useTheme();

@@ -7,13 +7,13 @@ import { SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, SPACING_32, S
 import { Drawing } from '@/ui/design/icons/Drawing';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
 import { MivraText } from '@/ui/design/typography/MivraText';
-import { AppIconComponent } from '../icons/AppIconComponent';
+import { AppIconComponent, type AppIconName } from '../icons/AppIconComponent';
 import { iconPaths, marks } from '../icons/drawings';
 import { icons } from '../icons/icons';
 import { Logo } from './Logo';
 import { useGoBack } from './use-go-back';
 
-export type HeaderIcon = { name: string; size?: number; fill?: ColorValue; onPress?: () => void };
+export type HeaderIcon = { name: AppIconName; size?: number; fill?: ColorValue; onPress?: () => void };
 
 type Props = {
   title?: string;

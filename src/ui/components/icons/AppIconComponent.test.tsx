@@ -1,16 +1,16 @@
 import { expect, test } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { Kit } from '../../../../test/kit';
-import { AppIconComponent } from './AppIconComponent';
+import { AppIconComponent, type AppIconName } from './AppIconComponent';
 import { icons } from './icons';
 
 test('every name of the icon table has a drawing, others draw nothing', async () => {
-  const drawn = async (icon: Parameters<typeof AppIconComponent>[0]) => {
-    const { container, unmount } = await render(<AppIconComponent {...icon} />, { wrapper: Kit });
+  const drawn = async ({ name, ...look }: { name: string; size?: number; color?: string }) => {
+    const { container, unmount } = await render(<AppIconComponent name={name as AppIconName} {...look} />, { wrapper: Kit });
     const svg = container.querySelector('svg');
-    const look = svg && { size: svg.getAttribute('width'), fill: getComputedStyle(svg.querySelector('path') as Element).fill };
+    const shown = svg && { size: svg.getAttribute('width'), fill: getComputedStyle(svg.querySelector('path') as Element).fill };
     await unmount();
-    return look;
+    return shown;
   };
   const others = ['camera', 'video', 'image', 'file', 'location', 'block', 'flag', 'admin', 'remove_admin', 'remove'];
   for (const name of [...Object.values(icons).filter((name) => name !== icons.notification), ...others])

@@ -14,6 +14,9 @@ type Props = TouchableProps & {
 
 const CURVE = 16;
 
+/** The `index` of a row among others. */
+export const placeAmong = (at: number, count: number) => (count === 1 ? undefined : at === count - 1 ? -1 : at);
+
 /** A pressable row of a group, whose corners follow its place in the group. */
 export function ConversationBaseButton({
   children,

@@ -2,14 +2,14 @@ import { type StyleProp, StyleSheet, type TextStyle, View, type ViewStyle } from
 import { Touchable } from '@/platform/screen/touchable';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
 import { MivraText } from '@/ui/design/typography/MivraText';
-import { AppIconComponent } from '../icons/AppIconComponent';
+import { AppIconComponent, type AppIconName } from '../icons/AppIconComponent';
 
 export type SelectableItem = {
   name: string;
-  icon?: string;
+  icon?: AppIconName;
   /** The row leads somewhere instead of being a choice. */
   isAction?: boolean;
-  actionIcon?: string;
+  actionIcon?: AppIconName;
 };
 
 type Props = {

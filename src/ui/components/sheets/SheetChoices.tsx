@@ -2,7 +2,7 @@ import { FlatList, StyleSheet } from 'react-native';
 import { QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { AppIconComponent } from '../icons/AppIconComponent';
 import { icons } from '../icons/icons';
-import { ConversationBaseButton } from '../rows/ConversationBaseButton';
+import { ConversationBaseButton, placeAmong } from '../rows/ConversationBaseButton';
 
 type Choice<Value> = { id: string; label: string; value: Value };
 type Props<Option> = {
@@ -31,7 +31,7 @@ export function SheetChoices<Option extends Choice<string | null>>({ options, se
         <ConversationBaseButton
           role="radio"
           aria-checked={item.value === selected}
-          index={index === options.length - 1 ? -1 : index}
+          index={placeAmong(index, options.length)}
           onPress={() => onSelect(item)}
           rightContent={item.value === selected && <AppIconComponent name={icons.check} size={16} />}
           style={[styles.row, { backgroundColor: colors.background_tertiary }]}
