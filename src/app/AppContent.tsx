@@ -43,7 +43,7 @@ leaveByKey(() => {
 
 /** What was written without a connection leaves as soon as there is one, whatever screen the person is on. */
 function Outgoing() {
-  useMessageService('global-retry');
+  useMessageService();
   return null;
 }
 

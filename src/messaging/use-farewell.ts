@@ -28,7 +28,7 @@ type Farewell = {
 
 /** Asks before something after which nothing can be sent any more. What waits leaves first, or is given up knowingly. */
 export function useFarewell({ title, question, action, verb, isDestructive, instead, conversationId, end }: Farewell) {
-  const { countUnsent, retryPendingMessages } = useMessageService('farewell');
+  const { countUnsent, retryPendingMessages } = useMessageService();
   const isRunning = useRef(false);
   const [isSending, setIsSending] = useState(false);
 

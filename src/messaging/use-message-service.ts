@@ -23,4 +23,4 @@ const notReady: MessageService = {
 };
 
 /** The operations never change their identity while somebody is signed in. */
-export const useMessageService = (_composerKey: string): MessageService => useDeviceService(createMessageService) ?? notReady;
+export const useMessageService = (): MessageService => useDeviceService(createMessageService) ?? notReady;

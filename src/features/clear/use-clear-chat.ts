@@ -14,7 +14,7 @@ type Chat = Pick<ChatConversation, 'id' | 'participants'>;
 /** Both ask first. The person's other devices follow; everybody else keeps what they have. */
 export function useClearChat() {
   const store = useChatStoreApi();
-  const { deleteConversationMessages } = useMessageService('');
+  const { deleteConversationMessages } = useMessageService();
   const { mutateAsync: deleteNotifications } = useDeleteChatNotificationsByConversationMutation(graphqlNotificationClient);
   const { mutateAsync: updateStatus } = useUpdateParticipantStatus();
 

@@ -68,7 +68,7 @@ export function useMessageComposer(options: Options): MessageComposerApi {
   const forwardContext = useChatStore((state) => state.composerForwardContext[composerKey] ?? null);
   const replyContext = useChatStore((state) => state.composerReplyContext[composerKey] ?? null);
   const editContext = useChatStore((state) => state.composerEditContext[composerKey] ?? null);
-  const { sendMessage, editMessage, retryMessage, retryPendingMessages } = useMessageService(composerKey);
+  const { sendMessage, editMessage, retryMessage, retryPendingMessages } = useMessageService();
   // False until somebody is signed in and the database is open: nothing could take the message.
   const isReady = useOwnDevice() !== null;
   const linkPreviews = useLinkPreviews(composerKey, text);

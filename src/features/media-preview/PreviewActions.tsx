@@ -26,7 +26,7 @@ export function PreviewActions({ attachments, entry: { message, item }, onReply 
   const conversation = useActiveConversation();
   const userId = useUser()?.id;
   const store = useChatStoreApi();
-  const { pinMessage, unpinMessage } = useMessageService(message.conversationId);
+  const { pinMessage, unpinMessage } = useMessageService();
   const canAct = conversation?.id === message.conversationId;
 
   const reply = () => {

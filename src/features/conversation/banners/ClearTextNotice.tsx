@@ -15,7 +15,7 @@ export function ClearTextNotice({ conversation }: { conversation: ChatConversati
   const { colors } = useTheme();
   const userId = useUser()?.id;
   const { powerSync } = useDatabase();
-  const { leavesInClear } = useMessageService(id);
+  const { leavesInClear } = useMessageService();
   const friend = type === 'direct' && !isEncrypted ? participants?.find((one) => one.userId !== userId) : undefined;
   const friendId = friend?.userId;
   const query = useMemo(() => (powerSync && friendId ? publishedKeys(powerSync, friendId) : null), [powerSync, friendId]);

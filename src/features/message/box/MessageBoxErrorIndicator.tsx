@@ -14,7 +14,7 @@ type Props = { onRetry?: () => void; onDelete?: () => void };
 export function MessageBoxErrorIndicator({ onRetry, onDelete }: Props) {
   const { message, isDeleted } = useMessageBoxContext();
   const { messagesRepo } = useDatabase();
-  const { retryMessage } = useMessageService(message.conversationId);
+  const { retryMessage } = useMessageService();
   const setMessages = useSetMessages();
   const { showOverlay, hideAll } = useOverlay();
   const { colors } = useTheme();

@@ -68,7 +68,7 @@ function MessagePortal({ lifted, message }: { lifted: Lifted; message: ChatMessa
   const { box, pointer, conversation, composerRef } = lifted;
   const userId = useUser()?.id ?? '';
   const store = useChatStoreApi();
-  const service = useMessageService(conversation.id);
+  const service = useMessageService();
   const { messagesRepo } = useDatabase();
   const seen = useLiftedMessage(({ frame }) => frame);
   const { left, width, height } = useScreenFrame();
