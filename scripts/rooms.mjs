@@ -66,7 +66,8 @@ for (const file of files) {
     if (other.startsWith('assets/')) continue;
     if (!other.startsWith('src/')) faults.push(`${file} leaves src/: ${name}`);
     else if (roomOf(other) > roomOf(file)) faults.push(`${file} knows an outer room: ${name}`);
-    else if (roomOf(other) === roomOf(file) && featureOf(other) !== featureOf(file)) faults.push(`${file} knows a feature beside it: ${name}`);
+    else if (roomOf(other) === roomOf(file) && featureOf(other) !== featureOf(file))
+      faults.push(`${file} knows a feature beside it: ${name}`);
   }
 }
 for (const file of needs.keys()) {
