@@ -1,10 +1,11 @@
 import { newId } from '../basics/ids';
+import { exclusively } from './exclusively';
 import type { JoinTabs } from './tab-channel.types';
 
 export const joinTabs: JoinTabs = (name, hear, onLeave) => {
   const channel = new BroadcastChannel(`mivra:${name}`);
   channel.onmessage = ({ data }) => hear(data);
-  const leave = onLeave && noticeEnds(`mivra:member:${name}:`, onLeave);
+  const leave = onLeave && noticeEnds(name, onLeave);
   return {
     tell: (news) => channel.postMessage(news),
     close() {
@@ -14,24 +15,27 @@ export const joinTabs: JoinTabs = (name, hear, onLeave) => {
   };
 };
 
-/** Each tab holds a lock of its own as long as it is there, and the others wait for it: a tab that ends has no time to say so. */
-function noticeEnds(prefix: string, onLeave: () => void): () => void {
-  const self = `${prefix}${newId()}`;
-  const left = new AbortController();
-  const whileHere = new Promise<void>((leave) => left.signal.addEventListener('abort', () => leave()));
-  const newcomers = new BroadcastChannel(prefix);
-  const watch = (other: string) =>
-    void navigator.locks.request(other, { mode: 'shared', signal: left.signal }, () => {}).then(onLeave, () => {});
-  newcomers.onmessage = ({ data }) => watch(data);
-  void navigator.locks.request(self, async () => {
-    if (left.signal.aborted) return;
-    newcomers.postMessage(self);
-    const { held = [] } = await navigator.locks.query();
-    for (const { name = '' } of held) if (name.startsWith(prefix) && name !== self) watch(name);
-    await whileHere;
+/** A tab that ends has no time to say so: each holds a lock of its own as long as it is there, and the others wait for that. */
+function noticeEnds(name: string, onLeave: () => void): () => void {
+  const self = newId();
+  const known = new Set([self]);
+  const members = new BroadcastChannel(`mivra:${name}:members`);
+  let leave = () => {};
+  const left = new Promise<void>((resolve) => {
+    leave = resolve;
   });
+  let isHere = true;
+  void exclusively(`member ${self}`, () => left);
+  members.onmessage = ({ data: other }) => {
+    if (known.has(other)) return;
+    known.add(other);
+    members.postMessage(self);
+    void exclusively(`member ${other}`, async () => {}).then(() => isHere && onLeave());
+  };
+  members.postMessage(self);
   return () => {
-    left.abort();
-    newcomers.close();
+    isHere = false;
+    members.close();
+    leave();
   };
 }
