@@ -95,8 +95,8 @@ it.concurrent.each(systems)('%s rings while the app is closed, and the app opens
     async function ring() {
       const { body } = await mara.ask('POST', '/api/calls/initiate', { conversation_id: conversationId });
       const call = { callId: body.call_id, roomName: body.room_name, conversationId, callerId: mara.id, callerName: 'Mara' };
-      if (os === 'android') await phone.push({ type: 'voip_call', ...call });
-      else phone.emit('RNVoipPushRemoteNotificationReceivedEvent', call);
+      await phone.ring(call);
+      await soon(async () => expect(phone.rings()).toBe(call.callId));
       return call;
     }
     /** Somebody presses a button of the phone's own call screen. */
@@ -107,6 +107,11 @@ it.concurrent.each(systems)('%s rings while the app is closed, and the app opens
     }
     const active = () => mara.ask('GET', '/api/calls/active');
 
+    if (os === 'ios') {
+      const { callId } = await ring();
+      await mara.ask('POST', `/api/calls/${callId}/end`);
+      await soon(async () => expect(phone.rings()).toBeUndefined());
+    }
     choose('End', await ring());
     const history = () => mara.ask('GET', `/api/conversations/${conversationId}/calls`);
     await soon(async () => expect((await history()).body.calls[0].end_reason).toBe('declined'));
@@ -116,6 +121,19 @@ it.concurrent.each(systems)('%s rings while the app is closed, and the app opens
     await phone.find('Call with Mara');
     await phone.press('Hang up');
     await soon(async () => expect((await active()).status).toBe(404));
+  } finally {
+    await phones.close();
+  }
+});
+
+it.concurrent('an iPhone says so when a call was answered there of which nothing becomes known', async () => {
+  const phones = await openPhones('ios');
+  try {
+    const phone = await phones.start({ isWoken: true, answered: '0192f0c1-7a4e-7c7e-9a55-2f0d8c1b6a11' });
+    // It may still come.
+    await setTimeout(25_000);
+    expect(phone.dialogs).toEqual([]);
+    await phone.answer('Call Error', 'OK');
   } finally {
     await phones.close();
   }

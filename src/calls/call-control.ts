@@ -1,3 +1,4 @@
+import { stayInUse } from '@/platform/app/in-use';
 import { onClearPersonalData } from '@/platform/basics/clearing-steps';
 import { clock } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
@@ -36,6 +37,15 @@ useCallStore.subscribe((now, before) => {
   const note = () => keyValue.write(LAST_HERE, JSON.stringify({ callId, isMuted, hereAt: clock.now() }));
   void note();
   notes = setInterval(note, NOTED_EVERY_MS);
+});
+
+/** A phone rings and talks while nobody looks at it: the line that tells of the end stays open all the same. */
+let rest: (() => void) | undefined;
+useCallStore.subscribe(({ activeCallId, callStatus, incomingCall }) => {
+  const isNeeded = Boolean(incomingCall || (activeCallId && callStatus !== 'failed'));
+  if (isNeeded === Boolean(rest)) return;
+  rest?.();
+  rest = isNeeded ? stayInUse() : undefined;
 });
 
 export const enterCall: typeof callActions.setActiveCall = (call, ...rest) => {

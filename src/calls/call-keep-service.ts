@@ -2,6 +2,7 @@ import { wait } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { singleFlight } from '@/platform/basics/single-flight';
 import { nativeCalls } from '@/platform/calls/native-calls';
+import { alerts } from '@/platform/system/alerts';
 import type { IncomingCallInfo } from './call-records';
 import { callsOver } from './call-store';
 
@@ -56,7 +57,10 @@ class CallKeepService {
 
   private dataOf(callId: string) {
     return new Promise<IncomingCallInfo | undefined>((done) => {
-      const timer = setTimeout(done, DATA_WITHIN_MS);
+      const timer = setTimeout(() => {
+        alerts.show('Call Error', 'Failed to retrieve call information. Please try again.');
+        done(undefined);
+      }, DATA_WITHIN_MS);
       this.awaited.set(callId, (call) => {
         clearTimeout(timer);
         done(call);

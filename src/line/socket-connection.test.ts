@@ -109,7 +109,7 @@ test('a connection that has outlived its token is renewed as soon as something i
   expect(await inbox().joined()).toMatchObject({ status: 'ok' });
 });
 
-test('a short look at another app keeps the socket, a long one ends it once no work is under way', async () => {
+test('a short look at another app keeps the socket, a long one ends it until work is under way', async () => {
   set({});
   await becomes('connected');
   const { socket } = connection.getState();
@@ -125,6 +125,10 @@ test('a short look at another app keeps the socket, a long one ends it once no w
   release();
   expect(connection.getState()).toMatchObject({ socket: null, connectionStatus: 'disconnected' });
   vi.useRealTimers();
+  const end = device.on(stayInUse);
+  await becomes('connected');
+  end();
+  expect(connection.getState()).toMatchObject({ socket: null, connectionStatus: 'disconnected' });
   device.on(() => appState.becomes('active'));
   await becomes('connected');
 });

@@ -10,6 +10,8 @@ export type Start = {
   opened?: Announced;
   /** A push wakes the scripts: nobody looks, and there is no screen. */
   isWoken?: boolean;
+  /** the call that was answered in an iPhone's own call screen before the scripts ran */
+  answered?: string;
   /** Whether nobody has unlocked the phone since it started. */
   isLocked?: () => boolean;
   /** the native module whose methods all fail */

@@ -279,11 +279,16 @@ export function reactModules({ host, emit, now, ask }: Given): Record<string, ob
         {},
         {
           setup: async () => {},
-          getInitialEvents: async () => [],
+          getInitialEvents: async () =>
+            host.start.answered ? [{ name: 'RNCallKeepPerformAnswerCallAction', data: { callUUID: host.start.answered } }] : [],
           clearInitialEvents: async () => {},
           setAvailable() {},
           startCall() {},
-          endCall() {},
+          endCall(callUUID: string) {
+            const calls = host.memory('calls');
+            if (calls.get('rings') === callUUID) calls.delete('rings');
+            emit('RNCallKeepPerformEndCallAction', { callUUID });
+          },
           displayIncomingCall() {},
         },
       ),

@@ -13,7 +13,7 @@ Pod::Spec.new do |s|
   s.dependency 'React-Core'
   s.dependency 'RNCallKeep'
   s.dependency 'RNVoipPushNotification'
-  s.frameworks = 'AVFoundation', 'PushKit'
+  s.frameworks = 'AVFoundation', 'CallKit', 'PushKit', 'UIKit'
   s.source_files = '**/*.{h,m,swift}'
   s.public_header_files = 'VoipPushes.h'
 end

@@ -1,13 +1,20 @@
 #import "VoipPushes.h"
 
+#import <CallKit/CallKit.h>
 #import <PushKit/PushKit.h>
 #import <RNCallKeep/RNCallKeep.h>
 #import <RNVoipPushNotification/RNVoipPushNotificationManager.h>
+#import <UIKit/UIKit.h>
 
 static const int kFailed = 1;
+/// Whoever declines wants the caller to know.
+static const int64_t kTellsWithinSeconds = 10;
 
-@interface VoipPushes () <PKPushRegistryDelegate>
+@interface VoipPushes () <PKPushRegistryDelegate, CXCallObserverDelegate>
 @property (nonatomic, strong) PKPushRegistry *registry;
+@property (nonatomic, strong) CXCallObserver *observer;
+/// Keeps the scripts running, which hear when the caller gives up.
+@property (nonatomic) UIBackgroundTaskIdentifier task;
 @end
 
 @implementation VoipPushes
@@ -16,6 +23,8 @@ static const int kFailed = 1;
   static VoipPushes *shared;
   static dispatch_once_t once;
   dispatch_once(&once, ^{
+    // What is done with a call before the scripts run is kept in this list. The object makes it later, in its init, unless there is one.
+    [[RNCallKeep allocWithZone:nil] setValue:[NSMutableArray array] forKey:@"delayedEvents"];
     [RNCallKeep setup:@{
       @"appName" : @"Mivra",
       @"supportsVideo" : @YES,
@@ -24,6 +33,9 @@ static const int kFailed = 1;
       @"includesCallsInRecents" : @NO,
     }];
     shared = [VoipPushes new];
+    shared.task = UIBackgroundTaskInvalid;
+    shared.observer = [CXCallObserver new];
+    [shared.observer setDelegate:shared queue:dispatch_get_main_queue()];
     shared.registry = [[PKPushRegistry alloc] initWithQueue:dispatch_get_main_queue()];
     shared.registry.delegate = shared;
     shared.registry.desiredPushTypes = [NSSet setWithObject:PKPushTypeVoIP];
@@ -38,6 +50,7 @@ static const int kFailed = 1;
     didReceiveIncomingPushWithPayload:(PKPushPayload *)payload
                               forType:(PKPushType)type
                 withCompletionHandler:(void (^)(void))completion {
+  [self stayAwake];
   NSDictionary *call = payload.dictionaryPayload;
   NSString * (^text)(NSString *) = ^NSString *(NSString *key) {
     id value = call[key];
@@ -64,6 +77,33 @@ static const int kFailed = 1;
                             payload:nil
               withCompletionHandler:isCall ? nil : completion];
   if (!isCall) [RNCallKeep endCallWithUUID:callId reason:kFailed];
+}
+
+- (void)stayAwake {
+  UIApplication *app = UIApplication.sharedApplication;
+  UIBackgroundTaskIdentifier former = self.task;
+  self.task = [app beginBackgroundTaskWithName:@"call"
+                             expirationHandler:^{
+                               [self rest];
+                             }];
+  if (former != UIBackgroundTaskInvalid) [app endBackgroundTask:former];
+}
+
+- (void)rest {
+  UIBackgroundTaskIdentifier task = self.task;
+  if (task == UIBackgroundTaskInvalid) return;
+  self.task = UIBackgroundTaskInvalid;
+  [UIApplication.sharedApplication endBackgroundTask:task];
+}
+
+- (void)callObserver:(CXCallObserver *)observer callChanged:(CXCall *)call {
+  if (!call.hasEnded) return;
+  dispatch_after(dispatch_time(DISPATCH_TIME_NOW, kTellsWithinSeconds * (int64_t)NSEC_PER_SEC), dispatch_get_main_queue(), ^{
+    for (CXCall *other in observer.calls) {
+      if (!other.hasEnded) return;
+    }
+    [self rest];
+  });
 }
 
 @end

@@ -5,35 +5,52 @@ import type { AppStateName } from './app-state.types';
 const AWAY_MS = 15_000;
 
 const tasks = new Set<object>();
-const leaving = new Set<() => void>();
+const followers = new Set<() => void>();
 
-/** Until the returned function is called the app counts as in use, also when the person has turned to something else. */
+const tell = () => {
+  for (const settle of [...followers]) settle();
+};
+
+/** Until the returned function is called the app counts as in use, also when nobody looks at it or a push has only woken it. */
 export function stayInUse(): () => void {
   const task = {};
   tasks.add(task);
+  tell();
   return () => {
-    if (tasks.delete(task) && !tasks.size) for (const leave of [...leaving]) leave();
+    if (tasks.delete(task)) tell();
   };
 }
 
 /** Tells whether the app is in use, for what is open only as long. Gives back the function that ends the telling. */
 export function followUse(enter: (app: AppStateName) => void): () => void {
+  let isAway = appState.current() === 'background';
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const leave = () => {
-    if (tasks.size) return void leaving.add(leave);
-    leaving.delete(leave);
-    enter('background');
-  };
   const stay = () => {
     clearTimeout(timer);
-    leaving.delete(leave);
+    timer = undefined;
+  };
+  /** Out of sight it depends on what is under way. */
+  const settle = () => {
+    if (timer || appState.current() !== 'background' || isAway === !tasks.size) return;
+    isAway = !tasks.size;
+    enter(isAway ? 'background' : 'active');
   };
   const stop = appState.onChange((app) => {
     stay();
-    if (app === 'background') timer = setTimeout(leave, AWAY_MS);
-    else enter(app);
+    if (app === 'background') {
+      timer = setTimeout(() => {
+        stay();
+        settle();
+      }, AWAY_MS);
+    } else {
+      isAway = false;
+      enter(app);
+    }
   });
+  followers.add(settle);
+  settle();
   return () => {
+    followers.delete(settle);
     stop();
     stay();
   };
