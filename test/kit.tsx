@@ -1,23 +1,13 @@
 import { PortalHost, PortalProvider } from '@gorhom/portal';
 import type { ReactNode } from 'react';
-import { GestureHandlerRootView } from '@/platform/motion/gestures';
-import { FontProvider, ThemeContext } from '@/ui/design';
-import { AppThemeContext } from '@/ui/design/theme/app-theme';
+import { Frame } from '@/app/Frame';
 
-const FONTS = { regular: 'Quelt-Regular', medium: 'Quelt-Medium', bold: 'Quelt-Bold', regularItalic: 'Quelt-Regular' };
-
-/** What every themed piece stands in: `render(piece, { wrapper: Kit })`. */
+/** What every themed piece stands in: `render(piece, { wrapper: Kit })`. Screens need more, see screen-kit.tsx. */
 export const Kit = ({ children }: { children?: ReactNode }) => (
-  <GestureHandlerRootView style={{ flex: 1 }}>
-    <ThemeContext>
-      <AppThemeContext>
-        <FontProvider fonts={FONTS}>
-          <PortalProvider>
-            {children}
-            <PortalHost name="message-portal" />
-          </PortalProvider>
-        </FontProvider>
-      </AppThemeContext>
-    </ThemeContext>
-  </GestureHandlerRootView>
+  <Frame>
+    <PortalProvider>
+      {children}
+      <PortalHost name="message-portal" />
+    </PortalProvider>
+  </Frame>
 );

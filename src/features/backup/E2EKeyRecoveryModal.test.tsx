@@ -1,4 +1,3 @@
-import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
@@ -9,17 +8,15 @@ import { E2EKeyRecoveryModal } from './E2EKeyRecoveryModal';
 type Props = Parameters<typeof E2EKeyRecoveryModal>[0];
 
 const sheet = (props: Partial<Props>) => (
-  <SafeAreaProvider>
-    <Kit>
-      <E2EKeyRecoveryModal
-        visible
-        hasCloudBackup
-        onRecoverWithPassphrase={async () => true}
-        onSkipAndRegenerate={async () => {}}
-        {...props}
-      />
-    </Kit>
-  </SafeAreaProvider>
+  <Kit>
+    <E2EKeyRecoveryModal
+      visible
+      hasCloudBackup
+      onRecoverWithPassphrase={async () => true}
+      onSkipAndRegenerate={async () => {}}
+      {...props}
+    />
+  </Kit>
 );
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 

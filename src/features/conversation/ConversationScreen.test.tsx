@@ -1,36 +1,25 @@
 import { NavigationContainer } from '@react-navigation/native';
 import { createNativeStackNavigator } from '@react-navigation/native-stack';
-import { QueryClientProvider } from '@tanstack/react-query';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { flushSync } from 'react-dom';
-import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { beforeAll, beforeEach, expect, it } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { queryClient } from '@/api/query-client';
 import type { ChatMessage } from '@/chat/chat-message';
 import { MOST_HELD } from '@/chat/message-window';
-import { type ChatStoreApi, ChatStoreProvider, useChatStoreApi } from '@/chat/store/chat-store';
+import type { ChatStoreApi } from '@/chat/store/chat-store';
 import { MessageRepository } from '@/data/messages/message-repository';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
 import { wait } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
-import { KeyboardProvider } from '@/platform/screen/keyboard-space';
-import { PowerSyncProvider } from '@/sync/sync-provider';
-import { OverlayProvider } from '@/ui/components/overlay/overlay';
-import { Kit } from '../../../test/kit';
+import { screenKit } from '../../../test/screen-kit';
 import { ConversationScreen } from './ConversationScreen';
 
 const { db, powerSync } = getPowerSyncInstance();
 const messagesRepo = new MessageRepository(db, powerSync);
 const Stack = createNativeStackNavigator();
 let store: ChatStoreApi;
-
-function Signed({ children }: { children: React.ReactNode }) {
-  store = useChatStoreApi();
-  useEffect(() => store.getState().setUser({ id: 'me' } as never), []);
-  return children;
-}
 
 const Nothing = () => null;
 let leave: () => void;
@@ -49,25 +38,11 @@ function Screens({ conversationId }: { conversationId: string }) {
   );
 }
 
-const open = (conversationId: string) =>
-  render(
-    <SafeAreaProvider>
-      <KeyboardProvider>
-        <OverlayProvider>
-          <QueryClientProvider client={queryClient}>
-            <ChatStoreProvider>
-              <PowerSyncProvider>
-                <Signed>
-                  <Screens conversationId={conversationId} />
-                </Signed>
-              </PowerSyncProvider>
-            </ChatStoreProvider>
-          </QueryClientProvider>
-        </OverlayProvider>
-      </KeyboardProvider>
-    </SafeAreaProvider>,
-    { wrapper: Kit },
-  );
+const open = (conversationId: string) => {
+  const kit = screenKit('me');
+  store = kit.store;
+  return render(<Screens conversationId={conversationId} />, kit);
+};
 
 // Many are written at the same moment, as when a device catches up.
 const time = (n: number) => new Date(1_760_000_000_000 + Math.floor(n / 50) * 3_600_000).toISOString();

@@ -1,37 +1,20 @@
 import { NavigationContainer } from '@react-navigation/native';
 import { createNativeStackNavigator } from '@react-navigation/native-stack';
-import { QueryClientProvider } from '@tanstack/react-query';
-import { type ReactNode, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { Text } from 'react-native';
-import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { beforeAll, expect, it } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { queryClient } from '@/api/query-client';
 import type { ChatMessage } from '@/chat/chat-message';
-import { ChatStoreProvider, useChatStoreApi } from '@/chat/store/chat-store';
 import { MessageRepository } from '@/data/messages/message-repository';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
 import MessageBox from '@/features/message/box/MessageBox';
 import { navigationRef } from '@/navigation/navigation-ref';
-import { ThreadProvider } from '@/realtime/thread-provider';
-import { PowerSyncProvider } from '@/sync/sync-provider';
-import { OverlayProvider } from '@/ui/components/overlay/overlay';
-import { Kit } from '../../../test/kit';
+import { screenKit } from '../../../test/screen-kit';
 import { ThreadScreen } from './ThreadScreen';
 
 const { db, powerSync } = getPowerSyncInstance();
 const Stack = createNativeStackNavigator();
-
-function Person({ id, children }: { id?: string; children: ReactNode }) {
-  const store = useChatStoreApi();
-  const [isKnown, setKnown] = useState(false);
-  useEffect(() => {
-    if (id) store.getState().setUser({ id } as never);
-    setKnown(true);
-  }, [id, store]);
-  return isKnown && children;
-}
 
 const Home = () => <Text>Home</Text>;
 
@@ -45,32 +28,18 @@ function Conversation() {
 
 const open = (threadId?: string, userId?: string) =>
   render(
-    <SafeAreaProvider>
-      <OverlayProvider>
-        <QueryClientProvider client={queryClient}>
-          <ChatStoreProvider>
-            <PowerSyncProvider>
-              <ThreadProvider>
-                <Person id={userId}>
-                  <NavigationContainer
-                    ref={navigationRef}
-                    initialState={{
-                      routes: [{ name: 'home' }, ...(threadId ? [{ name: 'thread', params: { conversationId: 'hike', threadId } }] : [])],
-                    }}
-                  >
-                    <Stack.Navigator screenOptions={{ headerShown: false }}>
-                      <Stack.Screen name="home" component={threadId ? Home : Conversation} />
-                      <Stack.Screen name="thread" component={ThreadScreen} />
-                    </Stack.Navigator>
-                  </NavigationContainer>
-                </Person>
-              </ThreadProvider>
-            </PowerSyncProvider>
-          </ChatStoreProvider>
-        </QueryClientProvider>
-      </OverlayProvider>
-    </SafeAreaProvider>,
-    { wrapper: Kit },
+    <NavigationContainer
+      ref={navigationRef}
+      initialState={{
+        routes: [{ name: 'home' }, ...(threadId ? [{ name: 'thread', params: { conversationId: 'hike', threadId } }] : [])],
+      }}
+    >
+      <Stack.Navigator screenOptions={{ headerShown: false }}>
+        <Stack.Screen name="home" component={threadId ? Home : Conversation} />
+        <Stack.Screen name="thread" component={ThreadScreen} />
+      </Stack.Navigator>
+    </NavigationContainer>,
+    screenKit(userId),
   );
 
 beforeAll(async () => {

@@ -1,5 +1,4 @@
 import { View } from 'react-native';
-import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
@@ -12,12 +11,12 @@ afterEach(() => vi.unstubAllGlobals());
 
 const open = (onSelectGif: (gif: GifItem) => void) =>
   render(
-    <SafeAreaProvider>
+    <>
       <View style={{ height: 400 }}>
         <GifPicker onSelectGif={onSelectGif} onInputFocus={() => {}} />
       </View>
       <button type="button">After</button>
-    </SafeAreaProvider>,
+    </>,
     { wrapper: Kit },
   );
 const answer = (titles: string[]) =>

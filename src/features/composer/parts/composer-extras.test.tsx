@@ -1,5 +1,3 @@
-import type { ReactNode } from 'react';
-import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
@@ -18,12 +16,6 @@ vi.mock('@/messaging/places/location-service', () => ({
 }));
 afterEach(() => vi.restoreAllMocks());
 
-const Screen = ({ children }: { children?: ReactNode }) => (
-  <SafeAreaProvider>
-    <Kit>{children}</Kit>
-  </SafeAreaProvider>
-);
-
 test('the place is sent once, and by nobody who has no one to send it to', async () => {
   const { promise, resolve: arrive } = Promise.withResolvers<void>();
   const sendLocationMessage = vi.fn(() => promise);
@@ -35,7 +27,7 @@ test('the place is sent once, and by nobody who has no one to send it to', async
     </MessageComposer>
   );
   const button = page.getByRole('button', { name: 'Share Location' });
-  const { rerender } = await render(show(0), { wrapper: Screen });
+  const { rerender } = await render(show(0), { wrapper: Kit });
   await expect.element(button).toBeDisabled();
   await rerender(show(1));
   await button.click();

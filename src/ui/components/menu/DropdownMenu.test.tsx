@@ -1,5 +1,4 @@
 import { Text, View } from 'react-native';
-import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
@@ -15,19 +14,17 @@ test('a menu is used by keyboard and by pointer', async () => {
     { label: 'Leave Chat', onPress: () => done('leave'), destructive: true },
   ];
   await render(
-    <SafeAreaProvider>
-      <Kit>
-        <View style={{ alignItems: 'flex-end', padding: 16 }}>
-          <DropdownTrigger items={items} placement="bottom-right">
-            {({ ref, onPress }) => (
-              <Touchable ref={ref} onPress={onPress}>
-                <Text>Options</Text>
-              </Touchable>
-            )}
-          </DropdownTrigger>
-        </View>
-      </Kit>
-    </SafeAreaProvider>,
+    <Kit>
+      <View style={{ alignItems: 'flex-end', padding: 16 }}>
+        <DropdownTrigger items={items} placement="bottom-right">
+          {({ ref, onPress }) => (
+            <Touchable ref={ref} onPress={onPress}>
+              <Text>Options</Text>
+            </Touchable>
+          )}
+        </DropdownTrigger>
+      </View>
+    </Kit>,
   );
   const trigger = page.getByRole('button', { name: 'Options' });
   const menu = page.getByRole('menu');

@@ -1,5 +1,4 @@
 import { Text } from 'react-native';
-import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
@@ -30,13 +29,11 @@ const after = (ms: number) => new Promise((go) => setTimeout(go, ms));
 beforeEach(async () => {
   done.mockClear();
   await render(
-    <SafeAreaProvider>
-      <Kit>
-        <OverlayProvider>
-          <Screen />
-        </OverlayProvider>
-      </Kit>
-    </SafeAreaProvider>,
+    <Kit>
+      <OverlayProvider>
+        <Screen />
+      </OverlayProvider>
+    </Kit>,
   );
 });
 

@@ -1,6 +1,5 @@
 import { useRef, useState } from 'react';
 import { Text, TextInput, View } from 'react-native';
-import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
@@ -44,11 +43,9 @@ function Screen({ kind: Sheet }: { kind: typeof BottomSheetModal | typeof Bottom
 
 const show = (kind: Parameters<typeof Screen>[0]['kind']) =>
   render(
-    <SafeAreaProvider>
-      <Kit>
-        <Screen kind={kind} />
-      </Kit>
-    </SafeAreaProvider>,
+    <Kit>
+      <Screen kind={kind} />
+    </Kit>,
   );
 
 const ways: [string, () => unknown][] = [
@@ -129,11 +126,9 @@ function Form({ onText }: { onText: (text: string) => void }) {
 
 test('what is written in a sheet stays while the one before it leaves', async () => {
   await render(
-    <SafeAreaProvider>
-      <Kit>
-        <Two />
-      </Kit>
-    </SafeAreaProvider>,
+    <Kit>
+      <Two />
+    </Kit>,
   );
   await button('Next').click();
   await page.getByLabelText('Passphrase').fill('plum jam');
@@ -170,11 +165,9 @@ function Entry({ onSubmit }: { onSubmit: () => void }) {
 
 test('a sheet that asks once more has the keyboard in its empty field', async () => {
   await render(
-    <SafeAreaProvider>
-      <Kit>
-        <Retry />
-      </Kit>
-    </SafeAreaProvider>,
+    <Kit>
+      <Retry />
+    </Kit>,
   );
   const field = page.getByRole('textbox', { name: 'Passphrase' });
   await button('Restore').click();
@@ -212,11 +205,9 @@ let load: () => void;
 
 test('what comes into an open sheet only later has the focus then', async () => {
   await render(
-    <SafeAreaProvider>
-      <Kit>
-        <Loading />
-      </Kit>
-    </SafeAreaProvider>,
+    <Kit>
+      <Loading />
+    </Kit>,
   );
   (button('Attach').element() as HTMLElement).focus();
   await userEvent.keyboard('{Enter}');
