@@ -1,29 +1,31 @@
-import { PortalHost, PortalProvider } from '@gorhom/portal';
+import { PortalHost } from '@gorhom/portal';
+import { NavigationContainer } from '@react-navigation/native';
 import { useFonts } from 'expo-font';
 import { useEffect, useState } from 'react';
 import { ScrollView, View } from 'react-native';
-import { initialWindowMetrics, SafeAreaProvider, useSafeAreaInsets } from 'react-native-safe-area-context';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { createChatStore } from '@/chat/store/chat-store';
+import { getPowerSyncInstance } from '@/data/power-sync-manager';
 import { hideLaunchScreen } from '@/platform/app/launch-screen';
-import { GestureHandlerRootView } from '@/platform/motion/gestures';
 import { Touchable } from '@/platform/screen/touchable';
-import { OverlayProvider } from '@/ui/components/overlay/overlay';
-import { FontProvider, QueltText, ThemeContext, useTheme } from '@/ui/design';
-import { AppThemeContext } from '@/ui/design/theme/app-theme';
+import { QueltText, useTheme } from '@/ui/design';
 import { fontFiles } from '@/ui/design/typography/font-files';
+import { Frame } from '../Frame';
+import { Providers } from '../Providers';
 import { baseTopics } from './base-topics';
+import { person } from './chat-samples';
+import { chatTopics } from './chat-topics';
 import { componentTopics } from './component-topics';
 import { kitTopics } from './kit-topics';
 import { overlayTopics } from './overlay-topics';
 
-const topics = { ...componentTopics, ...overlayTopics, ...kitTopics, ...baseTopics };
+const topics = { ...chatTopics, ...componentTopics, ...overlayTopics, ...kitTopics, ...baseTopics };
 type Topic = keyof typeof topics;
-
-const FONTS = { regular: 'Quelt-Regular', medium: 'Quelt-Medium', bold: 'Quelt-Bold', regularItalic: 'Quelt-Regular' };
 
 function Pages() {
   const { colors, toggleTheme } = useTheme();
   const { top, bottom } = useSafeAreaInsets();
-  const [topic, setTopic] = useState<Topic>('Headers');
+  const [topic, setTopic] = useState<Topic>('Messages');
   const Shown = topics[topic];
   return (
     <View style={{ flex: 1, paddingTop: top, backgroundColor: colors.surface_elevated }}>
@@ -59,26 +61,25 @@ function Chip({ name, isChosen = false, onPress }: { name: string; isChosen?: bo
   );
 }
 
+function somebody() {
+  const store = createChatStore();
+  store.getState().setSession({ token: '', refreshToken: '', user: person });
+  return store;
+}
+
 /** Every piece of the interface in every state, for those who build it. Part of the development build only. */
 export function Gallery() {
   const [hasFonts] = useFonts(fontFiles);
+  const [store] = useState(somebody);
   useEffect(hideLaunchScreen, []);
   return (
-    <SafeAreaProvider initialMetrics={initialWindowMetrics}>
-      <GestureHandlerRootView style={{ flex: 1 }}>
-        <ThemeContext>
-          <AppThemeContext>
-            <FontProvider fonts={FONTS}>
-              <OverlayProvider>
-                <PortalProvider>
-                  {hasFonts && <Pages />}
-                  <PortalHost name="message-portal" />
-                </PortalProvider>
-              </OverlayProvider>
-            </FontProvider>
-          </AppThemeContext>
-        </ThemeContext>
-      </GestureHandlerRootView>
-    </SafeAreaProvider>
+    <Frame>
+      <Providers powerSyncInstance={getPowerSyncInstance()} store={store}>
+        <NavigationContainer>
+          {hasFonts && <Pages />}
+          <PortalHost name="message-portal" />
+        </NavigationContainer>
+      </Providers>
+    </Frame>
   );
 }

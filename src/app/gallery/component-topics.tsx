@@ -25,15 +25,11 @@ import { AppLoader } from '@/ui/components/waiting/AppLoader';
 import { Blank } from '@/ui/components/waiting/Blank';
 import { LoaderAnimation } from '@/ui/components/waiting/LoaderAnimation';
 import { Header, QueltText, useTheme } from '@/ui/design';
-import { Sample } from './Sample';
+import { picture, Sample } from './Sample';
 
 const LONG = 'A title that is much longer than any screen is wide, with a second half that nobody will ever read';
 const nothing = () => {};
 const row = { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: 16 } as const;
-
-const picture = `data:image/svg+xml,${encodeURIComponent(
-  '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9"><path fill="#7aa" d="M0 0h9v9H0z"/><circle cx="4" cy="4" r="2" fill="#fd8"/></svg>',
-)}`;
 
 const Headers = () => (
   <>
