@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { readdirSync, writeFileSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { signIn } from '../../server/test-person';
 import type { getPowerSyncInstance } from '../../src/data/power-sync-manager';
@@ -66,19 +66,23 @@ describe.each(systems)('two people on %s', (os) => {
     await expect.poll(() => [...jonas.notes.keys()].join()).toContain(`opened ${maps}`);
   });
 
-  it('share what another app hands over', async () => {
-    const folder = `${mara.folder}/cache/shares`;
-    mkdirSync(folder);
-    writeFileSync(`${folder}/1`, 'Bread, milk');
-    const files = [{ tempPath: `${folder}/1`, fileName: 'Shopping.txt', mimeType: 'text/plain' }];
-    mara.emit('url', { url: `mivra://actions/share?images=${encodeURIComponent(JSON.stringify(files))}` });
-    await mara.type('Select conversations to share', 'For tonight');
+  it('share what another app hands over, whether the app runs or not', async () => {
+    const photo = { name: 'Lake #1 (50%).jpg', mimeType: 'image/jpeg', content: 'a photo' };
+    const list = { name: 'Shopping.txt', mimeType: 'text/plain', content: 'Bread, milk' };
+    mara.show('background');
+    mara.share({ text: 'At the lake', files: [photo, list] });
+    await mara.find('Remove Shopping.txt');
     await mara.press('Jonas');
     await mara.press('Send');
+    await jonas.find('At the lake');
     await jonas.find('Shopping.txt');
-    await jonas.find('For tonight');
     await mara.find('Message Jonas');
-    expect(readdirSync(folder)).toEqual([]);
+
+    mara = await phones.start({ storage: mara.end(), shared: { text: '[{"tempPath":"a text like any other"}]' } });
+    await mara.press('Jonas');
+    await mara.press('Send');
+    await jonas.find('[{"tempPath":"a text like any other"}]');
+    expect(readdirSync(`${mara.folder}/cache/shares`)).toEqual([]);
   });
 
   it('find everything again after the app has ended', async () => {

@@ -27,12 +27,16 @@ export const ShareIntentModule = {
   removeListener(listener: ShareListener) {
     if (listeners.delete(listener) && !listeners.size) stop();
   },
-  /** iPhones and browsers bring shares by link. False for a link that is none. */
+  /** Browsers bring shares by link; an iPhone's says that there is one. False for a link that is none. */
   takeLink(url: string): boolean {
+    if (/^mivra:\/\/expo-sharing\b/i.test(url)) {
+      void shareIntake.checkPendingNow();
+      return true;
+    }
     const items = itemsOfLink(url, shareIntake.folder);
     if (items) handleShareData(items);
     return Boolean(items);
   },
-  /** Android keeps shares until they are taken, which also happens by itself whenever the app comes to the front. @public */
+  /** Phones keep shares until they are taken, which also happens by itself whenever the app comes to the front. */
   checkPendingNow: () => shareIntake.checkPendingNow(),
 };

@@ -17,6 +17,11 @@ test.each<[string, string, object[]]>([
     [taken('/cache/shares/1'), { mimeType: 'application/octet-stream', address: '/cache/shares/2', isTemporary: true, source: 'external' }],
   ],
   [
+    'a photo with its words',
+    JSON.stringify([{ mimeType: 'text/plain', data: 'At the lake' }, file({ tempPath: '/cache/shares/1' })]),
+    [text('At the lake'), taken('/cache/shares/1')],
+  ],
+  [
     "another app's address",
     JSON.stringify([file({ contentUri: 'content://media/external/5' })]),
     [taken('content://media/external/5', false)],

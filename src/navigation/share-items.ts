@@ -33,6 +33,8 @@ function filesIn(json: string, folder: string): ShareItem[] | undefined {
   const isList = Array.isArray(list) && list.length > 0 && list.every((file) => typeof file === 'object' && file && !Array.isArray(file));
   if (!isList) return undefined;
   return (list as Record<string, unknown>[]).flatMap((file) => {
+    // The words that came with them.
+    if (isText(file.data)) return text(file.data);
     const source = sourceIn(folder, file);
     const mimeType = isText(file.mimeType) ? file.mimeType : 'application/octet-stream';
     return source ? { mimeType, ...(isText(file.fileName) && { fileName: file.fileName }), ...source, source: 'external' } : [];

@@ -1,5 +1,6 @@
 import type { Offers } from './index-of-names';
 import type { Announced } from './notifications';
+import type { Shared } from './shares';
 
 export type Start = {
   /** The build names the push service's files. */
@@ -8,6 +9,8 @@ export type Start = {
   pressed?: Record<string, string>;
   /** the app's own notification that was pressed last */
   opened?: Announced;
+  /** what another app shares with this one that is closed */
+  shared?: Shared;
   /** A push wakes the scripts: nobody looks, and there is no screen. */
   isWoken?: boolean;
   /** the call that was answered in an iPhone's own call screen before the scripts ran */

@@ -40,8 +40,8 @@ export type KnownAttachments = {
 
 onClearPersonalData('media files', async () => {
   const { documents, library, caches, temporary } = fileSystem.folders;
-  for (const folder of [`${documents}/media`, `${library}/media`, `${caches}/previews`, `${caches}/audio`, temporary])
-    await fileSystem.remove(folder);
+  const cached = ['previews', 'audio', 'shares'].map((name) => `${caches}/${name}`);
+  for (const folder of [`${documents}/media`, `${library}/media`, ...cached, temporary]) await fileSystem.remove(folder);
   wanted().clear();
 });
 

@@ -11,13 +11,17 @@ const DAY_MS = 24 * 3600 * 1000;
 /** The first screen needs the database more. */
 const START_MS = 3000;
 
-/** Removes what was being worked on when the app was closed. Another window may be at its own files, but not for a whole day. */
+/**
+ * Removes what was being worked on when the app was closed, and what other apps shared and nobody sent. Another window may be at its own
+ * files, but not for a whole day.
+ */
 export async function removeOldWorkingFiles() {
-  const { temporary } = fileSystem.folders;
-  for (const { name } of await fileSystem.list(temporary)) {
-    const [, id = ''] = /^[a-z-]+-([\da-f]{8}-[\da-f]{4}-7.*)/.exec(name) ?? [];
-    if ((madeAt(id) ?? Number.POSITIVE_INFINITY) < clock.now() - DAY_MS) await fileSystem.remove(`${temporary}/${name}`);
-  }
+  const { temporary, caches } = fileSystem.folders;
+  for (const folder of [temporary, `${caches}/shares`])
+    for (const { name } of await fileSystem.list(folder)) {
+      const [, id = ''] = /^[a-z-]+-([\da-f]{8}-[\da-f]{4}-7.*)/.exec(name) ?? [];
+      if ((madeAt(id) ?? Number.POSITIVE_INFINITY) < clock.now() - DAY_MS) await fileSystem.remove(`${folder}/${name}`);
+    }
 }
 
 /** Removes what was chosen and never sent, and what deleted messages have left. What comes in from now on isn't among it. */

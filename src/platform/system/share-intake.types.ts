@@ -1,6 +1,6 @@
 /**
- * The app's own Android module for what other apps share: a text, or the JSON list of the files that were shared. It keeps each until it
- * is cleared, and emits "Android-ShareReceived" when one comes while the app runs.
+ * The app's own Android module for what other apps share: a text, or the JSON list of the files that were shared, with the words that
+ * came with them. It keeps each until it is cleared, and emits "Android-ShareReceived" when one comes while the app runs.
  */
 export type ShareDataModule = {
   getPendingShareData(): Promise<string[] | null>;
@@ -12,6 +12,6 @@ export type ShareIntake = {
   folder: string;
   /** Gives each share once, those from before the start included. Gives back the function that ends the listening. */
   onShare(listener: (payload: string) => void): () => void;
-  /** Takes what the module holds by now. */
+  /** Takes what is there by now. */
   checkPendingNow(): Promise<void>;
 };

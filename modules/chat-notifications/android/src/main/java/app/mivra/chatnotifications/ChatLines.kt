@@ -30,4 +30,6 @@ fun List<ChatLine>.packed(): Array<String> =
   flatMap { listOf(it.messageId, it.text, it.name, it.personKey, it.writtenAt.toString()) }.toTypedArray()
 
 fun linesIn(packed: Array<String>): List<ChatLine> =
-  packed.toList().chunked(5) { (messageId, text, name, personKey, writtenAt) -> ChatLine(messageId, text, name, personKey, writtenAt.toLong()) }
+  packed.toList().chunked(5) { (messageId, text, name, personKey, writtenAt) ->
+    ChatLine(messageId, text, name, personKey, writtenAt.toLong())
+  }

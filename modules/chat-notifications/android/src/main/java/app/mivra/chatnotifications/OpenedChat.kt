@@ -1,6 +1,6 @@
 package app.mivra.chatnotifications
 
-/** The conversation whose notification was pressed. It waits in memory until the scripts take it: a press that starts the process starts them too. */
+/** The conversation whose notification was pressed, until the scripts take it: a press that starts the process starts them too. */
 object OpenedChat {
   private var pressed: String? = null
   private var handedOver: String? = null
