@@ -7,6 +7,7 @@ import { Sessions } from './accounts/sessions';
 import { Tokens } from './accounts/tokens';
 import { callRoutes } from './calls/call-routes';
 import { Calls } from './calls/calls';
+import { PhonePushes, type SendPush } from './calls/phone-pushes';
 import { CallRooms } from './calls/rooms';
 import type { CallServer } from './calls/seats';
 import { AutoDelete } from './conversations/auto-delete';
@@ -54,6 +55,8 @@ export type RuntimeOptions = {
   ringMs?: number;
   /** a LiveKit server; without one, calls take place here */
   callServer?: Required<CallServer>;
+  /** the service that wakes phones; without one nothing rings while its app is closed */
+  sendPush?: SendPush;
   /** ports of this machine that stand in for websites, by name */
   sites?: Sites;
   entrances?: Entrances;
@@ -101,7 +104,8 @@ export async function run(
     secret: store.setting('call_secret', () => randomBytes(32).toString('base64url')),
   };
   const rooms = new CallRooms(callServer);
-  const calls = new Calls(store, membership, connections, options.ringMs ?? 45_000, (...whom) => rooms.closeRoom(...whom));
+  const phones = new PhonePushes(store, options.sendPush ?? (() => {}));
+  const calls = new Calls(store, membership, connections, phones, options.ringMs ?? 45_000, (...whom) => rooms.closeRoom(...whom));
   rooms.mayEnter = calls.mayEnter;
   rooms.onChange = (seat, isHere) => calls.follow(seat, isHere);
 

@@ -6,6 +6,7 @@ import type { Connections } from '../realtime/connections';
 import type { Caller } from '../rest/http';
 import { forbidden, notFound, Refusal } from '../rest/refusal';
 import type { Store } from '../store/store';
+import type { PhonePushes } from './phone-pushes';
 import type { Seat } from './seats';
 
 export type CallType = 'voice' | 'video';
@@ -47,6 +48,7 @@ export class Calls {
     private readonly store: Store,
     private readonly membership: Membership,
     private readonly connections: Connections,
+    private readonly phones: PhonePushes,
     private readonly ringMs: number,
     private readonly closeRoom: (room: string, userId?: string) => void,
   ) {}
@@ -117,7 +119,9 @@ export class Calls {
     for (const [other, guest] of call.guests) {
       if (other === userId) continue;
       if (this.isBusy(other)) guest.gone = setTimeout(() => this.leave(id, other, 'busy'), BUSY_AFTER_MS);
-      this.tell(other, 'call:incoming', this.invitation(call, other));
+      const invitation = this.invitation(call, other);
+      this.tell(other, 'call:incoming', invitation);
+      this.phones.ring(other, invitation);
     }
     return call;
   }
@@ -158,6 +162,7 @@ export class Calls {
     call.answeredAt ??= Date.now();
     this.awaitArrival(id, userId, guest);
     clearTimeout(call.timer);
+    this.phones.quiet(userId, id, deviceId);
     this.tell(userId, 'call:cancelled', { callId: id, disconnectReason: 'answered_elsewhere' }, (device) => device !== deviceId);
     for (const [other, { state, deviceId: own }] of call.guests)
       if (state === 'in') this.tell(other, 'call:answered', { callId: id, userId }, (device) => device === own);
@@ -179,6 +184,7 @@ export class Calls {
     const wasRinging = guest.state === 'ringing';
     guest.state = 'out';
     clearTimeout(guest.gone);
+    if (wasRinging) this.phones.quiet(userId, id);
     const states = [...call.guests.values()].map(({ state }) => state);
     const isOver =
       states.filter((state) => state === 'in').length < 2 && (call.answeredAt || userId === call.startedBy || !states.includes('ringing'));
@@ -208,6 +214,7 @@ export class Calls {
     this.calls.delete(call.id);
     this.store.update('calls', call.id, { ended_at: now(), end_reason: end });
     this.tellAll(call, `call:${end}`, { disconnectReason, endedBy });
+    for (const [userId, { state }] of call.guests) if (state === 'ringing') this.phones.quiet(userId, call.id);
     this.closeRoom(call.id);
   }
 

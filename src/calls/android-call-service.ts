@@ -3,11 +3,12 @@ import { log } from '@/platform/basics/log';
 import { nativeCalls } from '@/platform/calls/native-calls';
 import { type IncomingCallInfo, readCall } from './call-records';
 
-const MISSING = '[AndroidCallService] Missing required call data fields';
+const UNSTOPPED = '[AndroidCallService] Failed to stop foreground service:';
 
 type Handlers = {
   answered(call: IncomingCallInfo): unknown;
-  declined(call: IncomingCallInfo): unknown;
+  /** ends once the caller has been told */
+  declined(call: IncomingCallInfo): Promise<unknown>;
   rings(call: IncomingCallInfo): unknown;
   isAnswering(callId: string): boolean;
 };
@@ -18,20 +19,22 @@ class AndroidCallService {
   private activeCallId: string | null = null;
 
   start({ answered, declined, rings, isAnswering }: Handlers) {
-    const read = (handle: (call: IncomingCallInfo) => unknown, complaint: string) => (data: unknown) => {
-      const call = readCall(data);
-      if (call) return handle(call);
-      log.error(complaint);
-    };
+    const read =
+      (handle: (call: IncomingCallInfo) => unknown, complaint = '[AndroidCallService] Missing required call data fields') =>
+      async (data: unknown) => {
+        const call = readCall(data);
+        if (call) return handle(call);
+        log.error(complaint);
+      };
     appState.onChange((state) => {
       if (!this.ringing) return;
-      if (state === 'active') this.stop();
+      if (state === 'active') this.dismiss();
       // The phone's question for the microphone covers the app too.
       else if (!isAnswering(this.ringing.callId)) this.ring(this.ringing);
     });
     nativeCalls.foregroundService?.listen({
-      answered: read(answered, MISSING),
-      declined: read(declined, MISSING),
+      answered: read(answered),
+      declined: read(declined),
       opened: read(rings, '[AndroidCallService] Missing required fields for incoming call'),
     });
   }
@@ -42,26 +45,38 @@ class AndroidCallService {
 
   private ring = (call: IncomingCallInfo) =>
     this.run('[AndroidCallService] Failed to start foreground service:', nativeCalls.foregroundService?.start(call));
-  private stop = () => this.run('[AndroidCallService] Failed to stop foreground service:', nativeCalls.foregroundService?.stop());
+  private dismiss = () => this.run(UNSTOPPED, nativeCalls.foregroundService?.dismiss());
+  private end = () => this.run(UNSTOPPED, nativeCalls.foregroundService?.stop());
 
   /** The app itself rings while somebody looks at it. */
   handleIncomingCall(call: IncomingCallInfo) {
     this.ringing = call;
-    if (appState.current() === 'active') this.stop();
+    if (appState.current() === 'active') this.dismiss();
     else this.ring(call);
   }
 
-  /** Somebody has answered: it rings no more, also when the app is covered before the call is connected. */
-  stopRinging(callId: string) {
-    if (this.ringing?.callId !== callId) return;
-    this.ringing = null;
-    this.stop();
+  /** Somebody answers: from now on the phone may be locked, and they are heard all the same. */
+  answering(callId: string) {
+    this.activeCallId = callId;
+    this.updateServiceState(callId, 'Call in progress');
   }
 
-  /** From here on the notification tells of the call under way. */
-  updateServiceState(callId: string, text: string) {
+  /** It could not be answered yet. */
+  ringOn(callId: string) {
+    if (this.activeCallId !== callId) return;
+    this.activeCallId = null;
+    this.end();
+    if (this.ringing && appState.current() !== 'active') this.ring(this.ringing);
+  }
+
+  enterCall(callId: string) {
     this.ringing = null;
-    this.activeCallId = callId;
+    this.dismiss();
+    this.answering(callId);
+  }
+
+  updateServiceState(callId: string, text: string) {
+    if (this.activeCallId !== callId) return;
     this.run('[AndroidCallService] Failed to update service state:', nativeCalls.foregroundService?.updateState(text));
   }
 
@@ -73,7 +88,7 @@ class AndroidCallService {
     if (this.activeCallId === callId) this.activeCallId = null;
     if (this.ringing?.callId === callId) this.ringing = null;
     if (this.activeCallId || this.ringing) return;
-    this.stop();
+    this.end();
     this.run('[AndroidCallService] Failed to leave the lock screen:', nativeCalls.foregroundService?.leaveLockScreen());
   }
 }

@@ -51,7 +51,7 @@ useCallStore.subscribe(({ activeCallId, callStatus, incomingCall }) => {
 export const enterCall: typeof callActions.setActiveCall = (call, ...rest) => {
   callsOver.delete(call.callId);
   callWindow.take();
-  phoneCalls.answered(call.callId);
+  phoneCalls.enter(call.callId);
   events.emit('listens', 'call');
   callActions.setActiveCall(call, ...rest);
 };
@@ -137,6 +137,17 @@ export async function hangUp(callId = state().activeCallId, reason?: string) {
   if (!callIsOver(callId, reason) || isTold) return;
   await tellEnd(callId);
   if (conversationId) await historyChanged(conversationId);
+}
+
+const OPENS_AGAIN_MS = 3000;
+let absence: ReturnType<typeof setTimeout> | undefined;
+
+/** A phone may close the app's window in the middle of a call, and open it anew after a change of its settings. Whoever doesn't come back has left. */
+export function showCall(callId: string) {
+  clearTimeout(absence);
+  return () => {
+    absence = setTimeout(() => void hangUp(callId), OPENS_AGAIN_MS);
+  };
 }
 
 /** The call can't take place here. Its screen says why until somebody leaves it; the others aren't kept waiting. */

@@ -109,11 +109,13 @@ export const isAnswering = (callId: string) => answers.has(callId);
 async function accept(call: IncomingCall, callType: CallType): Promise<Answer> {
   const { callId, roomName, conversationId, initiatedBy: peerName, callActionToken } = call;
   if (!(await checkAndRequestCallPermissions(callType === 'video'))) return 'refused';
+  phoneCalls.answering(callId);
   try {
     const credentials = await credentialsFor(callId, callActionToken);
     if (!callsOver.has(callId) && state().activeCallId !== callId) await hangUp();
     // Declined, or given up by the caller, while the server was asked.
     if (callsOver.has(callId)) {
+      phoneCalls.end(callId);
       await endCall(callId).catch(() => {});
       return 'over';
     }
@@ -125,7 +127,10 @@ async function accept(call: IncomingCall, callType: CallType): Promise<Answer> {
   } catch (failure) {
     log.error('[IncomingCallModal] Failed to answer call:', failure);
     const { status = 0 } = failure as CallError;
-    if (status !== 404 && status !== 409) return failure as CallError;
+    if (status !== 404 && status !== 409) {
+      if (isRinging(callId)) phoneCalls.ringOn(callId);
+      return failure as CallError;
+    }
     callIsOver(callId, 'cancelled');
     dismissCall(callId);
     return 'over';

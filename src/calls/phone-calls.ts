@@ -9,7 +9,9 @@ export const phoneCalls = {
     if (nativeCalls.ringInApp) androidCallService.handleIncomingCall(call);
     else callKeepService.displayIncomingCall(call);
   },
-  answered: (callId: string) => androidCallService.stopRinging(callId),
+  answering: (callId: string) => androidCallService.answering(callId),
+  ringOn: (callId: string) => androidCallService.ringOn(callId),
+  enter: (callId: string) => androidCallService.enterCall(callId),
   start: (call: IncomingCallInfo) => callKeepService.startOutgoingCall(call),
   connected(callId: string) {
     callKeepService.reportCallConnected(callId);

@@ -18,7 +18,7 @@ export const firebaseModules = (host: Host) => ({
   NativeRNFBTurboMessaging: {
     getConstants: () => ({ isAutoInitEnabled: true, isRegisteredForRemoteNotifications: true }),
     getInitialNotification: async () => (host.start.pressed ? { data: host.start.pressed } : null),
-    getToken: async () => 'push-token',
+    getToken: async () => host.pushToken,
     hasPermission: async () => 1,
     requestPermission: async () => 1,
     signalBackgroundMessageHandlerSet() {},

@@ -1,5 +1,5 @@
 import { type ComponentType, useEffect, useState } from 'react';
-import { failCall } from '@/calls/call-control';
+import { failCall, showCall } from '@/calls/call-control';
 import { useCallError, useCallStore, useIncomingCall } from '@/calls/call-store';
 import { nativeCalls } from '@/platform/calls/native-calls';
 import { CallError } from './CallError';
@@ -16,6 +16,7 @@ function ActiveCallScreen({ callId, Content }: { callId: string; Content?: CallC
   const failure = useCallError();
   const isAnswering = useCallStore((state) => state.nativeAnswerInProgress);
   const canConnect = useCallStore((state) => Boolean(state.livekitToken && state.livekitUrl));
+  useEffect(() => showCall(callId), [callId]);
   if (failure) return <CallError callId={callId} text={failure} />;
   if (isAnswering) return <CallLoading callId={callId} />;
   if (!canConnect) return <CallError callId={callId} title="Connection failed" text="Unable to get call credentials" />;

@@ -56,6 +56,7 @@ export class TestPhone {
   private readonly voipPushes: VoipPushes = { listen: (events) => this.events.listen(events), handled() {} };
   private readonly foregroundService: CallForegroundService = {
     start: async ({ callId }) => void this.shown.add(callId),
+    dismiss: async () => this.shown.clear(),
     stop: async () => this.shown.clear(),
     updateState: async () => {},
     leaveLockScreen: async () => {

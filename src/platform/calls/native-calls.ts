@@ -1,60 +1,36 @@
 import { requireOptionalNativeModule } from 'expo';
-import { PermissionsAndroid, Platform } from 'react-native';
+import { AppRegistry, PermissionsAndroid, Platform } from 'react-native';
 import RNCallKeep from 'react-native-callkeep';
 import VoipPushNotification from 'react-native-voip-push-notification';
+import { type TellsEvents, takeWhenever } from '../app/kept-by-android';
 import { log } from '../basics/log';
-import { settings } from '../basics/settings';
 import type { CallForegroundService, NativeCalls, PhoneCall, SystemCalls, VoipPushes } from './native-calls.types';
 
 const isIos = process.env.EXPO_OS === 'ios';
 
-type Subscription = { remove(): void };
-type ForegroundModule = Pick<CallForegroundService, 'start' | 'stop' | 'updateState' | 'leaveLockScreen'> & {
-  /** JSON texts of what was done while nobody listened */
-  takeEarlierEvents(): { name: string; call: string }[];
-  addListener(name: string, listener: (event: { call: string }) => void): Subscription;
+type ForegroundModule = TellsEvents & {
+  start(call: PhoneCall): Promise<void>;
+  updateState(text: string): Promise<void>;
+  stop(): Promise<void>;
+  leaveLockScreen(): Promise<void>;
 };
-const foregroundModule = isIos ? null : requireOptionalNativeModule<ForegroundModule>('CallForegroundService');
-
-const ANDROID = {
-  alertTitle: 'Permissions Required',
-  alertDescription: 'This app needs access to your phone accounts to make and receive calls.',
-  cancelButton: 'Cancel',
-  okButton: 'OK',
-  imageName: 'ic_launcher',
-  additionalPermissions: [],
-  selfManaged: true,
-  foregroundService: {
-    channelId: `${settings.applicationId}.calls`,
-    channelName: 'Mivra Calls',
-    notificationTitle: 'Call in progress',
-    notificationIcon: 'ic_launcher',
-  },
-};
+/** What was done with a call outside the app, as JSON texts. Each stays until it is cleared. */
+type CallDataModule = Record<'getPendingCallData' | 'getPendingIncomingCall', () => Promise<string | null>> &
+  Record<'clearPendingCallData' | 'clearPendingIncomingCall' | 'dismissCallNotificationFromJS', () => Promise<void>>;
 
 const handOver = (isOurs: boolean) =>
   import('@livekit/react-native-webrtc').then(({ RTCAudioSession }) =>
     isOurs ? RTCAudioSession.audioSessionDidActivate() : RTCAudioSession.audioSessionDidDeactivate(),
   );
 
-/** iOS has its side set up before the scripts load, since a push may ring before. */
+/** It is set up before the scripts load, since a push may ring before. */
 const system: SystemCalls = {
-  handsOverSound: isIos,
-  async setup() {
-    if (!isIos) {
-      await RNCallKeep.setup({ ios: { appName: 'Mivra' }, android: ANDROID });
-      if (!(await RNCallKeep.hasPhoneAccount())) log.warn('CallKeepService: The phone has no account for calls yet');
-      await RNCallKeep.checkPhoneAccountEnabled();
-    }
-    RNCallKeep.setAvailable(true);
-  },
+  handsOverSound: true,
+  setup: async () => RNCallKeep.setAvailable(true),
   displayIncomingCall: ({ callId, callerId, callerName, hasVideo }) =>
     RNCallKeep.displayIncomingCall(callId, callerId, callerName, 'generic', hasVideo),
-  startCall({ callId, callerId, callerName, hasVideo }) {
-    // Android's would take the sound over, from the speaker button and from headsets, or ignore the call for want of permissions.
-    if (isIos) RNCallKeep.startCall(callId, callerId, callerName, 'generic', hasVideo);
-  },
-  reportConnected: (callId) => (isIos ? RNCallKeep.reportConnectedOutgoingCallWithUUID(callId) : RNCallKeep.setCurrentCallActive(callId)),
+  startCall: ({ callId, callerId, callerName, hasVideo }) => RNCallKeep.startCall(callId, callerId, callerName, 'generic', hasVideo),
+  reportConnected: (callId) => RNCallKeep.reportConnectedOutgoingCallWithUUID(callId),
   endCall: (callId) => RNCallKeep.endCall(callId),
   setMuted: (callId, isMuted) => RNCallKeep.setMutedCall(callId, isMuted),
   listen({ answered, ended, muted, audio }) {
@@ -70,18 +46,17 @@ const system: SystemCalls = {
       RNCallKeep.addEventListener('didActivateAudioSession', audioIs(true)),
       RNCallKeep.addEventListener('didDeactivateAudioSession', audioIs(false)),
     ];
-    if (isIos)
-      void RNCallKeep.getInitialEvents().then(
-        (events) => {
-          for (const { name, data } of events ?? []) {
-            if (name === 'RNCallKeepPerformAnswerCallAction') answered(data.callUUID);
-            if (name === 'RNCallKeepPerformEndCallAction') ended(data.callUUID);
-            if (name === 'RNCallKeepDidActivateAudioSession') audioIs(true)();
-          }
-          RNCallKeep.clearInitialEvents();
-        },
-        (failure) => log.error('CallKeepService: Error checking initial events:', failure),
-      );
+    void RNCallKeep.getInitialEvents().then(
+      (events) => {
+        for (const { name, data } of events ?? []) {
+          if (name === 'RNCallKeepPerformAnswerCallAction') answered(data.callUUID);
+          if (name === 'RNCallKeepPerformEndCallAction') ended(data.callUUID);
+          if (name === 'RNCallKeepDidActivateAudioSession') audioIs(true)();
+        }
+        RNCallKeep.clearInitialEvents();
+      },
+      (failure) => log.error('CallKeepService: Error checking initial events:', failure),
+    );
     return () => {
       for (const listener of listeners) listener.remove();
     };
@@ -105,37 +80,57 @@ const voipPushes: VoipPushes = {
   handled: (callId) => VoipPushNotification.onVoipNotificationCompleted(callId),
 };
 
-const overForeground = (module: ForegroundModule): CallForegroundService => ({
-  start: (call: PhoneCall) => module.start(call),
-  stop: () => module.stop(),
-  updateState: (text) => module.updateState(text),
-  leaveLockScreen: () => module.leaveLockScreen(),
-  listen({ answered, declined, opened }) {
-    const handlers: Record<string, (data: unknown) => void> = {
-      CallAnswered: answered,
-      CallDeclined: declined,
-      IncomingCallFromLockScreen: opened,
-    };
-    const listeners = Object.entries(handlers).map(([name, handle]) => module.addListener(name, ({ call }) => handle(JSON.parse(call))));
-    for (const { name, call } of module.takeEarlierEvents()) handlers[name]?.(JSON.parse(call));
-    return () => {
-      for (const listener of listeners) listener.remove();
-    };
-  },
-});
+function foregroundService(): CallForegroundService | undefined {
+  const module = requireOptionalNativeModule<ForegroundModule>('CallForegroundService');
+  const calls = requireOptionalNativeModule<CallDataModule>('CallDataModule');
+  if (!module || !calls) return undefined;
+  /** While nobody looks, Android lets timers run only as long as a task of the scripts does: this one lasts as long as the call. */
+  let talk: Promise<void> | undefined;
+  let endTalk = () => {};
+  AppRegistry.registerHeadlessTask('CallTask', () => async () => talk);
+
+  return {
+    start: (call) => module.start(call),
+    dismiss: () => calls.dismissCallNotificationFromJS(),
+    updateState(text) {
+      talk ??= new Promise((done) => {
+        endTalk = done;
+      });
+      return module.updateState(text);
+    },
+    stop() {
+      talk = undefined;
+      endTalk();
+      return module.stop();
+    },
+    leaveLockScreen: () => module.leaveLockScreen(),
+    listen({ answered, declined, opened }) {
+      AppRegistry.registerHeadlessTask('CallDeclined', () => async (call) => void (await declined(call)));
+      const take = (kept: 'CallData' | 'IncomingCall', handle: (call: unknown) => unknown) => async () => {
+        const call = await calls[`getPending${kept}`]();
+        if (!call) return;
+        await calls[`clearPending${kept}`]();
+        handle(JSON.parse(call));
+      };
+      const stops = [
+        takeWhenever(module, 'CallAnswered', take('CallData', answered)),
+        takeWhenever(module, 'IncomingCallFromLockScreen', take('IncomingCall', opened)),
+      ];
+      return () => {
+        for (const stop of stops) stop();
+      };
+    },
+  };
+}
 
 /** Since Android 12 an app finds wireless headsets only with their owner's leave. */
 async function allowHeadsets() {
-  if (Platform.OS !== 'android' || Platform.Version < 31) return;
+  if (Number(Platform.Version) < 31) return;
   await PermissionsAndroid.request('android.permission.BLUETOOTH_CONNECT').catch((failure) =>
     log.warn('[Audio] Headsets could not be asked for:', failure),
   );
 }
 
-export const nativeCalls: NativeCalls = {
-  allowHeadsets,
-  system,
-  voipPushes: isIos ? voipPushes : undefined,
-  foregroundService: foregroundModule ? overForeground(foregroundModule) : undefined,
-  ringInApp: !isIos,
-};
+export const nativeCalls: NativeCalls = isIos
+  ? { system, voipPushes, ringInApp: false }
+  : { allowHeadsets, foregroundService: foregroundService(), ringInApp: true };

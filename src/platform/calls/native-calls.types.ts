@@ -40,15 +40,27 @@ export type VoipPushes = {
   handled(callId: string): void;
 };
 
-/** The app's own ringing screen for a phone that sleeps, and the notification of the call under way. */
+/** A phone's notifications of calls: one that rings while nobody looks at the app, and one that keeps the call under way alive. */
 export type CallForegroundService = {
+  /** Rings. Fails when the phone shows no notifications. */
   start(call: PhoneCall): Promise<void>;
-  stop(): Promise<void>;
+  /** Ends the ringing, and nothing else. */
+  dismiss(): Promise<void>;
+  /** From here on a call is under way, and this says what it does. */
   updateState(text: string): Promise<void>;
+  /** Nothing rings, and no call is under way. */
+  stop(): Promise<void>;
   /** Only a call lies above the lock screen, never the app without one. */
   leaveLockScreen(): Promise<void>;
-  /** Each hands over the call as it was given to `start`. Who listens first hears what happened before. */
-  listen(events: { answered: (data: unknown) => void; declined: (data: unknown) => void; opened: (data: unknown) => void }): () => void;
+  /**
+   * Each hands over the call as it was given to `start`. Who listens first hears what happened before. The phone stays awake until the
+   * caller has been told of a call that was declined.
+   */
+  listen(events: {
+    answered: (data: unknown) => unknown;
+    declined: (data: unknown) => Promise<unknown>;
+    opened: (data: unknown) => unknown;
+  }): () => void;
 };
 
 /** What the phone has for calls beside the app; in browsers they live in the page alone. */

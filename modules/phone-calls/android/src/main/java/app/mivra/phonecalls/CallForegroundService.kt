@@ -1,6 +1,7 @@
 package app.mivra.phonecalls
 
 import android.Manifest
+import android.app.Notification
 import android.app.NotificationChannel
 import android.app.NotificationManager
 import android.app.PendingIntent
@@ -11,58 +12,106 @@ import android.content.pm.PackageManager
 import android.content.pm.ServiceInfo
 import android.os.Build
 import android.os.IBinder
-import androidx.core.app.NotificationCompat
-import androidx.core.app.ServiceCompat
-import androidx.core.content.ContextCompat
+import android.os.PowerManager
+import android.util.Log
+import com.facebook.react.ReactApplication
+import com.facebook.react.bridge.Arguments
+import com.facebook.react.jstasks.HeadlessJsTaskConfig
+import com.facebook.react.jstasks.HeadlessJsTaskContext
 
 private const val CHANNEL = "call"
 private const val ID = 4502
 
-/** Android takes the microphone away from an app that nobody looks at, unless a notification says that a call is under way. */
+/** The app's own notifications have one icon. */
+fun iconOf(context: Context) = context.resources.getIdentifier("mivra_notification", "drawable", context.packageName)
+
+/**
+ * Keeps a call alive while nobody looks: without the notification Android takes the microphone away, without a task of theirs the scripts'
+ * timers stand still, and without the lock the phone falls asleep.
+ */
 class CallForegroundService : Service() {
+  private var lock: PowerManager.WakeLock? = null
+
   override fun onBind(intent: Intent?): IBinder? = null
 
   override fun onStartCommand(intent: Intent?, flags: Int, startId: Int): Int {
-    if (Build.VERSION.SDK_INT >= Build.VERSION_CODES.O) {
-      val channel = NotificationChannel(CHANNEL, "Calls", NotificationManager.IMPORTANCE_LOW)
-      getSystemService(NotificationManager::class.java).createNotificationChannel(channel)
-    }
-    val launch = packageManager.getLaunchIntentForPackage(packageName)
-    val notification = NotificationCompat.Builder(this, CHANNEL)
-      .setSmallIcon(applicationInfo.icon)
-      .setCategory(NotificationCompat.CATEGORY_CALL)
-      .setContentTitle("Mivra")
-      .setContentText(state)
-      .setContentIntent(launch?.let { PendingIntent.getActivity(this, 0, it, PendingIntent.FLAG_IMMUTABLE) })
-      .setOngoing(true)
-      .build()
-    val type = if (Build.VERSION.SDK_INT >= Build.VERSION_CODES.R) ServiceInfo.FOREGROUND_SERVICE_TYPE_MICROPHONE else 0
-    ServiceCompat.startForeground(this, ID, notification, type)
-    isRunning = true
-    // The call ended while the service was starting.
-    if (state == null) stopSelf()
+    val text = state
+    if (text == null) stopSelf()
+    // Android asks anew whether a service may come to the front, and by now nobody may see the app.
+    else if (lock != null) getSystemService(NotificationManager::class.java).notify(ID, notification(text))
+    else if (comesToFront(notification(text))) {
+      lock = getSystemService(PowerManager::class.java).newWakeLock(PowerManager.PARTIAL_WAKE_LOCK, "mivra:talk").apply { acquire() }
+      keepTimersRunning()
+    } else stopSelf()
     return START_NOT_STICKY
   }
 
   override fun onDestroy() {
-    isRunning = false
+    lock?.release()
+    lock = null
+  }
+
+  private fun comesToFront(notification: Notification) = try {
+    if (Build.VERSION.SDK_INT >= Build.VERSION_CODES.R) startForeground(ID, notification, ServiceInfo.FOREGROUND_SERVICE_TYPE_MICROPHONE)
+    else startForeground(ID, notification)
+    true
+  } catch (refused: RuntimeException) {
+    waits(refused)
+    false
+  }
+
+  private fun notification(text: String): Notification {
+    val launch = packageManager.getLaunchIntentForPackage(packageName)
+    return builder()
+      .setSmallIcon(iconOf(this))
+      .setCategory(Notification.CATEGORY_CALL)
+      .setContentTitle("Mivra")
+      .setContentText(text)
+      .setContentIntent(launch?.let { PendingIntent.getActivity(this, 0, it, PendingIntent.FLAG_IMMUTABLE) })
+      .setOngoing(true)
+      .build()
+  }
+
+  @Suppress("DEPRECATION")
+  private fun builder(): Notification.Builder {
+    if (Build.VERSION.SDK_INT < Build.VERSION_CODES.O) return Notification.Builder(this)
+    val channel = NotificationChannel(CHANNEL, "Calls", NotificationManager.IMPORTANCE_LOW)
+    getSystemService(NotificationManager::class.java).createNotificationChannel(channel)
+    return Notification.Builder(this, CHANNEL)
+  }
+
+  /** The scripts end the task with the call. */
+  private fun keepTimersRunning() {
+    val scripts = (application as ReactApplication).reactHost?.currentReactContext ?: return
+    HeadlessJsTaskContext.getInstance(scripts).startTask(HeadlessJsTaskConfig("CallTask", Arguments.createMap(), 0, true))
   }
 
   companion object {
+    /** What the notification says; nothing without a call. */
+    @Volatile
     private var state: String? = null
-    private var isRunning = false
 
     fun say(context: Context, text: String) {
-      // Whoever forbids the microphone has none to keep, and Android 14 ends an app that says it uses one.
-      if (ContextCompat.checkSelfPermission(context, Manifest.permission.RECORD_AUDIO) != PackageManager.PERMISSION_GRANTED) return
       state = text
-      ContextCompat.startForegroundService(context, Intent(context, CallForegroundService::class.java))
+      start(context)
     }
 
-    /** Android ends an app whose service is stopped before it has shown its notification. */
+    /** Also whenever the app comes to the front: before, Android may have refused, or the person not yet allowed the microphone. */
+    fun start(context: Context) {
+      if (state == null || context.checkSelfPermission(Manifest.permission.RECORD_AUDIO) != PackageManager.PERMISSION_GRANTED) return
+      try {
+        // Not as a foreground service, which Android ends the app for when it is stopped before it has shown its notification.
+        context.startService(Intent(context, CallForegroundService::class.java))
+      } catch (refused: IllegalStateException) {
+        waits(refused)
+      }
+    }
+
     fun end(context: Context) {
       state = null
-      if (isRunning) context.stopService(Intent(context, CallForegroundService::class.java))
+      context.stopService(Intent(context, CallForegroundService::class.java))
     }
+
+    private fun waits(refused: Exception) = Log.w("Mivra", "The call is kept alive once somebody sees the app: ${refused.message}")
   }
 }

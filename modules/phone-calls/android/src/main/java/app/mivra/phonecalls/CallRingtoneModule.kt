@@ -1,22 +1,22 @@
 package app.mivra.phonecalls
 
+import android.content.Context
 import android.media.AudioManager
-import android.media.Ringtone
+import android.media.MediaPlayer
 import android.media.RingtoneManager
 import android.media.ToneGenerator
-import android.os.Build
 import expo.modules.kotlin.exception.Exceptions
 import expo.modules.kotlin.modules.Module
 import expo.modules.kotlin.modules.ModuleDefinition
 
 class CallRingtoneModule : Module() {
   private var tone: ToneGenerator? = null
-  private var ringtone: Ringtone? = null
+  private var ringtone: MediaPlayer? = null
 
   private fun stop() {
     tone?.release()
     tone = null
-    ringtone?.stop()
+    ringtone?.release()
     ringtone = null
   }
 
@@ -32,15 +32,23 @@ class CallRingtoneModule : Module() {
     // The phone's own ringtone, for a call that the app itself shows.
     AsyncFunction("playIncomingRingtone") {
       stop()
-      val context = appContext.reactContext ?: throw Exceptions.ReactContextLost()
-      ringtone = RingtoneManager.getRingtone(context, RingtoneManager.getDefaultUri(RingtoneManager.TYPE_RINGTONE))?.apply {
-        audioAttributes = RINGTONE
-        if (Build.VERSION.SDK_INT >= Build.VERSION_CODES.P) isLooping = true
-        play()
-      }
+      ringtone = ringtoneOf(appContext.reactContext ?: throw Exceptions.ReactContextLost())
     }
 
     AsyncFunction("stopRingtone") { stop() }
     OnDestroy { stop() }
+  }
+
+  /** A player, since the system's own ringtones go on for ever only from Android 9 on. None where the owner has chosen silence. */
+  private fun ringtoneOf(context: Context): MediaPlayer? {
+    if (RingtoneManager.getActualDefaultRingtoneUri(context, RingtoneManager.TYPE_RINGTONE) == null) return null
+    return MediaPlayer().apply {
+      setAudioAttributes(RINGTONE)
+      // By this name the system hands out its own copy; the file itself may be closed to the app.
+      setDataSource(context, RingtoneManager.getDefaultUri(RingtoneManager.TYPE_RINGTONE))
+      isLooping = true
+      prepare()
+      start()
+    }
   }
 }

@@ -1,0 +1,42 @@
+package app.mivra.phonecalls
+
+import android.app.Activity
+import android.os.Build
+import android.view.WindowManager
+import java.lang.ref.WeakReference
+
+/** Only a call brings the app over the lock screen, and only for as long as it lasts: chats stay behind the lock. */
+object LockScreen {
+  /** No part of the intent that opens the app: Android hands that one over again whenever it brings the app back. */
+  @Volatile
+  private var isCovered = false
+
+  /** A window that was open when the phone was locked is only shown again, and told nothing. */
+  @Volatile
+  private var window = WeakReference<Activity>(null)
+
+  fun cover() = set(true)
+
+  fun leave() = set(false)
+
+  private fun set(next: Boolean) {
+    isCovered = next
+    window.get()?.let { activity -> activity.runOnUiThread { place(activity) } }
+  }
+
+  fun follow(activity: Activity) {
+    window = WeakReference(activity)
+    place(activity)
+  }
+
+  private fun place(activity: Activity) {
+    if (Build.VERSION.SDK_INT >= Build.VERSION_CODES.O_MR1) {
+      activity.setShowWhenLocked(isCovered)
+      activity.setTurnScreenOn(isCovered)
+      return
+    }
+    @Suppress("DEPRECATION")
+    val flags = WindowManager.LayoutParams.FLAG_SHOW_WHEN_LOCKED or WindowManager.LayoutParams.FLAG_TURN_SCREEN_ON
+    if (isCovered) activity.window.addFlags(flags) else activity.window.clearFlags(flags)
+  }
+}
