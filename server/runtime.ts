@@ -109,7 +109,7 @@ export async function run(
   rooms.mayEnter = calls.mayEnter;
   rooms.onChange = (seat, isHere) => calls.follow(seat, isHere);
 
-  sessions.onNewDevice = (userId, deviceId) => log.repeatChanges(userId, deviceId);
+  sessions.onOpen = delivery.begin;
   membership.onChange = (change) => {
     news.tell(change);
     notices.write(change);

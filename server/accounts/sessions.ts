@@ -18,7 +18,7 @@ export class Sessions {
   ) {}
 
   /** called with the person and their device */
-  onNewDevice: (userId: string, deviceId: string) => void = () => {};
+  onOpen: (userId: string, deviceId: string) => void = () => {};
 
   /** A person has one session on a device: a new sign-in ends the former one. */
   open(userId: string, deviceId: string) {
@@ -34,15 +34,7 @@ export class Sessions {
         expires_at: Date.now() + REFRESH_SECONDS * 1000,
         created_at: now(),
       });
-      // A new device gets what happens from now on; a known one goes on where it was.
-      const isNew = this.store.run(
-        `INSERT INTO device_positions (user_id, device_id, number)
-         SELECT ?1, ?2, coalesce((SELECT max(number) FROM conversation_log), 0)
-         WHERE NOT EXISTS (SELECT 1 FROM device_positions WHERE user_id = ?1 AND device_id = ?2)`,
-        userId,
-        deviceId,
-      );
-      if (isNew) this.onNewDevice(userId, deviceId);
+      this.onOpen(userId, deviceId);
     });
     return { token: this.token('api', { userId, deviceId, sessionId }), refreshToken };
   }

@@ -83,7 +83,7 @@ it('sends again what a device may not have stored when its connection broke', as
   await soon(() => expect(ids(other.sync.got('device_sync_realtime'))).toEqual(['before', 'before', 'meanwhile']));
 });
 
-it('keeps nothing of a message that was deleted for everyone but its name, which a new device hears', async () => {
+it('keeps nothing of a message that was deleted for everyone but its name, which everybody hears who signs in', async () => {
   const open = (await goOnline(server, mara)).open(chat);
   await open.joined;
   for (const id of ['gone', 'stays']) {
@@ -94,13 +94,22 @@ it('keeps nothing of a message that was deleted for everyone but its name, which
   const { sync } = await goOnline(server, jonas);
   await soon(() => expect(sync.got('message:update').map(({ action, content }) => content ?? action)).toEqual(['stays, better', 'delete']));
 
-  // It may get both messages from a backup, as they were before. It hears nothing else of what was before its time.
-  const laptop = await goOnline(server, await signIn(server, 'jonas@mivra.example', 'jonas-laptop'));
-  await soon(() => expect(laptop.sync.received).toHaveLength(2));
-  expect(laptop.sync.got('message:update')).toMatchObject([
-    { action: 'delete', messageIds: ['gone'], isDeletedForAll: true, conversationId: chat, senderId: mara.id },
-    { action: 'edit', messageId: 'stays', content: 'stays, better', senderId: mara.id },
-  ]);
+  // They may get both messages from a backup, as they were before. Who wrote them is no exception.
+  for (const [email, device] of [
+    ['jonas@mivra.example', 'jonas-laptop'],
+    ['jonas@mivra.example', jonas.deviceId],
+    ['mara@mivra.example', mara.deviceId],
+    ['mara@mivra.example', mara.deviceId],
+  ] as const) {
+    const back = await goOnline(server, await signIn(server, email, device));
+    await soon(() =>
+      expect(back.sync.got('message:update').slice(-2)).toMatchObject([
+        { action: 'delete', messageIds: ['gone'], isDeletedForAll: true, conversationId: chat, senderId: mara.id },
+        { action: 'edit', messageId: 'stays', content: 'stays, better', senderId: mara.id },
+      ]),
+    );
+    await back.leave();
+  }
 });
 
 it('keeps one conversation for two people, which comes back with the next message to who deleted it', async () => {
@@ -264,7 +273,7 @@ it('limits what one person can put on others, whichever way it is sent', async (
   });
 });
 
-it('gives somebody who signs out and in what they hadn’t read, and nothing that they had', async () => {
+it('gives whoever signs in what they hadn’t read, and nothing that they had', async () => {
   const [phone, other] = [await goOnline(server, mara), await goOnline(server, jonas)];
   const [open, opposite] = [phone.open(chat), other.open(chat)];
   await Promise.all([open.joined, opposite.joined]);
@@ -273,6 +282,9 @@ it('gives somebody who signs out and in what they hadn’t read, and nothing tha
   await jonas.ask('POST', '/api/auth/logout', {});
   await soon(() => expect(other.socket.isConnected()).toBe(false));
   await open.push('new:local_message', message('meanwhile'));
-  const back = await goOnline(server, await signIn(server, 'jonas@mivra.example', 'jonas-phone'));
-  await soon(() => expect(ids(back.sync.got('device_sync_realtime'))).toEqual(['unread', 'meanwhile']));
+  // The second sign-in follows a sign-out of which nothing is known here.
+  for (const device of ['jonas-phone', 'jonas-phone', 'jonas-laptop']) {
+    const back = await goOnline(server, await signIn(server, 'jonas@mivra.example', device));
+    await soon(() => expect(ids(back.sync.got('device_sync_realtime'))).toEqual(['unread', 'meanwhile']));
+  }
 });

@@ -6,7 +6,7 @@ import { presenceTopic } from '../realtime/mailbox';
 import { Trail } from '../realtime/trail';
 import type { Caller } from '../rest/http';
 import type { Store } from '../store/store';
-import type { ConversationLog, Entry } from './log';
+import type { ConversationLog, Entry, Position } from './log';
 import { messageText } from './log';
 import type { Membership } from './membership';
 import { notificationId } from './notification-id';
@@ -74,25 +74,29 @@ export class Delivery {
     );
   }
 
-  /** Whoever signs out removes what they had, and its keys: it would come back unreadable. What they haven't read still comes. */
-  forget({ userId, deviceId }: Caller) {
-    const position = this.position(userId, deviceId);
-    const next = this.log.firstUnread(userId, position);
+  /**
+   * Somebody signs in. Their device gets what happens from now on, a known one also what it has missed. It may have nothing of what was
+   * before, even without a sign-out that was heard of here: so what its person hasn't read comes once more, and what has become of the rest.
+   */
+  begin = (userId: string, deviceId: string) => {
     this.store.run(
-      'UPDATE device_positions SET number = ? WHERE user_id = ? AND device_id = ?',
-      next === undefined ? this.log.newest() : next - 1,
+      `INSERT INTO device_positions (user_id, device_id, number, unread_up_to) VALUES (?, ?, 0, ?)
+       ON CONFLICT (user_id, device_id) DO UPDATE SET number = 0, unread_up_to = max(number, unread_up_to)`,
       userId,
       deviceId,
+      this.log.newest(),
     );
+    this.log.repeatChanges(userId, deviceId);
+  };
+
+  /** Whoever signs out removes what they had, and its keys: it would come back unreadable. */
+  forget({ userId, deviceId }: Caller) {
+    this.store.run('UPDATE device_positions SET number = ? WHERE user_id = ? AND device_id = ?', this.log.newest(), userId, deviceId);
   }
 
   private position(userId: string, deviceId: string) {
-    const row = this.store.get<{ number: number }>(
-      'SELECT number FROM device_positions WHERE user_id = ? AND device_id = ?',
-      userId,
-      deviceId,
-    );
-    return row?.number ?? 0;
+    const sql = 'SELECT number, unread_up_to AS unreadUpTo FROM device_positions WHERE user_id = ? AND device_id = ?';
+    return this.store.get<Position>(sql, userId, deviceId) ?? { number: 0, unreadUpTo: 0 };
   }
 
   /** A device is back and gets what it missed. Gives how far it had got. */
@@ -106,7 +110,7 @@ export class Delivery {
       this.note(channel, entry.number);
       if (entry.message_id && userId !== entry.sender_id) this.delivered(entry, userId);
     }
-    return position;
+    return Math.max(position.number, position.unreadUpTo);
   }
 
   busyFor(channel: Channel) {

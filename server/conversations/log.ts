@@ -38,6 +38,10 @@ export const inTheirTime = (userId: string) => `EXISTS (
   AND entry.number > place.after_number AND entry.number <= coalesce(place.up_to_number, entry.number))`;
 export const IN_THEIR_TIME = inTheirTime('?1');
 
+/** How far a device has got. Up to the second number it gets only what its person hasn't read. */
+export type Position = { number: number; unreadUpTo: number };
+const CHATS = 'SELECT DISTINCT conversation_id AS id FROM memberships WHERE user_id = ?';
+
 /** so many numbers of the log */
 const TOLD_AT_ONCE = 10_000;
 
@@ -141,10 +145,11 @@ export class ConversationLog {
   }
 
   /**
-   * A new device may get messages from an old copy. So it hears which of them are gone or were corrected, as it would have at the time. The
+   * Whoever signs in may get messages from an old copy. So their device hears which of them are gone or were corrected, as it would have at the time. The
    * encrypted text of a correction was never for this device: it asks for that once the message is there.
    */
   repeatChanges(userId: string, deviceId: string) {
+    this.store.run("DELETE FROM conversation_log WHERE kind = 'update' AND only_user_id = ? AND only_device_id = ?", userId, deviceId);
     const into =
       'INSERT INTO conversation_log (kind, conversation_id, sender_id, sender_device_id, payload, only_user_id, only_device_id, received_at)';
     this.store.run(
@@ -187,18 +192,21 @@ export class ConversationLog {
    * What a device has missed since it was last here. What is for one person alone reaches them also after they left. Its own pins are among
    * it: without them the last word would be one of somebody else's that is only being repeated.
    */
-  missedBy(userId: string, deviceId: string, after: number) {
-    return this.store.all<Entry>(
+  missedBy(userId: string, deviceId: string, { number, unreadUpTo }: Position) {
+    const chats = number < unreadUpTo ? this.store.all<{ id: string }>(CHATS, userId) : [];
+    const unread = chats.flatMap(({ id }) => this.unread(userId, id, unreadUpTo)).filter((entry) => entry.number > number);
+    const missed = this.store.all<Entry>(
       `SELECT entry.* FROM conversation_log AS entry
        WHERE entry.conversation_id IN (SELECT conversation_id FROM memberships WHERE user_id = ?1)
        AND entry.number > ?3 AND entry.deleted_at IS NULL AND (entry.only_user_id = ?1 OR ${IN_THEIR_TIME})
        AND coalesce(entry.only_user_id, ?1) = ?1 AND coalesce(entry.only_device_id, ?2) = ?2
-       AND (entry.sender_id <> ?1 OR entry.sender_device_id <> ?2
+       AND (entry.sender_id <> ?1 OR entry.sender_device_id <> ?2 OR entry.only_device_id = ?2
          OR (entry.kind = 'update' AND entry.payload ->> 'action' IN ('pin', 'unpin'))) ORDER BY entry.number`,
       userId,
       deviceId,
-      after,
+      Math.max(number, unreadUpTo),
     );
+    return [...unread.sort((one, other) => one.number - other.number), ...missed];
   }
 
   /** The messages of others that a person hasn't read yet, up to the given number. */
@@ -212,19 +220,6 @@ export class ConversationLog {
       conversationId,
       upTo,
     );
-  }
-
-  /** The first message after the given number, in any conversation, that the person hasn't read. */
-  firstUnread(userId: string, after: number) {
-    const row = this.store.get<{ first: number | null }>(
-      `SELECT min(entry.number) AS first FROM conversation_log AS entry
-       LEFT JOIN read_positions AS seen ON seen.user_id = ?1 AND seen.conversation_id = entry.conversation_id
-       WHERE entry.number > ?2 AND entry.message_id IS NOT NULL AND entry.sender_id <> ?1 AND entry.deleted_at IS NULL AND ${IN_THEIR_TIME}
-       AND (entry.number > coalesce(seen.number, 0) OR entry.number IN (SELECT number FROM passed_over WHERE user_id = ?1))`,
-      userId,
-      after,
-    );
-    return row?.first ?? undefined;
   }
 
   /** The person has read these, and all others up to the last one but those that they couldn't open. */

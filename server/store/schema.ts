@@ -310,11 +310,12 @@ CREATE INDEX IF NOT EXISTS log_pins ON conversation_log (conversation_id, number
   WHERE kind = 'update' AND payload ->> 'action' IN ('pin', 'unpin');
 CREATE INDEX IF NOT EXISTS log_expiry ON conversation_log (expires_at) WHERE expires_at IS NOT NULL AND deleted_at IS NULL;
 
--- How far each device has got in that log.
+-- How far each device has got in that log. Up to the second number it gets only what its person hasn't read.
 CREATE TABLE IF NOT EXISTS device_positions (
   user_id TEXT NOT NULL REFERENCES users (id),
   device_id TEXT NOT NULL,
   number INTEGER NOT NULL,
+  unread_up_to INTEGER NOT NULL DEFAULT 0,
   PRIMARY KEY (user_id, device_id)
 ) WITHOUT ROWID;
 
