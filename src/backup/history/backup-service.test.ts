@@ -57,6 +57,8 @@ test('a lost history comes back with the passphrase alone, and nothing is lost t
   await write('corrected', 'frist');
   await write('linked', 'https://lake.example');
   await write('taken back', 'a secret');
+  const answer = { id: 'answer', conversationId: 'c', senderId: 'ada', content: 'me too', replyToMessageId: 'taken back' };
+  await messages.upsertMany([{ ...answer, replyPreview: 'a secret' }]);
   await messages.upsertMany([{ id: 'sent', conversationId: 'c', senderId: 'ada', content: 'in a tunnel', status: 'sending' }]);
   const link = { messageId: 'linked', conversationId: 'c', url: 'https://lake.example', createdAt: '' };
   await messages.createMessageLink({ id: 'found by the old phone', ...link });
@@ -89,7 +91,9 @@ test('a lost history comes back with the passphrase alone, and nothing is lost t
   stop();
 
   const since = { corrected: 'first', sent: 'in a tunnel', new: 'written to the new phone' };
-  expect(await texts()).toEqual({ old: 'marzipan', linked: 'https://lake.example', ...since });
+  expect(await texts()).toEqual({ old: 'marzipan', linked: 'https://lake.example', 'taken back': null, answer: 'me too', ...since });
+  expect(await messages.getMessage('taken back')).toMatchObject({ isDeletedForAll: true });
+  expect(await messages.getMessage('answer')).toMatchObject({ replyPreview: null });
   expect(await messages.getMessage('sent')).toMatchObject({ status: 'sent' });
   expect(await db.query.messageLinks.findMany()).toHaveLength(1);
   expect(await messages.searchMessages('marzi')).toMatchObject([{ id: 'old' }]);

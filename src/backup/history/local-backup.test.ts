@@ -154,6 +154,16 @@ test('a file that claims to be larger than it is, or unpacks to a thousand times
   expect(bringIn).not.toHaveBeenCalled();
 });
 
+test('a file brings back what its reader had removed here, but no words that their writer has taken back', async () => {
+  await messages.upsertMany([{ id: 'regretted', conversationId: 'c', senderId: 'bo', content: 'nougat' }]);
+  shared.path = at('exported.zip');
+  await exportBackup();
+  await messages.softDeleteMessages(['regretted'], true);
+  await messages.hardDeleteMessages(['now', 'regretted']);
+  expect([await take(shared.path), await texts()]).toEqual(['Restore Complete', ['marzipan', null]]);
+  expect(await messages.getMessage('regretted')).toMatchObject({ isDeletedForAll: true });
+});
+
 test('nobody whom an open file lets speak in a chat for two takes the friend’s place there', async () => {
   const chat = 'ada-and-bo';
   await powerSync.execute("INSERT INTO conversations (id, type) VALUES (?, 'direct')", [chat]);

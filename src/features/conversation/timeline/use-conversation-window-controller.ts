@@ -1,4 +1,4 @@
-import { useCallback, useLayoutEffect, useRef } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useRef } from 'react';
 import {
   addNewer,
   addNewest,
@@ -13,6 +13,7 @@ import {
 import { useChatStoreApi } from '@/chat/store/chat-store';
 import { WINDOW } from '@/chat/store/message-actions';
 import { useDatabase } from '@/data/use-database';
+import { events } from '@/platform/basics/events';
 import { PAGE, type useHistoryLoader } from './use-history-loader';
 
 /** Decides which messages of the open conversation the store holds: the newest ones, or those around the one that is read. */
@@ -44,6 +45,12 @@ export function useConversationWindowController(conversationId: string, history:
       closeWindow(store, conversationId);
     };
   }, [store, messagesRepo, conversationId, showNewest]);
+
+  // A restored history may hold what belongs here. Who reads far back stays there, and finds it on the way.
+  useEffect(
+    () => events.on('databaseReinitialized', () => void (readWindow(store, conversationId).end ? setFetchNextPage(true) : showNewest())),
+    [store, conversationId, showNewest, setFetchNextPage],
+  );
 
   /** Makes sure that the message can be scrolled to. Tells whether the device has it. */
   const bringIntoWindow = useCallback(
