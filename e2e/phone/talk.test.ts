@@ -75,7 +75,10 @@ describe.each(systems)('two people on %s', (os) => {
     await mara.press('Jonas');
     await mara.press('Send');
     await jonas.find('At the lake');
-    await jonas.find('Shopping.txt');
+    await jonas.press(/^Shopping\.txt/);
+    await expect
+      .poll(() => [...jonas.notes.keys()].join())
+      .toContain(`showed Shopping.txt by ${os === 'ios' ? 'the viewer' : 'another app'}`);
     await mara.find('Message Jonas');
 
     mara = await phones.start({ storage: mara.end(), shared: { text: '[{"tempPath":"a text like any other"}]' } });
