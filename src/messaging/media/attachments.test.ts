@@ -61,7 +61,7 @@ const words = (length: number) => new TextEncoder().encode('the secret of the la
 /** A file as the picker hands it over, on Mara's phone. */
 const picked = (name: string, content: Uint8Array<ArrayBuffer>, type = 'application/pdf') =>
   mara.on(async () => {
-    const path = `${fileSystem.folders.documents}/media/sent/files/${newId()}`;
+    const path = `${fileSystem.folders.library}/media/sent/files/${newId()}`;
     const file = await fileSystem.create(path);
     await file.write(content);
     await file.close();
@@ -261,7 +261,7 @@ test('who signs in anew, without files, has their own ones back from the server;
     expect(sent.media.map(({ status }) => status)).toEqual(['uploaded', 'uploaded']);
     return sent;
   });
-  await mara.on(() => fileSystem.remove(`${fileSystem.folders.documents}/media`));
+  await mara.on(() => fileSystem.remove(`${fileSystem.folders.library}/media`));
   const attachments = mara.on(() => new Attachments(mara.device));
   const state = (id = '') => attachments.known.getState().files[id];
   for (const item of message.media) await mara.on(() => attachments.locate(message, item));

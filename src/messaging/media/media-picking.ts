@@ -74,7 +74,8 @@ export async function createInstantMediaPreview(asset: PickedAsset, onProgress?:
   const target = `${{ image: senderPaths.images, video: senderPaths.videos, file: senderPaths.files }[kind]}/${name}`;
   const [{ width, height }] = await Promise.all([sizeOf(asset, kind), copyWithoutPlace(pathOfFile(uri), target, onProgress)]);
   const url = addressOfFile(target);
-  const thumbnailPath = kind === 'image' ? await smallPicture(target, { width, height }, `${senderPaths.thumbnails}/${id}.jpg`) : undefined;
+  const thumbnailPath =
+    kind === 'image' ? await smallPicture(target, { width, height }, `${senderPaths.thumbnails}/${id}_small.jpg`) : undefined;
   return {
     id,
     name,

@@ -8,7 +8,6 @@ import type { OnShare } from '@/platform/disk/file-system.types';
 import { freeName } from '@/platform/disk/free-name';
 import { isOutOfRoom } from '@/platform/disk/no-room';
 import { MediaPathsService } from '@/platform/media/media-paths-service';
-import { MediaStorageService } from '@/platform/media/media-storage-service';
 import { pictures } from '@/platform/media/pictures';
 import { readSound } from '@/platform/media/sound';
 import { videos } from '@/platform/media/videos';
@@ -63,7 +62,6 @@ async function moveToStorage(path: string, name: string, kind: StorageKind, medi
     const stableFileName = await freeName(generated, isTaken);
     const target = `${folder}/${stableFileName}`;
     await copyWithoutPlace(path, target, onProgress);
-    await MediaStorageService.scanMediaFile(target, mimeType);
     return { filePath: addressOfFile(target), stableFileName };
   });
 }

@@ -3,6 +3,7 @@ import type { OwnDevice } from '@/device/own-device';
 import { clock, wait } from '@/platform/basics/clock';
 import { madeAt } from '@/platform/basics/ids';
 import { fileSystem } from '@/platform/disk/file-system';
+import { innerPaths } from '@/platform/media/media-folders';
 import { MediaPathsService } from '@/platform/media/media-paths-service';
 import { ifAlone } from '@/platform/tabs/alone';
 import { unstored } from '../outgoing/unstored';
@@ -27,9 +28,12 @@ export async function removeOldWorkingFiles() {
 /** Removes what was chosen and never sent, and what deleted messages have left. What comes in from now on isn't among it. */
 export const removeForgottenFiles = (device: OwnDevice) =>
   ifAlone(async () => {
-    const { senderPaths, receiverPaths } = await MediaPathsService.getStoragePaths();
-    const folders = [...new Set([...Object.values(senderPaths), ...Object.values(receiverPaths)])].filter(Boolean);
-    const lists = await Promise.all(folders.map(async (folder) => (await fileSystem.list(folder)).map(({ name }) => `${folder}/${name}`)));
+    const { senderPaths } = await MediaPathsService.getStoragePaths();
+    const inner = innerPaths();
+    const folders = new Set([senderPaths, inner.senderPaths, inner.receiverPaths].flatMap((paths) => Object.values(paths)));
+    const lists = await Promise.all(
+      [...folders].map(async (folder) => (await fileSystem.list(folder)).map(({ name }) => `${folder}/${name}`)),
+    );
     const unsent = unstored.of(device).flatMap(({ media }) => media);
     await wait(START_MS);
     await removeForgotten(device.instance.powerSync, lists.flat(), unsent);

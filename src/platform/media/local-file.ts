@@ -26,8 +26,8 @@ const decoded = (path: string) => {
 
 /** A file of another app, which Android lends. */
 async function isStillLent(address: string, hasPersistentPermission: unknown, isOwn: boolean): Promise<boolean> {
-  const isValid = hasPersistentPermission ? await MediaStorageService.validateContentUri(address) : undefined;
-  if (isValid !== undefined || isOwn) return isValid ?? true;
+  if (hasPersistentPermission) return MediaStorageService.validateContentUri(address);
+  if (isOwn) return true;
   const size = await fileSystem
     .sizeOf(address)
     .catch((failure) => void log.warn('[MediaFileUtils] Basic Android content URI validation failed:', failure));

@@ -1,4 +1,5 @@
-import type { MediaStorageInfo, MediaStoragePaths } from './media-storage.types';
+import { fileSystem } from '../disk/file-system';
+import type { MediaKind, MediaStorageInfo, MediaStoragePaths } from './media-storage.types';
 
 export const pathsOf = (info: MediaStorageInfo): MediaStoragePaths => {
   const images = info.imagesSentPath || info.imagesPath;
@@ -15,7 +16,8 @@ export const pathsOf = (info: MediaStorageInfo): MediaStoragePaths => {
 };
 
 /** The app's own folders, which nobody else looks into. */
-export const privatePaths = (media: string): MediaStoragePaths => {
+export const innerPaths = (): MediaStoragePaths => {
+  const media = `${fileSystem.folders.library}/media`;
   const sent = `${media}/sent`;
   return {
     senderPaths: {
@@ -28,3 +30,11 @@ export const privatePaths = (media: string): MediaStoragePaths => {
     receiverPaths: { images: `${media}/images`, videos: `${media}/videos`, audio: `${media}/audio`, documents: `${media}/documents` },
   };
 };
+
+/** Puts a received file into them. Gives its path there. */
+export async function keepInside(path: string, name: string, kind: MediaKind): Promise<string> {
+  const { images, videos, audio, documents } = innerPaths().receiverPaths;
+  const target = `${{ image: images, video: videos, audio, document: documents }[kind]}/${name}`;
+  await fileSystem.move(path, target);
+  return target;
+}

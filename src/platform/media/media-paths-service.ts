@@ -1,39 +1,15 @@
-import { Platform } from 'react-native';
 import { log } from '../basics/log';
 import { singleFlight } from '../basics/single-flight';
-import { fileSystem } from '../disk/file-system';
-import { pathsOf, privatePaths } from './media-folders';
-import type { MediaPaths, MediaStorageInfo, MediaStoragePaths } from './media-storage.types';
-import { mediaStorageModule } from './media-storage-module';
+import { innerPaths, pathsOf } from './media-folders';
+import type { MediaPaths, MediaStoragePaths } from './media-storage.types';
+import { MediaStorageService } from './media-storage-service';
 
-const { documents, library } = fileSystem.folders;
-
-/** Where the module would put things, when it can't say so. */
-const usualFolders = (): MediaStorageInfo => {
-  const [root, images, videos, audio, files] =
-    Platform.OS === 'ios'
-      ? [`${documents}/Mivra/Media`, 'Mivra Images', 'Mivra Videos', 'Mivra Audio', 'Mivra Documents']
-      : ['/storage/emulated/0', 'Pictures/Mivra', 'Movies/Mivra', 'Music/Mivra', 'Download/Mivra'];
-  return {
-    imagesPath: `${root}/${images}`,
-    videosPath: `${root}/${videos}`,
-    audioPath: `${root}/${audio}`,
-    documentsMediaPath: `${root}/${files}`,
-  };
-};
-
-async function askForPaths(): Promise<MediaStoragePaths> {
-  if (!mediaStorageModule?.getStorageInfo) {
-    log.warn('MediaPathsService: MediaStorageModule not available, using internal storage fallback');
-    return privatePaths(`${library}/media`);
-  }
-  try {
-    return pathsOf(await mediaStorageModule.getStorageInfo());
-  } catch (failure) {
+/** Whatever the module fails with: the scripts themselves can write to the app's own folders alone. */
+const askForPaths = () =>
+  MediaStorageService.getStorageInfo().then(pathsOf, (failure) => {
     log.warn('MediaPathsService: Failed to get MediaStorageModule paths, using fallback:', failure);
-    return pathsOf(usualFolders());
-  }
-}
+    return innerPaths();
+  });
 
 let held: MediaStoragePaths | undefined;
 

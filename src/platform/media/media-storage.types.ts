@@ -11,13 +11,27 @@ export type MediaPaths = {
   getCachedStoragePaths(): MediaStoragePaths | undefined;
 };
 
-/** Files that the gallery and other apps know too. Nothing fails; where the system can't tell, there is no answer. */
+export type MediaKind = 'image' | 'video' | 'audio' | 'document';
+
+/** Files that the gallery and other apps know too. */
 export type MediaStorage = {
-  /** Lets the gallery know of a file. */
+  /** Moves a received file to where people find it, in place of an earlier one of that name. Gives its path there. */
+  saveToMediaFolder(address: string, name: string, kind: MediaKind): Promise<string>;
+  getStorageInfo(): Promise<MediaStorageInfo>;
+  /** Lets the gallery know of a file. Never fails. */
   scanMediaFile(path: string, mimeType: string): Promise<void>;
-  /** Whether an address of another app's file can still be opened. */
-  validateContentUri(address: string): Promise<boolean | undefined>;
+  /** Whether an address of another app's file can still be opened. Never fails. */
+  validateContentUri(address: string): Promise<boolean>;
+  /** Where an iPhone's file is now that was kept by a bookmark; nothing where the system can't tell. */
   resolveBookmark(bookmark: string): Promise<{ exists: boolean; path: string } | undefined>;
+  /** Of an iPhone's file. @public */
+  createBookmark(path: string): Promise<string | undefined>;
+  /** Lets the app open another app's file after its next start, too. @public */
+  takePersistableUriPermission(address: string): Promise<string>;
+  /** Whether there is a folder that people find. @public */
+  checkDirectoryExists(): Promise<boolean>;
+  /** Where files of a kind lie before they are sent. Documents are called "file" here. @public */
+  getMediaFolderPath(kind: string): Promise<string | undefined>;
 };
 
 export type LocalMedia = {
@@ -39,10 +53,10 @@ export type MediaStorageInfo = {
   documentsSentPath?: string;
 };
 
-/** The app's own module for the folders that people see in their gallery and their files. An older installation may lack any of it. */
-export type MediaStorageModule = Partial<{
-  getStorageInfo(): Promise<MediaStorageInfo>;
-  scanMediaFile(path: string, mimeType: string): Promise<void>;
-  validateContentUri(address: string): Promise<boolean>;
-  resolveBookmark(bookmark: string): Promise<{ exists: boolean; path: string } | null>;
-}>;
+/** The app's own module for the folders that people see in their gallery and their files. Each system has some of it. */
+export type MediaStorageModule = Partial<
+  Omit<MediaStorage, 'saveToMediaFolder' | 'getMediaFolderPath'> & {
+    saveToAndroidMediaFolder: MediaStorage['saveToMediaFolder'];
+    saveToiOSMediaFolder: MediaStorage['saveToMediaFolder'];
+  }
+>;
