@@ -138,12 +138,13 @@ async function startApp(signedIn: SignedInDevice) {
       };
     },
     topic: (id: string) => held.get(id),
-    /** Stores and shows a text, encrypts it for the other person's devices and one's own, and pushes it. */
-    async write(id: string, recipientId: string, content: string, messageId = newId()) {
+    /** Stores and shows a text, encrypts it for the other person's devices and one's own, and pushes it. A later version may say `more`. */
+    async write(id: string, recipientId: string, content: string, more: object = {}) {
+      const messageId = newId();
       const draft = { id: messageId, conversationId: id, content, type: 'text' as const, senderId: userId, createdAt: clock.iso() };
       const row = await device.messages.createMessage({ ...draft, senderDeviceId: deviceId });
       store.getState().addMessage(id, { ...row, readReceipts: [] });
-      const payload = await on(() => createEncryptedPayload(device.encryption, row, recipientId));
+      const payload = await on(() => createEncryptedPayload(device.encryption, { ...row, ...more }, recipientId));
       const push = () => on(() => held.get(id)?.push('new:local_message', payload));
       return { id: messageId, payload, push, reply: await push() };
     },

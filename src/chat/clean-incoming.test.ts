@@ -62,7 +62,9 @@ test.each([
   ['no sender', { ...base, senderId: '' }],
   ['an id that is no text', { ...base, id: 7 }],
   ['no readable time', { ...base, createdAt: 'yesterday' }],
-  ['an unknown type', { ...base, type: 'script' }],
+  ['a kind that is no text', { ...base, type: 7 }],
+  ['an edit', { ...base, type: 'edit' }],
+  ['the key of a history', { ...base, type: 'history' }],
 ])('%s is no message', (_, value) => expect(cleanIncoming(value)).toBeUndefined());
 
 test.each([
@@ -92,6 +94,24 @@ test('a text as long as a library and data as deep as a well come in as far as a
   expect(JSON.stringify(clean).length).toBeLessThan(200_000);
   expect(clean?.content).toMatch(/^x{50000}…$/);
   expect(clean?.media?.[0]?.metadata).toMatchObject({ width: 3 });
+  const unknown = cleanIncoming({ ...base, type: 'poll', content: library, choices: Array(5000).fill({ deep }) });
+  expect(JSON.stringify(unknown).length).toBeLessThan(300_000);
+});
+
+test('what only a later version knows is kept as it came, from device to device, and nothing of it is shown or fetched', () => {
+  const gif = {
+    id: 'a2',
+    type: 'image/gif',
+    name: 'cat.gif',
+    url: 'https://gifs.example/cat.gif',
+    metadata: { isGif: true, uri: 'file:///a' },
+  };
+  const words = { type: 'poll', content: 'Sunday? https://lake.example', choices: [{ name: 'yes' }], replyPreview: 'When?' };
+  const noted = { status: 'delivered', isPinned: true, metadata: { isForVerified: true } };
+  const kept = cleanIncoming({ ...base, ...noted, ...words, media: [gif] });
+  const details = { ...words, media: [{ ...gif, metadata: { isGif: true } }] };
+  expect(kept).toEqual({ ...base, ...noted, type: 'unknown', details });
+  expect(cleanStored(kept)).toEqual({ ...kept, links: [] });
 });
 
 test('fields of a wrong kind, empty ones and the marks of another device are left out', () => {

@@ -9,7 +9,7 @@ import { settings } from '@/platform/basics/settings';
 import { fileNameOf } from '@/platform/disk/file-name';
 import { LONGEST_TEXT, MOST_ATTACHMENTS } from './chat-message';
 import { count, data, type Fields, flag, id, isWebAddress, moment, oneOf, type Reader, records, text } from './clean-values';
-import { isKind, kindOf } from './message-kinds';
+import { isKnown, kindOf, mayBeKind } from './message-kinds';
 
 /** A message of another device with nothing in it but what may come from there. A field that it didn't carry is absent. */
 export type IncomingMessage = Partial<Omit<Message, 'id' | 'conversationId' | 'senderId' | 'createdAt'>> &
@@ -85,13 +85,12 @@ export function cleanLinks(value: unknown): IncomingLink[] {
   });
 }
 
-/** What may arrive with every kind, each field with its reader. Counts and marks that a device keeps for itself aren't among them. */
-const readers: { [Field in keyof IncomingMessage]?: Reader<NonNullable<IncomingMessage[Field]>> } = {
-  content: text,
+type Readers = { [Field in keyof IncomingMessage]?: Reader<NonNullable<IncomingMessage[Field]>> };
+
+/** What devices note of a message of whatever kind. Counts and marks that one keeps for itself aren't among them. */
+const noted: Readers = {
   isEdited: flag,
   editHistory: edits,
-  mentions: records,
-  threadInfo: data,
   metadata: data,
   deletedAt: moment,
   isDeletedForAll: flag,
@@ -105,6 +104,13 @@ const readers: { [Field in keyof IncomingMessage]?: Reader<NonNullable<IncomingM
   pinnedBy: id,
   senderDeviceId: id,
   forwardCount: count,
+};
+
+/** What is said in a message of any kind that is known. */
+const said: Readers = {
+  content: text,
+  mentions: records,
+  threadInfo: data,
   replyToMessageId: id,
   replyPreview: text,
   replySenderName: text,
@@ -112,6 +118,14 @@ const readers: { [Field in keyof IncomingMessage]?: Reader<NonNullable<IncomingM
   replyMediaIndex: count,
   media: attachments,
 };
+
+function read(readers: Readers, value: Fields): Fields {
+  const clean = Object.entries(readers).map(([field, reader]) => [field, reader(value[field])]);
+  return Object.fromEntries(clean.filter(([, found]) => found !== undefined));
+}
+
+/** Where its words stand: a device that didn't know the kind has kept them as they came. */
+const wordsOf = (message: Fields) => (message.type === 'unknown' && isRecord(message.details) ? message.details : message);
 
 /**
  * Everything that another device has written passes here right after decoding: live, in a push, from history. Gives nothing for what
@@ -121,20 +135,23 @@ export function cleanIncoming(value: unknown): IncomingMessage | undefined {
   if (!isRecord(value)) return undefined;
   const { id, conversationId, senderId } = value;
   const createdAt = dateOfWriting(value.createdAt);
-  const type = value.type ?? 'text';
-  if (!isId(id) || !isId(conversationId) || !isId(senderId) || !createdAt || !isKind(type)) return undefined;
-  const message: Fields = { id, conversationId, senderId, createdAt, type };
-  for (const [field, read] of Object.entries({ ...readers, ...kindOf(type).fields })) {
-    const clean = read(value[field]);
-    if (clean !== undefined) message[field] = clean;
+  const words = wordsOf(value);
+  const type = words.type ?? 'text';
+  if (!isId(id) || !isId(conversationId) || !isId(senderId) || !createdAt || !mayBeKind(type)) return undefined;
+  const message = { id, conversationId, senderId, createdAt, ...read(noted, value) };
+  if (isKnown(type)) {
+    const kept = words === value ? {} : { details: null };
+    return { ...message, type, ...kept, ...read({ ...said, ...kindOf(type).fields }, words) };
   }
-  return message as IncomingMessage;
+  const rest = Object.entries(words).filter(([field]) => !(field in message || field in noted));
+  return { ...message, type: 'unknown', details: data(Object.fromEntries(rest)) };
 }
 
 /** A message with all that the device that kept it had of it. */
 export function cleanStored(value: unknown): HistoryRecord | undefined {
   const message = cleanIncoming(value);
-  return message && isRecord(value) ? { ...message, links: cleanLinks(value.links) } : undefined;
+  if (!message || !isRecord(value)) return undefined;
+  return { ...message, links: message.type === 'unknown' ? [] : cleanLinks(wordsOf(value).links) };
 }
 
 /** What may not come in from another device doesn't leave this one either: where its files lie. */

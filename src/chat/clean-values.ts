@@ -30,10 +30,12 @@ function cleanData(value: unknown, depth = 0): unknown {
   if (!isRecord(value)) return value;
   const kept = Object.entries(value).filter(([key, inner]) => !DEVICE_ONLY.has(key) && (!/url$/i.test(key) || isWebAddress(inner)));
   return Object.fromEntries(
-    kept.map(([key, inner]) => [
-      key,
-      typeof inner === 'string' && /file_?name$/i.test(key) ? fileNameOf(inner) : cleanData(inner, depth + 1),
-    ]),
+    kept
+      .slice(0, MOST_RECORDS)
+      .map(([key, inner]) => [
+        key,
+        typeof inner === 'string' && /file_?name$/i.test(key) ? fileNameOf(inner) : cleanData(inner, depth + 1),
+      ]),
   );
 }
 

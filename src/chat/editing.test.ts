@@ -10,10 +10,11 @@ test.each([
   ['at the limit', 900_000, {}, false],
   ["somebody else's", 0, { senderId: 'jonas' }, false],
   ['a deleted one', 0, { deletedAt: '2026-01-01T00:00:00.000Z' }, false],
+  ['one from a newer Mivra on another device', 0, { type: 'unknown' as const }, false],
 ])('%s can be corrected or not', (_, age, more, expected) => {
   const createdAt = '2026-01-01T00:00:00.000Z';
   vi.spyOn(clock, 'now').mockReturnValue(Date.parse(createdAt) + age);
-  expect(isEditable({ id: 'm', senderId: 'me', createdAt, deletedAt: null, ...more }, 'me')).toBe(expected);
+  expect(isEditable({ id: 'm', type: 'text', senderId: 'me', createdAt, deletedAt: null, ...more }, 'me')).toBe(expected);
 });
 
 test('who answers during a correction writes the answer, with what they had begun before', () => {

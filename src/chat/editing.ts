@@ -11,8 +11,8 @@ export const EDIT_TIME_LIMIT_MS = 900_000;
 export const ageOf = ({ id, createdAt }: Pick<ChatMessage, 'id' | 'createdAt'>) => clock.now() - (madeAt(id) ?? timeOf(createdAt));
 
 /** Whether the person may still correct the message. */
-export const isEditable = (message: Pick<ChatMessage, 'id' | 'createdAt' | 'deletedAt' | 'senderId'>, userId: string) =>
-  message.senderId === userId && !message.deletedAt && ageOf(message) < EDIT_TIME_LIMIT_MS;
+export const isEditable = (message: Pick<ChatMessage, 'id' | 'type' | 'createdAt' | 'deletedAt' | 'senderId'>, userId: string) =>
+  message.senderId === userId && !message.deletedAt && message.type !== 'unknown' && ageOf(message) < EDIT_TIME_LIMIT_MS;
 
 /** Puts the message's text, or what has become of it meanwhile, into the composer. */
 export function startEdit(

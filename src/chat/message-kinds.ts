@@ -37,11 +37,21 @@ export const MESSAGE_KINDS = {
   text: written,
   media: written,
   location: { fields: { locationType: text, locationData: place }, ...named('Location') },
+  unknown: { fields: { details: data }, ...named('Update Mivra to see this message') },
 } satisfies Record<MessageType, Kind>;
 
-export const isKind = (type: unknown): type is MessageType => typeof type === 'string' && Object.hasOwn(MESSAGE_KINDS, type);
+/** What travels encrypted as well and is no message: handed over as one, it would be kept like one. */
+const OTHERS = ['edit', 'history'];
 
-export const kindOf = (type: unknown): Kind => MESSAGE_KINDS[isKind(type) ? type : 'text'];
+/** Whether a message can be of this kind, maybe in a later version. */
+export const mayBeKind = (type: unknown): type is string =>
+  typeof type === 'string' && /^[\w-]{1,40}$/.test(type) && !OTHERS.includes(type);
+
+/** Whether this version can read messages of this kind. */
+export const isKnown = (type: string): type is MessageType => type !== 'unknown' && Object.hasOwn(MESSAGE_KINDS, type);
+
+export const kindOf = (type?: string | null): Kind =>
+  type && Object.hasOwn(MESSAGE_KINDS, type) ? MESSAGE_KINDS[type as MessageType] : MESSAGE_KINDS.text;
 
 export type OwnFields = Pick<Partial<Message>, OwnColumn>;
 

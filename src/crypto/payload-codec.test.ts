@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { cleanIncoming } from '@/chat/clean-incoming';
 import type { Message } from '@/data/schema/messages';
 import { clock } from '@/platform/basics/clock';
 import { E2EError } from './e2e-error';
@@ -79,6 +80,15 @@ test('a message arrives with all its lists, as it was written', () => {
     locationData: null,
     locationType: null,
   });
+});
+
+test('what only a later version knows is handed on as it came', () => {
+  const said = { replyTo: 'r', media: [{ id: 'a', name: 'a.jpg', type: 'image/jpeg', size: 3, url: '', metadata: {} }], choices: ['yes'] };
+  const payload = { content: 'Sunday?', type: 'poll' as never, details: { isOpen: true }, metadata: { a: 1 }, ...said, id: 'm1' };
+  const stored = cleanIncoming(buildMessageFromPlaintextPayload({ ...payload, writtenBy: { senderId: 'ann' } }, meta));
+  const handedOn = messageToPlaintext(stored as Message);
+  expect(handedOn).toMatchObject(payload);
+  expect(handedOn).not.toHaveProperty('writtenBy');
 });
 
 test('envelopes name only what they need; an edit encrypts the whole message with its new text', async () => {

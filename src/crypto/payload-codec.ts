@@ -16,6 +16,8 @@ export type PlaintextPayload = {
   replyMediaIndex?: number;
   media?: Attachment[];
   locationData?: Location;
+  /** What else only its kind carries. */
+  details?: Message['details'];
   metadata?: Message['metadata'];
   /** Where the writer put it. Older clients don't say. */
   conversationId?: string;
@@ -48,9 +50,13 @@ export type DirectEnvelope = {
 };
 
 type Outgoing = Message & { media?: (Omit<MessageMedia, 'url'> & { url?: string | null })[] | null };
-export function messageToPlaintext(message: Outgoing): PlaintextPayload {
+export function messageToPlaintext(stored: Outgoing): PlaintextPayload {
+  // What this version doesn't know is handed on as it came. What was said around it was for this device.
+  const { writtenBy, isForVerified, correctedAt, editedAt, ...asItCame } = (stored.type === 'unknown' && stored.details) || {};
+  const message: Outgoing = stored.type === 'unknown' ? { ...stored, details: null, ...asItCame } : stored;
   const { locationData } = message;
   return {
+    ...asItCame,
     content: message.content || '',
     type: message.type,
     mentions: message.mentions,
@@ -67,6 +73,7 @@ export function messageToPlaintext(message: Outgoing): PlaintextPayload {
           address: (locationData.address as string) || undefined,
         }
       : undefined,
+    details: message.details ?? undefined,
     metadata: message.metadata,
     conversationId: message.conversationId,
     id: message.id,

@@ -5,6 +5,7 @@ import { useOwnDevice } from '@/device/device-provider';
 import { useSocket } from '@/line/socket-provider';
 import { ChannelsContext, type OwnChannel } from './channels';
 import { DeviceListener } from './device-listener';
+import { followKnownKinds } from './incoming/late-kinds';
 import { setRunningListener } from './running-listener';
 import { useDeviceSyncChannel } from './use-device-sync-channel';
 import { useInboxChannel } from './use-inbox-channel';
@@ -21,6 +22,7 @@ function useOwnListener(): DeviceListener | null {
   const listener = useMemo(() => device && new DeviceListener(device), [device]);
 
   useEffect(() => listener?.followTabs(), [listener]);
+  useEffect(() => (device ? followKnownKinds(device) : undefined), [device]);
   useEffect(() => (listener ? setRunningListener(listener) : undefined), [listener]);
   // This effect must stand before the hooks that join topics: events that come before it are lost.
   useEffect(() => (socket && isConnected ? listener?.conversations.follow(socket) : undefined), [socket, isConnected, listener]);

@@ -77,6 +77,16 @@ test('what is exported comes in again, and opens no later message', async () => 
     expect([await take(at(wrong)), await texts()]).toEqual(['Restore Failed', ['marzipan']]);
 });
 
+test('a message of a kind that only a later version knows comes back with the others', async () => {
+  const details = { type: 'poll', content: 'Sunday?', choices: ['yes', 'no'] };
+  await messages.upsertMany([{ id: 'poll', conversationId: 'c', senderId: 'ada', type: 'unknown', details }]);
+  shared.path = at('poll.zip');
+  await exportBackup();
+  await powerSync.execute('DELETE FROM messages');
+  expect(await take(shared.path)).toBe('Restore Complete');
+  expect(await messages.getMessage('poll')).toMatchObject({ type: 'unknown', details });
+});
+
 /** Changes an exported file and takes it in. */
 async function takeChanged(change: (file: Sqlite.Database) => void, bytes = (file: Buffer) => file) {
   shared.path = at('changed.zip');

@@ -42,20 +42,23 @@ export function mergeCopy(stored: Message, copy: Partial<Message>): Message {
   const merged = { ...stored };
   for (const [field, value] of Object.entries(copy)) if (field in stored && value !== undefined) Object.assign(merged, { [field]: value });
   if (editedAt(stored) > editedAt(copy)) {
-    const { content, isEdited, editHistory, mentions } = stored;
-    Object.assign(merged, { content, isEdited, editHistory, mentions });
+    const { type, content, isEdited, editHistory, mentions, details } = stored;
+    Object.assign(merged, { type, content, isEdited, editHistory, mentions, details });
   }
   if (stored.deletedAt) merged.isDeletedForAll ||= stored.isDeletedForAll;
   return merged;
 }
 
 /** What a deletion leaves of a message's own words. */
-export const EMPTIED = { content: null, editHistory: [], locationType: null, locationData: null } satisfies Partial<Message>;
+export const EMPTIED = { content: null, editHistory: [], locationType: null, locationData: null, details: null } satisfies Partial<Message>;
 
 /** What a deletion took away stays away, whatever a copy brings. */
 export const withoutDeletedText = (message: Message): Message => (message.deletedAt ? { ...message, ...EMPTIED } : message);
 
-/** The text moves into the history, and the new one takes its place. */
-export function editedMessage(stored: Message, content: string, editedAtMs = clock.now()) {
-  return { content, editHistory: [...(stored.editHistory ?? []), { content: stored.content ?? '', editedAt: editedAtMs }] };
+/** The text moves into the history, and the new one takes its place. That of an unknown kind stays among what came of it. */
+export function editedMessage({ type, details, ...stored }: Message, content: string, editedAt = clock.now()): Partial<Message> {
+  const isUnknown = type === 'unknown';
+  const former = String((isUnknown ? details?.content : stored.content) ?? '');
+  const editHistory = [...(stored.editHistory ?? []), { content: former, editedAt }];
+  return isUnknown ? { details: { ...details, content }, editHistory } : { content, editHistory };
 }

@@ -56,13 +56,13 @@ describe('a copy that arrives again', () => {
     await repo.addMediaToMessage(id('m'), conversationId, [picture]);
     await repo.createMessageLink(link(id('m')));
     await repo.softDeleteMessage(id('m'), true);
-    const bare = { content: null, locationData: null, isDeletedForAll: true, media: [], links: [] };
+    const bare = { content: null, editHistory: [], locationData: null, isDeletedForAll: true, media: [], links: [] };
     expect(await repo.getMessage(id('m'))).toMatchObject(bare);
 
     await repo.upsertMessage(
       record('m', { locationType: 'static', locationData: { latitude: 1 }, isDeletedForAll: false, deletedAt: null }),
     );
-    await repo.upsertMany([record('m')]);
+    await repo.upsertMany([record('m', { isEdited: true, editHistory: [{ content: 'before the edit', editedAt: 1 }] })]);
     expect(await repo.addMediaToMessage(id('m'), conversationId, [picture])).toEqual([]);
     expect(await repo.createMessageLink(link(id('m')))).toBeUndefined();
     await repo.updateMessageAfterEdit(id('m'), { content: 'edited elsewhere', isEdited: true });

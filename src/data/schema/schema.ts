@@ -6,7 +6,7 @@ import * as peopleTables from './people';
 import * as relations from './relations';
 
 /** The part before the first dot decides whether a backup can be restored. */
-export const SCHEMA_VERSION = '1.15.0';
+export const SCHEMA_VERSION = '1.16.0';
 
 /** Every table and relation, for the typed query layer. */
 export const tables = { ...conversationTables, ...peopleTables, ...messageTables, ...keyTables, ...relations };

@@ -40,7 +40,7 @@ function shorten({ id, name, type, avatar, participants = [], lastMessage, lates
           isArchived: person.isArchived,
         }) as (typeof people)[number],
     ),
-    lastMessage: lastMessage && { ...lastMessage, content: lastMessage.content?.slice(0, LONGEST_PREVIEW) ?? null },
+    lastMessage: lastMessage && { ...lastMessage, content: lastMessage.content?.slice(0, LONGEST_PREVIEW) ?? null, details: null },
     latestNotification: latestNotification && { messageTimestamp: latestNotification.messageTimestamp },
     typingUsers: [],
   };

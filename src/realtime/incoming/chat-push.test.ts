@@ -67,8 +67,8 @@ const envelope = (messageId: string, conversationId: string) => ({
 });
 
 /** Mara writes; gives the push that the server makes of it. */
-async function write(content: string): Promise<Record<string, string>> {
-  const { id, payload } = await mara.write(chat, jonas.userId, content);
+async function write(content: string, more?: object): Promise<Record<string, string>> {
+  const { id, payload } = await mara.write(chat, jonas.userId, content, more);
   const recipients = payload.message.recipients.map(({ userId, deviceId, ciphertext, messageType }) => ({
     user_id: userId,
     device_id: deviceId,
@@ -151,9 +151,10 @@ test.each([
   },
 );
 
-test('people who are mentioned are announced by their names', async () => {
-  await push(await write('Ask @[Mara](u1)'));
-  expect(chatNotifications.shown.map(({ body }) => body)).toEqual(['Ask @Mara']);
+test('a mention is announced as people read it, and what only a later version knows by what to do', async () => {
+  await push(await write('Hello @[Jonas](u-1)'));
+  await push(await write('Sunday?', { type: 'poll' }));
+  expect(chatNotifications.shown.map(({ body }) => body)).toEqual(['Hello @Jonas', 'Update Mivra to see this message']);
 });
 
 test('an open app announces nothing, and a push that comes late adds nothing', async () => {

@@ -3,6 +3,7 @@ import { readSession } from '@/api/session/session';
 import { isTokenValid } from '@/api/session/token-refresh';
 import type { ChatMessage } from '@/chat/chat-message';
 import { withoutMarkup } from '@/chat/mentions';
+import { getMessagePreviewText } from '@/chat/message-preview';
 import { isMutedNow } from '@/chat/mute';
 import { getConversationName, getParticipantName } from '@/chat/people-names';
 import { getE2EErrorCode } from '@/crypto/e2e-error';
@@ -128,7 +129,7 @@ const describe = ({ messageId, conversationId, senderId, isGroupChat, messageTim
   senderId: message ? senderId : '',
   isGroupChat,
   messageTimestampSec,
-  body: withoutMarkup(message?.content ?? '') || 'New message',
+  body: withoutMarkup((message?.type === 'unknown' ? getMessagePreviewText(message) : message?.content) || 'New message'),
   messageType: message?.type || 'text',
 });
 

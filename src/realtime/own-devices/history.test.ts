@@ -51,7 +51,7 @@ const state = () => young.listener.deviceSync.receiver.state.getState();
 const pull = () => young.on(() => young.listener.deviceSync.receiver.request('old-phone'));
 const rows = (device: ChattingDevice) =>
   device.powerSync.getAll<{ id: string; content: string | null }>(
-    'SELECT id, content, created_at, status, sender_id, is_pinned, reply_preview FROM messages ORDER BY id',
+    'SELECT id, type, content, details, created_at, status, sender_id, is_pinned, reply_preview FROM messages ORDER BY id',
   );
 
 /** Whoever has started it does something else for longer than connections last in the background. */
@@ -65,6 +65,8 @@ function turnAway() {
 test('a history moves over sealed, goes on after each broken connection and in the background, and both devices hold the same', async () => {
   await old.device.messages.upsertMany(Array.from({ length: 620 }, (_, n) => record(n)));
   await old.device.messages.upsertMany([record(5, { isPinned: true, pinnedAt: at(900), replyPreview: 'secret quote' })]);
+  const poll = { type: 'unknown', content: null, details: { type: 'poll', content: 'Sunday?', choices: ['yes', 'no'] } } as const;
+  await old.device.messages.upsertMany([record(7, poll)]);
   const metadata = { e2eeAttachment: { key: 'secret key' } };
   await old.device.messages.addMediaToMessage('m-0008', 'even', [
     { id: 'photo', name: 'lake.jpg', type: 'image/jpeg', size: 9, url: 'https://files.example/1', metadata },

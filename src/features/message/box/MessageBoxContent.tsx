@@ -7,7 +7,7 @@ import { RTEParser } from '@/ui/components/texts/RTEParser';
 import { QueltText, useTheme } from '@/ui/design';
 import { useMessageBoxContext } from './message-box-context';
 import { roomForFoot } from './message-foot';
-import { deletionNotice } from './message-sentence';
+import { noticeOf } from './message-sentence';
 import { OWN_PARTS } from './own-parts';
 import { useMentionColor } from './use-mention-color';
 import { useQuietColor } from './use-quiet-color';
@@ -19,7 +19,7 @@ export function MessageBoxContent({ children }: { children?: ReactNode }) {
   const { colors } = useTheme();
   const mentionColor = useMentionColor();
   const quiet = useQuietColor();
-  const notice = deletionNotice(message, isCurrentUserMessage);
+  const notice = noticeOf(message, isCurrentUserMessage);
   // A type that no part of the box shows is named, as in the list of conversations.
   const words = message.content || (hasMedia || OWN_PARTS[message.type] ? '' : getMessagePreviewText(message));
   if (!notice && !words) return children;

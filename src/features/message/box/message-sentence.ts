@@ -4,9 +4,10 @@ import { getMessagePreviewText } from '@/chat/message-preview';
 import type { DeliveryStatus } from '@/chat/message-status';
 import { formatMessageTime } from './message-time';
 
-/** What stands in place of a deleted message. One that isn't deleted for everyone was deleted by the reader, whoever wrote it. */
-export function deletionNotice({ deletedAt, isDeletedForAll }: ChatMessage, isOwn: boolean): string | null {
-  if (!deletedAt) return null;
+/** What stands in place of a message that can't be shown. One that isn't deleted for everyone was deleted by the reader, whoever wrote it. */
+export function noticeOf(message: ChatMessage, isOwn: boolean): string | null {
+  const { type, deletedAt, isDeletedForAll } = message;
+  if (!deletedAt) return type === 'unknown' ? getMessagePreviewText(message) : null;
   return isDeletedForAll && !isOwn ? 'This message was deleted' : 'You deleted this message';
 }
 
@@ -14,7 +15,7 @@ type Spoken = { message: ChatMessage; isOwn: boolean; senderName: string; status
 
 /** A message as a screen reader says it: who, what, when and how far it has come. */
 export function messageSentence({ message, isOwn, senderName, status }: Spoken): string {
-  const what = deletionNotice(message, isOwn) ?? withoutMarkup(getMessagePreviewText(message));
+  const what = noticeOf(message, isOwn) ?? withoutMarkup(getMessagePreviewText(message));
   const more = [formatMessageTime(message.createdAt), message.isEdited ? 'edited' : '', status].filter(Boolean).join(', ');
   return `${isOwn ? 'You' : senderName}: ${what}, ${more}`;
 }

@@ -7,4 +7,5 @@ export const OWN_PARTS: Record<MessageType, ComponentType | null> = {
   text: null,
   media: null,
   location: MessageBoxLocationMessage,
+  unknown: null,
 };

@@ -42,9 +42,16 @@ export type MessageOption = {
 const AFTER_MENU_MS = 250;
 const openKeyboard = ({ composer }: MessageActionContext) => setTimeout(() => composer?.current?.keyboardOpen(), AFTER_MENU_MS);
 
+const isReadable = ({ message }: MessageActionContext) => message.type !== 'unknown';
+
 /** What can be done with a message, for finger, mouse and keyboard alike. */
 const OPTIONS: MessageOption[] = [
-  { text: 'Copy', icon: { path: marks.copy }, action: ({ message }) => copyText(withoutMarkup(message.content ?? '')) },
+  {
+    text: 'Copy',
+    icon: { path: marks.copy },
+    isOffered: isReadable,
+    action: ({ message }) => copyText(withoutMarkup(message.content ?? '')),
+  },
   {
     text: 'Reply',
     icon: { path: marks.reply },
@@ -67,6 +74,7 @@ const OPTIONS: MessageOption[] = [
   {
     text: 'Forward',
     icon: { path: marks.forward },
+    isOffered: isReadable,
     action: ({ message: { id, conversationId } }) => navigationRef.navigate(ROUTES.FORWARD, { conversationId, messageId: id }),
   },
   { text: 'Delete', icon: { path: iconPaths.delete }, action: askToDelete },
