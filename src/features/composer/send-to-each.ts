@@ -4,11 +4,15 @@ import type { OwnFields } from '@/chat/message-kinds';
 import type { ComposerReplyContext } from '@/chat/store/chat-state';
 import type { SendMessageInput } from '@/messaging/outgoing/message-input';
 import type { SendOutcome } from '@/messaging/outgoing/outbox';
+import type { LocationData } from '@/messaging/places/location-service';
 import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 
 /** What only its kind of message carries, such as a place. */
 export type Special = Pick<SendMessageInput, 'type'> & OwnFields;
+
+export const placeMessage = (place: LocationData, locationType = 'static') =>
+  ({ type: 'location', locationData: { ...place }, locationType }) satisfies Special;
 
 /** What somebody has sent, as it was at that moment, and to whom. */
 export type SendSnapshot = {
@@ -43,9 +47,9 @@ function messagesFor(conversationId: string, snapshot: SendSnapshot): SendMessag
   const forwardId = forwarded ? newId() : undefined;
   const messages: SendMessageInput[] = [];
   if (forwarded) {
-    const { forwardCount, ...message } = forwarded;
+    const { forwardCount: _, ...message } = forwarded;
     const metadata = { composerKey, isForward: true, ...kept };
-    messages.push({ ...message, content: message.content ?? undefined, id: forwardId, conversationId, metadata });
+    messages.push({ ...message, content: message.content ?? undefined, id: forwardId, conversationId, metadata, forwarded });
   }
   const metadata = { ...(isMultiSend ? { isMultiSend, originalComposerKey: composerKey } : { composerKey }), ...kept };
   const replyInfo = isMultiSend ? null : (snapshot.replyInfo ?? null);

@@ -1,24 +1,23 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { useStore } from 'zustand';
-import { type ChatConversation, type ChatMedia, LONGEST_TEXT, MOST_ATTACHMENTS } from '@/chat/chat-message';
+import { createStore, useStore } from 'zustand';
+import { type ChatConversation, type ChatMedia, MOST_ATTACHMENTS } from '@/chat/chat-message';
 import { endEdit, startEdit } from '@/chat/editing';
 import type { ForwardContext } from '@/chat/forward-context';
 import { refusalOf } from '@/chat/group-rights';
-import { type ComposerReplyContext, EMPTY_ARRAY } from '@/chat/store/chat-state';
+import { EMPTY_ARRAY } from '@/chat/store/chat-state';
 import { useChatStore, useChatStoreApi, useUser } from '@/chat/store/chat-store';
 import { createComposerKey, getComposerDisplayName, NEW_SHARE_KEY, normalizeConversationInput } from '@/chat/store/composer-keys';
 import { useOwnDevice } from '@/device/device-provider';
 import { removeUnsent } from '@/messaging/media/unsent-files';
-import type { LocationData } from '@/messaging/places/location-service';
 import { useMessageService } from '@/messaging/use-message-service';
 import type { ShareItem } from '@/navigation/share-items';
 import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
 import type { MessageComposerApi } from './message-composer-api';
-import { type SendSnapshot, type Special, sendToEach } from './send-to-each';
-import type { SharedDataMetadata } from './shared-data';
+import { placeMessage, type Special, sendToEach } from './send-to-each';
 import { addMade, hasAll, isTakingIn, takeIn, takingIn } from './taking-in';
+import { contentsOf, type Extras, isTooLong, takeOut } from './taking-out';
 import { useLinkPreviews } from './use-link-previews';
 
 const DRAFT_PAUSE_MS = 1000;
@@ -42,20 +41,6 @@ type Options = {
   autoSaveDrafts?: boolean;
 };
 
-const placeMessage = (place: LocationData, locationType = 'static') =>
-  ({ type: 'location', locationData: { ...place }, locationType }) satisfies Special;
-
-/** Says so. What was written stays where it is. */
-function isTooLong({ length }: string): boolean {
-  if (length <= LONGEST_TEXT) return false;
-  const most = LONGEST_TEXT.toLocaleString();
-  alerts.show(
-    'Text too long',
-    `A message takes ${most} characters, and this one has ${length.toLocaleString()}. Send it in parts, or as a file.`,
-  );
-  return true;
-}
-
 /** What a person writes to one conversation or several. It outlives the screen on which it was written. */
 export function useMessageComposer(options: Options): MessageComposerApi {
   const { conversation, conversations, mode = 'single', initialData, initialSharedData, autoSaveDrafts = true } = options;
@@ -75,10 +60,10 @@ export function useMessageComposer(options: Options): MessageComposerApi {
   const userId = useUser()?.id;
 
   const hasUnfinished = useStore(takingIn, (files) => media.some(({ id }) => files[id]));
-  const [waitsFor, setWaitsFor] = useState<string>();
+  const [extras] = useState(() => createStore<Extras>(() => ({ location: null, sharedData: null })));
+  const { location, waitsFor } = useStore(extras);
   const isWaiting = waitsFor === composerKey;
-  const [location, setLocation] = useState<LocationData | null>(null);
-  const [sharedData, setSharedData] = useState<SharedDataMetadata | null>(null);
+  const composer = { store, key: composerKey, extras, conversations: served };
   const [isPreparing, setPreparing] = useState(Boolean(initialSharedData?.length));
   const [isSending, setSending] = useState(false);
   const [showEmojiPicker, setShowEmojiPicker] = useState(false);
@@ -120,10 +105,10 @@ export function useMessageComposer(options: Options): MessageComposerApi {
 
   /** Waits for the chosen files, and tells whether the message can leave now: not without room for one, nor if an edit was begun meanwhile. */
   const untilTakenIn = async () => {
-    if (isWaiting) return false;
-    setWaitsFor(composerKey);
-    const isHere = await hasAll({ store, key: composerKey });
-    setWaitsFor(undefined);
+    if (extras.getState().waitsFor === composerKey) return false;
+    extras.setState({ waitsFor: composerKey });
+    const isHere = await hasAll(composer);
+    extras.setState({ waitsFor: undefined });
     return isHere && !store.getState().getComposerEditContext(composerKey);
   };
 
@@ -136,14 +121,14 @@ export function useMessageComposer(options: Options): MessageComposerApi {
 
   const addMedia = (items: ChatMedia[]) => {
     const taken = allowed(items, (item) => item);
-    addMade({ store, key: composerKey }, taken);
+    addMade(composer, taken);
     for (const item of items) if (!taken.includes(item)) void removeUnsent(item);
   };
 
   async function addSharedData(items: ShareItem[]) {
     if (!composerKey) return;
     const { mergeSharedDataMetadata, processSharedDataToMedia, processSharedDataToText } = await import('./attaching');
-    setSharedData((summary) => mergeSharedDataMetadata(summary, items));
+    extras.setState(({ sharedData }) => ({ sharedData: mergeSharedDataMetadata(sharedData, items) }));
     const shared = processSharedDataToText(items);
     const words = store.getState().getComposerText(composerKey).trim();
     if (shared) store.getState().setComposerText(composerKey, words ? `${words}\n\n${shared}` : shared);
@@ -156,17 +141,6 @@ export function useMessageComposer(options: Options): MessageComposerApi {
     setSending(true);
     return work.finally(() => setSending(false));
   };
-
-  const snapshotOf = (words: string, attached: ChatMedia[], replyInfo: ComposerReplyContext | null): SendSnapshot => ({
-    composerKey,
-    conversations: served,
-    text: words,
-    media: attached,
-    special: location && placeMessage(location),
-    replyInfo,
-    forwarded: forwardContext,
-    messageMetadata: sharedData,
-  });
 
   const sendSpecial = async (special: Special) => {
     if (!composerKey) throw new Error('Cannot send: invalid composer key');
@@ -195,7 +169,7 @@ export function useMessageComposer(options: Options): MessageComposerApi {
     },
     addPicked: ({ files, refusal }) =>
       takeIn(
-        { store, key: composerKey },
+        composer,
         allowed(files, ({ item }) => item),
         refusal,
       ),
@@ -203,7 +177,7 @@ export function useMessageComposer(options: Options): MessageComposerApi {
     isWaiting,
     untilTakenIn,
     location,
-    setLocation,
+    setLocation: (place) => extras.setState({ location: place }),
     addSharedData,
     isPreparing,
     composerKey,
@@ -239,35 +213,17 @@ export function useMessageComposer(options: Options): MessageComposerApi {
       if (!composerKey) throw new Error('Cannot send: invalid composer key');
       if (gif && (store.getState().getComposerEditContext(composerKey) || media.length >= MOST_ATTACHMENTS))
         return sendToEach({ composerKey, conversations: served, text: '', media: [gif] }, sendMessage, onProgress);
-      if (isTakingIn({ store, key: composerKey }) && !(await untilTakenIn())) return;
-      const { getComposerText, clearComposerText, getComposerMedia, setComposerMedia } = store.getState();
-      const { getComposerReplyContext, setComposerReplyContext } = store.getState();
-      const words = getComposerText(composerKey).trim();
-      const own = getComposerMedia(composerKey);
-      const attached = gif ? [...own, gif] : own;
-      if ((!words && !attached.length && !location && !forwardContext) || !served.length)
-        throw new Error('Cannot send: no content or invalid composer key');
-      if (isTooLong(words)) return;
-      const snapshot = snapshotOf(words, attached, getComposerReplyContext(composerKey));
-      clearComposerText(composerKey);
-      if (own.length) setComposerMedia(composerKey, []);
-      if (snapshot.replyInfo) setComposerReplyContext(composerKey, null);
-      store.getState().setComposerLinkPreviews(composerKey, []);
-      setLocation(null);
-      setSharedData(null);
-      const sending = sendToEach(snapshot, sendMessage, onProgress);
-      // Each message to be forwarded was taken from here by now.
-      if (forwardContext) store.getState().setComposerForwardContext(composerKey, null);
-      await sending;
+      if (isTakingIn(composer) && !(await untilTakenIn())) return;
+      const taken = takeOut(composer, gif);
+      if (taken) await sendToEach(taken, sendMessage, onProgress);
     },
     sendSpecial,
     sendLocationMessage: (place, locationType) => sendSpecial(placeMessage(place, locationType)),
-    sendToMultipleConversations: (words) => sendToEach(snapshotOf(words.trim(), media, null), sendMessage),
+    sendToMultipleConversations: (words) => sendToEach({ ...contentsOf(composer), text: words.trim(), replyInfo: null }, sendMessage),
     isSending,
     linkPreviews,
     clearAll() {
-      setLocation(null);
-      setSharedData(null);
+      extras.setState({ location: null, sharedData: null });
       if (composerKey) store.getState().clearComposerState(composerKey);
     },
     retryMessage,

@@ -32,6 +32,8 @@ export type SendMessageInput = OwnFields & {
   replyInfo?: ComposerReplyContext | null;
   media?: ChatMedia[];
   metadata?: MessageSendMetadata;
+  /** the message that goes out again, when its composer doesn't hold it any more */
+  forwarded?: ForwardContext;
   /** the message without which this one makes no sense: it leaves first, however long its attachments take */
   follows?: string;
 };

@@ -110,7 +110,7 @@ export class NewMessages {
     const { user, messages, getComposerForwardContext } = store.getState();
     if (user?.id !== userId) throw new SendFailure('User not authenticated');
     const { isForward, composerKey = '' } = input.metadata ?? {};
-    const forwarded = isForward ? getComposerForwardContext(composerKey) : null;
+    const forwarded = isForward ? (input.forwarded ?? getComposerForwardContext(composerKey)) : null;
     const message = newMessage(input, this.device, messages[input.conversationId]?.[0], forwarded);
     // Storing takes longer than a frame, and the writer wants to see the text in the next one.
     unstored.keep(message);
