@@ -9,6 +9,9 @@ type Described = { content?: string | null; media?: SummedUp[] | null };
 /** The columns that only some kinds fill: a deletion empties them. */
 type OwnColumn = Exclude<keyof typeof EMPTIED, 'content' | 'editHistory'>;
 
+/** The kinds of which each is sent in a way of its own, and not as a text with attachments. */
+export type SpecialKind = Exclude<MessageType, 'text' | 'media' | 'unknown'>;
+
 type Kind = {
   /** What only this kind carries, each column with what it takes from another device. */
   fields: { [Column in OwnColumn]?: Reader<NonNullable<Message[Column]>> };

@@ -1,6 +1,6 @@
 import type { ChatMedia } from '@/chat/chat-message';
 import type { ForwardContext } from '@/chat/forward-context';
-import type { OwnFields } from '@/chat/message-kinds';
+import type { OwnFields, SpecialKind } from '@/chat/message-kinds';
 import type { ComposerReplyContext } from '@/chat/store/chat-state';
 import type { SendMessageInput } from '@/messaging/outgoing/message-input';
 import type { SendOutcome } from '@/messaging/outgoing/outbox';
@@ -9,7 +9,7 @@ import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 
 /** What only its kind of message carries, such as a place. */
-export type Special = Pick<SendMessageInput, 'type'> & OwnFields;
+export type Special = { type: SpecialKind } & OwnFields;
 
 export const placeMessage = (place: LocationData, locationType = 'static') =>
   ({ type: 'location', locationData: { ...place }, locationType }) satisfies Special;
