@@ -4,7 +4,6 @@ import { addArrivals, hasOlderMessages } from '@/chat/message-window';
 import type { ChatStoreApi } from '@/chat/store/chat-store';
 import { WINDOW } from '@/chat/store/message-actions';
 import type { MessageRepository } from '@/data/messages/message-repository';
-import { groupBy } from '@/platform/basics/group-by';
 import type { OtherTabs } from './other-tabs';
 
 /** What of the device has to do with the screen. */
@@ -59,17 +58,4 @@ export async function showHistory(
   const { setMessages, setHasMoreMessages } = store.getState();
   setMessages(conversationId, (window) => mergeMessages(window, rows).slice(0, Math.max(WINDOW, window.length)));
   setHasMoreMessages(conversationId, true);
-}
-
-/** Shows messages that were stored for several conversations, here and in the other tabs. */
-export async function showStored(
-  device: Parameters<typeof showHistory>[0] & Pick<Showing, 'otherTabs'>,
-  messages: Pick<ChatMessage, 'id' | 'conversationId'>[],
-) {
-  const storedIn = groupBy(messages, (message) => message.conversationId);
-  for (const conversationId of new Set(messages.map((message) => message.conversationId))) {
-    const ids = storedIn(conversationId).map(({ id }) => id);
-    device.otherTabs.tell({ conversationId, moved: ids });
-    await showHistory(device, conversationId, ids);
-  }
 }

@@ -63,7 +63,9 @@ test('a kind that only a later version knows waits for it, corrected or deleted 
   await jonas.on(() => jonas.listener.incoming.update(update, chat));
   expect(await jonas.device.messages.getMessage(poll.id)).toMatchObject({ content: null, isEdited: true, links: [] });
 
-  // The next version comes.
+  // The next version comes, and fills its screen from the rows.
+  const rows = await jonas.device.messages.getMessagesByConversation(chat);
+  jonas.store.getState().setMessages(chat, () => rows);
   Object.assign(MESSAGE_KINDS, { poll: { ...MESSAGE_KINDS.text, fields: { details: data } } });
   const stop = jonas.on(() => followKnownKinds(jonas.device));
   await vi.waitFor(async () => expect(await jonas.device.messages.getMessage(poll.id)).toMatchObject({ type: 'poll' }), 5000);

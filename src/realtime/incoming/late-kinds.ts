@@ -2,7 +2,7 @@ import { cleanStored } from '@/chat/clean-incoming';
 import { MESSAGE_KINDS } from '@/chat/message-kinds';
 import { readUnknownKinds } from '@/data/messages/unknown-kinds';
 import type { OwnDevice } from '@/device/own-device';
-import { showStored } from '@/device/shown-messages';
+import { showChange } from '@/device/shown-messages';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 import { keyValue } from '@/platform/storage/key-value';
@@ -14,11 +14,12 @@ const KNOWN = 'knownKinds';
 async function readLateKinds(device: OwnDevice) {
   const known = Object.keys(MESSAGE_KINDS).join();
   if ((await keyValue.read(KNOWN)) === known) return;
-  const messages = await readUnknownKinds(device.instance.powerSync, cleanStored);
+  const stored = await readUnknownKinds(device.instance.powerSync, cleanStored);
   await keyValue.write(KNOWN, known);
-  await showStored(device, messages);
-  for (const message of messages)
+  for (const message of await device.messages.getMessagesByIds(stored.map(({ id }) => id))) {
+    showChange(device, message, message);
     events.emit('textsStored', { userId: device.userId, conversationId: message.conversationId, messages: [message] });
+  }
 }
 
 /** Looks for them once with each version that knows more, and after a backup was taken in. Gives back the function that ends it. */

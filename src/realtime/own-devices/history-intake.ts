@@ -3,8 +3,9 @@ import { isEncryptedPayload } from '@/crypto/payload-codec';
 import { RowCipher } from '@/crypto/row-cipher';
 import { friendsByChat, rememberFriend } from '@/data/conversations/friend';
 import { type HistoryRecord, storeHistory } from '@/data/messages/history';
+import type { Message } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
-import { showStored } from '@/device/shown-messages';
+import { showHistory } from '@/device/shown-messages';
 import { nextTask } from '@/platform/basics/clock';
 import { isRecord } from '@/platform/basics/is-record';
 import type { Incoming } from '../incoming/incoming';
@@ -47,10 +48,19 @@ export class HistoryIntake {
     const { powerSync } = this.device.instance;
     const known = friends.size ? await friendsByChat(powerSync) : friends;
     for (const [chat, id] of friends) if (!known.has(chat)) await rememberFriend(powerSync, chat, { id, isClear: false });
-    await showStored(this.device, stored);
+    await this.showStored(stored);
     return (
       opened.length - readable.length + (await this.storeOthers(entries.filter((entry) => !isRecord(entry) || !isRecord(entry.sealed))))
     );
+  }
+
+  private async showStored(messages: Pick<Message, 'id' | 'conversationId'>[]) {
+    const moved = new Map<string, string[]>();
+    for (const { id, conversationId } of messages) moved.set(conversationId, [...(moved.get(conversationId) ?? []), id]);
+    for (const [conversationId, ids] of moved) {
+      this.device.otherTabs.tell({ conversationId, moved: ids });
+      await showHistory(this.device, conversationId, ids);
+    }
   }
 
   /** What comes in clear text the server could have written, in anybody's name: asked for sealed, no device of ours sends it. */
@@ -64,7 +74,7 @@ export class HistoryIntake {
     let stored = 0;
     for (const [conversationId, payloads] of byConversation) {
       const messages = await this.incoming.receive(payloads, conversationId);
-      await showStored(this.device, messages);
+      await this.showStored(messages);
       stored += messages.length;
     }
     return entries.length - stored;
