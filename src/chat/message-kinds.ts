@@ -35,7 +35,7 @@ const written = {
   quote: ({ content }: Described) => content ?? '',
 };
 
-/** All that differs between the kinds of messages, but for what is drawn: that stands in `features/message/box/own-parts.ts`. */
+/** All that differs between the kinds of messages, but for what is drawn: that stands in `features/message/box/own-parts.tsx`. */
 export const MESSAGE_KINDS = {
   text: written,
   media: written,

@@ -135,6 +135,7 @@ export const messages: Record<MessageType, Record<string, ChatMessage[]>> = {
       own({ type: 'location' }),
     ],
   },
+  unknown: { 'From a later version': [message({ type: 'unknown' }), own({ type: 'unknown' })] },
 };
 
 /** What this device is said to know of the attachments above, by how their ids begin. */

@@ -1,4 +1,6 @@
+import type { ComponentType } from 'react';
 import { StyleSheet, View } from 'react-native';
+import type { MessageType } from '@/data/schema/messages';
 import { type MapPoint, mapPointOf, PlaceCard } from '@/ui/components/texts/LinkPreview';
 import { QueltText, SPACING_4, useTheme } from '@/ui/design';
 import { useMessageBoxContext } from './message-box-context';
@@ -15,7 +17,7 @@ function readPlace(record: unknown): (MapPoint & { accuracy?: number }) | undefi
 }
 
 /** The place that somebody shared. */
-export function MessageBoxLocationMessage() {
+function MessageBoxLocationMessage() {
   const { message } = useMessageBoxContext();
   const { colors } = useTheme();
   const place = readPlace(message.locationData) ?? readPlace(mapPointOf(message.metadata));
@@ -33,5 +35,13 @@ export function MessageBoxLocationMessage() {
     </View>
   );
 }
+
+/** What a box shows of each kind beside text, attachments and links. A kind that has no words and no part here is named, as in the home list. */
+export const OWN_PARTS: Record<MessageType, ComponentType | null> = {
+  text: null,
+  media: null,
+  location: MessageBoxLocationMessage,
+  unknown: null,
+};
 
 const styles = StyleSheet.create({ place: { padding: SPACING_4 } });
