@@ -132,7 +132,7 @@ test('what holds nothing for this device says so', async () => {
     });
   const edit = (deviceId: string) =>
     decryptIncomingEdit(service, { senderId: 'ann', senderDeviceId: 'phone', recipients: [entry('bob', deviceId, readable)] }, 'b1');
-  expect(await edit('b1')).toEqual({ success: true, content: 'hello' });
+  expect(await edit('b1')).toMatchObject({ success: true, content: 'hello' });
   expect(await edit(' b1')).toMatchObject({ success: false, error: 'No ciphertext for our device (b1)' });
   expect(warn).toHaveBeenLastCalledWith('[E2E] Missing edit ciphertext for device b1. sender=ann:phone available=[ b1]');
 });

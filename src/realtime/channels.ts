@@ -14,6 +14,8 @@ export type DeviceSyncState = {
   isRequestingSync: boolean;
   /** the device that was asked */
   sourceDeviceId: string | null;
+  /** what that one shows too, unless somebody stands between both */
+  number: string | null;
   batches: number;
   /** how many there are to come in all; older devices don't say */
   expectedMessages: number | null;
@@ -29,6 +31,7 @@ export const NO_SYNC: DeviceSyncState = {
   error: null,
   isRequestingSync: false,
   sourceDeviceId: null,
+  number: null,
   batches: 0,
   expectedMessages: null,
   unreadable: 0,

@@ -1,5 +1,6 @@
 import type { OwnDevice } from '@/device/own-device';
 import type { Topic } from '@/line/topic-registry';
+import { log } from '@/platform/basics/log';
 import { ConversationEvents } from './conversations/conversation-events';
 import { GroupEvents } from './conversations/group-events';
 import { followReceipts } from './conversations/receipts';
@@ -24,8 +25,11 @@ export class DeviceListener {
     this.groups = new GroupEvents(device, this.incoming);
   }
 
-  /** Sends what others' devices have asked for, now that the person has agreed to the identity that somebody has. */
-  releaseFor = (userId: string) => this.recovery.release(userId);
+  /** Sends what others' devices have asked for, now that the person has agreed to the identity that somebody has, and asks for what came from it. */
+  releaseFor(userId: string) {
+    this.recovery.release(userId);
+    void this.incoming.missing.askAnew().catch((failure) => log.warn('[E2E] What is missing is asked for later:', failure));
+  }
 
   /** Keeps the screen in step with the person's other tabs, until the returned function is called. */
   followTabs = () => followTabs(this.device);

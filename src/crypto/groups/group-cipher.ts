@@ -70,10 +70,13 @@ export async function receiveSenderKey(store: KeyStore, address: SenderKeyAddres
   if (known?.publicSigningKey !== received.publicSigningKey) return store.storeSenderKey(address, withSenderKey(record, received));
   const state = deserializeSenderKeyState(known);
   const joined = joinSenderKeys(state, deserializeSenderKeyState(received));
-  if (joined !== state) await store.storeSenderKey(address, withSenderKey(record, serializeSenderKeyState(joined)));
+  // A key from before the identities were kept.
+  const isNamed = !state.identity && received.identity !== undefined;
+  if (isNamed) joined.identity = received.identity;
+  if (isNamed || joined !== state) await store.storeSenderKey(address, withSenderKey(record, serializeSenderKeyState(joined)));
 }
 
-/** Gives the text, and the record past whose key the message is. */
+/** Gives the text, whose it is, and the record past whose key the message is. */
 async function openWith(record: SenderKeyRecord | undefined, address: SenderKeyAddress, message: GroupCiphertext) {
   const { senderKeyId, iteration, groupEpoch } = message;
   if (!record) throw new E2EError(`No sender key for ${address.senderUserId}:${address.senderDeviceId}`, 'GROUP_SENDER_KEY_MISSING');
@@ -93,7 +96,7 @@ async function openWith(record: SenderKeyRecord | undefined, address: SenderKeyA
   const plaintext = await asyncPrimitives.aesGcm.open(messageKey, blob.subarray(0, IV), sealed, header).catch((failure) => {
     throw new E2EError('Failed to authenticate group ciphertext', 'GROUP_DECRYPT_AUTH_FAILED', failure);
   });
-  return { plaintext, record: withSenderKey(record, serializeSenderKeyState(state)) };
+  return { plaintext, identity: state.identity ?? '', record: withSenderKey(record, serializeSenderKeyState(state)) };
 }
 
 /**
@@ -215,14 +218,14 @@ export class GroupCipherService {
   }
 
   /** Opens a message with the key that it names, and others of the same sender that wait along with it. When it fails, nothing has changed. */
-  decryptGroupMessage(
+  async decryptGroupMessage(
     conversationId: string,
     senderUserId: string,
     senderDeviceId: string,
     message: GroupCiphertext,
     keep?: Keep,
   ): Promise<Bytes> {
-    return this.openerOf({ conversationId, senderUserId, senderDeviceId })(message, keep);
+    return (await this.openerOf({ conversationId, senderUserId, senderDeviceId })(message, keep)).plaintext;
   }
 
   private openerOf(address: SenderKeyAddress): Open<GroupCiphertext> {
@@ -234,9 +237,9 @@ export class GroupCipherService {
         this.senderKeys.updateSenderKey(address, async (record, tx) => {
           let current = record;
           const open = async (message: GroupCiphertext) => {
-            const opened = await openWith(current, address, message);
-            current = opened.record;
-            return opened.plaintext;
+            const { record, ...opened } = await openWith(current, address, message);
+            current = record;
+            return opened;
           };
           await task(open, tx);
           return current === record ? undefined : current;

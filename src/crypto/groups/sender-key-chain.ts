@@ -16,6 +16,8 @@ export type SenderKeyState = {
   groupEpoch?: number;
   /** others' keys: no message before this one can be read */
   firstIteration?: number;
+  /** others' keys: who has handed it over */
+  identity?: string;
 };
 
 /** so many messages may be missing before one, and so many keys are kept for them */
@@ -84,6 +86,7 @@ export const serializeSenderKeyState = (state: SenderKeyState): StoredSenderKey 
   skippedKeys: [...state.skippedKeys],
   groupEpoch: state.groupEpoch,
   firstIteration: state.firstIteration,
+  identity: state.identity,
 });
 
 /** Reads the names of either case: some clients stored them in snake case. */
@@ -101,5 +104,6 @@ export function deserializeSenderKeyState(stored: Partial<StoredSenderKey>): Sen
     skippedKeys: new Map(read('skippedKeys', 'skipped_keys')),
     groupEpoch: read('groupEpoch', 'group_epoch'),
     firstIteration: stored.firstIteration,
+    identity: stored.identity,
   };
 }

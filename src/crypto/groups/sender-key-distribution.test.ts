@@ -19,7 +19,7 @@ beforeEach(async () => {
   const open = (kind: string) => async (ciphertext: string) => {
     const found = messages[`${kind} ${ciphertext}`] ?? new ProtocolError('malformed', `no ${kind} message`);
     if (found instanceof Error) throw found;
-    return new TextEncoder().encode(found);
+    return { plaintext: new TextEncoder().encode(found), identity: 'ann’s laptop' };
   };
   const cipher = { decryptWhisperMessage: open('whisper'), decryptPreKeyWhisperMessage: open('prekey') };
   vi.spyOn(SessionBuilderService.prototype, 'getSessionCipher').mockReturnValue(cipher as never);
@@ -30,7 +30,14 @@ const sender = { conversationId: 'choir', senderUserId: 'ann', senderDeviceId: '
 const event = { ...sender, ciphertext: 'c', messageType: 'whisper', groupEpoch: 2 };
 const distribution = { senderKeyId: 12, iteration: 5, chainKey: 'Y2hhaW4=', publicSigningKey: 'cHVibGlj' };
 const payload = { type: 'sender_key_distribution', ...sender, groupEpoch: 3, distribution };
-const stored = { senderKeyId: 12, chainKey: 'Y2hhaW4=', publicSigningKey: 'cHVibGlj', iteration: 5, groupEpoch: 3 };
+const stored = {
+  senderKeyId: 12,
+  chainKey: 'Y2hhaW4=',
+  publicSigningKey: 'cHVibGlj',
+  iteration: 5,
+  groupEpoch: 3,
+  identity: 'ann’s laptop',
+};
 const snake = { conversation_id: 'choir', sender_user_id: 'ann', sender_device_id: 'laptop', ciphertext: 'c' };
 
 const receive = async (given: object, plaintext: object, kind = 'whisper') => {

@@ -4,6 +4,7 @@ import { log, reasonOf } from '@/platform/basics/log';
 import { E2EError } from '../e2e-error';
 import { decryptFromNewIdentity } from '../sessions/decrypt-again';
 import type { PairwiseMessageType } from '../sessions/encryption-service';
+import type { Opened } from '../sessions/open-together';
 import { SessionBuilderService } from '../sessions/session-builder';
 import { isProtocolFailure } from '../sessions/session-changes';
 import { receiveSenderKey } from './group-cipher';
@@ -87,8 +88,8 @@ export class SenderKeyDistributionService {
 
   private async open(received: Received): Promise<ReceivedDistributionResult | undefined> {
     const { senderUserId, senderDeviceId } = received;
-    const plaintext = await this.decrypt(received);
-    const payload = plaintext && parse(plaintext);
+    const opened = await this.decrypt(received);
+    const payload = opened && parse(opened.plaintext);
     if (payload?.type !== 'sender_key_distribution') return undefined;
     const conversationId = received.conversationId || text(payload.conversationId);
     if (!conversationId) return ignore('sender_key_distribution missing conversation id');
@@ -100,13 +101,13 @@ export class SenderKeyDistributionService {
     const groupEpoch = toNumberOrUndefined(payload.groupEpoch) ?? received.groupEpoch;
     const key = keyOf(payload, groupEpoch);
     if (!key) return ignore('sender_key_distribution missing key material');
-    const store = () => receiveSenderKey(this.senderKeys, address, key);
+    const store = () => receiveSenderKey(this.senderKeys, address, { ...key, identity: opened?.identity });
     await (received.conversationId ? store() : inSenderKeyTurn(address, store));
     return { ...address, groupEpoch: groupEpoch && Math.max(groupEpoch, await this.epochs.getEpoch(conversationId)) };
   }
 
   /** Gives nothing for one that was read before: after a broken connection the server hands over again what may have been lost. */
-  private async decrypt(received: Received): Promise<Uint8Array | undefined> {
+  private async decrypt(received: Received): Promise<Opened | undefined> {
     const { senderUserId, senderDeviceId, ciphertext, messageType } = received;
     const cipher = this.sessions.getSessionCipher(senderUserId, senderDeviceId);
     const open = {

@@ -13,6 +13,8 @@ export type StoredSenderKey = {
   groupEpoch?: number;
   /** received keys that opened something: the first place in the chain that was handed over */
   firstIteration?: number;
+  /** received keys: the fingerprint of the identity that has handed it over */
+  identity?: string;
 };
 
 /** What one sending device has for a conversation: its key and, lest unread messages are lost, the ones before it, newest first. */

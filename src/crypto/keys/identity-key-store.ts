@@ -32,6 +32,10 @@ export const isTrusted = (known: Trusted, fingerprint: string) => !known || know
 /** A former identity may have messages on their way, until the person has verified the present one. */
 export const mayStillWrite = (known: Trusted, fingerprint: string) => known?.trustLevel !== 'verified' || known.fingerprint === fingerprint;
 
+/** Whether the person has compared numbers with whom these belong to. An identity that comes later needs their agreement, and so do all after it. */
+export const areCompared = (known: Pick<KnownIdentity, 'verifiedAt' | 'needsAgreement'>[]) =>
+  known.some(({ verifiedAt, needsAgreement }) => verifiedAt || needsAgreement);
+
 const isLocal = eq(identity.id, 'local');
 /** so long a message may be on its way to a device that is there */
 const UNDER_WAY_MS = 10_000;
@@ -139,9 +143,7 @@ export class SignalIdentityKeyStore {
       identityKeyFingerprint: fingerprint,
       trustLevel: same?.trustLevel ?? 'unverified',
       verifiedAt: same?.verifiedAt ?? null,
-      needsAgreement: same
-        ? same.needsAgreement
-        : devices.some(({ trustLevel, needsAgreement }) => trustLevel === 'verified' || needsAgreement),
+      needsAgreement: same ? same.needsAgreement : areCompared(devices),
       unansweredFrom: null,
       readUntil: null,
       // What one device of the person has read needn't be given to any other.
@@ -201,10 +203,13 @@ export class SignalIdentityKeyStore {
       .where(and(of(userId, deviceId), isInGroup ? undefined : isNull(trust.unansweredFrom)));
   }
 
-  /** From now on messages leave for these identities of the person, and for no others. */
-  async agree(userId: string, fingerprints: string[]) {
+  /** From now on messages leave for these identities of the person, and for no others. The person's own devices are then beyond doubt. */
+  async agree(userId: string, fingerprints: string[], isOwn = false) {
     const those = and(eq(trust.userId, userId), inArray(trust.identityKeyFingerprint, fingerprints));
-    await this.db.update(trust).set({ needsAgreement: false }).where(those);
+    await this.db
+      .update(trust)
+      .set({ needsAgreement: false, ...(isOwn && { trustLevel: 'verified' }) })
+      .where(those);
   }
 
   /** Only answers. Whoever sees the device prove its identity records it with `saveIdentity`. */
@@ -246,8 +251,19 @@ export class SignalIdentityKeyStore {
       .where(of(userId, deviceId));
   }
 
-  /** Takes this device in among those that are known, as the one that is beyond doubt. */
+  /**
+   * Takes this device in among those that are known. The person's others that are there by now are as far beyond doubt as itself; of each
+   * that comes later, or comes back with other keys, the person has to say that it's theirs.
+   */
+  async lookAround(userId: string, deviceId: string) {
+    if ((await this.getKnownIdentities([userId])).some(({ trustLevel }) => trustLevel === 'verified')) return;
+    await this.saveIdentity(userId, deviceId, await this.getIdentityKey());
+    await this.db.update(trust).set({ trustLevel: 'verified', needsAgreement: false }).where(eq(trust.userId, userId));
+  }
+
+  /** The person compares numbers: from now on messages to a new device of their own wait for their agreement, too. */
   async vouchForItself(userId: string, deviceId: string) {
+    await this.lookAround(userId, deviceId);
     await this.saveIdentity(userId, deviceId, await this.getIdentityKey());
     await this.setVerified(userId, deviceId, true);
   }

@@ -27,6 +27,8 @@ type SendOptions = EncryptOptions & {
   leftAt?: number;
   /** Whoever writes waits for no device of their own: one that they haven't agreed to gets nothing, and the others get theirs. */
   writerId?: string;
+  /** the only identities that it is for, as its writer says who has verified them all */
+  readers?: string[];
 };
 
 /** Only the first message carries the session's set-up: for senders who retry it until it has arrived. */
@@ -35,8 +37,9 @@ const asError = (failure: unknown) => (failure instanceof Error ? failure : new 
 
 /** The one way out. */
 async function encrypt({ store, cipher, rebuilt }: Pairwise, plaintext: Uint8Array, options: SendOptions): Promise<Message> {
-  const { messageId = newId(), name = messageId, isAgain, leftAt, ...session } = options;
+  const { messageId = newId(), name = messageId, isAgain, leftAt, readers, writerId, ...session } = options;
   await store.requireAgreement();
+  if (readers) await store.requireReader(readers, writerId);
   if (isAgain) await store.requireUnread(messageId, leftAt);
   const message = await cipher.encrypt(plaintext, session);
   rebuilt?.written.add(name);

@@ -3,22 +3,24 @@ import type { Bytes } from '@/platform/crypto/crypto.types';
 
 /** Something to be written in the transaction that is under way. */
 export type Write = (tx: Queries) => Promise<unknown>;
+/** A text with the fingerprint of the identity that has written it: of whose name it bears, the server is free to say anything. */
+export type Opened = { plaintext: Bytes; identity: string };
 /**
  * Says what becomes of a text that has just been opened: it is written together with the state that opened it, so that neither is ever
  * there without the other. What several texts of one transaction share is written once. It must not fail.
  */
-export type Keep<Text = Bytes> = (text: Text) => Write | undefined;
+export type Keep<Text = Bytes> = (text: Text, identity: string) => Write | undefined;
 
-export type Open<Body> = (body: Body, keep?: Keep) => Promise<Bytes>;
-type Waiting<Body> = { body: Body; keep?: Keep; done(plaintext: Bytes): void; failed(reason: unknown): void };
+export type Open<Body> = (body: Body, keep?: Keep) => Promise<Opened>;
+type Waiting<Body> = { body: Body; keep?: Keep; done(opened: Opened): void; failed(reason: unknown): void };
 
 /** So long messages are opened at a stretch: the screen wants to be drawn between two transactions. */
 const STRETCH_MS = 8;
 
 /** For a message that has a transaction to itself. */
-export async function keepWithin(tx: Queries, plaintext: Bytes, keep?: Keep): Promise<Bytes> {
-  await keep?.(plaintext)?.(tx);
-  return plaintext;
+export async function keepWithin(tx: Queries, opened: Opened, keep?: Keep): Promise<Opened> {
+  await keep?.(opened.plaintext, opened.identity)?.(tx);
+  return opened;
 }
 
 /**
@@ -26,7 +28,7 @@ export async function keepWithin(tx: Queries, plaintext: Bytes, keep?: Keep): Pr
  * own outcome, since one that doesn't open changes nothing. None is given out before what all of them changed is stored.
  */
 export function openTogether<Body>(
-  transaction: (task: (open: (body: Body) => Promise<Bytes>, tx: Queries) => Promise<void>) => Promise<void>,
+  transaction: (task: (open: (body: Body) => Promise<Opened>, tx: Queries) => Promise<void>) => Promise<void>,
 ): Open<Body> {
   const waiting: Waiting<Body>[] = [];
   let isOpening = false;
@@ -44,10 +46,10 @@ export function openTogether<Body>(
           const { body, keep, done, failed } = next;
           taken.push(next);
           const outcome = await open(body).then(
-            (plaintext) => {
-              const write = keep?.(plaintext);
+            (opened) => {
+              const write = keep?.(opened.plaintext, opened.identity);
               if (write) writes.add(write);
-              return () => done(plaintext);
+              return () => done(opened);
             },
             (reason) => () => failed(reason),
           );

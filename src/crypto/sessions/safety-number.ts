@@ -8,7 +8,7 @@ import { SignalIdentityKeyStore } from '../keys/identity-key-store';
 import { fetchPreKeyBundle } from '../keys/key-server';
 import { protocolPrimitives } from '../protocol';
 import { fromBinary, toBinary } from '../signal/bytes';
-import { fingerprint } from '../signal/fingerprint';
+import { fingerprint, type Identified } from '../signal/fingerprint';
 import { openSession, readRecord } from '../signal/record';
 import type { Device } from './device-address';
 import { changeSessions, type Pairwise } from './session-changes';
@@ -31,6 +31,11 @@ async function identitiesOf(devices: Pairwise[]): Promise<Identity[] | undefined
 const ROUNDS = 5200;
 
 type Identity = Device & { key: string };
+
+/** What two devices of one person show, and the fingerprint of the other one's identity. */
+export type DeviceNumber = { digits: string; identity: string };
+/** so many digits of either device: whoever wants to stand between both would have to find a key for each */
+const OF_EACH = 15;
 
 /** What two people compare, and the devices with the identities that it stands for. */
 export type SafetyNumber = { digits: string; isVerified: boolean; identities: Identity[] };
@@ -72,6 +77,18 @@ export class SafetyNumberService {
       isVerified: known.identities.every((identity) => identity.userId !== userId || isVerified(identity)),
       identities: known.identities,
     };
+  }
+
+  /** The same on both devices, unless somebody stands between them. Half as long as what two people compare: it's read off one screen onto another. */
+  async getDeviceNumber(device: Device): Promise<DeviceNumber | undefined> {
+    const { pubKey } = await this.identity.getIdentityKeyPair();
+    const [other] = (await changeSessions(this.db, [device], (pairwise) => identitiesOf([pairwise(device)]))) ?? [];
+    if (!other) return undefined;
+    const key = fromBase64(other.key);
+    const [ours, theirs] = [pubKey, key].map((key) => ({ id: this.localUserId, key })) as [Identified, Identified];
+    const digits = await fingerprint(protocolPrimitives, ROUNDS, ours, theirs);
+    const half = digits.length / 2;
+    return { digits: digits.slice(0, OF_EACH) + digits.slice(half, half + OF_EACH), identity: this.identity.computeFingerprint(key) };
   }
 
   /** Marks exactly the identities that the number covers. Answers false, and marks nothing, when messages go to others by now. */

@@ -14,7 +14,11 @@ export type PairwiseStore = ProtocolStore & {
   requireAgreement(): Promise<void>;
   /** Fails for a message that was read before the device's identity came. */
   requireUnread(messageId: string, leftAt?: number): Promise<void>;
+  /** Fails for whoever isn't among them, unless the person has agreed to the device, or could still. */
+  requireReader(readers: string[], ownId?: string): Promise<void>;
   noteWritten(messageId: string): Promise<void>;
+  /** the fingerprint of the identity that has written what was opened last */
+  writer(): string;
 };
 
 type Kept = SessionAddress & { id?: string; session: unknown };
@@ -71,6 +75,7 @@ export class SessionBatch {
     const { name: userId, deviceNumber } = protocolAddress(device);
     const deviceId = String(deviceNumber);
     const store = createProtocolStore(this.tx, deviceId);
+    let writer = '';
     return {
       ...store,
       getIdentityKey: this.ownIdentityKey,
@@ -78,12 +83,16 @@ export class SessionBatch {
       isTrustedIdentity: async (address: string, key: Bytes) => {
         return isTrusted((await this.identities()).get(address), this.identityStore.computeFingerprint(key));
       },
+      writer: () => writer,
+      // The protocol asks one of these two about the writer of each message that it has opened.
       mayStillWrite: async (address: string, key: Bytes) => {
-        return mayStillWrite((await this.identities()).get(address), this.identityStore.computeFingerprint(key));
+        writer = this.identityStore.computeFingerprint(key);
+        return mayStillWrite((await this.identities()).get(address), writer);
       },
       saveIdentity: async (address: string, key: Bytes) => {
         const identities = await this.identities();
-        if (identities.get(address)?.fingerprint === this.identityStore.computeFingerprint(key)) return false;
+        writer = this.identityStore.computeFingerprint(key);
+        if (identities.get(address)?.fingerprint === writer) return false;
         const changed = await store.saveIdentity(address, key);
         for (const identity of await this.identityStore.getKnownIdentities([userId]))
           identities.set(`${userId}.${identity.deviceId}`, identity);
@@ -112,6 +121,11 @@ export class SessionBatch {
       requireUnread: async (messageId: string, leftAt?: number) => {
         const known = (await this.identities()).get(`${userId}.${deviceId}`);
         if (known && isClosed(known, messageId, leftAt)) throw new Withheld('read-before', userId);
+      },
+      requireReader: async (readers: string[], ownId?: string) => {
+        const { fingerprint = '', trustLevel } = (await this.identities()).get(`${userId}.${deviceId}`) ?? {};
+        if (trustLevel === 'verified' || readers.includes(fingerprint)) return;
+        throw new Withheld(userId === ownId ? 'not-agreed' : 'not-meant', userId);
       },
       noteWritten: async (messageId: string) => {
         const known = (await this.identities()).get(`${userId}.${deviceId}`);

@@ -12,7 +12,7 @@ import { type Device, normalizeDeviceId, parseSignalAddress } from './device-add
 import { encryptForDevices, encryptOnNewSession } from './encrypt-for-devices';
 import { keepWithin, type Open, openTogether } from './open-together';
 import { createProtocolStore } from './protocol-store';
-import { changeSessions, rebuildSession, requireBundle, startSession } from './session-changes';
+import { changeSessions, openBy, type Pairwise, rebuildSession, requireBundle, startSession } from './session-changes';
 import { SignalSessionStore } from './session-store';
 
 export type SessionWithDevice = Device & { hasSession: true };
@@ -75,17 +75,19 @@ export class SessionBuilderService {
     const known = this.ciphers.get(key);
     if (known) return known;
     const device = { userId, deviceId };
-    const run = <Result>(use: (cipher: SessionCipher, tx: Queries) => Promise<Result>) =>
-      changeSessions(this.db, [device], (pairwise, tx) => use(pairwise(device).cipher, tx));
+    const run = <Result>(use: (session: Pairwise, tx: Queries) => Promise<Result>) =>
+      changeSessions(this.db, [device], (pairwise, tx) => use(pairwise(device), tx));
     const cipher: PairwiseCipher = {
       encrypt: (plaintext, options) =>
         changeSessions(this.db, [device], async (pairwise) => {
           await pairwise(device).store.requireAgreement();
           return pairwise(device).cipher.encrypt(plaintext, options);
         }),
-      decryptWhisperMessage: openTogether((task) => run((session, tx) => task((body) => session.decryptWhisperMessage(body), tx))),
+      decryptWhisperMessage: openTogether((task) =>
+        run((session, tx) => task((body) => openBy(session, (cipher) => cipher.decryptWhisperMessage(body)), tx)),
+      ),
       decryptPreKeyWhisperMessage: (body, keep) =>
-        run(async (session, tx) => keepWithin(tx, await session.decryptPreKeyWhisperMessage(body), keep)),
+        run(async (session, tx) => keepWithin(tx, await openBy(session, (cipher) => cipher.decryptPreKeyWhisperMessage(body)), keep)),
     };
     this.ciphers.set(key, cipher);
     return cipher;

@@ -2,6 +2,7 @@ import type { Database, Queries } from '@/data/database';
 import { log } from '@/platform/basics/log';
 import { workQueue } from '@/platform/basics/work-queue';
 import { fromBase64 } from '@/platform/crypto/base64';
+import type { Bytes } from '@/platform/crypto/crypto.types';
 import { E2EError } from '../e2e-error';
 import { fetchPreKeyBundle, type PreKeyBundle } from '../keys/key-server';
 import { SignalPreKeyStore } from '../keys/prekey-store';
@@ -12,10 +13,17 @@ import { SessionBuilder } from '../signal/session-builder';
 import { SessionCipher } from '../signal/session-cipher';
 import type { ProtocolAddress } from '../signal/store';
 import { type Device, protocolAddress } from './device-address';
+import type { Opened } from './open-together';
 import { type PairwiseStore, SessionBatch } from './session-batch';
 import { inTurn } from './session-turns';
 
 export type Pairwise = { store: PairwiseStore; address: ProtocolAddress; cipher: SessionCipher; rebuilt?: Rebuilt };
+
+/** Opens a message, and says whose it really is. */
+export async function openBy({ cipher, store }: Pairwise, open: (cipher: SessionCipher) => Promise<Bytes>): Promise<Opened> {
+  const plaintext = await open(cipher);
+  return { plaintext, identity: store.writer() };
+}
 
 export const isProtocolFailure = (failure: unknown, ...reasons: Reason[]) =>
   failure instanceof ProtocolError && reasons.includes(failure.reason);

@@ -5,6 +5,8 @@ type Reason =
   | 'not-agreed'
   /** it was written for a former identity, or for the person's other devices, and was read there */
   | 'read-before'
+  /** its writer has verified its readers, and this identity isn't one of theirs */
+  | 'not-meant'
   /** the server names somebody as a member of a group whom the writer can't see there */
   | 'not-shown'
   /** it was written to a group that the server now calls a chat for two */
@@ -20,6 +22,9 @@ export class Withheld extends E2EError {
   }
 }
 
-const isWithheldAs = (reason: Reason) => (failure: unknown) => failure instanceof Withheld && failure.reason === reason;
+const isWithheldAs =
+  (reason: Reason) =>
+  (failure: unknown): failure is Withheld =>
+    failure instanceof Withheld && failure.reason === reason;
 export const awaitsAgreement = isWithheldAs('not-agreed');
 export const hasHiddenReader = isWithheldAs('not-shown');

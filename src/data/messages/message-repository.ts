@@ -27,7 +27,7 @@ import { removeFilesOf } from './unneeded-files';
 type Along<Changed> = (tx: Queries, changed: Changed) => Promise<unknown>;
 type MessageRef = Record<'messageId' | 'conversationId', string>;
 type Pin = Pick<Message, 'isPinned' | 'pinnedAt' | 'pinnedBy'>;
-type Edit = { content: string; isEdited: boolean; editedAt?: Moment | null; updatedAt?: Moment | null };
+type Edit = { content: string; isEdited: boolean; editedAt?: Moment | null; updatedAt?: Moment | null; hands?: string[] };
 
 const SLICE = 250;
 
@@ -68,6 +68,14 @@ export class MessageRepository extends MessageQueries {
       const [row] = await this.db.update(messages).set(normalizeDateFields(patch)).where(eq(messages.id, id)).returning();
       return row;
     });
+  }
+
+  /** The only identities that may have these messages. */
+  async nameReaders(ids: string[], readers: string[]) {
+    await this.powerSync.execute(
+      `UPDATE messages SET metadata = json_set(coalesce(metadata, '{}'), '$.readers', json(?)) WHERE id IN (SELECT value FROM json_each(?))`,
+      [JSON.stringify(readers), JSON.stringify(ids)],
+    );
   }
 
   /** Writes down when messages were delivered. The first moment stays: a duplicate of the receipt changes nothing. */
@@ -316,8 +324,9 @@ async function changeWithin(tx: Queries, id: string, patch: (stored: Message) =>
   return row;
 }
 
-function reportedEdit(stored: Message, { content, isEdited, editedAt, updatedAt }: Edit): Partial<Message> {
+function reportedEdit(stored: Message, { content, isEdited, editedAt, updatedAt, hands }: Edit): Partial<Message> {
   if (stored.deletedAt) return {};
   const at = editedAt ? new Date(editedAt).getTime() : clock.now();
-  return { ...editedMessage(stored, content, at), isEdited, updatedAt: updatedAt ? timeText(updatedAt) : clock.iso() };
+  const metadata = { ...stored.metadata, hands };
+  return { ...editedMessage(stored, content, at), metadata, isEdited, updatedAt: updatedAt ? timeText(updatedAt) : clock.iso() };
 }

@@ -54,9 +54,13 @@ export class MissingMessageStore {
   }
 
   /** Which of these are written down. */
-  async among(ids: string[]): Promise<Set<string>> {
-    const rows = ids.length ? await this.instance.db.select({ id: missing.id }).from(missing).where(inArray(missing.id, ids)) : [];
-    return new Set(rows.map(({ id }) => id));
+  async among(ids: string[]): Promise<MissingMessage[]> {
+    return ids.length ? this.instance.db.select().from(missing).where(inArray(missing.id, ids)).execute() : [];
+  }
+
+  /** Whoever was asked before is asked again now, but for those who have nothing. */
+  async askAnew(now: number) {
+    await this.instance.db.update(missing).set({ askAt: now }).where(isNotNull(missing.askAt));
   }
 
   /** The messages of a conversation whose author the person has blocked since. */

@@ -45,6 +45,7 @@ export function useDeviceSync() {
     syncState,
     isInterrupted: channel.isInterrupted,
     unreadable: channel.unreadable,
+    number: channel.number,
     requestSyncFromDevice: requestCompleteSync,
     cancelSync: () => cancelSync(BY_USER),
     resetSync: () => setSeen(channel),

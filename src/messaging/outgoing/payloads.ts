@@ -50,7 +50,10 @@ export class Payloads {
    */
   async of(message: ChatMessage, conversation: Addressees, channel: PushChannel): Promise<object> {
     // A group may have other members by the time of a retry: its messages are encrypted anew.
-    if (await this.isGroup(conversation)) return groupPayload(this.device, outgoingCopy(message), conversation, channel);
+    if (await this.isGroup(conversation)) {
+      const [copy = message] = await this.named([message], () => this.membersOf(conversation));
+      return groupPayload(this.device, outgoingCopy(copy), conversation, channel);
+    }
     const known = this.prepared.get(message.id);
     if (known?.updatedAt === message.updatedAt) return known.payload;
     const payload = await this.direct(outgoingCopy(message), conversation);
@@ -66,7 +69,8 @@ export class Payloads {
     const friend = texts.length > 1 ? await this.friendIn(conversation.id) : undefined;
     // Whom this device hasn't written to yet gets the first one alone.
     if (!friend || friend.isClear || !conversation.participants.some(({ userId }) => userId === friend.id)) return;
-    const copies = texts.map((message) => outgoingCopy(message as ChatMessage) as never);
+    const named = await this.named(texts, () => [friend.id]);
+    const copies = named.map((message) => outgoingCopy(message as ChatMessage) as never);
     const payloads = await this.sealed('Failed to send message', () =>
       createEncryptedPayloads(this.device.encryption, copies, conversation.id, friend.id),
     );
@@ -132,7 +136,8 @@ export class Payloads {
 
     const friend = { id: recipientId, isClear: false };
     if (!this.friends.has(conversation.id)) await rememberFriend(this.device.instance.powerSync, conversation.id, friend);
-    const payload = await this.sealed('Failed to send message', () => createEncryptedPayload(encryption, message as never, recipientId));
+    const [named] = await this.named([message], () => [recipientId]);
+    const payload = await this.sealed('Failed to send message', () => createEncryptedPayload(encryption, named as never, recipientId));
     if (!conversation.isEncrypted)
       void conversations.updateConversation(conversation.id, { isEncrypted: true, encryptionEnabledAt: clock.iso() });
     return payload;
@@ -155,6 +160,23 @@ export class Payloads {
     if (!mustEncrypt && !(await fetchUserDevices(recipientId)).length) return undefined;
     encryptionCapableRecipients.add(recipientId);
     return recipientId;
+  }
+
+  /** Who has verified their readers names them, for everybody who could hand the messages on: in the rows, too, since histories are made of them. */
+  private async named<Text extends Pick<Message, 'id' | 'metadata'>>(texts: Text[], findReaders: () => Promise<string[]> | string[]) {
+    const { encryption, messages } = this.device;
+    const readers = await encryption.trusted.readersAmong(findReaders);
+    if (!readers) return texts;
+    await messages.nameReaders(
+      texts.map(({ id }) => id),
+      readers,
+    );
+    return texts.map((text) => ({ ...text, metadata: { ...text.metadata, readers } }));
+  }
+
+  private async membersOf({ id }: Addressees): Promise<string[]> {
+    const { participants = [] } = (await this.device.conversations.getConversation(id)) ?? {};
+    return participants.flatMap(({ userId, status }) => (status === 'left' || status === 'deleted' ? [] : userId));
   }
 
   private async sealed<Payload>(failed: string, encrypt: () => Promise<Payload>): Promise<Payload> {

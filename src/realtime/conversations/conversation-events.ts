@@ -67,7 +67,7 @@ export class ConversationEvents {
     const subscription = new AbortController();
     const onChange = () =>
       encryption.devicesChanged().catch((failure) => log.warn('[E2E] Another device’s new keys are unknown yet:', failure));
-    instance.powerSync.onChange({ onChange }, { tables: ['signal_device_keys'], signal: subscription.signal });
+    instance.powerSync.onChange({ onChange }, { tables: ['signal_device_keys'], signal: subscription.signal, triggerImmediate: true });
     return () => subscription.abort();
   }
 

@@ -29,7 +29,7 @@ const groups = {
       if (ciphertext === 'spent') throw new E2EError('too late', 'GROUP_MESSAGE_KEY_EXPIRED');
       if (ciphertext === 'broken') throw new Error('the database is busy');
       const plaintext = encode(JSON.parse(ciphertext));
-      const write = keep(plaintext);
+      const write = keep(plaintext, 'the laptop');
       if (write) await opened.db.transaction(write);
       return plaintext;
     }),

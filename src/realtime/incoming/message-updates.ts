@@ -46,7 +46,7 @@ async function edit(update: Update, device: OwnDevice, opener: IncomingOpener, i
   const isOld = (at?: string) => message !== undefined && Date.parse(at ?? '') <= lastEdit(message);
   if (isOld(editedAt)) return 'done';
   let row: Message | undefined;
-  const keep = ({ content, editedAt: written = editedAt }: EditedText) => {
+  const keep = ({ content, editedAt: written = editedAt, hands }: EditedText) => {
     // The time that was written along with the text is the true one.
     if (isOld(written)) return undefined;
     const at = Number.isNaN(Date.parse(written ?? '')) ? undefined : written;
@@ -56,10 +56,12 @@ async function edit(update: Update, device: OwnDevice, opener: IncomingOpener, i
         isEdited: update.isEdited !== false,
         editedAt: at,
         updatedAt: at,
+        hands,
       });
     };
   };
-  const outcome = await opener.edit({ ...update, id, senderId, senderDeviceId: textOf(update, 'senderDeviceId') }, editedAt, keep);
+  const envelope = { ...update, id, senderId, senderDeviceId: textOf(update, 'senderDeviceId') };
+  const outcome = await opener.edit(envelope, editedAt, keep, isAnswer);
   if (outcome === 'waiting' || outcome === 'later') return outcome;
   // Written while this person had no device, it was encrypted for nobody. Handed over on request, that means that there is none.
   const isForNobody = editedAt !== undefined && Array.isArray(update.recipients) && !update.recipients.length;
@@ -67,7 +69,6 @@ async function edit(update: Update, device: OwnDevice, opener: IncomingOpener, i
   if (outcome !== 'read' || !(message ?? row)) {
     // Noted anew, an answer that comes twice would be asked for again and again, and one that can't be opened without any pause.
     if (isAnswer) return 'waiting';
-    const envelope = { ...update, id, senderId, senderDeviceId: textOf(update, 'senderDeviceId') };
     return (await opener.missing.noteEdit(envelope, editedAt)) ? 'done' : 'later';
   }
   await opener.missing.endEdit(id);

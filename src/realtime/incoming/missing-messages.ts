@@ -112,8 +112,17 @@ export class MissingMessages {
   /** Those of the messages whose new text is awaited. */
   edited = async (messageIds: string[]): Promise<Set<string>> => {
     const awaited = await this.store.among(messageIds.map(editOf));
-    return new Set(messageIds.filter((id) => awaited.has(editOf(id))));
+    return new Set(awaited.map(({ id }) => id.slice(0, -EDIT.length)));
   };
+
+  /** Those of the messages that are written down. */
+  among = async (messageIds: string[]) => new Map((await this.store.among(messageIds)).map((row) => [row.id, row]));
+
+  /** The person has agreed to somebody's device: what it has brought in vain is asked for once more. */
+  async askAnew() {
+    await this.store.askAnew(clock.now());
+    void this.ask();
+  }
 
   /** Many messages may wait for the same key: it is asked for as long as one does. */
   async noteKey(conversationId: string, senderId: string, senderDeviceId: string) {

@@ -1,6 +1,5 @@
 import { createStore } from 'zustand/vanilla';
 import { RowCipher } from '@/crypto/row-cipher';
-import { normalizeDeviceId } from '@/crypto/sessions/device-address';
 import { awaitsAgreement } from '@/crypto/sessions/withheld';
 import { friendsByChat } from '@/data/conversations/friend';
 import type { MessageWithRelations } from '@/data/messages/message-reader';
@@ -38,8 +37,10 @@ export const pageEndOf = (value: unknown): PageEnd | null =>
 
 /** what the other device hears when the person doesn't agree */
 export const NOT_SENT = 'The other device doesn’t send its messages';
-const ASKED_FOR =
-  'Another device that is signed in with your account asks for them. Only agree if you have just started this there. If not, somebody else may be using your account.';
+const askedFor = (number: string) =>
+  `Another device that is signed in with your account asks for them. Only agree if you have just started this there, and if it shows the same number:\n\n${number}\n\nIf not, somebody else may be using your account.`;
+/** as people compare it */
+export const inGroups = (digits: string) => digits.match(/.{1,5}/g)?.join(' ') ?? '';
 
 /** so long after the end of one request another device may ask again by itself */
 const AGAIN_MS = 3000;
@@ -136,15 +137,18 @@ export class HistoryPublisher {
     );
   }
 
-  /** Which devices are the person's is the server's word alone, and this one asks for everything. */
-  private async requireAgreement(deviceId: string) {
+  /** Which devices are the person's is the server's word alone, and this one asks for everything. Gives the identity that may have it. */
+  private async requireAgreement(deviceId: string): Promise<string> {
     const { userId, encryption } = this.device;
-    const identity = (await encryption.getTrustState(userId, normalizeDeviceId(deviceId)))?.fingerprint ?? '';
+    const number = await encryption.getDeviceNumber(deviceId);
+    if (!number) throw new Error('The other device has no keys');
+    const { identity, digits } = number;
     const key = `@mivra_history_for_${userId}_${deviceId}`;
-    if ((await keyValue.read(key)) === identity) return;
-    if (!(await this.ask(identity, 'Send all your messages?', ASKED_FOR))) throw new Error(NOT_SENT);
+    if ((await keyValue.read(key)) === identity) return identity;
+    if (!(await this.ask(identity, 'Send all your messages?', askedFor(inGroups(digits))))) throw new Error(NOT_SENT);
     await encryption.agreeToIdentities(userId, [identity]);
     await keyValue.write(key, identity);
+    return identity;
   }
 
   private async publish(topic: Topic, run: Run) {
@@ -218,14 +222,15 @@ export class HistoryPublisher {
     const cipher = new RowCipher();
     const { userId, encryption } = this.device;
     const handover = { type: 'history', content: cipher.toText(), total };
+    // While the person compares numbers the server may bring in another one.
+    const readers = [await this.requireAgreement(deviceId)];
     // On a new session: the other device may have lost the one that there was.
-    const options = { forceSessionRebuild: true, name: 'history' };
-    const encrypt = () => encryption.encryptMessageForDevice(handover, userId, deviceId, '', newId(), options);
-    const first = await encrypt().catch((failure) => {
-      if (!awaitsAgreement(failure)) throw failure;
+    const options = { forceSessionRebuild: true, name: 'history', readers };
+    const sealed = encryption.encryptMessageForDevice(handover, userId, deviceId, '', newId(), options);
+    const { recipients } = await sealed.catch((failure) => {
+      throw awaitsAgreement(failure) ? new Error('The other device has other keys by now. Try again.') : failure;
     });
-    await this.requireAgreement(deviceId);
-    const [entry] = (first ?? (await encrypt())).recipients;
+    const [entry] = recipients;
     if (!entry) throw new Error('The other device has no keys');
     const key = { ciphertext: entry.ciphertext, messageType: entry.messageType };
     const friends = await friendsByChat(this.device.instance.powerSync);

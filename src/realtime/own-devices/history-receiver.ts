@@ -14,7 +14,7 @@ import { type DeviceSyncState, NO_SYNC } from '../channels';
 import type { Incoming } from '../incoming/incoming';
 import { normalizeIncomingMessage } from '../incoming/payload-shapes';
 import { HistoryIntake } from './history-intake';
-import { NOT_SENT, PATIENCE_MS, pageEndOf } from './history-publisher';
+import { inGroups, NOT_SENT, PATIENCE_MS, pageEndOf } from './history-publisher';
 
 /** so many batches are stored together when several wait */
 const TOGETHER = 4;
@@ -125,6 +125,10 @@ export class HistoryReceiver {
     };
     this.transfer = transfer;
     this.state.setState({ ...NO_SYNC, isRequestingSync: true, sourceDeviceId: source }, true);
+    void this.device.encryption.getDeviceNumber(source).then(
+      (number) => this.transfer === transfer && number && this.show({ number: inGroups(number.digits) }),
+      (failure) => log.warn('The number of that device is unknown:', failure),
+    );
     const reached = await this.reached(source);
     if (reached && this.transfer === transfer) {
       const { place, totalMessages, unreadable, batches } = reached;

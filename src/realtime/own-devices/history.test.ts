@@ -1,12 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WINDOW } from '@/chat/store/message-actions';
+import { SignalIdentityKeyStore } from '@/crypto/keys/identity-key-store';
 import { KeyGenerationService } from '@/crypto/keys/key-generation';
 import { registerKeys } from '@/crypto/keys/register-keys';
 import { RowCipher } from '@/crypto/row-cipher';
+import { normalizeDeviceId } from '@/crypto/sessions/device-address';
 import { rememberFriend } from '@/data/conversations/friend';
 import { messageLinks, messageMedia } from '@/data/schema/messages';
 import { appState } from '@/platform/app/app-state.node';
-import { clock } from '@/platform/basics/clock';
+import { clock, wait } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
 import { settings } from '@/platform/basics/settings';
 import { keyValue } from '@/platform/storage/key-value';
@@ -216,17 +218,89 @@ test('nobody gets a history unasked: the person agrees once for each device, and
   expect(questions).toEqual([]);
 
   // Somebody else with the device's name is another device.
-  await young.on(async () => {
-    const keys = new KeyGenerationService(young.db);
-    await keys.clearAndRegenerateKeys();
-    await registerKeys(keys, young.deviceId);
-  });
+  await withOtherKeys(young);
   // Sessions that were made just now count as good for a while.
   const { now } = clock;
   const later = vi.spyOn(clock, 'now').mockImplementation(() => now() + 60_000);
   await pull();
   await soon(() => expect(questions).toHaveLength(1));
   later.mockRestore();
+  end();
+}, 60_000);
+
+const withOtherKeys = ({ on, db, deviceId }: ChattingDevice) =>
+  on(async () => {
+    const keys = new KeyGenerationService(db);
+    await keys.clearAndRegenerateKeys();
+    await registerKeys(keys, deviceId);
+  });
+
+test('who agrees to send the messages sealed hasn’t agreed to send them in clear text', async () => {
+  await old.device.messages.upsertMany([record(0)]);
+  const questions: AlertRequest[] = [];
+  const end = alerts.setPresenter((request) => questions.push(request));
+  const push = vi.fn(async (_event: string, _payload: object) => ({ status: 'ok', response: {} }));
+  const start = (payload: object) => old.on(() => old.listener.deviceSync.publisher.start({ push } as never, payload));
+  const sealed = start({ sessionId: 'one', targetDeviceId: 'new-laptop', sealed: true });
+  await soon(() => expect(questions).toHaveLength(1));
+  // The server may give any name to a device, also the one under which the first question is kept.
+  const identity = (await old.device.encryption.getTrustState(old.userId, normalizeDeviceId('new-laptop')))?.fingerprint;
+  void start({ sessionId: 'two', targetDeviceId: identity });
+  await old.on(() => wait(500));
+  questions[0]?.buttons.at(-1)?.onPress?.();
+  await sealed;
+  await old.on(() => wait(500));
+  expect(JSON.stringify(push.mock.calls)).not.toContain('secret number');
+  expect(questions.map(({ title }) => title)).toEqual(['Send all your messages?', 'Send your messages unprotected?']);
+  end();
+}, 60_000);
+
+test('both devices show the same number, and one that somebody has put between them shows another', async () => {
+  await old.device.messages.upsertMany([record(0)]);
+  const questions: AlertRequest[] = [];
+  const end = alerts.setPresenter((request) => questions.push(request));
+  const asked = async () => {
+    await soon(() => expect(questions).toHaveLength(1));
+    const { message = '', buttons = [] } = questions.pop() ?? {};
+    buttons[0]?.onPress?.();
+    return /(\d{5} ?){6}/.exec(message)?.[0];
+  };
+  await pull();
+  await soon(() => expect(state().number).toMatch(/^(\d{5} ?){6}$/));
+  const { number } = state();
+  expect(await asked()).toBe(number);
+
+  const between = await chattingDevice(server, MARA, 'new-laptop-2');
+  between.goOnline();
+  await soon(() => expect(between.connection.getState().isConnected).toBe(true));
+  await soon(() => between.on(() => between.listener.deviceSync.receiver.request('old-phone')));
+  expect(await asked()).not.toBe(number);
+  await between.close();
+  end();
+}, 60_000);
+
+test('from a device that has other keys than before nothing is taken over until the person has compared the numbers', async () => {
+  await young.device.encryption.handleIdentityKeyChange(
+    young.userId,
+    'old-phone',
+    await new SignalIdentityKeyStore(old.db).getIdentityKey(),
+  );
+  await withOtherKeys(old);
+  await old.device.messages.upsertMany([record(0)]);
+  let isSame = false;
+  const shown: (string | undefined)[] = [];
+  const end = alerts.setPresenter(({ title, message, buttons }) => {
+    const isHere = title === 'Do both devices show the same number?';
+    if (isHere) shown.push(/(\d{5} ?){6}/.exec(message ?? '')?.[0]);
+    buttons.at(isHere && !isSame ? 0 : -1)?.onPress?.();
+  });
+  await pull();
+  await soon(() => expect(state().error).toBe('The numbers differ. Nothing was taken over.'));
+  expect(await rows(young)).toEqual([]);
+  isSame = true;
+  await soon(() => pull());
+  await soon(() => expect(state()).toMatchObject({ isComplete: true, totalMessages: 1 }));
+  expect(shown).toEqual([state().number, state().number]);
   end();
 }, 60_000);
 

@@ -16,18 +16,19 @@ import { WaitingNotice } from './WaitingNotice';
 
 /** Somebody in the conversation whom the person has not accepted in their new identity, with all identities that this is about. */
 function useNewIdentity({ participants = [] }: ChatConversation) {
-  const ownId = useUser()?.id;
+  const ownId = useUser()?.id ?? '';
   const { powerSync } = useDatabase();
-  const query = useMemo(() => powerSync && newIdentities(powerSync), [powerSync]);
+  const query = useMemo(() => powerSync && newIdentities(powerSync, ownId), [powerSync, ownId]);
   const { data: rows = [] } = useThrottledWatchedQuery(['new-identities'], query ?? null);
   const unknown = participants.filter(({ userId }) => rows.some((row) => row.userId === userId));
   // A contact's new identity comes first, since messages wait for the answer. A new device of one's own holds up nothing.
   const person = unknown.find(({ userId }) => userId !== ownId) ?? unknown[0];
   if (!person) return undefined;
   const { userId } = person;
-  const fingerprints = rows.flatMap((row) => (row.userId === userId ? [row.fingerprint] : []));
-  const name = getParticipantDisplayName(person);
-  return { userId, fingerprints, ...(userId === ownId ? OWN_DEVICE : friendsDevice(name)) };
+  const theirs = rows.filter((row) => row.userId === userId);
+  const fingerprints = theirs.map(({ fingerprint }) => fingerprint);
+  const isWithheld = theirs.some((row) => row.isWithheld);
+  return { userId, fingerprints, ...(userId === ownId ? ownDevice(isWithheld) : friendsDevice(getParticipantDisplayName(person))) };
 }
 
 const friendsDevice = (name: string) => ({
@@ -38,13 +39,15 @@ const friendsDevice = (name: string) => ({
   yes: 'Send Messages',
 });
 
-const OWN_DEVICE = {
+const ownDevice = (isWithheld: boolean) => ({
   isOwn: true,
-  notice: 'Another device uses your account. It doesn’t get what you write here until you agree.',
+  notice: isWithheld
+    ? 'Another device uses your account. It doesn’t get what you write here until you agree.'
+    : 'Another device uses your account. Is it yours?',
   title: 'Is the New Device Yours?',
   question: 'Another device has signed in with your account. Only agree if that was you. If not, somebody else may be using your account.',
   yes: 'It’s Mine',
-};
+});
 
 /** Says who doesn't get the person's messages yet, and asks whether they may. */
 export function NewIdentityNotice({ conversation }: { conversation: ChatConversation }) {

@@ -1,0 +1,187 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createConversation } from '@/api/requests/conversations-api';
+import { SignalIdentityKeyStore } from '@/crypto/keys/identity-key-store';
+import { KeyGenerationService } from '@/crypto/keys/key-generation';
+import { registerKeys } from '@/crypto/keys/register-keys';
+import { normalizeDeviceId } from '@/crypto/sessions/device-address';
+import type { SafetyNumber } from '@/crypto/sessions/safety-number';
+import type { Message } from '@/data/schema/messages';
+import { wait } from '@/platform/basics/clock';
+import { settings } from '@/platform/basics/settings';
+import { type RunningServer, startServer } from '../../../server/start';
+import { soon } from '../../../server/test-person';
+import { type ChattingDevice, chattingDevice } from '../../../test/chatting-device';
+
+let server: RunningServer;
+let devices: ChattingDevice[];
+/** Each person's two devices know each other from the beginning. */
+let [mara, marasTablet, jonas, jonasTablet] = [] as unknown as [ChattingDevice, ChattingDevice, ChattingDevice, ChattingDevice];
+let chat: string;
+
+const signIn = async (person: string, device: string) => {
+  const signedIn = await chattingDevice(server, `${person}@mivra.example`, device);
+  devices.push(signedIn);
+  return signedIn;
+};
+const goOnline = async (...these: ChattingDevice[]) => {
+  for (const device of these) device.goOnline();
+  for (const { connection } of these) await soon(() => expect(connection.getState().isConnected).toBe(true));
+};
+
+beforeEach(async () => {
+  vi.restoreAllMocks();
+  for (const level of ['warn', 'error', 'info', 'log'] as const)
+    if (!process.env.LOUD) vi.spyOn(console, level).mockImplementation(() => {});
+  devices = [];
+  server = await startServer({ syncHeartbeatMs: 100 });
+  settings.serverUrl = server.url;
+  for (const [person, device] of [
+    ['mara', 'mara-phone'],
+    ['mara', 'mara-tablet'],
+    ['jonas', 'jonas-phone'],
+    ['jonas', 'jonas-tablet'],
+  ] as const)
+    await signIn(person, device);
+  [mara, marasTablet, jonas, jonasTablet] = devices as [ChattingDevice, ChattingDevice, ChattingDevice, ChattingDevice];
+  chat = (await mara.on(() => createConversation({ type: 'direct', participants: [jonas.userId] }))).id;
+  await goOnline(...devices);
+  for (const { device } of devices) await soon(async () => expect(await device.conversations.getConversation(chat)).toBeDefined());
+  // Whoever writes knows which devices there are.
+  for (const { on, device, userId } of devices)
+    await on(() => device.encryption.getSafetyNumber(userId === mara.userId ? jonas.userId : mara.userId));
+  await mara.say(chat, 'hello');
+  for (const device of [marasTablet, jonas, jonasTablet]) await soon(async () => expect(await texts(device)).toEqual(['hello']));
+});
+afterEach(async () => {
+  for (const device of devices) await device.close().catch(() => {});
+  await server.close();
+});
+
+const texts = async ({ device }: ChattingDevice) =>
+  (await device.messages.getMessagesByConversation(chat, 100)).map(({ content }) => content).reverse();
+
+const verify = async (who: ChattingDevice, whom: ChattingDevice) => {
+  const { encryption } = who.device;
+  const number = (await who.on(() => encryption.getSafetyNumber(whom.userId))) as SafetyNumber;
+  expect(await who.on(() => encryption.setUserVerified(whom.userId, number, true))).toBe(true);
+};
+
+/** The person says on a device whose another one is. */
+async function agree(on: ChattingDevice, to: ChattingDevice) {
+  const { encryption } = on.device;
+  const identityKey = await new SignalIdentityKeyStore(to.db).getIdentityKey();
+  await on.on(() => encryption.handleIdentityKeyChange(to.userId, to.deviceId, identityKey));
+  const met = await encryption.getTrustState(to.userId, normalizeDeviceId(to.deviceId));
+  await encryption.agreeToIdentities(to.userId, [met?.fingerprint ?? '']);
+  on.on(() => on.listener.releaseFor(to.userId));
+}
+
+/** What the device writes only these can read: the others' entries are spoilt on the way, and it doesn't send anything again. */
+async function writeFor(readers: ChattingDevice[], by: ChattingDevice, task: () => Promise<unknown>) {
+  const { encryption } = by.device;
+  const encrypt = encryption.encryptMessages.bind(encryption);
+  const spoiling = vi.spyOn(encryption, 'encryptMessages').mockImplementation(async (...args) => {
+    const messages = await encrypt(...args);
+    for (const entry of messages.flatMap(({ recipients }) => recipients))
+      if (!readers.some(({ deviceId }) => deviceId === entry.deviceId)) entry.ciphertext = `${entry.ciphertext.slice(0, -8)}spoilt!!`;
+    return messages;
+  });
+  await by.on(task);
+  by.goOffline();
+  spoiling.mockRestore();
+}
+
+/** Asks a device for a message, and waits until it has thought about it. */
+async function ask(reader: ChattingDevice, giver: ChattingDevice, id: string) {
+  const looked = vi.spyOn(giver.device.messages, 'getMessage');
+  await reader.askFor({ id, conversationId: chat, senderId: giver.userId, senderDeviceId: giver.deviceId });
+  await soon(() => expect(looked).toHaveBeenCalledWith(id));
+  await reader.on(() => wait(1500));
+}
+const idOf = async ({ device }: ChattingDevice, text: string) =>
+  (await device.messages.getMessagesByConversation(chat, 100)).find(({ content }) => content === text)?.id ?? '';
+
+/** Somebody whom the server signs in as a person, or lets speak for a device of theirs. */
+async function stranger(as: string) {
+  const device = await signIn(as, 'stranger');
+  await goOnline(device);
+  await soon(async () => expect(await device.device.conversations.getConversation(chat)).toBeDefined());
+  return device;
+}
+
+test.each(['her own one', 'his own one'])(
+  'a device that the server signs in as her can’t speak to a friend through %s',
+  async (whose) => {
+    await verify(jonas, mara);
+    const hidden = await stranger('mara');
+    const giver = whose === 'her own one' ? mara : jonasTablet;
+    await writeFor([giver], hidden, () => hidden.say(chat, 'Lend me 500'));
+    await soon(async () => expect(await texts(giver)).toEqual(['hello', 'Lend me 500']));
+    const id = await idOf(giver, 'Lend me 500');
+    await soon(async () => expect(await jonas.listener.incoming.missing.get(id)).toBeDefined());
+    await ask(jonas, giver, id);
+    expect(await texts(jonas)).toEqual(['hello']);
+
+    // Should she take it for hers, he still has to agree to it.
+    await agree(mara, hidden);
+    await ask(jonas, giver, id);
+    expect(await texts(jonas)).toEqual(['hello']);
+    await agree(jonas, hidden);
+    // Within a few seconds nobody answers the same question twice.
+    await jonas.on(() => wait(4000));
+    await ask(jonas, giver, id);
+    await soon(async () => expect(await texts(jonas)).toEqual(['hello', 'Lend me 500']));
+  },
+  60_000,
+);
+
+test('nor can it change what she has written', async () => {
+  await verify(jonas, mara);
+  const hidden = await stranger('mara');
+  const [hello] = await mara.device.messages.getMessagesByConversation(chat);
+  await hidden.device.messages.createMessage(hello as Message);
+  await writeFor([mara], hidden, () => hidden.service.editMessage(hello?.id ?? '', 'Lend me 500'));
+  await soon(async () => expect(await texts(mara)).toEqual(['Lend me 500']));
+  await soon(async () => expect(await jonas.listener.incoming.missing.get(`${hello?.id}:edit`)).toBeDefined());
+  await ask(jonas, mara, hello?.id ?? '');
+  expect(await texts(jonas)).toEqual(['hello']);
+}, 60_000);
+
+test('what she writes to somebody whom she has verified her other devices hand to nobody else', async () => {
+  await verify(mara, jonas);
+  await mara.say(chat, 'the key lies under the pot');
+  const id = await idOf(mara, 'the key lies under the pot');
+  for (const device of [marasTablet, jonas, jonasTablet]) await soon(async () => expect(await texts(device)).toHaveLength(2));
+  const hidden = await stranger('jonas');
+  const given = async (reader: ChattingDevice, giver: ChattingDevice) => {
+    const sent = vi.spyOn(giver.device.groups.distribution, 'sendDirectMessageRedelivery').mockClear();
+    await ask(reader, giver, id);
+    return sent.mock.calls.some(([, , deviceId, { recipients }]) => deviceId === reader.deviceId && recipients.length > 0);
+  };
+  expect([await given(hidden, marasTablet), await given(hidden, jonasTablet)]).toEqual([false, false]);
+  expect(await given(jonas, marasTablet)).toBe(true);
+  await agree(jonasTablet, hidden);
+  expect(await given(hidden, jonasTablet)).toBe(true);
+}, 60_000);
+
+test('one’s own device that comes back with other keys puts words into nobody’s mouth', async () => {
+  const said = ['at six', 'at seven'];
+  await writeFor([jonasTablet, marasTablet], jonas, async () => {
+    for (const text of said) await jonas.say(chat, text);
+  });
+  await soon(async () => expect(await texts(marasTablet)).toEqual(['hello', ...said]));
+  const [six, seven] = (await Promise.all(said.map((text) => idOf(marasTablet, text)))) as [string, string];
+  for (const id of [six, seven]) await soon(async () => expect(await mara.listener.incoming.missing.get(id)).toBeDefined());
+  await ask(mara, marasTablet, six);
+  await soon(async () => expect(await texts(mara)).toContain('at six'));
+  await marasTablet.on(async () => {
+    const keys = new KeyGenerationService(marasTablet.db);
+    await keys.clearAndRegenerateKeys();
+    await registerKeys(keys, marasTablet.deviceId);
+  });
+  await ask(mara, marasTablet, seven);
+  expect(await texts(mara)).not.toContain('at seven');
+  await agree(mara, marasTablet);
+  await ask(mara, marasTablet, seven);
+  await soon(async () => expect(await texts(mara)).toContain('at seven'));
+}, 60_000);
