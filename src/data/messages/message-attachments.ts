@@ -99,9 +99,9 @@ export class MessageAttachments {
   }
 
   /** The newest links whose preview is still to be fetched. */
-  getPendingLinks(): Promise<Pick<MessageLink, 'id' | 'messageId' | 'conversationId' | 'url'>[]> {
+  getPendingLinks(): Promise<(Pick<MessageLink, 'id' | 'messageId' | 'conversationId' | 'url'> & { isLeft: number | null })[]> {
     return this.powerSync.getAll(
-      `SELECT id, message_id AS messageId, conversation_id AS conversationId, url FROM message_links
+      `SELECT id, message_id AS messageId, conversation_id AS conversationId, url, metadata ->> '$.isLeft' AS isLeft FROM message_links
        WHERE status = 'pending' ORDER BY created_at DESC LIMIT 50`,
     );
   }

@@ -40,7 +40,7 @@ export function followMessageLinks(device: OwnDevice): () => void {
   };
 
   const finish = async () => {
-    for (const link of await messages.getPendingLinks()) await service.fill(link);
+    for (const link of await messages.getPendingLinks()) await service.finish(link);
   };
   finish().catch((failure) => log.warn('[LinkProcessor] Some previews are still missing:', failure));
 

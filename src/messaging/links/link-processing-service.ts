@@ -10,6 +10,7 @@ import { isMapsUrl } from './maps-links';
 import { fetchOpenGraphData } from './open-graph';
 
 type Links = Pick<MessageRepository, 'createMessageLink' | 'updateMessageLink'>;
+type LinkRow = Pick<MessageLink, 'id' | 'messageId' | 'conversationId' | 'url'>;
 type Text = { id: string; conversationId: string; content?: string | null };
 
 /** Nobody reads more of one message; somebody could send thousands. */
@@ -51,8 +52,14 @@ export class LinkProcessingService {
     }
   }
 
+  /** The app has ended while it looked this one up. Should it end so once more, the page may be the cause, and isn't opened again. */
+  async finish({ isLeft, ...link }: LinkRow & { isLeft: number | null }) {
+    if (isLeft) await this.links.updateMessageLink(link.id, { title: link.url, status: 'failed' });
+    else if (await this.links.updateMessageLink(link.id, { metadata: { isLeft: true } })) await this.fill(link);
+  }
+
   /** Also for a row that was left when the app crashed or was closed. Another tab may be at it: who has the claim asks the site, once. */
-  async fill({ id, messageId, conversationId, url }: Pick<MessageLink, 'id' | 'messageId' | 'conversationId' | 'url'>) {
+  async fill({ id, messageId, conversationId, url }: LinkRow) {
     const release = await claim(`link ${this.owner} ${id}`, LONGEST_MS);
     if (!release) return;
     try {

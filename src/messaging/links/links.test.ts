@@ -9,6 +9,8 @@ import { request, soon } from '../../../server/test-person';
 import { type ChattingDevice, chattingDevice } from '../../../test/chatting-device';
 import { extractLinksFromText, generateLinkId } from './find-links';
 import { followMessageLinks } from './follow-message-links';
+import { copyLinkPicture } from './link-picture';
+import { LinkProcessingService } from './link-processing-service';
 import { extractCoordsFromMapsUrl, findAddressInMapsPage, findCoordsInMapsPage, isShortMapsUrl } from './maps-links';
 import { fetchOpenGraphData } from './open-graph';
 import { readPageHead } from './page-head';
@@ -22,6 +24,15 @@ const asked: string[] = [];
 const BEANS = `<head><meta property="og:title" content="Beans &amp; peas"><meta name="description" content="How to grow them">
   <meta property="og:image" content="/beans.png"><link rel="shortcut icon" href="icon.ico"></head>`;
 
+/** The beginning of a picture that is as wide and high as its name says, which is all that Node looks at. */
+function picture(path: string) {
+  const side = Number(/\d+/.exec(path)?.[0] ?? 1);
+  const bytes = Buffer.from('\x89PNG\r\n\x1a\n\0\0\0\rIHDR........', 'latin1');
+  bytes.writeUInt32BE(side, 16);
+  bytes.writeUInt32BE(side, 20);
+  return bytes;
+}
+
 beforeEach(() => {
   vi.restoreAllMocks();
   for (const level of ['warn', 'error', 'info', 'log'] as const) vi.spyOn(console, level).mockImplementation(() => {});
@@ -32,6 +43,7 @@ beforeAll(async () => {
     if (request.url === '/inside') response.writeHead(302, { location: 'http://127.0.0.1/' }).end();
     else if (request.url === '/gone') response.writeHead(404).end();
     else if (request.url === '/old') response.end(Buffer.from('<meta charset="windows-1252"><title>Gr\xfc\xdfe</title>', 'latin1'));
+    else if (request.url?.endsWith('.png')) response.writeHead(200, { 'content-type': 'image/png' }).end(picture(request.url));
     else if (request.url === '/endless') response.end(`<title>${'x'.repeat(600_000)}`);
     else response.end(BEANS);
   });
@@ -141,8 +153,21 @@ test('a sent link gets its preview, a hostile one none, and a request is not loo
   const listed = await mara.device.messages.getConversationLinks(chat);
   expect(listed.map(({ url }) => url).sort()).toEqual(['http://garden.example/beans', 'http://garden.example/gone']);
 
-  // What was being looked up when the app ended is looked up at the next start; an old page names its character set only in itself.
+  // What was being looked up when the app ended is looked up at the next start, but not for ever: it may have ended because of that page.
   const [{ id: messageId = '' } = {}] = mara.store.getState().messages[chat] ?? [];
+  const fatal = { id: 'fatal', messageId, conversationId: chat, url: 'http://garden.example/fatal', status: 'pending' as const };
+  await mara.device.messages.createMessageLink({ ...fatal, createdAt: new Date().toISOString() });
+  const crash = vi.spyOn(LinkProcessingService.prototype, 'fill').mockReturnValue(new Promise(() => {}));
+  for (let start = 0; start < 3; start++) {
+    end();
+    end = mara.on(() => followMessageLinks(mara.device));
+    await new Promise((done) => setTimeout(done, 300));
+  }
+  expect(crash).toHaveBeenCalledTimes(1);
+  crash.mockRestore();
+  expect(asked).not.toContain('/fatal');
+
+  // An old page names its character set only in itself.
   const left = { id: 'left', messageId, conversationId: chat, url: 'http://garden.example/old', status: 'pending' as const };
   await mara.device.messages.createMessageLink({ ...left, createdAt: new Date().toISOString() });
   end();
@@ -156,6 +181,12 @@ test('a sent link gets its preview, a hostile one none, and a request is not loo
   await soon(() => expect(mara.store.getState().messages[chat]?.[0]?.content).toContain('later'));
   await new Promise((done) => setTimeout(done, 300));
   expect(asked.slice(before)).toEqual([]);
+});
+
+test('a page’s picture that would fill the memory is not unpacked', async () => {
+  const copy = (side: number) => mara.on(() => copyLinkPicture(`http://garden.example/${side}.png`));
+  expect(await copy(1200)).toMatch(/^data:image\/jpeg/);
+  expect(await copy(16_000)).toBeUndefined();
 });
 
 test('where a group has no previews from its members, only what admins write is looked up', async () => {
