@@ -43,7 +43,7 @@ async function buildNativeSide() {
   const made = (await build({
     configFile: false,
     logLevel: 'warn',
-    ssr: { noExternal: true, external: ['better-sqlite3', 'ws'] },
+    ssr: { noExternal: true, external: ['better-sqlite3', 'werift', 'ws'] },
     build: { ssr: join(__dirname, 'native/inside.ts'), write: false, minify: false, rolldownOptions: { output: { format: 'cjs' } } },
   })) as Rolldown.RolldownOutput;
   return made.output[0].code;

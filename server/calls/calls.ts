@@ -252,5 +252,7 @@ export class Calls {
       clearTimeout(timer);
       for (const { gone } of guests.values()) clearTimeout(gone);
     }
+    // Their rooms close after them.
+    this.calls.clear();
   }
 }

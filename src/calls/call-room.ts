@@ -335,7 +335,7 @@ export class CallRoom {
       isCameraOn: Boolean(own),
       isMirrored: this.facing === 'user',
       isEncrypted: room.isE2EEEnabled,
-      isSilenced: !room.canPlaybackAudio,
+      isSilenced: callMedia.waitsForPress && !room.canPlaybackAudio,
     });
     if (peers.length) clearTimeout(this.alone);
     else if (hadPeer) this.alone = setTimeout(() => this.options.onOver('connection_lost'), BACK_WITHIN_MS);

@@ -44,6 +44,8 @@ export function createCalls({ host, emit, tell }: Given) {
     ring,
     choose,
     shown: keep,
+    /** Android takes the microphone away from an app that nobody looks at, unless its notification says that a call is under way. */
+    mayRecord: () => host.os === 'ios' || isKept || host.isShown(),
     expo: {
       CallForegroundService: {
         start: async (call: Call) => ring(call),

@@ -29,6 +29,8 @@ export function useCallRoom(callId: string) {
 
   useEffect(() => {
     room.connect().catch((error) => {
+      // Left on the way in: the call may go on in a window that is made anew.
+      if (room.getState().connection === 'left') return;
       log.error('LiveKit Error:', error);
       void failCall(callId, `Connection error: ${error instanceof Error ? error.message : 'the room cannot be reached'}`);
     });

@@ -32,6 +32,7 @@ export const callMedia: CallMedia = {
     await keys.setSharedKey(key);
     return { keys, encryption: { e2eeManager: new RNE2EEManager(keys, false) } };
   },
+  waitsForPress: false,
   // The system plays what the room receives.
   play: () => () => {},
   audio: {

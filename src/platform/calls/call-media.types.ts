@@ -10,6 +10,8 @@ export type CallMedia = {
   prepare(): void;
   /** What a room is made with so that it encrypts each frame with this key. Fails like the room's own connection when the line is away. */
   encryption(livekit: typeof import('livekit-client'), key: string): Promise<Pick<RoomOptions, 'encryption'> & { keys: BaseKeyProvider }>;
+  /** Whether nothing sounds before somebody has pressed something. */
+  waitsForPress: boolean;
   /** Lets somebody's voice be heard. Gives back the function that ends it. */
   play(track: RemoteTrack): () => void;
   audio: {

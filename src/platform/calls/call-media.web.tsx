@@ -30,6 +30,7 @@ export const callMedia: CallMedia = {
     });
     return { keys, encryption: { keyProvider: keys, worker } };
   },
+  waitsForPress: true,
   play(track) {
     const element = track.attach();
     return () => void track.detach(element);
