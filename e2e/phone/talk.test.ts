@@ -79,8 +79,9 @@ describe.each(systems)('two people on %s', (os) => {
   it('share what another app hands over, whether the app runs or not', async () => {
     const photo = { name: 'Lake #1 (50%).jpg', mimeType: 'image/jpeg', content: 'a photo' };
     const list = { name: 'Shopping.txt', mimeType: 'text/plain', content: 'Bread, milk' };
+    const notes = { name: 'Notes.md', mimeType: 'text/markdown', content: '# Later' };
     mara.show('background');
-    mara.share({ text: 'At the lake', files: [photo, list] });
+    mara.share({ text: 'At the lake', files: [photo, list, notes] });
     await mara.find('Remove Shopping.txt');
     await mara.press('Jonas');
     await mara.press('Send');
@@ -89,6 +90,11 @@ describe.each(systems)('two people on %s', (os) => {
     await expect
       .poll(() => [...jonas.notes.keys()].join())
       .toContain(`showed Shopping.txt by ${os === 'ios' ? 'the viewer' : 'another app'}`);
+    await jonas.press(/^Notes\.md/);
+    if (os === 'android') {
+      await jonas.answer('No Markdown App Found', 'OK');
+      expect(jonas.problems.splice(0).join()).toContain('viewDocument failed');
+    }
     await mara.find('Message Jonas');
 
     mara = await phones.start({ storage: mara.end(), shared: { text: '[{"tempPath":"a text like any other"}]' } });

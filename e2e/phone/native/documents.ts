@@ -23,7 +23,11 @@ export function documentModules(host: Host) {
     },
     expo: {
       FileIntentModule: {
-        openFileWithIntent: async (address: string, name: string) => show(address, name, 'another app'),
+        /** This phone has no app for Markdown. */
+        async openFileWithIntent(address: string, name: string) {
+          if (name.endsWith('.md')) throw new Error(`No Activity found to handle ${name}`);
+          show(address, name, 'another app');
+        },
       },
     },
   };

@@ -1,5 +1,6 @@
 package app.mivra.chatnotifications
 
+import android.app.KeyguardManager
 import android.app.Notification
 import android.app.NotificationChannel
 import android.app.NotificationManager
@@ -37,8 +38,9 @@ object ChatNotification {
     manager.notify(conversationId, ID, notification)
   }
 
-  /** Whoever opens the app sees there what is new. */
+  /** Whoever opens the app sees there what is new, but for who answers a call over the lock. */
   fun hideAll(context: Context) {
+    if (context.getSystemService(KeyguardManager::class.java).isKeyguardLocked) return
     val manager = context.getSystemService(NotificationManager::class.java)
     for (shown in manager.activeNotifications) if (shown.id == ID) manager.cancel(shown.tag, ID)
   }
@@ -46,7 +48,8 @@ object ChatNotification {
   private fun isAllowed(manager: NotificationManager): Boolean {
     if (!manager.areNotificationsEnabled()) return false
     if (Build.VERSION.SDK_INT < Build.VERSION_CODES.O) return true
-    manager.createNotificationChannel(NotificationChannel(CHANNEL, "Messages", NotificationManager.IMPORTANCE_HIGH))
+    val channel = NotificationChannel(CHANNEL, "Messages", NotificationManager.IMPORTANCE_HIGH).apply { enableVibration(true) }
+    manager.createNotificationChannel(channel)
     return manager.getNotificationChannel(CHANNEL)?.importance != NotificationManager.IMPORTANCE_NONE
   }
 
