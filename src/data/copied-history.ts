@@ -3,7 +3,7 @@ import { groupBy } from '@/platform/basics/group-by';
 import { type Circle, findCircle, rememberGroup } from './conversations/friend';
 import { tablesOf } from './copy-check';
 import { type HistoryRecord, storeHistoryWithin } from './messages/history';
-import { messageRows } from './messages/message-upserts';
+import { messageRows } from './messages/message-rows';
 import { emptyTakenBack } from './messages/taken-back';
 import { rowCodec } from './row-codec';
 import { messageLinks, messageMedia } from './schema/messages';

@@ -1,6 +1,6 @@
 import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import type { UserData } from '@/chat/user-data';
-import { messageRows } from '@/data/messages/message-upserts';
+import { messageRows } from '@/data/messages/message-rows';
 import type { MessageLink, MessageMedia, MessageType } from '@/data/schema/messages';
 import type { KnownAttachments } from '@/messaging/media/attachments';
 import { picture } from './Sample';

@@ -2,6 +2,7 @@ import { desc } from 'drizzle-orm';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { openDatabase } from '../../../test/open-database';
 import { MessageRepository } from '../messages/message-repository';
+import { messageRows } from '../messages/message-rows';
 import { conversations } from '../schema/conversations';
 import { conversationListQuery } from './conversation-list';
 
@@ -10,6 +11,8 @@ beforeAll(async () => {
   device = await openDatabase();
 });
 afterAll(() => device.close());
+
+const omitNull = (row: object) => Object.fromEntries(Object.entries(row).filter(([, value]) => value !== null));
 
 /** Rows as the sync stream writes them. */
 const stream = (table: string, id: string, row: object) =>
@@ -27,11 +30,15 @@ it('reads what the query layer reads, and keeps every conversation without a cha
   await stream('contacts', 'k', { owner_user_id: 'me', contact_user_id: 'bo', alias: 'Bo' });
 
   const query = conversationListQuery(device.powerSync);
-  const byQueryLayer = () =>
-    device.db.query.conversations.findMany({
+  const byQueryLayer = async () => {
+    const found = await device.db.query.conversations.findMany({
       orderBy: [desc(conversations.updatedAt), desc(conversations.id)],
       with: { participants: { with: { contact: true } }, lastMessage: { with: { readReceipts: true, media: true } } },
     });
+    // It finds null where there is nothing in a message's lists, flags and counts.
+    const filled = (message: object) => ({ ...message, ...messageRows.complete(omitNull(message)) });
+    return found.map((row) => ({ ...row, lastMessage: row.lastMessage && filled(row.lastMessage) }));
+  };
   const before = await query.execute();
   expect(before).toEqual(await byQueryLayer());
   expect(before.map(({ id }) => id)).toEqual(['c', 'b', 'a']);

@@ -146,12 +146,7 @@ export class MessageQueries extends MessageResponses {
   /** The answers to a message of the same conversation. @public */
   getThreadMessages(parentMessageId: string, limit = 50, before?: Moment | PageEnd | null): Promise<Message[]> {
     const isBesideIt = sql`${messages.conversationId} = (SELECT conversation_id FROM messages WHERE id = ${parentMessageId})`;
-    return this.db
-      .select()
-      .from(messages)
-      .where(and(eq(messages.replyToMessageId, parentMessageId), isBesideIt, isNull(messages.deletedAt), olderThan(messages, before)))
-      .orderBy(...newestFirst(messages))
-      .limit(limit)
-      .execute();
+    const where = and(eq(messages.replyToMessageId, parentMessageId), isNull(messages.deletedAt), olderThan(messages, before));
+    return this.read({ where, orderBy: newestFirst(messages), limit });
   }
 }

@@ -14,6 +14,7 @@ import {
   messages,
 } from '../schema/messages';
 import { column, rowsOf } from '../search/search-index';
+import { messageRows } from './message-rows';
 
 /** A message with everything that hangs off it. */
 export type MessageWithRelations = Message & {
@@ -23,7 +24,6 @@ export type MessageWithRelations = Message & {
   links: MessageLink[];
 };
 
-const message = rowCodec(messages);
 const lists = [
   { field: 'readReceipts', table: 'message_read_receipts', codec: rowCodec(messageReadReceipts) },
   { field: 'reactions', table: 'message_reactions', codec: rowCodec(messageReactions) },
@@ -58,7 +58,7 @@ export async function readMessages({ db, powerSync }: PowerSyncInstance, { where
   const page = new Map<string, MessageWithRelations>();
   for (const { list, ...row } of rows) {
     const kind = lists[list];
-    if (!kind) page.set(row.id, { ...message.parse(row), readReceipts: [], reactions: [], media: [], links: [] });
+    if (!kind) page.set(row.id, { ...messageRows.parse(row), readReceipts: [], reactions: [], media: [], links: [] });
     else {
       const item = kind.codec.parse(row);
       (page.get(item.messageId)?.[kind.field] as unknown[] | undefined)?.push(item);

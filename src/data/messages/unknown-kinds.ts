@@ -2,7 +2,7 @@ import type { CommonPowerSyncDatabase } from '@powersync/common';
 import type { Message } from '../schema/messages';
 import { column, rowsOf } from '../search/search-index';
 import { type HistoryRecord, storeHistoryWithin } from './history';
-import { messageRows } from './message-upserts';
+import { messageRows } from './message-rows';
 
 /** messages that are looked at in one go, while others wait for the database */
 const PART = 5000;

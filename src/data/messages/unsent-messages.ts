@@ -3,7 +3,7 @@ import { invariant } from '@/platform/basics/invariant';
 import type { Conversation, ConversationParticipant } from '../schema/conversations';
 import type { Message, MessageStatus } from '../schema/messages';
 import { OLDEST_CHANGE } from './message-changes';
-import { messageRows } from './message-upserts';
+import { messageRows } from './message-rows';
 
 /** Who wrote the messages, and on which device. Those of other devices are theirs to send. */
 type Author = { userId: string; deviceId: string };
@@ -110,10 +110,11 @@ export async function storeSent(
   invariant(isRising(sentDates), 'The server takes messages in the order in which they were written.');
   await powerSync.writeTransaction(async (tx) => {
     await tx.executeBatch(
-      `UPDATE messages SET created_at = ?, status = ?, status_updated_at = ?, updated_at = coalesce(?, updated_at),
-       delivered_at = coalesce(?, delivered_at), read_at = coalesce(?, read_at) WHERE id = ?`,
-      sent.map(({ id, createdAt, status, statusUpdatedAt, updatedAt = null, deliveredAt = null, readAt = null }) => {
-        return [createdAt, status, statusUpdatedAt, updatedAt, deliveredAt, readAt, id];
+      messageRows.changeSql,
+      sent.map(({ id, createdAt, status, statusUpdatedAt, ...times }) => {
+        // An answer without a time takes none away.
+        const [updatedAt, deliveredAt, readAt] = [times.updatedAt, times.deliveredAt, times.readAt].map((time) => time ?? undefined);
+        return messageRows.changeParameters({ id, createdAt, status, statusUpdatedAt, updatedAt, deliveredAt, readAt });
       }),
     );
     const newest = [...sentDates].sort().at(-1) ?? '';
@@ -132,8 +133,8 @@ export async function storeSent(
     }
     const waitingDates = waiting.map(({ id, createdAt }) => dates.get(id) ?? createdAt);
     invariant(isRising([newest, ...waitingDates]), 'What waits stands in the order of writing, below what has left.');
-    const moved = [...dates].map(([id, date]) => [date, id]);
-    if (moved.length) await tx.executeBatch('UPDATE messages SET created_at = ? WHERE id = ?', moved);
+    const moved = [...dates].map(([id, createdAt]) => messageRows.changeParameters({ id, createdAt }));
+    if (moved.length) await tx.executeBatch(messageRows.changeSql, moved);
   });
   return dates;
 }

@@ -3,7 +3,7 @@ import type { ForwardContext } from '@/chat/forward-context';
 import { type OwnFields, ownFields } from '@/chat/message-kinds';
 import { dateAfter } from '@/chat/message-order';
 import type { ComposerReplyContext } from '@/chat/store/chat-state';
-import { messageRows } from '@/data/messages/message-upserts';
+import { messageRows } from '@/data/messages/message-rows';
 import type { Message, MessageMedia, MessageType } from '@/data/schema/messages';
 import { newId } from '@/platform/basics/ids';
 import { isRecord } from '@/platform/basics/is-record';

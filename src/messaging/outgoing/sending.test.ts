@@ -3,7 +3,7 @@ import { apiClient, RequestError } from '@/api/requests/api-client';
 import { triggerTokenRefresh } from '@/api/session/token-refresh';
 import type { ChatMessage } from '@/chat/chat-message';
 import { MessageRepository } from '@/data/messages/message-repository';
-import { messageRows } from '@/data/messages/message-upserts';
+import { messageRows } from '@/data/messages/message-rows';
 import { Topic } from '@/line/topic-registry';
 import { clock, wait } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';

@@ -1,0 +1,65 @@
+import type { LockContext, Transaction } from '@powersync/common';
+import { getTableColumns } from 'drizzle-orm';
+import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
+import type { Queries } from '../database';
+import { rowCodec } from '../row-codec';
+import { type Message, messages } from '../schema/messages';
+import { rowsOf } from '../search/search-index';
+
+const columns = Object.entries(getTableColumns(messages)) as [keyof Message, SQLiteColumn][];
+const codec = rowCodec(messages);
+const rows = rowsOf('messages');
+
+/** What stands in columns of lists, records, flags and counts while there is nothing in them. */
+const BLANK = columns.flatMap(([, { name, default: value, mapToDriverValue }]): [string, unknown][] => {
+  const stored = value === undefined ? null : mapToDriverValue(value);
+  return stored === 0 || stored === '[]' || stored === '{}' ? [[name, stored]] : [];
+});
+const blankOf = new Map(BLANK);
+
+function decode(stored: Record<string, unknown>): Message {
+  for (const [name, value] of BLANK) stored[name] ??= value;
+  return codec.decode(stored);
+}
+
+/** Under the names of the columns, with null for what takes no room. */
+const encode = (given: Partial<Message>) =>
+  columns.flatMap(([field, column]): [string, unknown][] => {
+    const value = given[field];
+    if (field === 'id' || value === undefined) return [];
+    const stored = value === null ? null : column.mapToDriverValue(value);
+    return [[column.name, stored === blankOf.get(column.name) ? null : stored]];
+  });
+const textOf = (row: Message) => JSON.stringify(Object.fromEntries(encode(row).filter(([, value]) => value !== null)));
+const textOfChanges = (changes: Partial<Message>) => JSON.stringify(Object.fromEntries(encode(changes)));
+
+/**
+ * Messages as their table keeps them. There may be a million, so they are written past its view, which would put down each column by its
+ * name: that is more than most texts. Blank columns take no room; whoever reads them through the view or the query layer finds null.
+ */
+export const messageRows = {
+  complete: codec.complete,
+  decode,
+  parse: ({ id, data }: Stored) => decode(Object.assign(JSON.parse(data), { id })),
+  insertSql: `INSERT INTO ${rows}(id, data) VALUES (?, ?)`,
+  insertParameters: (row: Message) => [row.id, textOf(row)],
+  replaceSql: `UPDATE ${rows} SET data = ? WHERE id = ?`,
+  replaceParameters: (row: Message) => [textOf(row), row.id],
+  /** More conditions on the message `m` may follow. */
+  changeSql: `UPDATE ${rows} AS m SET data = json_patch(data, ?) WHERE id = ?`,
+  changeParameters: ({ id, ...changes }: Partial<Message> & { id: string }) => [textOfChanges(changes), id],
+};
+
+type Stored = { id: string; data: string };
+
+/** Changes the messages `m` that the condition names, and gives them as they are then. */
+export async function changeMessages(tx: Pick<LockContext, 'getAll'>, changes: Partial<Message>, where: string, parameters: unknown[]) {
+  const sql = `UPDATE ${rows} AS m SET data = json_patch(data, ?) WHERE ${where} RETURNING id, data`;
+  return (await tx.getAll<Stored>(sql, [textOfChanges(changes), ...parameters])).map(messageRows.parse);
+}
+
+type Context = { useWriteContext<Result>(use: (context: LockContext) => Promise<Result>): Promise<Result> };
+
+/** The typed layer keeps to itself what its statements run on. Ours are texts already: making them anew costs more than running them. */
+export const within = <Result>(queries: Queries, use: (tx: Transaction) => Promise<Result>) =>
+  (queries as unknown as { session: { contextProvider: Context } }).session.contextProvider.useWriteContext((tx) => use(tx as Transaction));
