@@ -1,7 +1,8 @@
 import type { CommonPowerSyncDatabase, LockContext } from '@powersync/common';
 import { databasePlatform } from '@/platform/storage/database';
+import { dropSearchTable } from './search/search-index';
 
-type Made = { type: 'table' | 'trigger'; name: string; sql: string };
+type Made = { type: 'index' | 'table' | 'trigger'; name: string; sql: string };
 
 /** Deleting rows reads the pages that they lie in. What no table holds any more is left out by the next VACUUM, unread. */
 async function forgetTables(connection: LockContext, schema: string) {
@@ -21,14 +22,16 @@ export async function emptyDatabase(powerSync: CommonPowerSyncDatabase) {
     // The sync client makes all the others.
     const search = await connection.getAll<Made>(
       `SELECT type, name, sql FROM sqlite_master
-       WHERE sql LIKE 'CREATE VIRTUAL TABLE%fts5%' OR (type = 'trigger' AND sql LIKE '%\\_fts%' ESCAPE '\\') ORDER BY type`,
+       WHERE sql LIKE 'CREATE VIRTUAL TABLE%fts5%' OR (type = 'trigger' AND sql LIKE '%\\_fts%' ESCAPE '\\')
+       OR (type = 'index' AND name NOT LIKE 'ps\\_%' ESCAPE '\\' AND sql IS NOT NULL) ORDER BY type`,
     );
     await connection.execute('BEGIN IMMEDIATE');
     try {
       if (databasePlatform.readsSlowly) await forgetTables(connection, schema);
       else {
         // Otherwise each deleted row would be looked for in the search tables.
-        for (const { type, name } of [...search].reverse()) await connection.execute(`DROP ${type} "${name}"`);
+        for (const { type, name } of [...search].reverse())
+          await (type === 'table' ? dropSearchTable(connection, name) : connection.execute(`DROP ${type} "${name}"`));
         await connection.execute('SELECT powersync_clear(1)');
       }
       for (const { sql } of search) await connection.execute(sql);

@@ -91,7 +91,8 @@ export class MessageQueries extends MessageResponses {
 
   getPinnedMessages(conversationId: string): Promise<MessageWithRelations[]> {
     return this.read({
-      where: and(eq(messages.conversationId, conversationId), eq(messages.isPinned, true), isNull(messages.deletedAt)),
+      // The signs keep SQLite from searching along the conversation, or among all that isn't deleted, instead of the few pinned ones.
+      where: sql`${messages.isPinned} = 1 AND +${messages.conversationId} = ${conversationId} AND +${messages.deletedAt} IS NULL`,
       orderBy: [desc(messages.pinnedAt)],
     });
   }
@@ -146,7 +147,7 @@ export class MessageQueries extends MessageResponses {
   /** The answers to a message of the same conversation. @public */
   getThreadMessages(parentMessageId: string, limit = 50, before?: Moment | PageEnd | null): Promise<Message[]> {
     const isBesideIt = sql`${messages.conversationId} = (SELECT conversation_id FROM messages WHERE id = ${parentMessageId})`;
-    const where = and(eq(messages.replyToMessageId, parentMessageId), isNull(messages.deletedAt), olderThan(messages, before));
+    const where = and(eq(messages.replyToMessageId, parentMessageId), isBesideIt, isNull(messages.deletedAt), olderThan(messages, before));
     return this.read({ where, orderBy: newestFirst(messages), limit });
   }
 }

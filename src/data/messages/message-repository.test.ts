@@ -131,6 +131,22 @@ it('stores a batch whole or not at all, each id once, and fills in missing times
   expect(Date.now() - Date.parse(first?.createdAt ?? '')).toBeLessThan(60_000);
 });
 
+it('writes down only what is in a message, whatever happens to it', async () => {
+  await repo.upsertMessage(record('m'));
+  const stored = async () => {
+    const { data } = await device.powerSync.get<{ data: string }>('SELECT data FROM ps_data_local__messages WHERE id = ?', [id('m')]);
+    return Object.keys(JSON.parse(data)).sort();
+  };
+  const always = ['content', 'conversation_id', 'created_at', 'sender_id', 'status', 'type', 'updated_at'];
+  expect(await stored()).toEqual(always);
+  await repo.pinMessage(id('m'), 'ada');
+  expect(await repo.getMessage(id('m'))).toMatchObject({ isPinned: true, pinnedBy: 'ada', mentions: [], isEdited: false });
+  await repo.unpinMessage(id('m'));
+  await repo.upsertMessage(record('m', { forwardCount: 0, replyToMessageId: null }));
+  await repo.noteDelivered([{ messageId: id('m'), conversationId, deliveredAt: at(1) }]);
+  expect(await stored()).toEqual([...always, 'delivered_at'].sort());
+});
+
 it('keeps every one of several quick edits, retries and taps on a reaction', async () => {
   await repo.upsertMessage(record('m', { content: null }));
   await Promise.all(['a', 'b', 'c'].map((text) => repo.editMessage(id('m'), text)));

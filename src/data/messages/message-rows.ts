@@ -7,13 +7,14 @@ import { type Message, messages } from '../schema/messages';
 import { rowsOf } from '../search/search-index';
 
 const columns = Object.entries(getTableColumns(messages)) as [keyof Message, SQLiteColumn][];
+const changeable = columns.filter(([field]) => field !== 'id');
 const codec = rowCodec(messages);
 const rows = rowsOf('messages');
 
 /** What stands in columns of lists, records, flags and counts while there is nothing in them. */
-const BLANK = columns.flatMap(([, { name, default: value, mapToDriverValue }]): [string, unknown][] => {
-  const stored = value === undefined ? null : mapToDriverValue(value);
-  return stored === 0 || stored === '[]' || stored === '{}' ? [[name, stored]] : [];
+const BLANK = columns.flatMap(([, column]): [string, unknown][] => {
+  const stored = column.default === undefined ? null : column.mapToDriverValue(column.default);
+  return stored === 0 || stored === '[]' || stored === '{}' ? [[column.name, stored]] : [];
 });
 const blankOf = new Map(BLANK);
 
@@ -22,16 +23,19 @@ function decode(stored: Record<string, unknown>): Message {
   return codec.decode(stored);
 }
 
-/** Under the names of the columns, with null for what takes no room. */
-const encode = (given: Partial<Message>) =>
-  columns.flatMap(([field, column]): [string, unknown][] => {
+/** Under the names of the columns. What is blank is left out of a whole row, and taken away by a change. */
+function textOf(given: Partial<Message>, isChange = false) {
+  const stored: Record<string, unknown> = {};
+  for (const [field, column] of changeable) {
     const value = given[field];
-    if (field === 'id' || value === undefined) return [];
-    const stored = value === null ? null : column.mapToDriverValue(value);
-    return [[column.name, stored === blankOf.get(column.name) ? null : stored]];
-  });
-const textOf = (row: Message) => JSON.stringify(Object.fromEntries(encode(row).filter(([, value]) => value !== null)));
-const textOfChanges = (changes: Partial<Message>) => JSON.stringify(Object.fromEntries(encode(changes)));
+    if (value === undefined) continue;
+    const written = value === null ? null : column.mapToDriverValue(value);
+    const isBlank = written === null || written === blankOf.get(column.name);
+    if (!isBlank) stored[column.name] = written;
+    else if (isChange) stored[column.name] = null;
+  }
+  return JSON.stringify(stored);
+}
 
 /**
  * Messages as their table keeps them. There may be a million, so they are written past its view, which would put down each column by its
@@ -47,7 +51,7 @@ export const messageRows = {
   replaceParameters: (row: Message) => [textOf(row), row.id],
   /** More conditions on the message `m` may follow. */
   changeSql: `UPDATE ${rows} AS m SET data = json_patch(data, ?) WHERE id = ?`,
-  changeParameters: ({ id, ...changes }: Partial<Message> & { id: string }) => [textOfChanges(changes), id],
+  changeParameters: ({ id, ...changes }: Partial<Message> & { id: string }) => [textOf(changes, true), id],
 };
 
 type Stored = { id: string; data: string };
@@ -55,7 +59,7 @@ type Stored = { id: string; data: string };
 /** Changes the messages `m` that the condition names, and gives them as they are then. */
 export async function changeMessages(tx: Pick<LockContext, 'getAll'>, changes: Partial<Message>, where: string, parameters: unknown[]) {
   const sql = `UPDATE ${rows} AS m SET data = json_patch(data, ?) WHERE ${where} RETURNING id, data`;
-  return (await tx.getAll<Stored>(sql, [textOfChanges(changes), ...parameters])).map(messageRows.parse);
+  return (await tx.getAll<Stored>(sql, [textOf(changes, true), ...parameters])).map(messageRows.parse);
 }
 
 type Context = { useWriteContext<Result>(use: (context: LockContext) => Promise<Result>): Promise<Result> };

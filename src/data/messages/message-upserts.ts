@@ -63,8 +63,7 @@ export const storeMessages = (powerSync: CommonPowerSyncDatabase, records: Messa
   powerSync.writeTransaction((tx) => storeAll(tx, records, times));
 
 /** The same as a part of the transaction that the queries belong to. */
-export const storeMessagesWithin = (queries: Queries, records: MessageRecord[]) =>
-  within(queries, (tx) => storeAll(tx, records));
+export const storeMessagesWithin = (queries: Queries, records: MessageRecord[]) => within(queries, (tx) => storeAll(tx, records));
 
 export async function storeAll(tx: Transaction, records: MessageRecord[], times: Partial<Message> = {}) {
   const result: Message[] = [];

@@ -67,6 +67,28 @@ describe('messages', () => {
     expect(await found('written')).toEqual([]);
     write.mockRestore();
   });
+
+  it('makes a large index little by little, also over the end of the app, and takes in what happens meanwhile', async () => {
+    const other = await openDatabase();
+    const many = new MessageRepository(other.db, other.powerSync);
+    const record = (id: string, content: string) => ({ id, conversationId: 'c', senderId: 'ada', content });
+    await many.upsertMany(Array.from({ length: 5000 }, (_, n) => record(`m${n}`, n % 1000 ? 'gravel' : `pearl ${n}`)));
+    const write = other.powerSync.writeTransaction.bind(other.powerSync);
+    const ended = vi.spyOn(other.powerSync, 'writeTransaction');
+    // The index's tables, its first part, and the end of the app.
+    ended.mockImplementationOnce(write).mockImplementationOnce(write).mockRejectedValueOnce(new Error('The app has ended.'));
+    vi.spyOn(console, 'error').mockImplementationOnce(() => {});
+    await expect(many.setupSearch()).rejects.toThrow('The app has ended.');
+    ended.mockRestore();
+    await many.editMessage('m1000', 'a diamond');
+    await many.hardDeleteMessage('m2000');
+    await many.upsertMessage(record('new', 'another pearl'));
+    const restarted = new MessageRepository(other.db, other.powerSync);
+    await restarted.setupSearch();
+    const find = async (query: string) => (await restarted.searchMessages(query)).map(({ id }) => id).sort();
+    expect([await find('pearl'), await find('diamond')]).toEqual([['m0', 'm3000', 'm4000', 'new'], ['m1000']]);
+    await other.close();
+  });
 });
 
 describe('conversations', () => {

@@ -65,7 +65,7 @@ test('everybody gets every message once and in order, whatever drops', async () 
   }
   tablet.goOnline();
   for (const device of [jonas, tablet]) await vi.waitFor(async () => expect(await texts(device)).toEqual(numbers), 10_000);
-  expect(shown(jonas)).toEqual(numbers);
+  await vi.waitFor(() => expect(shown(jonas)).toEqual(numbers));
   // Nobody looks there: what is stored is shown when somebody does.
   expect(shown(tablet)).toEqual([]);
   for (const close of closes) close();
