@@ -207,6 +207,7 @@ test('nothing that a stranger sends is loaded before they are let in', async () 
   await message(asked, 'guess who').getByText('Photo').waitFor();
   // A page somewhere in the web leads to the stranger, which lets nobody in.
   await asked.page.goto(`${world.address}/add/${(await newest(before))?.alias}`);
+  await asked.page.getByRole('button', { name: 'Chat', exact: true }).click();
   await message(asked, 'guess who').getByText('Photo').waitFor();
   expect(loaded).toEqual([]);
   await asked.page.getByRole('button', { name: 'Accept' }).click();

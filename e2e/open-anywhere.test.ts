@@ -24,8 +24,18 @@ test('an add link that was opened signed out ends in the conversation; links to 
 
   const { page, problems } = await world.person();
   await page.goto(link);
+  const begun: string[] = [];
+  page.on('request', (request) => request.method() === 'POST' && begun.push(new URL(request.url()).pathname));
   await page.getByRole('link', { name: 'Open in the browser' }).click();
-  await world.signIn(page, 'Amina', 'Message Jonas');
+  await world.signIn(page, 'Amina');
+  // Any page could have led here, and would learn who its visitor is from the chat.
+  const question = page.getByRole('alertdialog', { name: 'Chat with @Jonas?' });
+  await question.waitFor();
+  await page.waitForTimeout(1000);
+  expect(begun).not.toContain('/api/conversations');
+  await question.getByRole('button', { name: 'Chat' }).click();
+  await page.getByPlaceholder('Message Jonas').waitFor();
+  expect(begun).toContain('/api/conversations');
   const { pathname } = new URL(page.url());
 
   await page.getByRole('heading', { name: 'Jonas' }).click();

@@ -10,7 +10,20 @@ import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
 import { useOverlay } from '@/ui/components/overlay/overlay';
 
-/** Opens the conversation with whoever an add link names. The link waits until its reader is signed in. */
+/** Any page can lead here. Whom it names would hear that this person is there, from a chat that begins or from what is read in one. */
+const asksFor = (alias: string) =>
+  new Promise<boolean>((done) =>
+    alerts.show(
+      `Chat with @${alias}?`,
+      'A link or a code has led you here. If you didn’t mean to chat, nobody learns that you were asked.',
+      [
+        { text: 'Not Now', style: 'cancel', onPress: () => done(false) },
+        { text: 'Chat', onPress: () => done(true) },
+      ],
+    ),
+  );
+
+/** Opens the conversation with whoever an add link names, once its reader agrees. The link waits until they are signed in. */
 export function useQrConnect() {
   const pendingAlias = useQrConnectStore((state) => state.pendingAlias);
   const takePendingAlias = useQrConnectStore((state) => state.takePendingAlias);
@@ -29,7 +42,8 @@ export function useQrConnect() {
       if (!person) return alerts.show('No one found', `There's no Mivra account called @${alias}.`);
       if ((await contactsRepo.getContactByUserId(own.id, person._id))?.isBlocked)
         return alerts.show(`You have blocked @${alias}`, 'Unblock them first if you want to chat with them.');
-      // Any page can lead here: it lets nobody in who waits for an answer.
+      if (!(await asksFor(person._source.alias ?? alias))) return;
+      // Nor does it let anybody in who waits for an answer.
       const known = await conversationsRepo.getConversationsForUser(person._id);
       const request = known.find((chat) =>
         isRequest(
