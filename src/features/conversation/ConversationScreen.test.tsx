@@ -347,6 +347,7 @@ it('an answer quotes what was written, and who wrote it, whatever it says itself
   const quote = (n: number) => page.getByRole('article', { name: `Answer ${n}` }).getByRole('button', { name: 'Answers' });
   await expect.element(quote(1)).toHaveTextContent(/You.*Message 198/);
   await expect.element(quote(2)).toHaveTextContent(/Mara Lind.*Message 1/);
-  // Only what this device knows to be the person's own is theirs.
-  await expect.element(quote(3)).toHaveTextContent(/Ola.*500/);
+  // Nobody is named for words that may never have been written.
+  await expect.element(quote(3)).toHaveTextContent(/isn’t here.*500/);
+  await expect.element(quote(3)).not.toHaveTextContent('Ola');
 });

@@ -6,24 +6,26 @@ import { useDatabase } from '@/data/use-database';
 import { useAttachment, useAttachments } from '@/messaging/media/use-attachments';
 import { effectiveUrl } from './shown-media';
 
-/** The message that an answer quotes, if this device has it in the same conversation. */
-export function useQuotedMessage(conversationId: string, id: string | null | undefined): ChatMessage | undefined {
+/** The message that an answer quotes: null when this device doesn't have it in the same conversation, nothing while that isn't known yet. */
+export function useQuotedMessage(conversationId: string, id: string | null | undefined): ChatMessage | null | undefined {
   const { messagesRepo } = useDatabase();
   const shown = useChatStore((state) => state.messages[conversationId]?.find((message) => message.id === id));
-  const [stored, setStored] = useState<ChatMessage>();
+  const [looked, setLooked] = useState<{ id: string; found?: ChatMessage }>();
   const isShown = Boolean(shown);
 
   useEffect(() => {
-    if (id && !isShown) void messagesRepo?.getMessage(id).then(setStored);
+    if (id && !isShown) void messagesRepo?.getMessage(id).then((found) => setLooked({ id, found }));
   }, [messagesRepo, id, isShown]);
 
   // The list recycles rows: the state may be another message's.
-  return shown ?? (stored?.id === id && stored?.conversationId === conversationId ? stored : undefined);
+  if (shown || looked?.id !== id) return shown;
+  return looked?.found?.conversationId === conversationId ? looked.found : null;
 }
 
 /** The picture that an answer quotes, as this device has it; nothing when none is quoted or it isn't here. */
-export function useQuotedPicture(message: ChatMessage | undefined, mediaIndex: number | null | undefined): string | undefined {
+export function useQuotedPicture(given: ChatMessage | null | undefined, mediaIndex: number | null | undefined): string | undefined {
   const attachments = useAttachments();
+  const message = given ?? undefined;
   const quoted = message?.deletedAt ? undefined : message?.media?.[Math.max(0, mediaIndex ?? 0)];
   const item = quoted && fileTypeOf(quoted) === 'image' ? quoted : undefined;
   const state = useAttachment(attachments, message, item);

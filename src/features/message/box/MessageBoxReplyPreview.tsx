@@ -19,8 +19,10 @@ export function MessageBoxReplyPreview() {
   const quoted = useQuotedMessage(message.conversationId, replyToMessageId);
   const picture = useQuotedPicture(quoted, replyMediaIndex);
   if (!replyToMessageId) return null;
-  // A reply carries a copy of what it quotes, which its sender could forge. Where this device has the quoted message, that is shown instead.
-  const quote = quoted && activeDM ? replyContextOf(quoted, activeDM, replyMediaIndex ?? 0) : message;
+  // A reply carries a copy of what it quotes, which its sender could forge. Where this device has the quoted message, that is shown instead;
+  // where it doesn't, nobody is named as its writer.
+  const replySenderName = quoted === null ? 'From a message that isn’t here' : '';
+  const quote = quoted && activeDM ? replyContextOf(quoted, activeDM, replyMediaIndex ?? 0) : { ...message, replySenderName };
   return (
     <Touchable
       activeOpacity={0.6}
