@@ -101,12 +101,19 @@ test('what a contact sends fetches nothing inside the network, and can’t hold 
   await send('another', { ...quote, type: 'text', replyMedia: [gif(inside('quoted-gif'))] });
   const photos = Array.from({ length: 3000 }, (_, at) => ({ id: newId(), type: 'image/png', name: `${at}.png`, size: 1, metadata: {} }));
   await send('my holidays', { media: photos });
-  // An address outside may lead back inside.
+  // The site of the GIFs may lead back inside, and somebody's own site isn't asked at all.
   const headers = { location: inside('led'), 'access-control-allow-origin': '*' };
-  await jonas.context.route('https://leading.example/**', (route) => route.fulfill({ status: 302, headers }));
+  await jonas.context.route('https://gifs.example/leading.gif', (route) => route.fulfill({ status: 302, headers }));
   const isLed = jonas.page.waitForRequest(/leading/);
-  await send('a cat from afar', { media: [gif('https://leading.example/cat.gif')] });
+  await send('a cat from afar', { media: [gif('https://gifs.example/leading.gif')] });
   await isLed;
+  const reached: string[] = [];
+  await jonas.context.route('https://mine.example/**', (route) => {
+    reached.push(route.request().url());
+    return route.fulfill({ contentType: 'image/gif', body: GIF });
+  });
+  await send('who reads this?', { media: [gif('https://mine.example/jonas.gif')] });
+  await message(jonas, 'who reads this').getByRole('link').first().waitFor();
   await send('and a real cat', { media: [gif(`${world.server.url}/gifs/sunny-happy-face.gif`)] });
   await message(jonas, 'and a real cat').locator('img').waitFor();
   await expect
@@ -116,7 +123,7 @@ test('what a contact sends fetches nothing inside the network, and can’t hold 
         .evaluate((image) => (image as HTMLImageElement).naturalWidth),
     )
     .toBeGreaterThan(0);
-  expect(asked).toEqual([]);
+  expect([...asked, ...reached]).toEqual([]);
   expect(files.length).toBeLessThan(300);
 }, 120_000);
 

@@ -1,6 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { clock } from '@/platform/basics/clock';
+import { settings } from '@/platform/basics/settings';
 import { cleanIncoming, cleanStored } from './clean-incoming';
+
+settings.gifUrl = 'https://gifs.example/v2';
 
 const base = { id: 'm1', conversationId: 'c1', senderId: 'u1', createdAt: '2024-05-01T10:00:00.000Z' };
 
@@ -54,6 +57,25 @@ test('what would point at files of the reading device never gets in', () => {
     metadata: { list: [local] },
   };
   expect(cleanIncoming(message)).toEqual({ ...base, type: 'media', media: [clean, gif], replyMedia: [clean], metadata: { list: [{}] } });
+});
+
+test('a GIF that lies on somebody’s own site is a link: loaded, it would tell them who reads it, and when', () => {
+  const cat = (url: string, previewUrl = url) => ({
+    id: url.replace(/\W/g, '-'),
+    type: 'image/gif',
+    url,
+    metadata: { isGif: true, previewUrl },
+  });
+  const clean = (content: string | undefined, ...media: object[]) => cleanIncoming({ ...base, type: 'media', content, media });
+  const site = 'https://mine.example/cat.gif?for=mara';
+  expect(clean(undefined, cat(site))).toMatchObject({ type: 'text', content: site, media: [] });
+  expect(clean('look', cat(site), cat('https://gifs.example/1.gif', site))).toMatchObject({
+    type: 'media',
+    content: `look\n${site}`,
+    media: [{ url: 'https://gifs.example/1.gif', metadata: { isGif: true } }],
+  });
+  expect(JSON.stringify(clean(undefined, { ...cat(site), metadata: {} }))).not.toContain('mine.example');
+  expect(JSON.stringify(cleanIncoming({ ...base, replyMedia: [cat(site)] }))).not.toContain('mine.example/cat.gif?for=mara"');
 });
 
 test.each([

@@ -3,12 +3,10 @@ import type { Message, MessageLink, MessageMedia } from '@/data/schema/messages'
 import { clock } from '@/platform/basics/clock';
 import { isId } from '@/platform/basics/ids';
 import { isRecord } from '@/platform/basics/is-record';
-import { leadsOutside } from '@/platform/basics/outside-address';
-import { parseUrl } from '@/platform/basics/parse-url';
-import { settings } from '@/platform/basics/settings';
+import { isFromOwnServices } from '@/platform/basics/settings';
 import { fileNameOf } from '@/platform/disk/file-name';
 import { LONGEST_TEXT, MOST_ATTACHMENTS } from './chat-message';
-import { count, data, type Fields, flag, id, isWebAddress, moment, oneOf, type Reader, records, text } from './clean-values';
+import { count, data, type Fields, fitting, flag, id, isWebAddress, moment, oneOf, type Reader, records, text } from './clean-values';
 import { isKnown, kindOf, mayBeKind } from './message-kinds';
 
 /** A message of another device with nothing in it but what may come from there. A field that it didn't carry is absent. */
@@ -20,12 +18,20 @@ export type IncomingMedia = Pick<MessageMedia, 'id' | 'name' | 'url' | 'type' | 
 const isPictureCopy = (value: unknown) =>
   typeof value === 'string' && value.length <= LONGEST_TEXT && value.startsWith('data:image/jpeg;base64,');
 
-/** Pictures are fetched as soon as they are seen. None may reach into the network that their reader is in, but where the app's own are. */
-const mayBeFetched = (value: unknown): value is string => {
-  if (typeof value !== 'string') return false;
-  const own = [settings.gifUrl, settings.mediaUrl].flatMap((address) => parseUrl(address)?.origin ?? []);
-  return leadsOutside(value) || own.includes(parseUrl(value)?.origin ?? '');
-};
+/** Pictures are fetched as soon as they are seen. */
+const mayBeFetched = (value: unknown): value is string => typeof value === 'string' && isFromOwnServices(value);
+
+const isForeignGif = (item: Fields) =>
+  isRecord(item.metadata) && item.metadata.isGif === true && isWebAddress(item.url) && !mayBeFetched(item.url);
+
+/** A GIF that lies elsewhere is a link, which opens when its reader presses it. */
+function withLinks(message: IncomingMessage, media: unknown): IncomingMessage {
+  const links = Array.isArray(media) ? media.filter(isRecord).filter(isForeignGif) : [];
+  if (!links.length || !message.media) return message;
+  const left = message.media.filter(({ id }) => !links.some((link) => link.id === id));
+  const content = fitting([message.content, ...links.map(({ url }) => url)].filter(Boolean).join('\n'));
+  return { ...message, type: left.length ? message.type : 'text', content, media: left };
+}
 
 const DAY = 86_400_000;
 /** Rows are ordered by it as text. What claims to be of another day to come would stand below all that is written until then. */
@@ -141,7 +147,7 @@ export function cleanIncoming(value: unknown): IncomingMessage | undefined {
   const message = { id, conversationId, senderId, createdAt, ...read(noted, value) };
   if (isKnown(type)) {
     const kept = words === value ? {} : { details: null };
-    return { ...message, type, ...kept, ...read({ ...said, ...kindOf(type).fields }, words) };
+    return withLinks({ ...message, type, ...kept, ...read({ ...said, ...kindOf(type).fields }, words) }, words.media);
   }
   const rest = Object.entries(words).filter(([field]) => !(field in message || field in noted));
   return { ...message, type: 'unknown', details: data(Object.fromEntries(rest)) };
@@ -158,6 +164,6 @@ export function cleanStored(value: unknown): HistoryRecord | undefined {
 export function withoutLocalFiles<Outgoing extends Pick<Message, 'replyMedia' | 'metadata'> & { media?: unknown }>(
   message: Outgoing,
 ): Outgoing {
-  const { media, replyMedia, metadata } = cleanIncoming(message) ?? {};
-  return { ...message, media, replyMedia, metadata };
+  const { media, replyMedia, metadata, content, type } = cleanIncoming(message) ?? {};
+  return { ...message, media, replyMedia, metadata, ...(content && { content, type }) };
 }

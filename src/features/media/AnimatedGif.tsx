@@ -1,6 +1,7 @@
 import { Image } from 'expo-image';
 import { useEffect, useState } from 'react';
 import type { ImageStyle, StyleProp } from 'react-native';
+import { loadable } from '@/platform/basics/settings';
 import { useShownAddress } from '@/platform/media/shown-address';
 import { Touchable } from '@/platform/screen/touchable';
 import { MOST_POINTS } from '@/ui/components/pictures/ProgressiveImage';
@@ -33,7 +34,7 @@ export function AnimatedGif({ gifUrl, previewUrl, duration = 3, onPress, style =
     if (!isPlaying) setRound(round + 1);
     onPress(isPlaying);
   };
-  const shown = useShownAddress((isPlaying && gifUrl) || previewUrl || gifUrl, MOST_POINTS.small);
+  const shown = useShownAddress(loadable((isPlaying && gifUrl) || previewUrl || gifUrl), MOST_POINTS.small);
   return (
     <Touchable aria-label={isPlaying ? 'Open GIF' : 'Play GIF'} activeOpacity={activeOpacity} onPress={press} style={style}>
       <Image accessibilityLabel="" source={shown ? { uri: shown } : undefined} contentFit="cover" style={style} />

@@ -2,6 +2,7 @@ import type { ChatMedia } from '@/chat/chat-message';
 import { attachmentKeys } from '@/chat/encrypted-attachment';
 import { isGif, serverAddress } from '@/messaging/media/attachment-address';
 import type { AttachmentState } from '@/messaging/media/attachments';
+import { loadable } from '@/platform/basics/settings';
 import { addressOfFile, isLocalAddress } from '@/platform/disk/file-address';
 
 type Item = Pick<ChatMedia, 'name' | 'url' | 'type' | 'metadata'>;
@@ -16,7 +17,7 @@ export function effectiveUrl(item: Item, state: AttachmentState, isOwn: boolean,
     if (isOwn && isHere && isLocalAddress(thumbnailPath)) return addressOfFile(thumbnailPath);
     if (preview) return preview;
   }
-  if (isGif(item)) return item.url || text(previewUrl);
+  if (isGif(item)) return loadable(item.url || text(previewUrl));
   if (address) return address;
   // What was just sent shows before anybody has looked for it.
   if (isOwn && !availability && isLocalAddress(item.url)) return addressOfFile(item.url);

@@ -1,3 +1,4 @@
+import { parseUrl } from './parse-url';
 import { readSetting } from './read-setting';
 
 /** On only when the build names a value that isn't blank. */
@@ -23,8 +24,19 @@ export const settings = {
   mapPageUrl: process.env.EXPO_PUBLIC_MAP_PAGE_URL || readSetting('mivra-map-page') || 'https://www.openstreetmap.org/',
   /** a service for GIFs in Tenor's protocol, and the key that it wants */
   gifUrl: (process.env.EXPO_PUBLIC_GIF_URL || readSetting('mivra-gifs') || '').replace(/\/+$/, ''),
+  /** where that service's GIFs lie when they aren't at the same address; several stand with blanks between them */
+  gifFilesUrl: process.env.EXPO_PUBLIC_GIF_FILES_URL || readSetting('mivra-gif-files') || '',
   gifKey: process.env.EXPO_PUBLIC_GIF_KEY || readSetting('mivra-gif-key') || '',
 };
+
+/** From here alone anything is loaded unasked that somebody else has named: any other site would hear who reads it, and when. */
+export const isFromOwnServices = (address: string): boolean =>
+  [settings.mediaUrl, settings.gifUrl, ...settings.gifFilesUrl.split(/\s+/)].some(
+    (own) => own && parseUrl(own)?.origin === parseUrl(address)?.origin,
+  );
+
+/** The address, if a view may load it: messages from before may name other sites. */
+export const loadable = (address: string) => (!/^https?:/i.test(address) || isFromOwnServices(address) ? address : '');
 
 export const apiUrl = () => `${settings.serverUrl}/api`;
 

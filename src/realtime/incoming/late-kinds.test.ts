@@ -19,7 +19,7 @@ let chat: string;
 beforeAll(async () => {
   for (const level of ['warn', 'error', 'info', 'log'] as const) vi.spyOn(console, level).mockImplementation(() => {});
   server = await startServer({ syncHeartbeatMs: 100 });
-  settings.serverUrl = server.url;
+  Object.assign(settings, { serverUrl: server.url, gifUrl: 'https://gifs.example' });
   mara = await chattingDevice(server, 'mara@mivra.example', 'mara-phone');
   jonas = await chattingDevice(server, 'jonas@mivra.example', 'jonas-phone');
   const { userToken } = mara.store.getState();

@@ -1,6 +1,7 @@
 import type { GifItem } from '@/chat/message-input-handle';
 import { log } from '@/platform/basics/log';
-import { settings } from '@/platform/basics/settings';
+import { parseUrl } from '@/platform/basics/parse-url';
+import { loadable, settings } from '@/platform/basics/settings';
 
 type Format = { url: string; dims?: unknown[]; duration?: unknown };
 type Result = { id: string; content_description?: string; media_formats: { tinygif: Format; preview?: Format } };
@@ -42,7 +43,11 @@ export async function loadGifs(query: string, position: number): Promise<GifItem
       throw new Error(`API request failed with status: ${response.status}`);
     }
     const { results = [] } = (await response.json()) as { results?: Result[] };
-    return results.map((result) => toItem(result, query || 'GIF'));
+    const items = results.map((result) => toItem(result, query || 'GIF'));
+    const elsewhere = items.find(({ url }) => !loadable(url));
+    // Its readers would get it as a link.
+    if (elsewhere) log.error('GIFs lie where EXPO_PUBLIC_GIF_FILES_URL doesn’t say:', parseUrl(elsewhere.url)?.origin);
+    return items;
   } catch (failure) {
     const first = isSearch ? 'Error searching GIFs:' : 'Error loading trending GIFs:';
     log.error(position ? 'Error loading more GIFs:' : first, failure);

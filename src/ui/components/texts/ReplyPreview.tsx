@@ -1,5 +1,6 @@
 import { type ColorValue, StyleSheet, View, type ViewProps } from 'react-native';
 import { getReplyPreviewText } from '@/chat/message-preview';
+import { loadable } from '@/platform/basics/settings';
 import { useTheme } from '@/ui/design';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { ProgressiveImage } from '../pictures/ProgressiveImage';
@@ -21,7 +22,7 @@ function pictureOf({ replyMedia, replyMediaIndex }: Quote): string | undefined {
   const item = replyMedia?.[Math.max(0, replyMediaIndex ?? 0)];
   if (!item?.type?.startsWith('image')) return undefined;
   const { isGif, previewUrl } = (item.metadata ?? {}) as { isGif?: boolean; previewUrl?: string };
-  return (isGif && (previewUrl || item.url)) || undefined;
+  return (isGif && loadable(previewUrl || item.url || '')) || undefined;
 }
 
 type Props = Pick<ViewProps, 'style'> & {
