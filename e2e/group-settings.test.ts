@@ -54,7 +54,10 @@ test('photos that a group keeps for its admins go no way there, and everything e
     { ...photo, mimeType: 'image/jpeg' },
     { ...makeFile('rules.pdf', 500), mimeType: 'application/pdf' },
   ]);
+  await page.getByText('rules.pdf').waitFor();
+  await page.getByRole('button', { name: 'Send' }).click();
   await refused();
+  await page.getByRole('button', { name: 'Remove photo' }).click();
   await page.getByPlaceholder(/^Message /).fill('The rules of the house');
   await page.getByRole('button', { name: 'Send' }).click();
   await mara.page.getByRole('button', { name: 'Back' }).last().click();

@@ -12,7 +12,7 @@ import { features } from '@/platform/basics/features';
 import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 import Animated, { useAnimatedStyle } from '@/platform/motion/motion';
-import { onBack } from '@/platform/screen/back';
+import { onBack, onEscape } from '@/platform/screen/back';
 import { keyboard } from '@/platform/screen/keyboard';
 import { useKeyboardAnimation } from '@/platform/screen/keyboard-space';
 import { later } from '@/ui/components/waiting/later';
@@ -72,7 +72,7 @@ export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSen
   const userId = useUser()?.id;
   const name = getConversationName(conversation, userId);
   const { sources, mayRecord, mayGif, mayEmbed } = useMemo(() => allowedMedia(conversation, userId), [conversation, userId]);
-  const { canSend, editContext, handleEditMessage, sendMessage, showEmojiPicker, setShowEmojiPicker } = composer;
+  const { canSend, editContext, replyContext, handleEditMessage, sendMessage, showEmojiPicker, setShowEmojiPicker } = composer;
 
   /** Whoever types a whole name means somebody, also without a look at the list. */
   const markNames = (text: string) => composer.refineText(text, mentionByName(text, conversation?.participants ?? []));
@@ -92,7 +92,7 @@ export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSen
   // Voice and "Send" share one place, since only one of them is ever wanted.
   const [hasJustSent, setJustSent] = useState(false);
   const isEmpty = !composer.text.trim() && !composer.media.length && !composer.isWaiting;
-  const wantsVoice = features.media && mayRecord && (voice.isRecording || (isEmpty && !hasJustSent));
+  const wantsVoice = features.media && (voice.isRecording || (mayRecord && isEmpty && !hasJustSent));
   const pressSend = () => {
     setJustSent(true);
     send();
@@ -129,6 +129,18 @@ export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSen
       return true;
     }, true);
   }, [showEmojiPicker, navigation]);
+
+  const isBegun = Boolean(editContext ?? replyContext);
+  const callOff = useRef(() => {});
+  callOff.current = editContext ? composer.cancelEdit : () => composer.setReplyContext(null);
+  useEffect(() => {
+    if (!isBegun) return;
+    return onEscape(() => {
+      if (navigation?.isFocused() === false) return false;
+      if (!suggestions.current?.press('Escape')) callOff.current();
+      return true;
+    });
+  }, [isBegun, navigation]);
 
   return (
     <>

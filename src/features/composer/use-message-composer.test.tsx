@@ -47,3 +47,26 @@ test.each<[string, (composer: MessageComposerApi) => unknown, object?]>([
   await composer?.sendMessage().catch(() => {});
   expect(service.sendMessage).toHaveBeenCalledOnce();
 });
+
+test('a note that was recorded while the rules changed stays, and leaves once they allow it', async () => {
+  let composer: MessageComposerApi | undefined;
+  const own = { userId: 'me', status: 'active' };
+  const choir = { id: 'c2', type: 'group', name: 'Choir', participants: [own], canSendVoiceMessages: false } as unknown as ChatConversation;
+  function Composer({ conversation }: { conversation: ChatConversation }) {
+    composer = useMessageComposer({ conversation });
+    return <p>{composer.media.length ? 'ready' : 'empty'}</p>;
+  }
+  const at = (conversation: ChatConversation) => (
+    <ChatStoreProvider>
+      <Composer conversation={conversation} />
+    </ChatStoreProvider>
+  );
+  const screen = await render(at(choir));
+  composer?.addMedia([{ id: 'n', name: 'note.m4a', type: 'audio/mp4', size: 3, metadata: { waveform: [1] } }]);
+  await expect.element(screen.getByText('ready')).toBeVisible();
+  expect(composer?.isRefused()).toBe(true);
+  await screen.rerender(at({ ...choir, canSendVoiceMessages: true }));
+  expect(composer?.isRefused()).toBe(false);
+  await composer?.sendMessage();
+  expect(service.sendMessage.mock.calls[0]?.[0].media).toHaveLength(1);
+});

@@ -112,19 +112,6 @@ export function useMessageComposer(options: Options): MessageComposerApi {
     return isHere && !store.getState().getComposerEditContext(composerKey);
   };
 
-  /** Those that may be sent to whoever is picked. Of the others the person is told. */
-  const allowed = <Item>(items: Item[], mediaOf: (item: Item) => ChatMedia) => {
-    const complaint = refusalOf(served, userId, items.map(mediaOf));
-    if (complaint) alerts.show(NOT_ALLOWED, complaint);
-    return complaint ? items.filter((item) => !refusalOf(served, userId, [mediaOf(item)])) : items;
-  };
-
-  const addMedia = (items: ChatMedia[]) => {
-    const taken = allowed(items, (item) => item);
-    addMade(composer, taken);
-    for (const item of items) if (!taken.includes(item)) void removeUnsent(item);
-  };
-
   async function addSharedData(items: ShareItem[]) {
     if (!composerKey) return;
     const { mergeSharedDataMetadata, processSharedDataToMedia, processSharedDataToText } = await import('./attaching');
@@ -133,7 +120,7 @@ export function useMessageComposer(options: Options): MessageComposerApi {
     const words = store.getState().getComposerText(composerKey).trim();
     if (shared) store.getState().setComposerText(composerKey, words ? `${words}\n\n${shared}` : shared);
     const { media, refused } = await processSharedDataToMedia(items);
-    addMedia(media);
+    addMade(composer, media);
     if (refused.length) alerts.show("Couldn't take everything", `These files can't be read: ${refused.join(', ')}`);
   }
 
@@ -158,7 +145,8 @@ export function useMessageComposer(options: Options): MessageComposerApi {
       if (before !== after && getComposerText(composerKey) === before) setComposerText(composerKey, after);
     },
     media,
-    addMedia,
+    // Whether all of it may be sent is asked when it is sent. The rules may be others by then, and nothing that was chosen or recorded is lost.
+    addMedia: (items) => addMade(composer, items),
     removeMedia(id) {
       const removed = store
         .getState()
@@ -167,12 +155,7 @@ export function useMessageComposer(options: Options): MessageComposerApi {
       store.getState().removeComposerMediaItem(composerKey, id);
       for (const item of removed) void removeUnsent(item);
     },
-    addPicked: ({ files, refusal }) =>
-      takeIn(
-        composer,
-        allowed(files, ({ item }) => item),
-        refusal,
-      ),
+    addPicked: ({ files, refusal }) => takeIn(composer, files, refusal),
     isTakingIn: hasUnfinished,
     isWaiting,
     untilTakenIn,

@@ -5,3 +5,6 @@ export function onBack(handler: () => boolean, _isAboveScreen?: boolean): () => 
   const subscription = BackHandler.addEventListener('hardwareBackPress', handler);
   return () => subscription.remove();
 }
+
+/** For browsers: what is called off there by the Escape key has a button of its own, and the back button leaves it as it is. */
+export const onEscape = (_ask: () => boolean) => () => {};

@@ -45,6 +45,9 @@ globalThis.navigation?.addEventListener('navigate', (event) => {
   if (handlers.findLast(({ ask, isAboveScreen }) => isAboveScreen && ask())) event.preventDefault();
 });
 
+/** The Escape key alone, for what a phone's back button leaves as it is. */
+export const onEscape = (ask: () => boolean) => onBack(ask);
+
 /**
  * The Escape key, and the browser's back button for what lies above the screen. The handler that came last is asked first; true ends the
  * question. Gives back the function that ends it.
