@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import type { PowerSyncManager } from '../../src/data/power-sync-manager';
 import type { Phone } from './phone';
@@ -31,6 +32,17 @@ describe.each(systems)('the app on %s', (os) => {
     await mara.find('Message Jonas');
     mara = await phones.start({ storage: mara.end(), hasPushes: true, pressed: { url } });
     await mara.find('Message Jonas');
+  });
+
+  it.runIf(os === 'android')('follows the link that opened it once, also when its window is made anew', async () => {
+    const link = `mivra://conversations/${jonas.openConversation()}`;
+    mara = await phones.start({ storage: mara.end(), hasPushes: true, link });
+    await mara.press('Back');
+    await mara.closeWindow();
+    mara.open();
+    await mara.find('Jonas');
+    await setTimeout(500);
+    expect(mara.openConversation()).toBeUndefined();
   });
 
   it('says who wrote what while it is closed, without a line, and a press on that opens the chat', async () => {

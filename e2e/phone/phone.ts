@@ -344,8 +344,8 @@ export async function startPhone(os: System, serverUrl: string, { storage, ...st
     },
     /** the names of the files that the person has saved */
     saved: () => [...host.memory('own files').keys()],
-    /** The id of the conversation on the screen. */
-    openConversation: () => navigator().getCurrentRoute().params.conversationId,
+    /** The id of the conversation on the screen, if one is there. */
+    openConversation: () => navigator().getCurrentRoute().params?.conversationId as string,
     /** Opens every screen of a signed-in person, one after the other. */
     async visitAll(conversationId: string) {
       const { getRootState, navigate, canGoBack, goBack } = navigator();

@@ -8,6 +8,8 @@ export type Start = {
   hasPushes?: boolean;
   /** the data of the notification that was pressed to start the app */
   pressed?: Record<string, string>;
+  /** the link that was pressed to start the app */
+  link?: string;
   /** the app's own notification that was pressed last */
   opened?: Announced;
   /** what another app shares with this one that is closed */

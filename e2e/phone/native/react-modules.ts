@@ -74,7 +74,7 @@ export function reactModules({ host, emit, now, ask, calls }: Given): Record<str
   const links = said(
     {},
     {
-      getInitialURL: async () => null,
+      getInitialURL: async () => host.start.link ?? null,
       canOpenURL: async () => true,
       openURL: async (address: string) => host.note(`opened ${address}`),
       openSettings: async () => host.note('opened the settings'),
