@@ -243,6 +243,8 @@ async function answer(request: IncomingMessage, response: ServerResponse, desk: 
   if (!url) throw badRequest('This is no address.');
   if (url.pathname === '/sync/stream' || url.pathname === '/write-checkpoint2.json') return sync.handle(request, response, url.pathname);
 
+  // Clients in a call ask this when the network says that it is back, and then lose no time.
+  if (url.pathname === '/') return response.writeHead(200).end('OK');
   if (url.pathname === `${CallRooms.PATH}/validate`) return response.writeHead(rooms.seat(request) ? 200 : 401).end();
   if (method === 'GET' && answerAddLinks(url, request, response, entrances)) return;
   if (method === 'GET' && answerForOthers(url, request.headers.host ?? '', response)) return;

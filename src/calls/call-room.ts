@@ -10,7 +10,6 @@ const {
   ConnectionErrorReason,
   ConnectionState,
   createLocalAudioTrack,
-  DefaultReconnectPolicy,
   DisconnectReason,
   LogLevel,
   Room,
@@ -58,7 +57,11 @@ type Options = {
 const SILENT_MS = 1500;
 
 /** Left to itself, the client of the room lets more and more time pass: whoever comes out of a tunnel would wait long for a voice. */
-const RETRY_AFTER_MS = [0, 300, 1000, ...Array<number>(20).fill(2000)];
+const RETRY_AFTER_MS = 300;
+const COMES_BACK_WITHIN_MS = 50_000;
+const reconnectPolicy: livekit.ReconnectPolicy = {
+  nextRetryDelayInMs: ({ retryCount, elapsedMs }) => (elapsedMs > COMES_BACK_WITHIN_MS ? null : retryCount && RETRY_AFTER_MS),
+};
 /** The server waits a little longer for who has answered. */
 const ENTERS_WITHIN_MS = 25_000;
 /** The room lets this person only listen. */
@@ -93,6 +96,8 @@ export class CallRoom {
   private facing: 'user' | 'environment' = 'user';
   private alone?: ReturnType<typeof setTimeout>;
   private readonly begunAt = clock.now();
+  /** ends what serves only this call */
+  private readonly over = new AbortController();
 
   constructor(private readonly options: Options) {
     this.isMuted = options.isMuted;
@@ -116,13 +121,13 @@ export class CallRoom {
   async connect() {
     const { url, token, key, microphoneReady } = this.options;
     callMedia.prepare();
-    const encryption = key ? (await this.persist(() => callMedia.encryption(livekit, key))).encryption : undefined;
+    const encryption = key ? (await this.persist(() => callMedia.encryption(livekit, key, this.over.signal))).encryption : undefined;
     if (this.hasLeft) return;
     const room = new Room({
       adaptiveStream: { pixelDensity: 'screen' },
       videoCaptureDefaults: { resolution: VideoPresets.h720.resolution },
       publishDefaults: { videoEncoding: { maxBitrate: 1_500_000, maxFramerate: 30 }, simulcast: true },
-      reconnectPolicy: new DefaultReconnectPolicy(RETRY_AFTER_MS),
+      reconnectPolicy,
       encryption,
     });
     this.room = room;
@@ -149,6 +154,7 @@ export class CallRoom {
       log.warn('LiveKit Error:', failure);
       if (clock.now() > this.begunAt + ENTERS_WITHIN_MS) throw new Error("The call can't be reached. Check your connection and try again.");
       await wait(1000);
+      if (this.hasLeft) throw failure;
       return this.persist(step);
     }
   }
@@ -263,6 +269,7 @@ export class CallRoom {
     for (const stop of this.voices.values()) stop();
     this.microphone?.stop();
     this.room?.disconnect().catch((failure) => log.warn('[ActiveCallScreen] Disconnect failed:', failure));
+    this.over.abort();
     callMedia.audio.stop().catch((failure) => log.warn('[Audio] Failed to stop audio session:', failure));
   }
 

@@ -7,6 +7,7 @@ import type { DeviceRepository } from '@/data/people/device-repository';
 import { appState } from '@/platform/app/app-state';
 import type { AppStateName } from '@/platform/app/app-state.types';
 import { followUse } from '@/platform/app/in-use';
+import { listeningUntil } from '@/platform/app/page-listeners';
 import { events } from '@/platform/basics/events';
 import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
@@ -52,7 +53,7 @@ export class SocketConnection {
   private app: AppStateName = appState.current();
   private isStarted = false;
   /** the latest opening and what it was made for; whatever an earlier one still reports is ignored */
-  private opening: { token: string; userId: string; socket?: Socket } | undefined;
+  private opening: { token: string; userId: string; socket?: Socket; end: AbortController } | undefined;
   private retry: ReturnType<typeof setTimeout> | undefined;
   private failedOpenings = 0;
   private refusals = 0;
@@ -119,6 +120,7 @@ export class SocketConnection {
     clearTimeout(this.retry);
     const { opening } = this;
     this.opening = undefined;
+    opening?.end.abort();
     if (opening?.socket) {
       opening.socket.disconnect();
       topicsOf(opening.socket).end();
@@ -127,7 +129,7 @@ export class SocketConnection {
   }
 
   private async open(token: string, userId: string) {
-    const opening: NonNullable<typeof this.opening> = { token, userId };
+    const opening: NonNullable<typeof this.opening> = { token, userId, end: new AbortController() };
     this.opening = opening;
     this.change({ connectionStatus: 'connecting', error: null });
     try {
@@ -138,7 +140,7 @@ export class SocketConnection {
         return this.fail(tokenState === 'refused' ? 'Authentication failed' : 'The server is unreachable', opening);
       const deviceId = await getDeviceId();
       if (this.opening !== opening) return;
-      const socket = this.createSocket(token, deviceId);
+      const socket = listeningUntil(opening.end.signal, () => this.createSocket(token, deviceId));
       opening.socket = socket;
       const isCurrent = () => this.opening === opening;
       socket.onOpen(() => void this.opened(opening, deviceId));

@@ -1,5 +1,5 @@
 import { desc } from 'drizzle-orm';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { openDatabase } from '../../../test/open-database';
 import { MessageRepository } from '../messages/message-repository';
 import { messageRows } from '../messages/message-rows';
@@ -39,14 +39,22 @@ it('reads what the query layer reads, and keeps every conversation without a cha
     const filled = (message: object) => ({ ...message, ...messageRows.complete(omitNull(message)) });
     return found.map((row) => ({ ...row, lastMessage: row.lastMessage && filled(row.lastMessage) }));
   };
+  const stopFollowing = query.follow?.();
+  const asked = vi.spyOn(device.powerSync, 'get');
   const before = await query.execute();
   expect(before).toEqual(await byQueryLayer());
+  await messages.updateMessageStatus('m1', 'read');
+  asked.mockClear();
+  await query.execute();
+  // A message changes nobody: the people aren't read again.
+  expect(asked).toHaveBeenCalledTimes(1);
   expect(before.map(({ id }) => id)).toEqual(['c', 'b', 'a']);
 
   await stream('contacts', 'k', { owner_user_id: 'me', contact_user_id: 'bo', alias: 'Boris' });
   const after = await query.execute();
   expect(after).toEqual(await byQueryLayer());
   expect(after.map((conversation, n) => conversation === before[n])).toEqual([true, true, false]);
+  stopFollowing?.();
 
   // The row of the conversation may still name the one before.
   await messages.upsertMessage({

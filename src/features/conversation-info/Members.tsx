@@ -3,6 +3,7 @@ import { FlatList, useWindowDimensions } from 'react-native';
 import type { ChatParticipant } from '@/chat/chat-message';
 import { getParticipantDisplayAvatar, getParticipantDisplayName } from '@/chat/people-names';
 import { getRoleDisplayText, getRoleName, hasAdminRole, isOwner } from '@/chat/roles';
+import { innerList } from '@/platform/screen/inner-list';
 import { useChannels } from '@/realtime/channels';
 import { placeAmong } from '@/ui/components/rows/ConversationBaseButton';
 import { RowGuard } from '@/ui/components/rows/RowGuard';
@@ -34,6 +35,7 @@ export function Members({ currentUserParticipant: own, onMemberPress }: Props) {
 
   return (
     <FlatList
+      {...innerList}
       role="list"
       aria-label="Members"
       scrollEnabled={false}

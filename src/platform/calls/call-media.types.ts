@@ -8,8 +8,15 @@ export type AudioOutput = 'speaker' | 'earpiece';
 export type CallMedia = {
   /** Comes before the first room. */
   prepare(): void;
-  /** What a room is made with so that it encrypts each frame with this key. Fails like the room's own connection when the line is away. */
-  encryption(livekit: typeof import('livekit-client'), key: string): Promise<Pick<RoomOptions, 'encryption'> & { keys: BaseKeyProvider }>;
+  /**
+   * What a room is made with so that it encrypts each frame with this key, until the call is over. Fails like the room's own connection when
+   * the line is away.
+   */
+  encryption(
+    livekit: typeof import('livekit-client'),
+    key: string,
+    over: AbortSignal,
+  ): Promise<Pick<RoomOptions, 'encryption'> & { keys: BaseKeyProvider }>;
   /** Whether nothing sounds before somebody has pressed something. */
   waitsForPress: boolean;
   /** Lets somebody's voice be heard. Gives back the function that ends it. */

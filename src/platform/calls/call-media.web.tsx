@@ -7,14 +7,19 @@ const nothing = async () => {};
 
 export const callMedia: CallMedia = {
   prepare() {},
-  async encryption({ ConnectionError, ExternalE2EEKeyProvider, LogLevel }, key) {
+  async encryption({ ConnectionError, ExternalE2EEKeyProvider, LogLevel }, key, over) {
     const keys = new ExternalE2EEKeyProvider();
     await keys.setKey(key);
     const worker = new Worker(new URL('livekit-client/e2ee-worker', import.meta.url));
+    over.addEventListener('abort', () => worker.terminate());
     // Without its script, which a lost line holds up, the call would be silent.
     await new Promise((ready, failed) => {
+      over.addEventListener('abort', ready);
       worker.onmessage = ready;
-      worker.onerror = () => failed(ConnectionError.serverUnreachable('the encryption could not be loaded'));
+      worker.onerror = () => {
+        worker.terminate();
+        failed(ConnectionError.serverUnreachable('the encryption could not be loaded'));
+      };
       worker.postMessage({ kind: 'init', data: { keyProviderOptions: keys.getOptions(), loglevel: LogLevel.error } });
     });
     // It may tell of somebody who has left meanwhile, and the library's ear for it fails then.
