@@ -16,13 +16,16 @@ const args = [
 
 export type Person = { page: Page; context: BrowserContext; problems: string[] };
 
-type Hosted = Parameters<typeof hostWebBuild>[1];
+type Hosted = Parameters<typeof hostWebBuild>[1] & {
+  /** gives another address for the server, such as that of a slow line to it */
+  reachedBy?: (url: string) => Promise<string>;
+};
 
 /** A server, the client's host and a browser, with one window for each person who comes in. */
-export async function openWorld({ cloudBackup, compresses, ...options }: Parameters<typeof startServer>[0] & Hosted = {}) {
+export async function openWorld({ cloudBackup, compresses, reachedBy, ...options }: Parameters<typeof startServer>[0] & Hosted = {}) {
   const entrances: Entrances = {};
   const server: RunningServer = await startServer({ port: 0, entrances, ...options });
-  const host = await hostWebBuild(server.url, { cloudBackup, compresses });
+  const host = await hostWebBuild((await reachedBy?.(server.url)) ?? server.url, { cloudBackup, compresses });
   entrances.webClient = host.url;
   const browser: Browser = await chromium.launch({ executablePath: process.env.CHROME_PATH, args });
 

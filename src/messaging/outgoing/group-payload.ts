@@ -75,24 +75,35 @@ async function distributeSenderKeyWithRetry(
   throw new E2EError(message, 'SENDER_KEY_DISTRIBUTION_INCOMPLETE', undefined, { conversationId, groupEpoch, failedCount });
 }
 
+/** Texts that leave together: the first one hands out the key to everybody who is in the group then, and the others are written with it. */
+export type Batch = { key?: { id: number; groupEpoch: number } };
+
 /** Encrypts for everybody who is in the group now, and sees to it that they can open it. */
 export async function encryptForGroup(
   device: OwnDevice,
   conversationId: string,
   text: object,
   channel: PushChannel,
+  batch: Batch = {},
 ): Promise<GroupCiphertext> {
   const { cipher } = device.groups;
-  const groupEpoch = await cipher.fetchGroupEpoch(conversationId);
-  const distributedKeyId = await distributeSenderKeyWithRetry(device, conversationId, groupEpoch, channel);
+  const isFirst = !batch.key;
+  if (!batch.key) {
+    const groupEpoch = await cipher.fetchGroupEpoch(conversationId);
+    batch.key = { id: await distributeSenderKeyWithRetry(device, conversationId, groupEpoch, channel), groupEpoch };
+  }
+  const { id: distributedKeyId, groupEpoch } = batch.key;
   const plaintext = new TextEncoder().encode(JSON.stringify(text));
   try {
     const { senderKeyId, ...message } = await cipher.encryptGroupMessage(conversationId, plaintext, groupEpoch, distributedKeyId);
     const { iteration, ciphertext, signature } = message;
     return { sender_key_id: senderKeyId, iteration, group_epoch: groupEpoch, ciphertext, signature };
   } catch (failure) {
-    // A race: somebody left after the key was distributed, and must not read this.
-    if (getE2EErrorCode(failure) === 'GROUP_SENDER_KEY_MISMATCH') return encryptForGroup(device, conversationId, text, channel);
+    // A race: somebody left after the key was distributed, and must not read this. What comes later in a batch leaves with the next one.
+    if (isFirst && getE2EErrorCode(failure) === 'GROUP_SENDER_KEY_MISMATCH') {
+      batch.key = undefined;
+      return encryptForGroup(device, conversationId, text, channel, batch);
+    }
     throw failure;
   }
 }
@@ -114,12 +125,12 @@ export async function groupCiphertext(
   text: object,
   conversation: Addressees,
   channel: PushChannel,
-  failures = MESSAGE_FAILURES,
+  { failures = MESSAGE_FAILURES, batch }: { failures?: typeof MESSAGE_FAILURES; batch?: Batch } = {},
 ): Promise<GroupCiphertext> {
   try {
     if (!isGroupConversation(conversation)) throw new Withheld('no-group', device.userId);
     if (!(await isGroupEncryptionReady(device, conversation))) throw new SendFailure(failures.notReady);
-    return await encryptForGroup(device, conversation.id, text, channel);
+    return await encryptForGroup(device, conversation.id, text, channel, batch);
   } catch (failure) {
     if (isTokenRefused(failure)) void renewRefusedToken();
     if (mayPass(failure) || failure instanceof SendFailure) throw failure;
@@ -134,9 +145,10 @@ export async function groupPayload(
   message: ChatMessage,
   conversation: Addressees,
   channel: PushChannel,
+  batch: Batch,
 ): Promise<{ message: GroupEnvelope }> {
   const { id, conversationId, type, createdAt, replyToMessageId, forwardCount } = message;
-  const group_ciphertext = await groupCiphertext(device, messageToPlaintext(message as never), conversation, channel);
+  const group_ciphertext = await groupCiphertext(device, messageToPlaintext(message as never), conversation, channel, { batch });
   return {
     message: {
       id,

@@ -190,6 +190,17 @@ test('a device that lost its keys, or the text before it was stored, gets it fro
   await haveBoth('for your old phone', 'for your new one', 'and one more');
 }, 60_000);
 
+test('what was written in a tunnel leaves together: its readers get one key for all of it', async () => {
+  const before = await texts(amina);
+  const written = Array.from({ length: 12 }, (_, n) => `in the dark, ${n}`);
+  mara.goOffline();
+  for (const text of written) await mara.say(group, text);
+  const handedOut = vi.spyOn(mara.device.groups.distribution, 'distributeSenderKey');
+  await goOnline(mara);
+  await soon(async () => expect(await texts(amina)).toEqual([...before, ...written]));
+  expect(handedOut).toHaveBeenCalledTimes(1);
+}, 60_000);
+
 test('who has joined gets nothing of before, also when they ask for it', async () => {
   const anHourAgo = new Date(clock.now() - 3_600_000).toISOString();
   const row = { type: 'text' as const, conversationId: group, senderId: mara.userId, senderDeviceId: mara.deviceId };

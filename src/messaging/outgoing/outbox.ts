@@ -13,6 +13,7 @@ import { AttachmentOutbox } from '../media/attachment-outbox';
 import type { MessageAck } from './acknowledgement';
 import { syncTexts } from './change-notices';
 import { Changes } from './changes';
+import type { Batch } from './group-payload';
 import { Payloads } from './payloads';
 import { Post } from './post';
 import { Progress } from './progress';
@@ -146,16 +147,15 @@ export class Outbox {
       const replies = await this.post.exchange(conversationId, 'new:local_message', async (channel) => {
         await this.payloads.prepare(messages, conversation);
         const payloads: object[] = [];
+        const batch: Batch = {};
         for (const message of messages) {
           // A message that can't be encrypted ends the batch. It is tried alone once those before it are sent, and fails there.
-          const payload = await this.payloadOf(message, conversation, channel).catch((failure) => {
+          const payload = await this.payloadOf(message, conversation, channel, batch).catch((failure) => {
             if (!payloads.length) throw failure;
           });
           if (!payload) break;
           payloads.push(payload);
           leaving.push(message);
-          // One at a time to groups: each text may hand out a new sender key, which has to arrive first.
-          if (await this.payloads.isGroup(conversation)) break;
         }
         return payloads;
       });
@@ -170,9 +170,9 @@ export class Outbox {
     }
   }
 
-  private async payloadOf(message: Message, conversation: NonNullable<Unsent['conversation']>, channel: PushChannel) {
+  private async payloadOf(message: Message, conversation: Addressees, channel: PushChannel, batch: Batch) {
     const media = message.type === 'media' ? await this.device.messages.getMediaByMessage(message.id) : [];
-    return this.payloads.of({ ...message, media } as ChatMessage, conversation, channel);
+    return this.payloads.of({ ...message, media } as ChatMessage, conversation, channel, batch);
   }
 
   private async answered(conversationId: string, messages: Message[], replies: Reply[]): Promise<string[] | undefined> {

@@ -13,7 +13,7 @@ import type { OwnDevice } from '@/device/own-device';
 import type { PushChannel } from '@/line/ask';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
-import { groupCiphertext, groupPayload } from './group-payload';
+import { type Batch, groupCiphertext, groupPayload } from './group-payload';
 import { withoutFileAddress } from './message-input';
 import { SendFailure } from './send-failure';
 
@@ -48,11 +48,11 @@ export class Payloads {
    * Fails with a `SendFailure` when there can be none. The retry of a direct message that got no answer is the same, byte for
    * byte: how it travels is decided once, and the keys that it may have brought along aren't lost with it.
    */
-  async of(message: ChatMessage, conversation: Addressees, channel: PushChannel): Promise<object> {
+  async of(message: ChatMessage, conversation: Addressees, channel: PushChannel, batch: Batch = {}): Promise<object> {
     // A group may have other members by the time of a retry: its messages are encrypted anew.
     if (await this.isGroup(conversation)) {
       const [copy = message] = await this.named([message], () => this.membersOf(conversation));
-      return groupPayload(this.device, outgoingCopy(copy), conversation, channel);
+      return groupPayload(this.device, outgoingCopy(copy), conversation, channel, batch);
     }
     const known = this.prepared.get(message.id);
     if (known?.updatedAt === message.updatedAt) return known.payload;
@@ -85,7 +85,10 @@ export class Payloads {
   async ofEdit(message: ChatMessage, edit: { content: string; editedAt: string }, conversation: Addressees, channel: PushChannel) {
     if (await this.isGroup(conversation)) {
       const text = { type: 'edit', messageId: message.id, ...edit };
-      return { encryption_version: 2, group_ciphertext: await groupCiphertext(this.device, text, conversation, channel, EDIT_FAILURES) };
+      return {
+        encryption_version: 2,
+        group_ciphertext: await groupCiphertext(this.device, text, conversation, channel, { failures: EDIT_FAILURES }),
+      };
     }
     const recipientId = await this.recipientOf(conversation, 'Failed to edit message');
     if (!recipientId) return { content: edit.content };
