@@ -7,12 +7,14 @@ import expo.modules.kotlin.modules.Module
 import expo.modules.kotlin.modules.ModuleDefinition
 
 class ProximityModule : Module() {
-  private val lock by lazy {
+  private val made = lazy {
     val context = appContext.reactContext ?: throw Exceptions.ReactContextLost()
     val power = context.getSystemService(Context.POWER_SERVICE) as PowerManager
     if (!power.isWakeLockLevelSupported(PowerManager.PROXIMITY_SCREEN_OFF_WAKE_LOCK)) null
     else power.newWakeLock(PowerManager.PROXIMITY_SCREEN_OFF_WAKE_LOCK, "mivra:call").apply { setReferenceCounted(false) }
   }
+
+  private val lock by made
 
   override fun definition() = ModuleDefinition {
     Name("ProximityModule")
@@ -22,6 +24,6 @@ class ProximityModule : Module() {
       lock != null
     }
 
-    OnDestroy { lock?.release() }
+    OnDestroy { if (made.isInitialized()) lock?.release() }
   }
 }
