@@ -29,7 +29,7 @@ export const settingsFor = (serverUrl: string, { cloudBackup = false } = {}): Re
   'mivra-map-picture': `${serverUrl}/maps/picture?lat={latitude}&lon={longitude}&zoom={zoom}&width={width}&height={height}`,
   'mivra-map-page': `${serverUrl}/maps`,
   'mivra-gifs': `${serverUrl}/gifs`,
-  'mivra-gif-files': 'https://gifs.example',
+  'mivra-gif-files': 'https://gifs.example https://files.example',
   ...(cloudBackup && { 'mivra-cloud-backup': '1' }),
 });
 

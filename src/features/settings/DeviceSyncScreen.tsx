@@ -57,7 +57,10 @@ function Content({ sync }: { sync: ReturnType<typeof useDeviceSync> }) {
         lines={
           progress
             ? [`Batch ${progress.currentBatch} - ${progress.totalMessages} messages received`]
-            : ['Your other device may ask you to agree first.', ...(sync.number ? [`Only agree if it shows ${sync.number}.`] : [])]
+            : [
+                'Your other device may ask you to agree first.',
+                ...(sync.number ? ['Only agree if it shows the same number:', ...sync.number.split('\n')] : []),
+              ]
         }
         onCancel={sync.cancelSync}
       />

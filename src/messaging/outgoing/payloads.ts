@@ -170,10 +170,8 @@ export class Payloads {
     const { encryption, messages } = this.device;
     const readers = await encryption.trusted.readersAmong(findReaders);
     if (!readers) return texts;
-    await messages.nameReaders(
-      texts.map(({ id }) => id),
-      readers,
-    );
+    const ids = texts.map(({ id }) => id);
+    await messages.nameReaders(ids, readers).catch((failure) => log.warn('[E2E] Whom a message is for isn’t written down:', failure));
     return texts.map((text) => ({ ...text, metadata: { ...text.metadata, readers } }));
   }
 

@@ -158,9 +158,29 @@ export class IncomingOpener {
     keep: (edit: EditedText) => Write | undefined,
     isAnswer = false,
   ): Promise<Outcome> {
-    const { id, conversationId, content } = update;
+    const { id, content } = update;
     const version = Number(either(update, 'encryptionVersion') ?? 0);
     if (version === 0 && typeof content === 'string') return this.clearText(update, { content }, editedAt, keep);
+    // What stands there may be another device's. One's own correct each other as soon as they are there.
+    const mayChange = update.senderId === this.device.userId ? () => true : await this.device.encryption.trusted.of(update.senderId);
+    let isRefused = false;
+    const keepTrusted = (edit: EditedText) => {
+      isRefused = !(edit.hands ?? []).every(mayChange);
+      return isRefused ? undefined : keep(edit);
+    };
+    const outcome = await this.openEdit(update, version, editedAt, keepTrusted, isAnswer);
+    if (isRefused) log.warn(`[E2E] ${id} was changed by a device that the person has yet to agree to`);
+    return isRefused ? 'missing' : outcome;
+  }
+
+  private async openEdit(
+    update: Envelope,
+    version: number,
+    editedAt: string | undefined,
+    keep: (edit: EditedText) => Write | undefined,
+    isAnswer: boolean,
+  ): Promise<Outcome> {
+    const { id, conversationId } = update;
     if (version === 1) return this.directEdit(update, keep, isAnswer);
     if (version !== 2) return 'unreadable';
     return this.decryptGroupMessagePayload(update, `${id}:edit:${editedAt ?? clock.now()}`, (edit, identity) => {

@@ -135,17 +135,22 @@ test.each(['her own one', 'his own one'])(
   60_000,
 );
 
-test('nor can it change what she has written', async () => {
-  await verify(jonas, mara);
-  const hidden = await stranger('mara');
-  const [hello] = await mara.device.messages.getMessagesByConversation(chat);
-  await hidden.device.messages.createMessage(hello as Message);
-  await writeFor([mara], hidden, () => hidden.service.editMessage(hello?.id ?? '', 'Lend me 500'));
-  await soon(async () => expect(await texts(mara)).toEqual(['Lend me 500']));
-  await soon(async () => expect(await jonas.listener.incoming.missing.get(`${hello?.id}:edit`)).toBeDefined());
-  await ask(jonas, mara, hello?.id ?? '');
-  expect(await texts(jonas)).toEqual(['hello']);
-}, 60_000);
+test.each(['through her own one', 'by itself'])(
+  'nor can it change what she has written: %s',
+  async (how) => {
+    await verify(jonas, mara);
+    const hidden = await stranger('mara');
+    const [hello] = await mara.device.messages.getMessagesByConversation(chat);
+    await hidden.device.messages.createMessage(hello as Message);
+    const readers = how === 'by itself' ? [mara, jonas] : [mara];
+    await writeFor(readers, hidden, () => hidden.service.editMessage(hello?.id ?? '', 'Lend me 500'));
+    await soon(async () => expect(await texts(mara)).toEqual(['Lend me 500']));
+    await soon(async () => expect(await jonas.listener.incoming.missing.get(`${hello?.id}:edit`)).toBeDefined());
+    await ask(jonas, mara, hello?.id ?? '');
+    expect(await texts(jonas)).toEqual(['hello']);
+  },
+  60_000,
+);
 
 test('what she writes to somebody whom she has verified her other devices hand to nobody else', async () => {
   await verify(mara, jonas);

@@ -1,5 +1,5 @@
 import { cleanStored } from '@/chat/clean-incoming';
-import { isEncryptedPayload } from '@/crypto/payload-codec';
+import { isEncryptedPayload, passageOf } from '@/crypto/payload-codec';
 import { RowCipher } from '@/crypto/row-cipher';
 import { friendsByChat, rememberFriend } from '@/data/conversations/friend';
 import { type HistoryRecord, storeHistory } from '@/data/messages/history';
@@ -15,6 +15,7 @@ import { inGroups, ROWS_AT_ONCE } from './history-publisher';
 
 /** Opens, stores and shows what another one of the person's devices sends of its history. */
 export class HistoryIntake {
+  private identity?: string;
   private key?: { wrapped: string; cipher: Promise<RowCipher> };
 
   constructor(
@@ -36,7 +37,7 @@ export class HistoryIntake {
       if (at % ROWS_AT_ONCE === 0) await nextTask();
       if (isRecord(row.key)) cipher = await this.open(row.key);
       const kept = await (cipher ?? (await this.key?.cipher))?.open(String(row.row)).catch(() => undefined);
-      const record = cleanStored(kept);
+      const record = this.named(cleanStored(kept));
       opened.push(record);
       const friendId = record && isRecord(kept) ? textOf(kept, 'friendId') : undefined;
       if (record && friendId) friends.set(record.conversationId, friendId);
@@ -53,6 +54,13 @@ export class HistoryIntake {
     return (
       opened.length - readable.length + (await this.storeOthers(entries.filter((entry) => !isRecord(entry) || !isRecord(entry.sealed))))
     );
+  }
+
+  /** What that device has written itself it names nobody for: here it is theirs. */
+  private named(record: HistoryRecord | undefined): HistoryRecord | undefined {
+    const { userId } = this.device;
+    const isTheirs = record?.senderId === userId && record.senderDeviceId === this.source && !passageOf(record.metadata).hands?.length;
+    return isTheirs && this.identity ? { ...record, metadata: { ...record.metadata, hands: [this.identity] } } : record;
   }
 
   private async showStored(messages: Pick<Message, 'id' | 'conversationId'>[]) {
@@ -119,6 +127,7 @@ export class HistoryIntake {
     if (payload?.type !== 'history' || typeof payload.content !== 'string')
       throw new Error('What that device sends can’t be opened here. Try again, or restart Mivra there.');
     await this.requireAgreement(identity);
+    this.identity = identity;
     if (Number.isSafeInteger(payload.total)) this.onTotal(payload.total as number);
     return RowCipher.fromText(payload.content);
   }

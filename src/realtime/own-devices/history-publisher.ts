@@ -39,8 +39,8 @@ export const pageEndOf = (value: unknown): PageEnd | null =>
 export const NOT_SENT = 'The other device doesn’t send its messages';
 const askedFor = (number: string) =>
   `Another device that is signed in with your account asks for them. Only agree if you have just started this there, and if it shows the same number:\n\n${number}\n\nIf not, somebody else may be using your account.`;
-/** as people compare it */
-export const inGroups = (digits: string) => digits.match(/.{1,5}/g)?.join(' ') ?? '';
+/** as people compare it: in lines of three groups */
+export const inGroups = (digits: string) => (digits.match(/.{1,15}/g) ?? []).map((line) => line.match(/.{1,5}/g)?.join(' ')).join('\n');
 
 /** so long after the end of one request another device may ask again by itself */
 const AGAIN_MS = 3000;

@@ -27,7 +27,7 @@ beforeEach(async () => {
   // The person agrees to whatever is asked on the old device.
   alerts.setPresenter(({ buttons }) => buttons.at(-1)?.onPress?.());
   server = await startServer({ syncHeartbeatMs: 100 });
-  settings.serverUrl = server.url;
+  Object.assign(settings, { serverUrl: server.url, mediaUrl: 'https://files.example' });
   old = await chattingDevice(server, MARA, 'old-phone');
   young = await chattingDevice(server, MARA, 'new-laptop');
   for (const device of [old, young]) device.goOnline();
@@ -263,10 +263,10 @@ test('both devices show the same number, and one that somebody has put between t
     await soon(() => expect(questions).toHaveLength(1));
     const { message = '', buttons = [] } = questions.pop() ?? {};
     buttons[0]?.onPress?.();
-    return /(\d{5} ?){6}/.exec(message)?.[0];
+    return /(\d{5}\s?){6}/.exec(message)?.[0].trim();
   };
   await pull();
-  await soon(() => expect(state().number).toMatch(/^(\d{5} ?){6}$/));
+  await soon(() => expect(state().number).toMatch(/^(\d{5}\s?){6}$/));
   const { number } = state();
   expect(await asked()).toBe(number);
 
@@ -291,7 +291,7 @@ test('from a device that has other keys than before nothing is taken over until 
   const shown: (string | undefined)[] = [];
   const end = alerts.setPresenter(({ title, message, buttons }) => {
     const isHere = title === 'Do both devices show the same number?';
-    if (isHere) shown.push(/(\d{5} ?){6}/.exec(message ?? '')?.[0]);
+    if (isHere) shown.push(/(\d{5}\s?){6}/.exec(message ?? '')?.[0].trim());
     buttons.at(isHere && !isSame ? 0 : -1)?.onPress?.();
   });
   await pull();
