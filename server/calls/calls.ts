@@ -91,7 +91,7 @@ export class Calls {
   }
 
   start(conversationId: string, type: CallType, { userId, deviceId }: Caller): Call {
-    this.membership.conversationFor(conversationId, userId);
+    const conversation = this.membership.conversationFor(conversationId, userId);
     // Two who call each other at the same moment are in one call.
     const ringing = [...this.calls.values()].find((call) => call.conversationId === conversationId && call.guests.has(userId));
     if (ringing && ringing.guests.get(userId)?.state !== 'in') return this.answer(ringing.id, { userId, deviceId });
@@ -99,7 +99,8 @@ export class Calls {
     if (former) this.leave(former.id, userId, 'ended');
 
     const others = this.membership.activeIds(conversationId).filter((otherId) => otherId !== userId);
-    if (!others.length) throw new Refusal(409, 'There is nobody here to call.');
+    // Whoever is blocked isn't told so: for them it rings, and nobody answers.
+    if (!others.length && !this.membership.isBlocked(conversation, userId)) throw new Refusal(409, 'There is nobody here to call.');
     const guest = (state: Guest['state']): Guest => ({ actionToken: secret(24), state });
     const caller: Guest = { ...guest('in'), deviceId };
     const id = randomUUID();

@@ -6,6 +6,7 @@ const IN_CONVERSATION = 'conversation_id = ?1';
 const KEPT = {
   conversations: 'id = ?1',
   conversation_participants: IN_CONVERSATION,
+  conversation_roles: IN_CONVERSATION,
   message_reactions: IN_CONVERSATION,
   message_read_receipts: `${IN_CONVERSATION} AND message_id IN (SELECT message_id FROM conversation_log WHERE ${IN_CONVERSATION} AND sender_id = ?2)`,
 };

@@ -140,7 +140,9 @@ it('keeps away whoever somebody has blocked, until they no longer do', async () 
   const reaction = { id: 'r', message_id: 'before', user_id: jonas.id, conversation_id: chat, emoji: '👍' };
   expect((await jonas.ask('POST', '/api/message-reactions', reaction)).status).toBe(403);
   await open.push('typing', { typing: true });
-  expect((await jonas.ask('POST', '/api/calls/initiate', { conversation_id: chat, call_type: 'voice' })).status).toBe(409);
+  // It rings for him, and for nobody else.
+  const { call_id } = (await jonas.ask('POST', '/api/calls/initiate', { conversation_id: chat, call_type: 'voice' })).body;
+  expect((await mara.ask('POST', `/api/calls/${call_id}/answer`)).status).toBe(403);
 
   // Nor does a group lead around it.
   const participants = [mara.id, amina.id];

@@ -1,7 +1,7 @@
 import type { ConversationFlag } from '@/data/schema/conversations';
 import type { ChatConversation, ChatMedia, ChatParticipant } from './chat-message';
 import { fileTypeOf } from './file-types';
-import { isAskedBack, isRequestTo, ownPlace } from './may-write';
+import { ownPlace, takesPart } from './may-write';
 import { getConversationName } from './people-names';
 import { hasAdminRole } from './roles';
 
@@ -21,15 +21,13 @@ export type GroupRight = Extract<ConversationFlag, `can${string}`>;
 
 /** Whether somebody may do something in a group: what isn't forbidden to its members, admins everything, and who has left nothing. */
 export const mayInGroup = (conversation: ChatConversation, own: Own, ...rights: GroupRight[]) =>
-  own?.status !== 'left' &&
-  !isAskedBack(conversation, own) &&
-  (hasAdminRole(own) || rights.every((right) => conversation[right] !== false));
+  takesPart(conversation, own) && (hasAdminRole(own) || rights.every((right) => conversation[right] !== false));
 
 /** In a chat with a stranger a pin would tell them that their request was read. */
-export const mayPin = (conversation: ChatConversation, userId: string | undefined) =>
-  conversation.type === 'direct'
-    ? !isRequestTo(conversation, userId)
-    : mayInGroup(conversation, ownPlace(conversation, userId), 'canPinMessages');
+export function mayPin(conversation: ChatConversation, userId: string | undefined) {
+  const own = ownPlace(conversation, userId);
+  return conversation.type === 'direct' ? takesPart(conversation, own) : mayInGroup(conversation, own, 'canPinMessages');
+}
 
 /** A photo stays one, whichever way it comes: from the camera, as a file, or forwarded. */
 function rightFor(item: Pick<ChatMedia, 'name' | 'type' | 'metadata'>): keyof typeof KINDS {

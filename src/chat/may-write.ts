@@ -1,5 +1,5 @@
 import type { ChatConversation, ChatParticipant } from './chat-message';
-import { hasAdminRole } from './roles';
+import { hasAdminRole, isRoleKnown } from './roles';
 
 type Own = ChatParticipant | null | undefined;
 
@@ -13,26 +13,32 @@ export const isAskedBack = ({ type }: Pick<ChatConversation, 'type'>, own: Pick<
 export const ownPlace = ({ participants }: ChatConversation, userId: string | undefined) =>
   participants?.find((participant) => participant.userId === userId);
 
-export const isRequestTo = (conversation: ChatConversation, userId: string | undefined) =>
-  isRequest(conversation, ownPlace(conversation, userId));
-
 /** Whether the person has blocked the other one of a direct conversation. */
 export const isBlocked = ({ type, participants }: ChatConversation) =>
   type === 'direct' && Boolean(participants?.some(({ contact }) => contact?.isBlocked));
 
+/** Whether somebody only has what they got until they left or were removed. Who was asked back is out until they accept. */
+export const isOut = (conversation: Pick<ChatConversation, 'type'>, own: Pick<ChatParticipant, 'status'> | null | undefined) =>
+  own?.status === 'left' || own?.status === 'deleted' || isAskedBack(conversation, own);
+
 /**
- * Whether somebody may write in a conversation: in a group whose members may not, only its admins do. A request is answered before
- * anything else, and nobody writes to whom they have blocked.
+ * Whether what somebody does in a conversation reaches the others, such as a reaction. A request is answered before anything else, and
+ * nothing goes to whom they have blocked.
  */
+export const takesPart = (conversation: ChatConversation, own: Own) =>
+  !isOut(conversation, own) && !isRequest(conversation, own) && !isBlocked(conversation);
+
+/** Whether somebody may write in a conversation: in a group whose members may not, only its admins do. */
 export const mayWrite = (conversation: ChatConversation, own: Own) =>
-  conversation.type === 'direct'
-    ? !isRequest(conversation, own) && !isBlocked(conversation)
-    : !isAskedBack(conversation, own) && (conversation.canSendMessages !== false || hasAdminRole(own));
+  takesPart(conversation, own) && (conversation.type === 'direct' || conversation.canSendMessages !== false || hasAdminRole(own));
+
+/** Whether anybody else is there to be called: not while the other one hasn't answered a request, nor once all others have left. */
+export const hasCompany = ({ participants = [] }: ChatConversation, userId: string | undefined) =>
+  participants.some((participant) => participant.userId !== userId && participant.status === 'active');
 
 /** Whether somebody reads in a conversation without being allowed to write there. */
 export function onlyReads(conversation: ChatConversation, userId: string | undefined): boolean {
   const own = ownPlace(conversation, userId);
   // In a group that was just made the maker's own role comes a moment later.
-  const isKnown = own && (!own.roleId || own.conversationRole);
-  return Boolean(isKnown) && !mayWrite(conversation, own);
+  return own !== undefined && isRoleKnown(own) && !mayWrite(conversation, own);
 }

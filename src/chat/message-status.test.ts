@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { ChatConversation, ChatMessage } from './chat-message';
-import { mayWrite } from './may-write';
+import { hasCompany, mayWrite } from './may-write';
 import { type DeliveryStatus, messageStatus } from './message-status';
 
 const at = (minute: number) => new Date(Date.UTC(2026, 2, 5, 21, minute)).toISOString();
@@ -32,7 +32,16 @@ it.each([
   [{ type: 'group', canSendMessages: false }, null, false],
   [{ type: 'group', canSendMessages: false }, 'Admin', true],
   [{ type: 'direct', canSendMessages: false }, null, true],
-])('in %o the role %s may write: %s', (conversation, name, expected) => {
-  const own = { conversationRole: name && { name } };
+  [{ type: 'direct', participants: [{ contact: { isBlocked: true } }] }, null, false],
+  [{ type: 'group' }, 'Admin', false, 'left'],
+  [{ type: 'group' }, null, false, 'pending'],
+  [{ type: 'direct' }, null, false, 'left'],
+])('in %o the role %s may write: %s %s', (conversation, name, expected, status = 'active') => {
+  const own = { status, conversationRole: name && { name } };
   expect(mayWrite(conversation as ChatConversation, own as never)).toBe(expected);
+});
+
+it('nobody can be called who hasn’t answered a request, or has left', () => {
+  const pair = (status: string) => ({ type: 'direct', participants: [person('me'), person('bo', status)] }) as unknown as ChatConversation;
+  expect(['active', 'pending', 'left'].map((status) => hasCompany(pair(status), 'me'))).toEqual([true, false, false]);
 });

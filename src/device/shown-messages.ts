@@ -1,3 +1,4 @@
+import { forgetNotificationsOf } from '@/api/notifications/unread-notifications';
 import type { ChatMessage } from '@/chat/chat-message';
 import { mergeMessages } from '@/chat/merge-messages';
 import { addArrivals, hasOlderMessages } from '@/chat/message-window';
@@ -23,6 +24,7 @@ export function showChange(
 /** Takes messages that are no longer stored off the screen, in all tabs. */
 export function hideMessages({ store, otherTabs }: Pick<Showing, 'store' | 'otherTabs'>, conversationId: string, ids: string[]) {
   otherTabs.tell({ conversationId, changed: ids });
+  forgetNotificationsOf(ids);
   const gone = new Set(ids);
   const { messages, setMessages } = store.getState();
   if (messages[conversationId]?.some(({ id }) => gone.has(id)))

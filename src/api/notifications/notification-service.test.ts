@@ -7,13 +7,14 @@ import { alerts } from '@/platform/system/alerts';
 import { type RunningServer, startServer } from '../../../server/start';
 import { request } from '../../../server/test-person';
 import { type ChattingDevice, chattingDevice } from '../../../test/chatting-device';
+import { queryClient } from '../query-client';
 import { apiClient, SessionOver } from '../requests/api-client';
 import { graphqlNotificationClient } from '../requests/graphql-client';
 import { saveAuthToken } from '../session/auth-token';
 import * as further from './further-operations';
 import * as used from './notification-operations';
 import { keepNotices, useNotificationsStore } from './notifications-store';
-import { markNotificationsAsRead } from './unread-notifications';
+import { forgetNotificationsOf, markNotificationsAsRead } from './unread-notifications';
 
 const operations = { ...used, ...further };
 
@@ -112,6 +113,28 @@ it('what was marked as read counts again when the service refuses it', async () 
   expect(getUnreadCount(chat, jonas.userId)).toBe(0);
   await marking;
   expect(getUnreadCount(chat, jonas.userId)).toBe(1);
+});
+
+it('what was told of a message goes with it, and the lines between messages stay', () => {
+  const notice = (messageID: string, notificationLevel = 'IN_APP') => ({
+    _id: messageID,
+    conversationID: 'c',
+    messageID,
+    notificationLevel,
+  });
+  const key = used.useGetUnreadChatNotificationsByConversationsQuery.getKey({ conversationIDs: ['c'] });
+  const list = (...ids: string[]) => ({
+    GetUnreadChatNotificationsByConversations: [
+      { conversationID: 'c', unreadCount: ids.length, notifications: ids.map((id) => notice(id)) },
+    ],
+  });
+  queryClient.setQueryData(key, list('gone', 'here'));
+  useNotificationsStore.getState().setNotifications([notice('gone'), notice('gone', 'SILENT')] as never);
+  forgetNotificationsOf(['gone']);
+  expect(queryClient.getQueryData(key)).toEqual(list('here'));
+  expect(useNotificationsStore.getState().notifications).toEqual([notice('gone', 'SILENT')]);
+  forgetNotificationsOf(['here']);
+  expect(queryClient.getQueryData(key)).toEqual({ GetUnreadChatNotificationsByConversations: [] });
 });
 
 it('a line between messages stands once, with all that is known of it, and only where it belongs', () => {

@@ -28,6 +28,24 @@ const setRead = (ids: Set<unknown>, isRead: boolean) => {
   setNotifications(notifications.map((record) => (ids.has(record._id) ? { ...record, isRead } : record)));
 };
 
+/** What was told of messages that are gone. The lines between the messages stay. */
+export function forgetNotificationsOf(messageIds: string[]) {
+  const gone = new Set<unknown>(messageIds);
+  const isLeft = (record: InAppNotification) => record.notificationLevel === 'SILENT' || !gone.has(idOf(record, 'message'));
+  const { notifications, setNotifications } = useNotificationsStore.getState();
+  if (!notifications.every(isLeft)) setNotifications(notifications.filter(isLeft));
+  queryClient.setQueriesData<ByConversations>({ queryKey: byConversationsKey }, (data) => {
+    const told = data?.GetUnreadChatNotificationsByConversations;
+    if (!told || told.every(({ notifications }) => notifications.every(isLeft))) return data;
+    const left = told.map((unread) => ({ ...unread, notifications: unread.notifications.filter(isLeft) }));
+    return {
+      GetUnreadChatNotificationsByConversations: left.flatMap((unread) =>
+        unread.notifications.length ? { ...unread, unreadCount: unread.notifications.length } : [],
+      ),
+    };
+  });
+}
+
 /** For who only marks them: using all notices draws a screen anew with each of them. */
 export async function markNotificationsAsRead(conversationId: string) {
   const isNew = (record: InAppNotification) => idOf(record, 'conversation') === conversationId && !record.isRead;

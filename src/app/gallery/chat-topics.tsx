@@ -52,7 +52,7 @@ const Messages = () => (
         ))}
       </View>
     </Sample>
-    <MessagePortalRenderer />
+    <MessagePortalRenderer conversation={chats.direct} />
   </Idle>
 );
 

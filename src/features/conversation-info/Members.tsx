@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import { FlatList, useWindowDimensions } from 'react-native';
 import type { ChatParticipant } from '@/chat/chat-message';
 import { getParticipantDisplayAvatar, getParticipantDisplayName } from '@/chat/people-names';
-import { getRoleDisplayText, getRoleName, hasAdminRole, isOwner } from '@/chat/roles';
+import { getRoleDisplayText, getRoleName, hasAdminRole, isOwner, isRoleKnown } from '@/chat/roles';
 import { innerList } from '@/platform/screen/inner-list';
 import { useChannels } from '@/realtime/channels';
 import { placeAmong } from '@/ui/components/rows/ConversationBaseButton';
@@ -58,7 +58,7 @@ export function Members({ currentUserParticipant: own, onMemberPress }: Props) {
               picture={getParticipantDisplayAvatar(item)}
               isOnline={isContactSynced && isIn ? isOwn || online.has(item.userId) : undefined}
               status={statusText(item)}
-              role={isIn ? getRoleDisplayText(getRoleName(item)) : ''}
+              role={isIn && isRoleKnown(item) ? getRoleDisplayText(getRoleName(item)) : ''}
               isAdmin={hasAdminRole(item)}
               height={height}
               index={placeAmong(index, members.length)}

@@ -95,7 +95,7 @@ function Conversation({ conversation, messageId, source, search }: Props & { sea
     if (readsNotices) void fetchNotices(id);
   }, [readsNotices, id]);
 
-  const shown = useShownConversation(conversation);
+  const shown = useShownConversation(conversation, hasLeft);
   const hasOnlyNotices = rows.length > 0 && !history.fetchNextPage && !timeline.some(({ type }) => type === 'message');
   const beginning = useMemo(() => (hasOnlyNotices ? <WayToOlder conversation={shown} /> : undefined), [hasOnlyNotices, shown]);
   const renderRow = useCallback(
@@ -143,7 +143,7 @@ function Conversation({ conversation, messageId, source, search }: Props & { sea
           </MessageRequest>
         )}
       </KeyboardAvoidingView>
-      <MessagePortalRenderer />
+      <MessagePortalRenderer conversation={shown} />
     </>
   );
 }

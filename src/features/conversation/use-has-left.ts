@@ -1,5 +1,5 @@
 import { useMemo, useRef } from 'react';
-import { isAskedBack } from '@/chat/may-write';
+import { isOut } from '@/chat/may-write';
 import { useUser } from '@/chat/store/chat-store';
 import { ownMembership } from '@/data/conversations/own-membership';
 import { useDatabase } from '@/data/use-database';
@@ -18,9 +18,9 @@ export function useHasLeft(conversationId = ''): boolean {
     [powerSync, conversationId, userId],
   );
   const { data: rows } = useThrottledWatchedQuery(['own-participant', conversationId, userId], query);
-  const isOut = rows?.some((own) => own.status === 'left' || own.status === 'deleted' || isAskedBack(own, own)) ?? false;
-  const isIn = !isOut && Boolean(rows?.length);
+  const hasLeft = rows?.some((own) => isOut(own, own)) ?? false;
+  const isIn = !hasLeft && Boolean(rows?.length);
   const wasIn = useRef(false);
   wasIn.current ||= isIn;
-  return isOut || (wasIn.current && !isIn);
+  return hasLeft || (wasIn.current && !isIn);
 }

@@ -27,6 +27,7 @@ export const ConversationRow = memo(
     const { colors } = useTheme();
     const row = deriveRow(item, localLatestMessage, userId);
     useMuteEnd(row.mutedUntil);
+    const news = unreadCount || Number(row.isAsked);
     const archive = (
       <SwipeableListItem.SwipeRightAction
         backgroundColor={colors.colors_orange}
@@ -52,9 +53,11 @@ export const ConversationRow = memo(
         onSelectChange={() => actions.mark(item.id)}
       >
         <SwipeableListItem.SwipeLeftActions>
-          <SwipeableListItem.SwipeLeftAction backgroundColor={colors.blue} onPress={() => actions.markAsRead(item.id)}>
-            <ActionFace glyph="checkmark-message-fill" label="Read" />
-          </SwipeableListItem.SwipeLeftAction>
+          {!row.isAsked && (
+            <SwipeableListItem.SwipeLeftAction backgroundColor={colors.blue} onPress={() => actions.markAsRead(item.id)}>
+              <ActionFace glyph="checkmark-message-fill" label="Read" />
+            </SwipeableListItem.SwipeLeftAction>
+          )}
           {!row.isArchived && !row.hasLeft && (
             <SwipeableListItem.SwipeLeftAction backgroundColor={colors.gray} onPress={() => actions.togglePin(item.id)}>
               <ActionFace glyph={row.isPinned ? 'unpin-fill' : 'pin-fill'} label={row.isPinned ? 'Unpin' : 'Pin'} />
@@ -97,10 +100,10 @@ export const ConversationRow = memo(
                   {GLYPHS['pin-fill'].char}
                 </QueltText>
               )}
-              {unreadCount > 0 && (
+              {news > 0 && (
                 <View style={[styles.badge, { backgroundColor: colors.colors_blue }]}>
-                  <QueltText FootnoteRegular aria-label={`${unreadCount} unread`} color={colors.primary_white}>
-                    {unreadCount}
+                  <QueltText FootnoteRegular aria-label={`${news} unread`} color={colors.primary_white}>
+                    {news}
                   </QueltText>
                 </View>
               )}

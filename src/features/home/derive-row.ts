@@ -1,5 +1,5 @@
-import type { ChatMessage } from '@/chat/chat-message';
-import { isAskedBack } from '@/chat/may-write';
+import type { ChatConversation, ChatMessage, ChatParticipant } from '@/chat/chat-message';
+import { isAskedBack, isOut } from '@/chat/may-write';
 import { timeOf } from '@/chat/message-order';
 import { getMessagePreviewText } from '@/chat/message-preview';
 import { messageStatus } from '@/chat/message-status';
@@ -34,21 +34,28 @@ function typingText([first, ...others]: ConversationWithNotifications['typingUse
   return others.length ? `${others.length + 1} people are typing...` : `${first.userName} is typing...`;
 }
 
+/** When somebody has added the person again to a group that they had left. That is news, however old its last message is. */
+export const askedAt = (conversation: ChatConversation, own: ChatParticipant | undefined): number | null =>
+  own?.updatedAt && isAskedBack(conversation, own) ? timeOf(own.updatedAt) : null;
+
 export function deriveRow(conversation: ConversationWithNotifications, localLatestMessage: ChatMessage | null, userId: string) {
   const message = shownMessage(conversation.lastMessage, localLatestMessage);
   const own = conversation.participants?.find((participant) => participant.userId === userId);
   const notifiedAt = conversation.latestNotification?.messageTimestamp;
-  const times = [timeOrNull(message), notifiedAt ? notifiedAt * 1000 : null].filter((time) => time !== null);
+  const times = [timeOrNull(message), notifiedAt ? notifiedAt * 1000 : null, askedAt(conversation, own)].filter((time) => time !== null);
+  const isAsked = isAskedBack(conversation, own);
   return {
     typingText: typingText(conversation.typingUsers),
-    previewText: getMessagePreviewText(message),
-    lastMessageStatus: message?.senderId === userId ? messageStatus({ message, conversation }) : null,
+    previewText: isAsked ? 'You were added again. Do you want to join?' : getMessagePreviewText(message),
+    lastMessageStatus: !isAsked && message?.senderId === userId ? messageStatus({ message, conversation }) : null,
     previewTimestamp: times.length ? Math.max(...times) : null,
     isPinned: own?.isPinned,
     isMuted: own && isMutedNow(own),
     mutedUntil: own?.mutedUntil,
     isArchived: own?.isArchived,
-    hasLeft: own?.status === 'left' || isAskedBack(conversation, own),
+    hasLeft: isOut(conversation, own),
+    /** Nothing is to be read, but a question to be answered. */
+    isAsked,
     /** left for good: not even asked back */
     isOver: own?.status === 'left',
   };

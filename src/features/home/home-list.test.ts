@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import type { MessageWithRelations } from '@/data/messages/message-reader';
 import type { ConversationHit } from '@/data/search/conversation-search';
+import { deriveRow } from './derive-row';
 import type { ConversationWithNotifications } from './home-conversations';
 import { buildSearchList, sortHomeList } from './home-list';
 
@@ -15,6 +16,14 @@ const chat = (name: string, minute?: number, isPinned = false) =>
 it('pinned chats stand first and by name, the others by their newest message', () => {
   const list = [chat('silent'), chat('old', 1), chat('Zoe', 9, true), chat('new', 5), chat('Ann', 2, true), chat('silent too')];
   expect(sortHomeList(list, 'me').map(({ name }) => name)).toEqual(['Ann', 'Zoe', 'new', 'old', 'silent', 'silent too']);
+});
+
+it('the question whether somebody comes back to a group stands where it was asked, not where they left', () => {
+  const participants = [{ userId: 'me', status: 'pending', updatedAt: new Date(Date.UTC(2026, 0, 1, 0, 7)).toISOString() }];
+  const asked = { ...chat('asked', 1), type: 'group', participants } as unknown as ConversationWithNotifications;
+  expect(sortHomeList([chat('older', 5), asked, chat('newer', 9)], 'me').map(({ name }) => name)).toEqual(['newer', 'asked', 'older']);
+  const row = deriveRow(asked, null, 'me');
+  expect([row.previewText, row.previewTimestamp]).toEqual([expect.stringContaining('join'), Date.UTC(2026, 0, 1, 0, 7)]);
 });
 
 it('hits stand under their headings in the order of relevance, and only those of chats in the list', () => {

@@ -5,6 +5,7 @@ import type { MessageWithRelations } from '@/data/messages/message-reader';
 import type { ConversationHit } from '@/data/search/conversation-search';
 import type { SectionKey } from '@/data/search/match-strength';
 import { stableList } from '@/platform/basics/stable-list';
+import { askedAt } from './derive-row';
 import type { ConversationWithNotifications } from './home-conversations';
 
 type Item = ConversationWithNotifications;
@@ -15,11 +16,11 @@ export const ownParticipant = (item: ChatConversation, userId: string | undefine
 /** What the person has put away, or has left. */
 export const isInArchive = (item: ChatConversation, userId: string | undefined) => isListed(item, userId ?? '', 'archived');
 
-const lastMessageAt = ({ lastMessage }: Item) => timeOf(lastMessage?.createdAt);
+const newsAt = (item: Item, userId?: string) => askedAt(item, ownParticipant(item, userId)) ?? timeOf(item.lastMessage?.createdAt);
 
-export const byNewestMessage = (items: Item[]) =>
+export const byNewestMessage = (items: Item[], userId?: string) =>
   items
-    .map((item) => ({ item, at: lastMessageAt(item) }))
+    .map((item) => ({ item, at: newsAt(item, userId) }))
     .sort((a, b) => b.at - a.at)
     .map(({ item }) => item);
 
@@ -27,7 +28,13 @@ export const byNewestMessage = (items: Item[]) =>
 export function sortHomeList(items: Item[], userId: string | undefined): Item[] {
   const isPinned = (item: Item) => Boolean(ownParticipant(item, userId)?.isPinned);
   const pinned = items.filter(isPinned).sort((a, b) => a.name.localeCompare(b.name));
-  return [...pinned, ...byNewestMessage(items.filter((item) => !isPinned(item)))];
+  return [
+    ...pinned,
+    ...byNewestMessage(
+      items.filter((item) => !isPinned(item)),
+      userId,
+    ),
+  ];
 }
 
 /** What a line of the home list shows, or of its search. */

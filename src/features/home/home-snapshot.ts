@@ -38,6 +38,7 @@ function shorten({ id, name, type, avatar, participants = [], lastMessage, lates
           isMuted: person.isMuted,
           mutedUntil: person.mutedUntil,
           isArchived: person.isArchived,
+          updatedAt: person.userId === userId ? person.updatedAt : undefined,
         }) as (typeof people)[number],
     ),
     lastMessage: lastMessage && { ...lastMessage, content: lastMessage.content?.slice(0, LONGEST_PREVIEW) ?? null, details: null },

@@ -11,6 +11,7 @@ import {
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatMessage } from '@/chat/chat-message';
 import { fileTypeOf } from '@/chat/file-types';
+import { onlyReads } from '@/chat/may-write';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { getParticipantName } from '@/chat/people-names';
 import { useActiveConversation, useChatStore, useUser } from '@/chat/store/chat-store';
@@ -90,7 +91,9 @@ function Gallery({ attachments, entries, first }: { attachments: Attachments; en
 
   const composer = useRef<MessageInputHandle>(null);
   const conversation = useActiveConversation();
-  const isReplying = useChatStore((state) => Boolean(conversation && state.composerReplyContext[conversation.id]));
+  const userId = useUser()?.id;
+  const mayReply = conversation !== null && !onlyReads(conversation, userId);
+  const isReplying = useChatStore((state) => mayReply && Boolean(state.composerReplyContext[conversation.id]));
   const setReplyContext = useChatStore((state) => state.setComposerReplyContext);
   const goBack = useGoBack();
   const pressed = () => {

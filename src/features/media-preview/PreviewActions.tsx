@@ -1,6 +1,7 @@
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { mayPin } from '@/chat/group-rights';
+import { onlyReads } from '@/chat/may-write';
 import { startReply } from '@/chat/reply-context';
 import { useActiveConversation, useChatStoreApi, useUser } from '@/chat/store/chat-store';
 import { saveFile } from '@/features/media/open-file';
@@ -39,9 +40,11 @@ export function PreviewActions({ attachments, entry: { message, item }, onReply 
     <View style={[styles.row, { paddingBottom: bottom + SPACING_8, backgroundColor: colors.fill_primary }]}>
       {canAct && (
         <View style={[styles.pill, { backgroundColor: colors.fill_quaternary_alt }]}>
-          <IconButton aria-label="Reply" onPress={reply} style={styles.button}>
-            <Drawing path={mediaPaths.reply} width={24} height={24} color={colors.figure_gray} />
-          </IconButton>
+          {!onlyReads(conversation, userId) && (
+            <IconButton aria-label="Reply" onPress={reply} style={styles.button}>
+              <Drawing path={mediaPaths.reply} width={24} height={24} color={colors.figure_gray} />
+            </IconButton>
+          )}
           {mayPin(conversation, userId) && (
             <IconButton
               aria-label={message.isPinned ? 'Unpin' : 'Pin'}

@@ -6,6 +6,8 @@ import { useDatabase } from '@/data/use-database';
 import { useMessageComposer } from '@/features/composer/use-message-composer';
 import { useRouteParams } from '@/navigation/route-params';
 import { log } from '@/platform/basics/log';
+import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
+import { Blank } from '@/ui/components/waiting/Blank';
 import { SendToMany } from './SendToMany';
 
 /** Sends a message on to other conversations. */
@@ -13,8 +15,14 @@ export function ForwardToListScreen() {
   const { conversationId, messageId, mediaId } = useRouteParams<'forward'>();
   const message = useForwarded(conversationId, messageId);
   const [selected, setSelected] = useState<ChatConversation[]>([]);
-  const initialData = useMemo(() => message && { forwardContext: forwardContextOf(message, mediaId) }, [message, mediaId]);
+  const initialData = useMemo(() => (message ? { forwardContext: forwardContextOf(message, mediaId) } : undefined), [message, mediaId]);
   const composer = useMessageComposer({ conversations: selected, mode: 'forward', initialData, autoSaveDrafts: false });
+  if (message === null)
+    return (
+      <ScreenFrame title="Forward to" isList>
+        <Blank glyph="trashcan-fill" title="Nothing to forward" text="This message is no longer there." />
+      </ScreenFrame>
+    );
   return (
     <SendToMany
       title="Forward to"
@@ -27,15 +35,20 @@ export function ForwardToListScreen() {
   );
 }
 
-/** The message as it was when somebody chose to forward it. */
-function useForwarded(conversationId = '', messageId = ''): ChatMessage | undefined {
+/** The message as it was when somebody chose to forward it; null when it is gone. */
+function useForwarded(conversationId = '', messageId = ''): ChatMessage | null | undefined {
   const store = useChatStoreApi();
   const { messagesRepo } = useDatabase();
-  const [message, setMessage] = useState(() => store.getState().messages[conversationId]?.find(({ id }) => id === messageId));
-  const isMissing = !message;
+  const [message, setMessage] = useState<ChatMessage | null | undefined>(() =>
+    store.getState().messages[conversationId]?.find(({ id }) => id === messageId),
+  );
+  const isUnread = message === undefined;
   useEffect(() => {
-    if (!isMissing || !messagesRepo || !messageId) return;
-    messagesRepo.getMessage(messageId).then(setMessage, (failure) => log.error('The message could not be read:', failure));
-  }, [isMissing, messagesRepo, messageId]);
-  return message?.deletedAt ? undefined : message;
+    if (!isUnread || !messagesRepo) return;
+    messagesRepo.getMessage(messageId).then(
+      (found) => setMessage(found ?? null),
+      (failure) => log.error('The message could not be read:', failure),
+    );
+  }, [isUnread, messagesRepo, messageId]);
+  return message?.deletedAt ? null : message;
 }

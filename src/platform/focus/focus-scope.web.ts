@@ -21,6 +21,9 @@ globalThis.document?.addEventListener(
   true,
 );
 
+/** Whether a box above the screen, or the buttons of an opened row, keep the keyboard. */
+export const isKept = () => open.some((box) => box.contains(document.activeElement));
+
 /** Whether the last thing done was done by mouse or finger. */
 export const isByPointer = () => wasPointer;
 

@@ -1,5 +1,6 @@
 import { type RefObject, useEffect } from 'react';
 import type { View } from 'react-native';
+import { isKept } from './focus-scope.web';
 
 const SIDEWAYS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1 };
 const UPRIGHT: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 };
@@ -63,7 +64,7 @@ export function useListKeys(list: RefObject<View | null>) {
       setTimeout(() => {
         isTab = false;
       });
-      if (!isTab || !box.contains(document.activeElement)) return;
+      if (!isTab || !box.contains(document.activeElement) || isKept()) return;
       // Taken out of the Tab order for a moment, so that the browser's next stop lies outside the list.
       const passed = rows().filter((row) => row !== document.activeElement && row.tabIndex >= 0);
       for (const row of passed) row.tabIndex = -1;

@@ -2,7 +2,7 @@ import { memo } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation } from '@/chat/chat-message';
-import { isBlocked, isRequest } from '@/chat/may-write';
+import { hasCompany, ownPlace, takesPart } from '@/chat/may-write';
 import { getConversationAvatar, getConversationName } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
 import { Touchable } from '@/platform/screen/touchable';
@@ -32,8 +32,12 @@ export const ChatHeader = memo(function ChatHeader({ conversation, title: givenT
   const goBack = useGoBack();
   const showDetails = useShowDetails(conversation?.id);
   const hasLeft = useHasLeft(conversation?.id);
-  const own = conversation?.participants?.find((participant) => participant.userId === userId);
-  const canCall = conversation && !hasLeft && !isDemoBot(conversation) && !isRequest(conversation, own) && !isBlocked(conversation);
+  const canCall =
+    conversation &&
+    !hasLeft &&
+    !isDemoBot(conversation) &&
+    takesPart(conversation, ownPlace(conversation, userId)) &&
+    hasCompany(conversation, userId);
   const title = (conversation && getConversationName(conversation, userId)) ?? givenTitle;
   const presence = conversation && !hasLeft && presenceLine(conversation, userId, getFriendPresence);
   return (

@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import { isRequestTo } from '@/chat/may-write';
+import { ownPlace, takesPart } from '@/chat/may-write';
 import { useChatStoreApi } from '@/chat/store/chat-store';
 import { MessageReactions } from '../reactions/MessageReactions';
 import { useMessageBoxContext } from './message-box-context';
@@ -9,7 +9,7 @@ export function MessageBoxReactions() {
   const { message, activeDM, currentUserId, isCurrentUserMessage, isDeleted, isInPortal } = useMessageBoxContext();
   const store = useChatStoreApi();
   if (isDeleted) return null;
-  const mayReact = !isInPortal && !(activeDM && isRequestTo(activeDM, currentUserId));
+  const mayReact = !isInPortal && (!activeDM || takesPart(activeDM, ownPlace(activeDM, currentUserId)));
   const toggle = (messageId: string, emoji: string) => void store.getState().toggleReaction(messageId, emoji, message.conversationId);
   return (
     <View style={[styles.place, isCurrentUserMessage ? styles.end : styles.start]}>

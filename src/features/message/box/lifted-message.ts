@@ -1,6 +1,6 @@
 import type { RefObject } from 'react';
 import { create } from 'zustand';
-import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
+import type { ChatMessage } from '@/chat/chat-message';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import type { Opening } from '@/platform/motion/hold-and-pull';
 
@@ -8,7 +8,6 @@ import type { Opening } from '@/platform/motion/hold-and-pull';
 export type Lifted = Opening & {
   /** as it was then */
   message: ChatMessage;
-  conversation: ChatConversation;
   isFirstInSequence: boolean;
   isLastInSequence: boolean;
   composerRef?: RefObject<MessageInputHandle | null>;

@@ -16,6 +16,8 @@ type Spoken = { message: ChatMessage; isOwn: boolean; senderName: string; status
 /** A message as a screen reader says it: who, what, when and how far it has come. */
 export function messageSentence({ message, isOwn, senderName, status }: Spoken): string {
   const what = noticeOf(message, isOwn) ?? withoutMarkup(getMessagePreviewText(message));
-  const more = [formatMessageTime(message.createdAt), message.isEdited ? 'edited' : '', status].filter(Boolean).join(', ');
+  const more = [formatMessageTime(message.createdAt), message.isEdited && !message.deletedAt ? 'edited' : '', status]
+    .filter(Boolean)
+    .join(', ');
   return `${isOwn ? 'You' : senderName}: ${what}, ${more}`;
 }

@@ -12,7 +12,7 @@ it.each<[object, DeliveryStatus | null, string]>([
   [{ content: 'Ask @[Ida Berg](u1)', isEdited: true }, 'read', 'You: Ask @Ida Berg, 9:05 PM, edited, read'],
   [{ content: 'Hello', senderId: 'mara' }, null, 'Mara: Hello, 9:05 PM'],
   [{ senderId: 'mara', deletedAt: createdAt, isDeletedForAll: true }, null, 'Mara: This message was deleted, 9:05 PM'],
-  [{ senderId: 'mara', deletedAt: createdAt }, null, 'Mara: You deleted this message, 9:05 PM'],
+  [{ senderId: 'mara', deletedAt: createdAt, isEdited: true }, null, 'Mara: You deleted this message, 9:05 PM'],
   [{ type: 'media', media: [{ type: 'image/png' }, { type: 'image/png' }] }, 'sent', 'You: 2 Photos, 9:05 PM, sent'],
 ])('a screen reader says a message in one sentence: %o', (more, status, sentence) => {
   const one = message(more);

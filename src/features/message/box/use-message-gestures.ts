@@ -23,7 +23,7 @@ export function useMessageGestures() {
 
   const longPress = ({ box, pointer }: Opening) => {
     const isWide = Dimensions.get('window').width >= WIDE;
-    liftMessage({ ...sequence, message, conversation: activeDM, composerRef, box, pointer: isWide ? pointer : undefined });
+    liftMessage({ ...sequence, message, composerRef, box, pointer: isWide ? pointer : undefined });
   };
   const threadId = threadOf(message);
   const handleReplyTrigger = () => {

@@ -1,8 +1,8 @@
 import { useEffect, useLayoutEffect, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import type { ChatMessage } from '@/chat/chat-message';
-import { isRequestTo } from '@/chat/may-write';
+import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
+import { ownPlace, takesPart } from '@/chat/may-write';
 import { useChatStore, useChatStoreApi, useUser } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
 import { useMessageService } from '@/messaging/use-message-service';
@@ -24,11 +24,11 @@ const SPRING = { damping: 20, stiffness: 300, mass: 0.8 };
 const GUTTER = 36;
 
 /** The last child of a conversation's screen: shows the message that was lifted out of it, with what can be done. */
-export function MessagePortalRenderer() {
+export function MessagePortalRenderer({ conversation }: { conversation: ChatConversation }) {
   const lifted = useLiftedMessage((state) => state.lifted);
   const message = useChatStore(({ messages, hasMoreMessages }) => {
     if (!lifted) return undefined;
-    const { id } = lifted.conversation;
+    const { id } = conversation;
     // Right after a start the messages on the screen come from a copy, and aren't in the store yet.
     return messages[id]?.find((one) => one.id === lifted.message.id) ?? (hasMoreMessages[id] === undefined ? lifted.message : undefined);
   });
@@ -43,7 +43,7 @@ export function MessagePortalRenderer() {
       <Dusk isOver={!isOpen || Boolean(lifted.pointer)} />
       {isOpen && (
         <AboveKeyboard>
-          <MessagePortal key={lifted.message.id} lifted={lifted} message={message} />
+          <MessagePortal key={lifted.message.id} lifted={lifted} message={message} conversation={conversation} />
         </AboveKeyboard>
       )}
     </>
@@ -64,8 +64,10 @@ function Dusk({ isOver }: { isOver: boolean }) {
   return <Animated.View style={[StyleSheet.absoluteFill, styles.backdrop, styles.passed, fading]} />;
 }
 
-function MessagePortal({ lifted, message }: { lifted: Lifted; message: ChatMessage }) {
-  const { box, pointer, conversation, composerRef } = lifted;
+type Props = { lifted: Lifted; message: ChatMessage; conversation: ChatConversation };
+
+function MessagePortal({ lifted, message, conversation }: Props) {
+  const { box, pointer, composerRef } = lifted;
   const userId = useUser()?.id ?? '';
   const store = useChatStoreApi();
   const service = useMessageService();
@@ -83,7 +85,7 @@ function MessagePortal({ lifted, message }: { lifted: Lifted; message: ChatMessa
 
   const context = { message, conversation, userId, store, service, messagesRepo, composer: composerRef };
   const isOwn = message.senderId === userId;
-  const bar = message.deletedAt || isRequestTo(conversation, userId) ? 0 : PICKER_HEIGHT;
+  const bar = message.deletedAt || !takesPart(conversation, ownPlace(conversation, userId)) ? 0 : PICKER_HEIGHT;
   const room = { top: top + EDGE, bottom: height - bottom - 32 };
   // Where bar and menu fit neither one above the other nor side by side, as in a page zoomed to 400 %, the options scroll.
   const fitsBeside = width >= OPTIONS_WIDTH + PICKER_WIDTH + GAP + 2 * EDGE;

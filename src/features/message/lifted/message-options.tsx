@@ -2,7 +2,7 @@ import type { RefObject } from 'react';
 import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import { isEditable, startEdit } from '@/chat/editing';
 import { mayPin } from '@/chat/group-rights';
-import { onlyReads } from '@/chat/may-write';
+import { isOut, onlyReads, ownPlace } from '@/chat/may-write';
 import { withoutMarkup } from '@/chat/mentions';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { startReply } from '@/chat/reply-context';
@@ -70,7 +70,12 @@ const OPTIONS: MessageOption[] = [
     isOffered: ({ message, conversation, userId }) => !message.isPinned && mayPin(conversation, userId),
     action: ({ service, message }) => service.pinMessage(message.id),
   },
-  { text: 'Edit', icon: { path: iconPaths.editModal }, isOffered: ({ message, userId }) => isEditable(message, userId), action: edit },
+  {
+    text: 'Edit',
+    icon: { path: iconPaths.editModal },
+    isOffered: ({ message, conversation, userId }) => isEditable(message, userId) && !onlyReads(conversation, userId),
+    action: edit,
+  },
   {
     text: 'Forward',
     icon: { path: marks.forward },
@@ -97,16 +102,16 @@ function edit(context: MessageActionContext) {
   openKeyboard(context);
 }
 
-function askToDelete({ message, userId, service }: MessageActionContext) {
+function askToDelete({ message, conversation, userId, service }: MessageActionContext) {
   const remove = (isForAll: boolean) => () => void service.deleteMessage(message.id, isForAll);
-  const isOwn = message.senderId === userId;
+  const isForOthers = message.senderId === userId && !isOut(conversation, ownPlace(conversation, userId));
   alerts.show(
     'Delete Message',
-    isOwn ? 'Choose delete option' : 'This will delete the message only for you',
+    isForOthers ? 'Choose delete option' : 'This will delete the message only for you',
     [
       { text: 'Cancel', style: 'cancel' },
-      { text: 'Delete for me', style: isOwn ? 'default' : 'destructive', onPress: remove(false) },
-      ...(isOwn ? [{ text: 'Delete for everyone', style: 'destructive' as const, onPress: remove(true) }] : []),
+      { text: 'Delete for me', style: isForOthers ? 'default' : 'destructive', onPress: remove(false) },
+      ...(isForOthers ? [{ text: 'Delete for everyone', style: 'destructive' as const, onPress: remove(true) }] : []),
     ],
     { isOptional: true },
   );

@@ -1,15 +1,49 @@
 import { readFileSync } from 'node:fs';
+import { brotliDecompressSync } from 'node:zlib';
 import { describe, expect, test } from 'vitest';
 import drawn from '../../../../scripts/build-fonts.icons.json';
 import { GLYPHS, type GlyphName, getGlyphChar, getGlyphInfo } from '../icons/glyphs';
 
+const viewOf = (bytes: Buffer) => new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
+
+/** The table "cmap" of a font as phones load it. */
+function plainTable(bytes: Buffer): DataView {
+  const font = viewOf(bytes);
+  const tables = Array.from({ length: font.getUint16(4) }, (_, at) => 12 + at * 16);
+  const entry = tables.find((at) => bytes.toString('latin1', at, at + 4) === 'cmap') ?? 0;
+  return viewOf(bytes.subarray(font.getUint32(entry + 8)));
+}
+
+/** The same of one that is packed for browsers. Its tables lie one after the other in one compressed piece. */
+function packedTable(bytes: Buffer): DataView {
+  const [CMAP, GLYF, LOCA, OTHER] = [0, 10, 11, 63];
+  let at = 48;
+  const number = () => {
+    let value = 0;
+    for (let byte = 0x80; byte & 0x80; ) {
+      byte = bytes[at++] ?? 0;
+      value = value * 128 + (byte & 0x7f);
+    }
+    return value;
+  };
+  let start = 0;
+  let cmap = 0;
+  for (let left = bytes.readUInt16BE(12); left > 0; left--) {
+    const flags = bytes[at++] ?? 0;
+    const [name, version] = [flags & 0x3f, flags >> 6];
+    if (name === OTHER) at += 4;
+    const size = number();
+    if (name === CMAP) cmap = start;
+    const isChanged = name === GLYF || name === LOCA ? version !== 3 : version !== 0;
+    start += isChanged ? number() : size;
+  }
+  return viewOf(brotliDecompressSync(bytes.subarray(at, at + bytes.readUInt32BE(20))).subarray(cmap));
+}
+
 /** The font's own table from characters to drawings (its form for the basic plane). */
 function readCharacters(file: string): Map<number, number> {
-  const bytes = readFileSync(file);
-  const font = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
-  const tables = Array.from({ length: font.getUint16(4) }, (_, at) => 12 + at * 16);
-  const cmap = font.getUint32((tables.find((at) => bytes.toString('latin1', at, at + 4) === 'cmap') ?? 0) + 8);
-  const offsets = Array.from({ length: font.getUint16(cmap + 2) }, (_, at) => cmap + font.getUint32(cmap + 8 + at * 8));
+  const font = (file.endsWith('.woff2') ? packedTable : plainTable)(readFileSync(file));
+  const offsets = Array.from({ length: font.getUint16(2) }, (_, at) => font.getUint32(8 + at * 8));
   const table = offsets.find((at) => font.getUint16(at) === 4) ?? 0;
   const segments = font.getUint16(table + 6) / 2;
   const glyphs = new Map<number, number>();
@@ -24,8 +58,10 @@ function readCharacters(file: string): Map<number, number> {
   return glyphs;
 }
 
-describe.each(['Regular', 'Medium', 'Bold', 'Italic'])('Quelt-%s', (face) => {
-  const characters = readCharacters(`assets/fonts/Quelt-${face}.ttf`);
+const FILES = ['Regular', 'Medium', 'Bold', 'Italic'].flatMap((face) => ['ttf', 'woff2'].map((form) => `Quelt-${face}.${form}`));
+
+describe.each(FILES)('%s', (file) => {
+  const characters = readCharacters(`assets/fonts/${file}`);
 
   test('has every icon, and a drawing of its own for each that screens show', () => {
     const glyphs = Object.values(GLYPHS);

@@ -1,6 +1,9 @@
+import { useRef } from 'react';
+import { View } from 'react-native';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { useListKeys } from '@/platform/focus/group-keys';
 import { Kit } from '../../../../../test/kit';
 import { QueltText } from '../../typography/QueltText';
 import { SwipeableListItem } from './SwipeableListItem';
@@ -74,10 +77,25 @@ test('an open row closes when rows are being selected', async () => {
   await expect.element(page.getByText('Pin')).not.toBeInTheDocument();
 });
 
-test('the arrow keys lead to the actions, Escape leads back', async () => {
-  await render(row('Ada'), { wrapper: Kit });
+function List() {
+  const list = useRef<View>(null);
+  useListKeys(list);
+  return (
+    <View ref={list}>
+      {row('Ada')}
+      {row('Grace')}
+    </View>
+  );
+}
+
+test('the arrow keys lead to the actions, Tab from one to the next, Escape leads back', async () => {
+  await render(<List />, { wrapper: Kit });
   await userEvent.tab();
   await userEvent.keyboard('{ArrowLeft}');
+  await expect.element(shown('Pin')).toHaveFocus();
+  await userEvent.tab();
+  await expect.element(shown('Archive')).toHaveFocus();
+  await userEvent.tab();
   await expect.element(shown('Pin')).toHaveFocus();
   await userEvent.keyboard('{Escape}');
   await expect.element(shown('Ada')).toHaveFocus();
