@@ -35,7 +35,7 @@ export function ForwardToListScreen() {
   );
 }
 
-/** The message as it was when somebody chose to forward it; null when it is gone. */
+/** The message as it was when somebody chose to forward it; null when it is gone, or can't be read here. */
 function useForwarded(conversationId = '', messageId = ''): ChatMessage | null | undefined {
   const store = useChatStoreApi();
   const { messagesRepo } = useDatabase();
@@ -50,5 +50,5 @@ function useForwarded(conversationId = '', messageId = ''): ChatMessage | null |
       (failure) => log.error('The message could not be read:', failure),
     );
   }, [isUnread, messagesRepo, messageId]);
-  return message?.deletedAt ? null : message;
+  return message?.deletedAt || message?.type === 'unknown' ? null : message;
 }
