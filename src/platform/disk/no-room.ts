@@ -1,5 +1,6 @@
 import { clock } from '../basics/clock';
 import { events } from '../basics/events';
+import { KEEPS_SMALL_FILES } from './private-window';
 
 const WORDS = /quota|no (?:space|room)|not enough (?:space|storage|room)|out of space|disk (?:is )?full|disk quota|ENOSPC|SQLITE_FULL/i;
 
@@ -9,8 +10,9 @@ export const isOutOfRoom = (failure: unknown) => WORDS.test(failure instanceof E
 const QUIET_MS = 60_000;
 const told = new Map<string, number>();
 
-/** Tells the person when something failed for want of room, and `what` that means for them. Gives whether it did. */
+/** Tells the person when something failed for want of room, and `what` that means for them. Gives whether it may go well another time. */
 export function tellNoRoom(failure: unknown, what: string): boolean {
+  if (`${failure}`.includes(KEEPS_SMALL_FILES)) events.emit('toast', KEEPS_SMALL_FILES);
   if (!isOutOfRoom(failure)) return false;
   const now = clock.now();
   // Told once in a while only: whatever needs the room is retried again and again.

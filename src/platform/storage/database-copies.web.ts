@@ -1,6 +1,7 @@
 import type { Bytes } from '../crypto/crypto.types';
 import { fileSystem } from '../disk/file-system';
 import type { DatabaseCopies } from './database.types';
+import { done, inOneStep } from './indexed-db.web';
 
 /**
  * Here SQLite keeps its files in the pages of one IndexedDB database, which has the name of the file that is always open. The copies lie
@@ -13,26 +14,10 @@ const PAGES = 256;
 type Metadata = { name: string; fileSize: number; version: number };
 type Block = { path: string; offset: number; version: number; data: Bytes };
 
-const done = <Result>(request: IDBRequest<Result>) =>
-  new Promise<Result>((resolve, reject) => {
-    request.onsuccess = () => resolve(request.result);
-    request.onerror = () => reject(request.error);
-  });
-
-async function withStores<Result>(
-  mode: IDBTransactionMode,
-  use: (metadata: IDBObjectStore, blocks: IDBObjectStore) => Promise<Result>,
-): Promise<Result> {
+async function withStores<Result>(mode: IDBTransactionMode, use: (metadata: IDBObjectStore, blocks: IDBObjectStore) => Promise<Result>) {
   const home = await done(indexedDB.open(HOME));
   try {
-    const transaction = home.transaction(['metadata', 'blocks'], mode);
-    const ended = new Promise<void>((resolve, reject) => {
-      transaction.oncomplete = () => resolve();
-      transaction.onabort = () => reject(transaction.error ?? new Error('The browser gave up on the storage transaction.'));
-    });
-    const result = await use(transaction.objectStore('metadata'), transaction.objectStore('blocks'));
-    await ended;
-    return result;
+    return await inOneStep(home, ['metadata', 'blocks'], mode, use);
   } finally {
     home.close();
   }

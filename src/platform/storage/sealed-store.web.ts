@@ -1,14 +1,10 @@
+import { done } from './indexed-db.web';
+
 /**
  * A store in IndexedDB whose values are encrypted under an AES key that scripts can use but not read out:
  * the browser keeps the key object itself and refuses to export it.
  */
 type Sealed = { iv: Uint8Array<ArrayBuffer>; sealed: ArrayBuffer };
-
-const done = <T>(request: IDBRequest<T>) =>
-  new Promise<T>((resolve, reject) => {
-    request.onsuccess = () => resolve(request.result);
-    request.onerror = () => reject(request.error);
-  });
 
 export function openSealedStore(name: string) {
   let opened: Promise<{ db: IDBDatabase; key: CryptoKey }> | undefined;
