@@ -2,7 +2,8 @@ import { useLayoutEffect, useRef } from 'react';
 import { StyleSheet, Text, TextInput, type TextInputKeyPressEvent, type TextStyle, View } from 'react-native';
 import type { GrowingTextInputProps } from './growing-text-input.types';
 
-const keys = window.matchMedia('(pointer: fine)');
+/** Enter sends, but where people write by finger: there it begins a new line, as on phones. A machine may have no mouse. */
+const finger = window.matchMedia('(pointer: coarse)');
 
 /**
  * A browser's field neither grows by itself, nor shortens a placeholder that is too long, nor colours a part of its text. So it lies over
@@ -17,7 +18,7 @@ export function GrowingTextInput(props: GrowingTextInputProps) {
     const { key, shiftKey, isComposing, keyCode } = event.nativeEvent as unknown as KeyboardEvent;
     // While somebody picks a character in an input method, Enter takes the one that is offered.
     if (!isComposing && keyCode !== 229 && onKey?.(key)) return event.preventDefault();
-    if (!onEnter || key !== 'Enter' || shiftKey || isComposing || keyCode === 229 || !keys.matches) return;
+    if (!onEnter || key !== 'Enter' || shiftKey || isComposing || keyCode === 229 || finger.matches) return;
     event.preventDefault();
     onEnter();
   };
