@@ -23,11 +23,13 @@ function received(address: string | undefined, item: MessageMedia, complaint = c
 }
 
 export async function openFile(attachments: Attachments, message: ChatMessage, item: MessageMedia) {
+  const tab = documents.windowFor({ name: item.name, mimeType: item.type });
   const file = received(await attachments.downloadMedia(message, item), item);
-  if (!file) return;
+  if (!file) return tab?.close();
   try {
-    await documents.open(file);
+    await documents.open(file, tab);
   } catch (failure) {
+    tab?.close();
     log.error('viewDocument failed:', failure);
     if (documents.mayHaveMoved) offerAnother(attachments, message, item);
     else if (isMarkdown(item))

@@ -33,6 +33,7 @@ async function writeInto(target: File, path: string) {
 
 export const documents: Documents = {
   mayHaveMoved: Platform.OS === 'ios',
+  windowFor: () => undefined,
   async open({ path, name, mimeType }) {
     const address = uriOf(path);
     if (Platform.OS === 'android' && intents && isText(name, mimeType)) return intents.openFileWithIntent(address, name, mimeType);

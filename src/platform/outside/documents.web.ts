@@ -25,11 +25,21 @@ const harmless = (mimeType: string, name: string) => {
 
 export const documents: Documents = {
   mayHaveMoved: false,
-  async open({ path, name, mimeType }) {
-    const file = await fileAt(path);
+  windowFor({ name, mimeType }) {
     const type = harmless(mimeType, name);
     // A browser may refuse the new tab.
-    if (!type || !window.open(addressOf(file.slice(0, file.size, type)), '_blank')) download(file, name);
+    const tab = type && globalThis.window?.open('', '_blank');
+    if (!tab) return undefined;
+    tab.document.title = name;
+    return {
+      show: (content) => tab.location.replace(addressOf(content.slice(0, content.size, type))),
+      close: () => tab.close(),
+    };
+  },
+  async open({ path, name }, tab) {
+    const file = await fileAt(path);
+    if (tab) tab.show(file);
+    else download(file, name);
   },
   async save({ path, name, mimeType }) {
     const file = await fileAt(path);
