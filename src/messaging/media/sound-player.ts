@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
+import { NotNow } from '@/platform/basics/not-now';
 import { isLocalAddress, pathOfFile } from '@/platform/disk/file-address';
 import { openSound, readSound } from '@/platform/media/sound';
 import type { Sound, SoundState } from '@/platform/media/sound.types';
@@ -47,7 +48,15 @@ export function useSoundPlayer(slot: SoundSlot, address: string | undefined, { d
 
   const fail = (text: string, failure: unknown) => {
     log.error(text, failure);
-    setBroken(true);
+    // The next press opens it anew.
+    const end = (opened: Sound) => {
+      if (slot.current === opened) slot.current = undefined;
+      opened.close();
+    };
+    void sound.current?.then(end).catch(() => {});
+    sound.current = undefined;
+    if (failure instanceof NotNow) events.emit('toast', failure.message);
+    else setBroken(true);
     setState('stopped');
   };
 
@@ -75,7 +84,6 @@ export function useSoundPlayer(slot: SoundSlot, address: string | undefined, { d
     } catch (failure) {
       // The sound was closed or replaced while it began to play: that is no failure.
       if (sound.current !== opening) return;
-      sound.current = undefined;
       fail('MessageBoxWaveformPlayer: Play/Pause error:', failure);
     } finally {
       isBusy.current = false;

@@ -33,6 +33,7 @@ export type SoundListener = {
   onState(state: SoundState): void;
   /** in seconds; the length is 0 while it isn't known */
   onProgress(position: number, length: number): void;
+  /** It is closed then. With `NotNow` it may be heard another time, and its words say what the person can do. */
   onError(failure: unknown): void;
 };
 

@@ -1,3 +1,5 @@
+import { log } from '../basics/log';
+import { NotNow } from '../basics/not-now';
 import { pathOfFile } from '../disk/file-address';
 import { fileAt, writeBlob } from '../disk/file-system.web';
 import type { OpenSound, ReadSound, SoundState, StartRecording } from './sound.types';
@@ -110,6 +112,8 @@ export const readSound: ReadSound = async (path) => {
   return { duration, waveform: waveformOf(Array.from({ length: Math.ceil(samples.length / step) }, (_, at) => loudness(at * step))) };
 };
 
+const UNHEARD = 'The sound breaks off. Is there a speaker, or are headphones connected?';
+
 export const openSound: OpenSound = async (address, { onState, onProgress, onError }) => {
   const file = address.startsWith('file://') ? URL.createObjectURL(await fileAt(pathOfFile(address))) : undefined;
   const audio = new Audio(file ?? address);
@@ -130,11 +134,21 @@ export const openSound: OpenSound = async (address, { onState, onProgress, onErr
     tell();
   };
   audio.onended = stop;
-  audio.onloadedmetadata = tell;
-  audio.onerror = () => onError(new Error(audio.error?.message || 'This sound cannot be played here.'));
+  let isReadable = false;
+  audio.onloadedmetadata = () => {
+    isReadable = true;
+    tell();
+  };
+  audio.onerror = () => {
+    log.warn('A sound breaks off:', audio.error?.message);
+    // What could be read may be heard another time, above all where the device had nothing to be heard with.
+    onError(isReadable ? new NotNow(UNHEARD) : new Error('This sound cannot be played here.'));
+  };
   return {
     async play() {
-      await audio.play();
+      await audio.play().catch((failure) => {
+        throw failure.name === 'NotAllowedError' ? new NotNow('The browser asks for one more press on “Play”.') : failure;
+      });
       become('playing');
     },
     pause() {
@@ -147,7 +161,7 @@ export const openSound: OpenSound = async (address, { onState, onProgress, onErr
     },
     close() {
       clearInterval(timer);
-      audio.onerror = null;
+      Object.assign(audio, { onerror: null, onended: null });
       audio.pause();
       audio.removeAttribute('src');
       if (file) URL.revokeObjectURL(file);
