@@ -1,3 +1,4 @@
+import { getBackupSettings } from '@/backup/backup-settings';
 import type { ChatMessage } from '@/chat/chat-message';
 import { mergeMessages } from '@/chat/merge-messages';
 import { EMPTY_QUOTE } from '@/data/messages/message-upserts';
@@ -26,7 +27,7 @@ export class NewMessages {
   private readonly underWay = new Map<string, Record<'stored' | 'ended', Promise<unknown>>>();
   private hasTold = false;
   /** Whoever writes here has something to lose, and knows what a question about this site is for. */
-  private readonly askToKeepData = once(askToKeepData);
+  private readonly askToKeepData = once(() => askToKeepData(getBackupSettings().lastBackupAt !== null));
   private retry: ReturnType<typeof setTimeout> | undefined;
 
   constructor(

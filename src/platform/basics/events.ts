@@ -16,6 +16,8 @@ export type AppEvents = {
   listens: 'call' | 'recording';
   /** something that the person has to know of, wherever they are by now */
   toast: string;
+  /** stays on the screen until one of the answers is pressed, and holds nobody up */
+  notice: { title: string; message: string; answers: { label: string; act?: () => void }[] };
   /** attachments that were deleted with their messages */
   attachmentsGone: { id: string; url?: string | null }[];
   /** texts that this device has stored, new ones and corrected ones */

@@ -1,2 +1,2 @@
 /** A phone keeps what an app has stored. */
-export const askToKeepData = async () => {};
+export const askToKeepData = async (_hasBackup: boolean) => {};

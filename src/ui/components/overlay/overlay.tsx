@@ -46,6 +46,19 @@ export function OverlayProvider({ children }: { children?: ReactNode }) {
     });
   }, [operations]);
 
+  useEffect(
+    () =>
+      events.on('notice', ({ title, message, answers }) => {
+        const actions = answers.map(({ label, act }, at) => ({
+          label,
+          onPress: () => act?.(),
+          style: at === answers.length - 1 ? ('primary' as const) : undefined,
+        }));
+        operations.showOverlay({ type: 'toast', variant: 'info', duration: 0, title, message, actions });
+      }),
+    [operations],
+  );
+
   return (
     <OverlayContext value={operations}>
       {children}
