@@ -61,6 +61,14 @@ test('who signs out in one tab has signed out in the others', async () => {
   for (const tab of [page, other]) await tab.getByRole('button', { name: 'Try the demo' }).waitFor();
 });
 
+test('who comes with a browser that is too old reads so, in place of a circle that turns', async () => {
+  const page = await world.browser.newPage();
+  await page.addInitScript('delete Array.prototype.toSorted');
+  await page.goto(world.address, { waitUntil: 'commit' });
+  await page.getByText('This browser is too old for Mivra.').waitFor();
+  await page.close();
+});
+
 test('a screen whose code never came has a way back, and opens when it comes', async () => {
   const { page, context, problems } = await world.person();
   const code = /ArchivedConversationsScreen/;
