@@ -24,6 +24,13 @@ export async function makePhoto(page: Page, number: number, width = 1600, height
   return { name: `DSC_${number}.JPG`, buffer: Buffer.from(address.split(',')[1] ?? '', 'base64') };
 }
 
+/** The same as a phone writes it that is held upright: it lies on its side, and says so in the camera's notes. */
+export function heldUpright({ name, buffer }: Made): Made {
+  const notes = 'Exif\0\0MM\0*\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0\x06\0\0\0\0\0\0';
+  const head = Buffer.from(`\xff\xd8\xff\xe1\0${String.fromCharCode(notes.length + 2)}${notes}`, 'latin1');
+  return { name, buffer: Buffer.concat([head, buffer.subarray(2)]) };
+}
+
 /** A second of a circle that moves. */
 export async function makeVideo(page: Page): Promise<Made> {
   const content = await page.evaluate(async () => {

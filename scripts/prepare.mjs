@@ -64,6 +64,12 @@ export function findBrowser() {
   return stop('The tests need a browser: install Chromium or Google Chrome, or name one in CHROME_PATH.');
 }
 
+/** Firefox, if it is there: FIREFOX_PATH names another one, or none when it is empty. */
+export function findFirefox() {
+  const mac = '/Applications/Firefox.app/Contents/MacOS/firefox';
+  return process.env.FIREFOX_PATH ?? onPath(['firefox-esr', 'firefox']) ?? (existsSync(mac) ? mac : '');
+}
+
 export const isFree = (port, host = '127.0.0.1') =>
   new Promise((done) => {
     const probe = createServer();

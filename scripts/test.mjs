@@ -2,11 +2,11 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { bundles, copyWorker, findBrowser, installPackages, run } from './prepare.mjs';
+import { bundles, copyWorker, findBrowser, findFirefox, installPackages, run } from './prepare.mjs';
 
 installPackages();
 copyWorker();
-const env = { CHROME_PATH: findBrowser() };
+const env = { CHROME_PATH: findBrowser(), FIREFOX_PATH: findFirefox() };
 const reports = mkdtempSync(join(tmpdir(), 'mivra-test-'));
 let passed = 0;
 let failed = 0;
@@ -48,6 +48,7 @@ await tests('logic');
 await tests('ui');
 if (await check('bundles for Android, iOS and the web', 'expo', bundles.args, bundles.env)) await tests('flows');
 
+if (!env.FIREFOX_PATH) console.log('Firefox is not installed: the flow in it was left out.');
 rmSync(reports, { recursive: true, force: true });
 console.log(`\n${passed} passed, ${failed} failed`);
 process.exit(failed ? 1 : 0);
