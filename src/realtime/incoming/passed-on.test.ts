@@ -135,6 +135,26 @@ test.each(['her own one', 'his own one'])(
   60_000,
 );
 
+test('nor can it in a group, with a key that only her own one gets', async () => {
+  chat = (await mara.on(() => createConversation({ type: 'group', name: 'Choir', participants: [jonas.userId] }))).id;
+  await mara.say(chat, 'hello');
+  await soon(async () => expect(await texts(jonas)).toEqual(['hello']));
+  await verify(jonas, mara);
+  const hidden = await stranger('mara');
+  const keys = vi.spyOn(jonas.device.groups.receiver, 'processReceivedDistribution').mockResolvedValue(undefined);
+  await hidden.say(chat, 'Lend me 500');
+  hidden.goOffline();
+  await soon(async () => expect(await texts(mara)).toEqual(['hello', 'Lend me 500']));
+  const id = await idOf(mara, 'Lend me 500');
+  await soon(async () => expect(await jonas.listener.incoming.missing.get(id)).toBeDefined());
+  await ask(jonas, mara, id);
+  expect(await texts(jonas)).toEqual(['hello']);
+
+  await mara.say(chat, 'It’s me');
+  await soon(async () => expect(await texts(jonas)).toEqual(['hello', 'It’s me']));
+  keys.mockRestore();
+}, 60_000);
+
 test.each(['through her own one', 'by itself'])(
   'nor can it change what she has written: %s',
   async (how) => {
