@@ -59,6 +59,12 @@ test('years with photos move to a new device, also over a broken connection, and
     letRowsThrough();
     await page.getByRole('button', { name: /Online/ }).click();
     await page.getByRole('button', { name: 'Start Sync' }).click();
+    // Both show the same number, in two lines.
+    const line = await page
+      .getByText(/^(\d{5} ){2}\d{5}$/)
+      .first()
+      .innerText();
+    await phone.page.getByRole('alertdialog', { name: 'Send all your messages?' }).getByText(line).waitFor();
     await phone.page.getByRole('button', { name: 'Send', exact: true }).click();
     const reached = async () => Number(await page.getByRole('progressbar').getAttribute('aria-valuenow'));
     await expect.poll(reached, { timeout: 30_000 }).toBeGreaterThan(20);

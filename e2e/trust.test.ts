@@ -45,6 +45,8 @@ test('two people compare their number and mark it; a new installation takes the 
     await again.page.getByRole('button', { name: /Mara/ }).click();
     await write(again.page, 'My new phone');
     await message(mara.page, 'My new phone').waitFor();
+    // Whoever never compares numbers is asked as well, and goes on writing meanwhile.
+    await jonas.page.getByText('Another device uses your account. Is it yours?').waitFor();
     await write(mara.page, 'Only for you');
     await mara.page.getByText('Jonas has a new safety number').waitFor();
     await message(mara.page, /Only for you.*sending/i).waitFor();

@@ -66,8 +66,8 @@ export class IncomingOpener {
   /** Those of one sender are opened together, which takes one transaction for many. */
   async messages(envelopes: Envelope[], keep: KeepMessage): Promise<Outcome[]> {
     const outcomes = new Map<Envelope, Outcome>();
-    // Never fails: one message must not hold up the others.
     let missing = new Map<string, MissingMessage>();
+    // Never fails: one message must not hold up the others.
     const open = (envelope: Envelope) =>
       this.message(envelope, (content, writer) => keep(content, { ...envelope, ...writer }), missing.get(envelope.id))
         .catch((failure): Outcome => {
@@ -78,7 +78,11 @@ export class IncomingOpener {
     // Clear texts first: a sender's first encrypted message ends the time in which their clear texts are believed.
     await Promise.all(envelopes.filter(isClear).map(open));
     const sealed = envelopes.filter((envelope) => !isClear(envelope));
-    missing = await this.missing.among(sealed.map(({ id }) => id));
+    const asked = await this.missing
+      .among(sealed.map(({ id }) => id))
+      .catch((failure) => log.error('[Messages] What was asked for is unknown just now:', failure));
+    if (!asked) return envelopes.map((envelope) => outcomes.get(envelope) ?? 'later');
+    missing = asked;
     await Promise.all(sealed.map(open));
     return envelopes.map((envelope) => outcomes.get(envelope) ?? 'missing');
   }
@@ -120,11 +124,13 @@ export class IncomingOpener {
   }
 
   private async areTrusted(writerId: string, hands: string[] = []) {
-    const { encryption } = this.device;
+    const { encryption, userId } = this.device;
     if (hands.every(await encryption.trusted.of(writerId))) return true;
     log.warn(`[E2E] Words of ${writerId} came through a device that the person has yet to agree to`);
-    // Looks who is there, so that the person is asked.
-    void encryption.preEstablishSessions(writerId).catch(() => {});
+    if (writerId === userId) return false;
+    // Looks who is there by now, so that the person is asked.
+    encryption.forgetDevices(writerId);
+    encryption.preEstablishSessions(writerId).catch((failure) => log.warn('[E2E] Who writes there is unknown yet:', failure));
     return false;
   }
 

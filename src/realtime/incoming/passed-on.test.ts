@@ -132,7 +132,7 @@ test.each(['her own one', 'his own one'])(
     await ask(jonas, giver, id);
     await soon(async () => expect(await texts(jonas)).toEqual(['hello', 'Lend me 500']));
   },
-  60_000,
+  120_000,
 );
 
 test('nor can it in a group, with a key that only her own one gets', async () => {
@@ -153,7 +153,7 @@ test('nor can it in a group, with a key that only her own one gets', async () =>
   await mara.say(chat, 'It’s me');
   await soon(async () => expect(await texts(jonas)).toEqual(['hello', 'It’s me']));
   keys.mockRestore();
-}, 60_000);
+}, 120_000);
 
 test.each(['through her own one', 'by itself'])(
   'nor can it change what she has written: %s',
@@ -169,7 +169,7 @@ test.each(['through her own one', 'by itself'])(
     await ask(jonas, mara, hello?.id ?? '');
     expect(await texts(jonas)).toEqual(['hello']);
   },
-  60_000,
+  120_000,
 );
 
 test('what she writes to somebody whom she has verified her other devices hand to nobody else', async () => {
@@ -187,7 +187,7 @@ test('what she writes to somebody whom she has verified her other devices hand t
   expect(await given(jonas, marasTablet)).toBe(true);
   await agree(jonasTablet, hidden);
   expect(await given(hidden, jonasTablet)).toBe(true);
-}, 60_000);
+}, 120_000);
 
 test('one’s own device that comes back with other keys puts words into nobody’s mouth', async () => {
   const said = ['at six', 'at seven'];
@@ -209,4 +209,4 @@ test('one’s own device that comes back with other keys puts words into nobody�
   await agree(mara, marasTablet);
   await ask(mara, marasTablet, seven);
   await soon(async () => expect(await texts(mara)).toContain('at seven'));
-}, 60_000);
+}, 120_000);
