@@ -44,6 +44,11 @@ export function parseMentionsFromText(text: string) {
   return { mentions, parts };
 }
 
+const RIGHT_TO_LEFT = /[\u0591-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
+
+/** A mention as it is drawn. Where a text runs both ways it has a direction of its own, or it would turn round what stands beside it. */
+export const drawnMention = (name: string, text: string) => (RIGHT_TO_LEFT.test(text) ? `\u2068@${name}\u2069` : `@${name}`);
+
 /** The parts alone. */
 export const parseText = (text: string): (TextSegment | MentionSegment)[] =>
   parseMentionsFromText(text).parts.map((part) =>

@@ -1,6 +1,5 @@
 import { fewMarks } from '@/platform/basics/few-marks';
 import type { ChatConversation, ChatParticipant } from './chat-message';
-import type { UserData } from './user-data';
 
 type Person = { alias?: string | null; avatarUrl?: string | null };
 
@@ -21,10 +20,6 @@ export function shortName(name: string): string {
   const signs = [...fewMarks(name.slice(0, 10 * LONGEST_NAME))];
   return signs.length > LONGEST_NAME ? `${signs.slice(0, LONGEST_NAME).join('')}…` : signs.join('');
 }
-
-/** First and last name, as far as there are any. */
-export const fullName = ({ firstName, lastName }: Partial<Pick<UserData, 'firstName' | 'lastName'>>) =>
-  [firstName, lastName].filter(Boolean).join(' ').trim();
 
 export const getParticipantDisplayName = (participant: Maybe<Participant>): string =>
   shortName(participant?.contact?.alias || participant?.userAlias || participant?.user?.alias || 'Unknown User');

@@ -1,5 +1,5 @@
-import { fullName } from '@/chat/people-names';
 import { isGuest, type UserData } from '@/chat/user-data';
+import { fullName } from '@/data/people/full-name';
 import { onClearPersonalData } from '@/platform/basics/clearing-steps';
 import { keyValue } from '@/platform/storage/key-value';
 

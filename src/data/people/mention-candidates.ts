@@ -2,6 +2,7 @@ import type { ConversationRepository } from '../conversations/conversation-repos
 import type { Database } from '../database';
 import { oneOf } from '../one-of';
 import { contacts } from '../schema/people';
+import { fullName } from './full-name';
 
 /** Somebody who can be mentioned in a conversation. */
 export type MentionCandidate = { id: string; alias: string; fullname: string; avatar: string };
@@ -17,7 +18,7 @@ export async function findMentionCandidates(
   const known = await db.select().from(contacts).where(oneOf(contacts.contactUserId, ids));
   return people.map(({ userId, userAlias, userAvatar }) => {
     const contact = known.find(({ contactUserId }) => contactUserId === userId);
-    const name = contact?.firstName && contact.lastName && `${contact.firstName} ${contact.lastName}`;
+    const name = contact?.firstName && contact.lastName && fullName(contact);
     return {
       id: userId,
       alias: userAlias || '',

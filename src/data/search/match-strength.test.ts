@@ -9,7 +9,7 @@ it.each([
   ['eam', text, [1, 1, 1]],
   ['stand xyz', text, [2, 0.5, 5]],
   ['xyz', text, [0, 0, Number.MAX_SAFE_INTEGER]],
-  ['élan', 'élan vital', [3, 1, 0]],
+  ['élan', 'élan vital', [4, 1, 0]],
   ['a.b (', 'see a.b (', [2, 0.5, 4]],
 ] as const)('grades %s in %s', (query, given, [tier, tokenCoverage, firstIndex]) =>
   expect(computeMatchStrength(query, given)).toEqual({ tier, tokenCoverage, firstIndex }),

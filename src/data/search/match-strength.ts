@@ -1,3 +1,5 @@
+import { foldText } from './folding';
+
 export type MatchStrength = {
   /** 0 for no match, up to 4 for the whole query between word boundaries */
   tier: 0 | 1 | 2 | 3 | 4;
@@ -23,8 +25,8 @@ function firstWhere(text: string, part: string, fits: (index: number) => boolean
 
 /** How well the text answers the query: as whole words, as its beginning, by words that begin with it, or anywhere inside. */
 export function computeMatchStrength(query: string, text: string): MatchStrength {
-  const wanted = query.trim().toLowerCase();
-  const given = text.trim().toLowerCase();
+  const wanted = foldText(query.trim());
+  const given = foldText(text.trim());
   if (!wanted || !given) return NO_MATCH;
   const words = wanted.split(/\s+/);
   const inside = words.map((word) => given.indexOf(word)).filter((index) => index >= 0);

@@ -1,6 +1,6 @@
 import { memo } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
-import { fullName } from '@/chat/people-names';
+import { fullName } from '@/data/people/full-name';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { CircleCheckbox } from '@/ui/components/rows/CircleCheckbox';
 import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';

@@ -1,5 +1,6 @@
 import { firstSign } from '@/chat/people-names';
 import type { Contact } from '@/data/schema/people';
+import { foldText } from '@/data/search/folding';
 import type { DeviceContact } from '@/features/contacts/contact-config';
 
 export const nameOf = ({ displayName, givenName, familyName }: DeviceContact) =>
@@ -10,9 +11,9 @@ export type InviteesSection = { title: string; data: DeviceContact[] };
 /** Who of the address book isn't among the person's contacts yet, found by name or first number, under their first letters. */
 export function invitableContacts(device: DeviceContact[], own: Pick<Contact, 'email'>[], searchText: string): InviteesSection[] {
   const known = new Set(own.flatMap(({ email }) => email?.toLowerCase() || []));
-  const wanted = searchText.trim() ? searchText.toLowerCase() : '';
+  const wanted = foldText(searchText.trim());
   const matches = ({ displayName, givenName, familyName, phoneNumbers }: DeviceContact) =>
-    [displayName, givenName, familyName].some((name) => name?.toLowerCase().includes(wanted)) ||
+    [displayName, givenName, familyName].some((name) => name && foldText(name).includes(wanted)) ||
     phoneNumbers?.[0]?.number.includes(searchText);
 
   const sections = new Map<string, DeviceContact[]>();

@@ -1,5 +1,6 @@
 import type { UserSearchHit } from '@/api/requests/user-search';
 import { firstSign, shortName } from '@/chat/people-names';
+import { fullName } from '@/data/people/full-name';
 import type { Contact } from '@/data/schema/people';
 import { clock } from '@/platform/basics/clock';
 
@@ -41,12 +42,12 @@ export const fromHit = ({ _id, _source }: UserSearchHit) => person(_id, { ..._so
 
 export type PeopleSection = { title: string; data: SelectableUser[] };
 
-/** The people by first name, under its first letter. Whoever is listed twice keeps the first entry. */
+/** The people by name, under its first letter. Whoever is listed twice keeps the first entry. */
 export function toSections(people: SelectableUser[]): PeopleSection[] {
   const unique = [...new Map([...people].reverse().map((user) => [user.id, user])).values()].reverse();
   const sections = new Map<string, SelectableUser[]>();
-  for (const user of unique.sort((a, b) => a.firstName.localeCompare(b.firstName))) {
-    const title = firstSign(user.firstName || user.alias || '?');
+  for (const user of unique.sort((a, b) => fullName(a).localeCompare(fullName(b)))) {
+    const title = firstSign(fullName(user) || user.alias || '?');
     sections.set(title, [...(sections.get(title) ?? []), user]);
   }
   return [...sections].sort(([a], [b]) => (a < b ? -1 : 1)).map(([title, data]) => ({ title, data }));

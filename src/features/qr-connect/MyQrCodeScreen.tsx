@@ -1,7 +1,7 @@
 import { ScrollView, StyleSheet } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { fullName } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
+import { fullName } from '@/data/people/full-name';
 import { buildAddLink } from '@/navigation/add-link';
 import { log } from '@/platform/basics/log';
 import { shareText } from '@/platform/system/share-text';

@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { useGlobalState } from '@/api/session/global-state';
-import { fullName } from '@/chat/people-names';
+import { fullName } from '@/data/people/full-name';
 import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { ProfileCard } from '@/ui/components/rows/ProfileCard';
 import { useAppTheme } from '@/ui/design/theme/app-theme';

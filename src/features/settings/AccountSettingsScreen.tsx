@@ -1,5 +1,5 @@
 import { useGlobalState } from '@/api/session/global-state';
-import { fullName } from '@/chat/people-names';
+import { fullName } from '@/data/people/full-name';
 import { SettingsFrame, SettingsSection } from './SettingsFrame';
 import { SettingsRows } from './SettingsRows';
 

@@ -1,7 +1,8 @@
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { fullName, getInitials } from '@/chat/people-names';
+import { getInitials } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
+import { fullName } from '@/data/people/full-name';
 import { ScreenTitle } from '@/ui/components/frames/ScreenTitle';
 import { Avatar } from '@/ui/components/pictures/Avatar';
 import { QueltText, useTheme } from '@/ui/design';

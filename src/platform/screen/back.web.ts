@@ -7,7 +7,8 @@ let isAnswered = false;
 globalThis.window?.addEventListener(
   'keydown',
   (event) => {
-    if (event.key !== 'Escape' || event.isComposing) return;
+    // A key that an input method takes has this code, in Safari also after the composition has ended by it.
+    if (event.key !== 'Escape' || event.isComposing || event.keyCode === 229) return;
     // Holding the key closes one thing, not everything.
     if (!event.repeat) isAnswered = [...handlers].reverse().some(({ ask }) => ask());
     if (!isAnswered) return;

@@ -8,6 +8,7 @@ import { useChatStore, useMessages, useUser } from '@/chat/store/chat-store';
 import { dropLastPage, lastPage } from './last-page';
 import { shouldDisplayNotification } from './system-notices';
 import { buildTimeline, type TimelineEntry } from './timeline';
+import { useToday } from './use-today';
 
 /** Everything that the conversation's list shows, newest first. `hasOlder` says that older messages are still to be loaded. */
 export function useConversationTimeline(conversationId?: string, unreadMessageId?: string | null, hasOlder = false): TimelineEntry[] {
@@ -20,6 +21,7 @@ export function useConversationTimeline(conversationId?: string, unreadMessageId
       notifications.filter((notice) => idOf(notice, 'conversation') === conversationId && shouldDisplayNotification(notice)),
     ),
   );
+  const today = useToday();
   useEffect(() => {
     if (isRead) dropLastPage();
   }, [isRead]);
@@ -28,5 +30,5 @@ export function useConversationTimeline(conversationId?: string, unreadMessageId
     const kept = isRead ? EMPTY_ARRAY : lastPage(userId, conversationId);
     const messages = kept.length ? mergeMessages(window, kept) : shownMessages(window, end);
     return buildTimeline(conversationId, { messages, notices, unreadMessageId, hasOlder, hasNewer: Boolean(end) });
-  }, [conversationId, userId, isRead, window, end, notices, unreadMessageId, hasOlder]);
+  }, [conversationId, userId, isRead, window, end, notices, unreadMessageId, hasOlder, today]);
 }

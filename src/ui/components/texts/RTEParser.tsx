@@ -1,11 +1,11 @@
 import { memo, useMemo } from 'react';
 import { type ColorValue, type StyleProp, Text, type TextStyle } from 'react-native';
-import { parseText } from '@/chat/mentions';
+import { ADDRESS, linkOf, withoutEnd } from '@/chat/addresses';
+import { drawnMention, parseText } from '@/chat/mentions';
 import { linkTo } from '@/platform/system/link-to';
 import { QueltText, useTheme } from '@/ui/design';
 import { drawable } from '@/ui/design/typography/drawable';
 import type { QueltTextProps } from '@/ui/design/typography/QueltText';
-import { ADDRESS, linkOf, withoutEnd } from './addresses';
 
 type Flags = { [name in keyof QueltTextProps as true extends QueltTextProps[name] ? name : never]?: boolean };
 type Props = Flags & {
@@ -81,7 +81,7 @@ function toPieces(text: string, opensLinks: boolean): Piece[] {
     add(words.slice(at));
   };
   for (const segment of parseText(text))
-    if (segment.type === 'mention') add(`@${segment.name}`, 'mention');
+    if (segment.type === 'mention') add(drawnMention(segment.name, text), 'mention');
     else if (opensLinks) addWords(segment.content);
     else add(segment.content);
   return pieces;

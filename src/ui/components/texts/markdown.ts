@@ -1,6 +1,7 @@
-import { findMarkup, parseText } from '@/chat/mentions';
+import { ADDRESS, linkOf, withoutEnd } from '@/chat/addresses';
+import { drawnMention, findMarkup, parseText } from '@/chat/mentions';
 import { parseUrl } from '@/platform/basics/parse-url';
-import { ADDRESS, linkOf, withoutEnd } from './addresses';
+import { signStart } from '@/platform/basics/sign-start';
 
 /** A run of text of one look. */
 export type Run = {
@@ -66,7 +67,7 @@ export function parseMarkdown(text: string): Markdown {
   const step = (mark: Mark, at: number, by: number) => steps[mark].set(at, (steps[mark].get(at) ?? 0) + by);
 
   for (const segment of parseText(text.slice(beginning.length))) {
-    if (segment.type === 'mention') runs.push({ text: `@${segment.name}`, isMention: true });
+    if (segment.type === 'mention') runs.push({ text: drawnMention(segment.name, text), isMention: true });
     else readRuns(segment.content);
   }
 
@@ -173,5 +174,5 @@ export function cutText(text: string, limit: number): string {
     used += text[end] === '\n' ? BREAK : 1;
     if (used > room) break;
   }
-  return text.slice(0, Math.max(end, last));
+  return text.slice(0, Math.max(signStart(text, end), last));
 }

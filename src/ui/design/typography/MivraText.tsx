@@ -2,7 +2,8 @@ import { memo } from 'react';
 import { type ColorValue, Text, type TextProps } from 'react-native';
 import { useAppTheme } from '../theme/app-theme';
 import { drawable } from './drawable';
-import { chosenVariants, ONE_LINE, useFontDivisor } from './variants';
+import { ONE_LINE } from './one-line';
+import { chosenVariants, useFontDivisor } from './variants';
 
 type Variant = { fontFamily: string; size: number; line: number };
 

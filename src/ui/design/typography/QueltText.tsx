@@ -3,7 +3,8 @@ import { type ColorValue, Text, type TextProps } from 'react-native';
 import { useTheme } from '../theme/theme-context';
 import { drawable } from './drawable';
 import { type FontConfig, useFontConfig } from './font-config';
-import { chosenVariants, ONE_LINE, useFontDivisor } from './variants';
+import { ONE_LINE } from './one-line';
+import { chosenVariants, useFontDivisor } from './variants';
 
 type Variant = { face: keyof FontConfig; size: number; line: number; fixedLine?: true; spacing?: number; slanted?: true };
 

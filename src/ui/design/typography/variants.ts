@@ -13,9 +13,6 @@ export function useFontDivisor() {
   return Platform.OS === 'ios' ? scale : scale * 1.1;
 }
 
-/** A name in a right-to-left script starts where its row does, not at the opposite end. */
-export const ONE_LINE = { textAlign: 'left' } as const;
-
 /** The variants whose flags are set, in the table's order, and the inputs that are no flags of the table. */
 export function chosenVariants<Variant, Rest>(table: Record<string, Variant>, inputs: object): [Variant[], Rest] {
   const rest: Record<string, unknown> = {};

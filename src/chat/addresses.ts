@@ -1,0 +1,20 @@
+/** What ends a sentence in scripts that put no blank after it. No address has it as it is. */
+const STOPS =
+  '\\u060c\\u061b\\u061f\\u0964\\u0965\\u104a\\u104b\\u17d4\\u3001-\\u3011\\u3014-\\u301f\\uff01-\\uff0f\\uff1a-\\uff20\\uff3b-\\uff40\\uff5b-\\uff65';
+/** The signs of an address, for a regular expression. */
+export const OF_ADDRESS = `[^\\s${STOPS}]`;
+
+/** A website or somebody's mail address, up to the next blank. */
+export const ADDRESS = new RegExp(
+  `\\b(?:https?:\\/\\/|www\\.)[^\\s<>"${STOPS}]{1,2000}|\\b[\\w.+-]{1,64}@(?:[a-z\\d-]{1,63}\\.){1,8}[a-z]{2,24}\\b`,
+  'gi',
+);
+
+/** Without the signs that end a sentence. */
+export const withoutEnd = (address: string) => address.replace(/[.,;:!?'"’”»)\]}…]+$/, '');
+
+/** What a press on it opens. */
+export function linkOf(address: string): string {
+  if (/^https?:/i.test(address)) return address;
+  return /^www\./i.test(address) ? `https://${address}` : `mailto:${address}`;
+}
