@@ -1,18 +1,11 @@
 import { openDatabase } from '../test/open-database';
+import { text } from './heavy-user';
 
 export const MILLION = 1_000_000;
 export const CHAT = 'chat0000-0000-7000-8000-000000000000';
 export const ME = 'me000000-0000-7000-8000-000000000000';
 
-const WORDS =
-  'the you and that was have for not with but they what out about who get which when make can like time just know take people into year good some could them see other than then now look only come over think also back after use two how our work first well way even new want because any these give day most us ferry sunday dinner bread garden train doctor photo birthday tickets umbrella'.split(
-    ' ',
-  );
-
-/** Texts of ten words, as people write them. */
-const texts = Array.from({ length: 5000 }, (_, n) =>
-  Array.from({ length: 10 }, (_, at) => WORDS[Math.floor(WORDS.length * ((((n + 1) * 7919 * (at + 3)) % 10_007) / 10_007) ** 2)]).join(' '),
-);
+const texts = Array.from({ length: 20_000 }, text);
 
 /** What fills the table of messages with rows of one chat, as the message store writes them. Takes the texts. */
 const FILL = `WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n LIMIT ${MILLION}),
@@ -22,7 +15,7 @@ const FILL = `WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n LIM
     'created_at', strftime('%Y-%m-%dT%H:%M:%fZ', 1600000000 + i * 60, 'unixepoch'), 'updated_at', strftime('%Y-%m-%dT%H:%M:%fZ', 1600000000 + i * 60, 'unixepoch'),
     'status', 'delivered', 'conversation_id', '${CHAT}', 'sender_id', iif(i % 2, '${ME}', 'friend00-0000-7000-8000-000000000000'),
     'sender_device_id', 'device00-0000-7000-8000-000000000000')
-  FROM n JOIN texts ON key = i * 7919 % 5000`;
+  FROM n JOIN texts ON key = i * 7919 % 20000`;
 
 type Made = { name: string; sql: string };
 

@@ -33,7 +33,8 @@ const words = Array.from({ length: 4000 }, (_, n) =>
   Array.from({ length: 2 + pick(n > 100 ? 7 : 3) }, () => letters[Math.min(pick(26), pick(26))]).join(''),
 );
 export const frequentWords = words.slice(0, 5);
-const text = () => Array.from({ length: 6 + pick(14) }, () => words[Math.floor(4000 * (pick(10_000) / 10_000) ** 4)]).join(' ');
+/** What somebody writes. */
+export const text = () => Array.from({ length: 6 + pick(14) }, () => words[Math.floor(4000 * (pick(10_000) / 10_000) ** 4)]).join(' ');
 
 const time = (n: number) => new Date(1_700_000_000_000 + n * 60_000).toISOString();
 export const messageId = (n: number) => `m${String(n).padStart(7, '0')}`;

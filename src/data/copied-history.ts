@@ -66,10 +66,12 @@ export async function* addHistory(tx: LockContext, userId: string, clean: ReadOp
           : [];
         return groupBy(readable(codec, rows), ({ messageId }) => messageId);
       };
-      const [itemsOf, linksOf] = [await read(tables[0] as string, media), await read(tables[1] as string, links)];
       const rows = await tx.getAll<StoredRow>(
         `SELECT old.id, old.data FROM ${part} AND json_valid(old.data) AND old.id NOT IN (SELECT id FROM main.${messages})`,
       );
+      yield Math.min(from + READ, end) / (end + 1);
+      if (!rows.length) continue;
+      const [itemsOf, linksOf] = [await read(tables[0] as string, media), await read(tables[1] as string, links)];
       const records = readable(messageRows, rows).map((row) => ({ ...row, media: itemsOf(row.id), links: linksOf(row.id) }));
       const taken: HistoryRecord[] = [];
       for (const record of records.flatMap((row) => clean(row) ?? [])) if (await mayHaveWritten(record)) taken.push(record);
@@ -78,7 +80,6 @@ export async function* addHistory(tx: LockContext, userId: string, clean: ReadOp
         JSON.stringify(taken.map(({ id }) => id)),
       ]);
       await storeHistoryWithin(tx as Transaction, taken);
-      yield Math.min(from + READ, end) / (end + 1);
     }
     await emptyTakenBack(tx);
   } finally {
