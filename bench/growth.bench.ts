@@ -42,7 +42,10 @@ export async function measure() {
     const call = async () => {
       await press(friend, 'Voice call');
       await press(page, 'Accept call');
-      await page.getByText(/^0?0:0\d$/).first().waitFor();
+      await page
+        .getByText(/^0?0:0\d$/)
+        .first()
+        .waitFor();
       await press(page, 'Hang up');
       await friend.getByRole('button', { name: 'Hang up' }).waitFor({ state: 'detached' });
     };
@@ -58,7 +61,10 @@ export async function measure() {
       await context.setOffline(false);
       await page.waitForTimeout(400);
     };
-    await page.getByRole('button', { name: /Sunday hike/ }).first().click();
+    await page
+      .getByRole('button', { name: /Sunday hike/ })
+      .first()
+      .click();
     // Code and buffers come with the first of each.
     for (const once of [call, open, tunnel]) await once();
     const before = await stateOf(page);

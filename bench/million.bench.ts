@@ -40,7 +40,7 @@ async function sizeOfMessage() {
   const records = Array.from({ length: count }, (_, n) => {
     const at = new Date(1_700_000_000_000 + n * 60_000).toISOString();
     const id = `${String(n).padStart(8, '0')}-0000-7000-8000-000000000000`;
-    const content = `Are you coming on Sunday, or do we meet at the ferry at ${n}?`;
+    const content = `See you on Sunday by the ferry, at ${n}`;
     return {
       id,
       conversationId: CHAT,
