@@ -21,7 +21,7 @@ export async function dropSession() {
  */
 export async function performLocalLogout() {
   // Before anybody hears of it: other windows start anew, and must find nobody signed in.
-  await Promise.all([oweClearing(), forgetPerson()]);
+  await Promise.all([oweClearing(), forgetPerson().catch((failure) => log.error('Whose chats were here is still known:', failure))]);
   await removeUserSession();
   await removeToken();
   empty();

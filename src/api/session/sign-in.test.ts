@@ -313,6 +313,21 @@ describe('what stays on the device', () => {
     expect(await traces()).toEqual(NOTHING);
   });
 
+  it('signs out also where a store removes nothing', async () => {
+    await signIn(0);
+    const told = vi.fn();
+    const stop = events.on('token', told);
+    for (const store of [keyValue, vault, secrets]) vi.spyOn(store, 'remove').mockRejectedValue(new Error('The disk is full'));
+    await performLocalLogout();
+    stop();
+    expect(told.mock.calls).toEqual([[null]]);
+    vi.restoreAllMocks();
+    // What it has left isn't believed at the next start.
+    await resumeLogout();
+    expect(await readSession()).toBeNull();
+    await settleOwedClearing();
+  });
+
   it('signs out before the device is empty, and lets nobody in until it is, also when the app ended meanwhile', async () => {
     let release = () => {};
     const gate = new Promise<void>((open) => {
