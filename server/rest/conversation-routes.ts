@@ -6,6 +6,7 @@ import type { Notices } from '../conversations/notices';
 import type { Presence } from '../realtime/presence';
 import { SETTINGS } from '../store/settings';
 import type { Store } from '../store/store';
+import { snakeKeys } from './camel';
 import { type CallerRequest, type Route, route } from './http';
 import { type Input, isRecord, optionalId, optionalText, textList, wholeNumber } from './input';
 import { writable } from './records';
@@ -98,7 +99,7 @@ export function conversationRoutes({ store, membership, log, presence, notices }
     }),
     route('GET', '/api/conversations/:id/messages', ({ params, query, caller }) => {
       const { id } = membership.conversationFor(params.id as string, caller.userId);
-      return log.page(id, caller.userId, wholeNumber(query.get('limit'), 50, 200), wholeNumber(query.get('cursor'), 0));
+      return snakeKeys(log.page(id, caller.userId, wholeNumber(query.get('limit'), 50, 200), wholeNumber(query.get('cursor'), 0)));
     }),
     route('GET', '/api/conversations/:id/notices', ({ params, caller }) => {
       const id = params.id as string;

@@ -26,7 +26,10 @@ async function register(userId: string, deviceId: string): Promise<string | unde
 /** Makes sure that this device has its row, and registers it with the server the first time. */
 export async function ensureDeviceRow(devices: DeviceRepository, isSyncing: () => boolean, userId: string, deviceId: string) {
   try {
-    if ((await devices.hasDevice(deviceId)) || !isSyncing()) return;
+    const known = await devices.getDeviceByDeviceId(userId, deviceId);
+    // Back after a sign-out.
+    if (known && known.status !== 'active') await devices.updateDeviceStatus(known.id, 'active');
+    if (known || (await devices.hasDevice(deviceId)) || !isSyncing()) return;
     await wait(PATIENCE_MS);
     if (await devices.hasDevice(deviceId)) return;
     const now = clock.iso();

@@ -99,6 +99,15 @@ function noticeOf({ op, table, opData = {} }: CrudEntry): string | undefined {
   return column ? `The chat couldn’t be ${DEEDS[column]?.[opData[column] ? 0 : 1]}. Please try again.` : undefined;
 }
 
+/** so many are looked at: nobody does more by hand in one tunnel */
+const MOST_COUNTED = 1000;
+
+/** How many things that the person did to chats and contacts the server hasn't heard of: pins, mutes, names. */
+export async function countUntold(database: CommonPowerSyncDatabase): Promise<number> {
+  const waiting = (await database.getCrudBatch(MOST_COUNTED))?.crud ?? [];
+  return new Set(waiting.filter((change) => noticeOf(change)).map(({ table, id }) => `${table} ${id}`)).size;
+}
+
 async function upload(change: CrudEntry, { userId, database }: Uploader) {
   if (!isForServer(change, userId)) return;
   const { op, table, id } = change;

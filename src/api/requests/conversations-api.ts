@@ -82,7 +82,6 @@ export async function fetchGroupEpoch(id: string): Promise<number> {
   }
 }
 
-/** @public */
 export async function getConversationMessages(id: string, limit: number, cursor?: string | null): Promise<ServerMessagePage> {
   const query = new URLSearchParams({ ...(cursor && { cursor }), limit: String(limit) });
   const { data } = await apiClient.get(address(id, `/messages?${query}`));

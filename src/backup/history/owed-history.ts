@@ -14,10 +14,18 @@ export async function owedHistory(userId: string): Promise<OwedHistory | null> {
   return JSON.parse((await keyValue.read(keyOf(userId))) ?? 'null');
 }
 
+const newHere = (userId: string) => `@mivra_new_here_${userId}`;
+
 /** Written down when somebody comes to a device that has none of their messages. */
 export async function oweHistory(user: UserData) {
-  if (!isGuest(user)) await write(user._id, { state: 'sought', since: clock.iso() });
+  if (isGuest(user)) return;
+  await keyValue.write(newHere(user._id), 'yes');
+  await write(user._id, { state: 'sought', since: clock.iso() });
 }
+
+/** Whether somebody has yet to note what was said before the person came. */
+export const isNewHere = async (userId: string) => (await keyValue.read(newHere(userId))) !== null;
+export const settleIn = (userId: string) => keyValue.remove(newHere(userId));
 
 export async function noteHistory(userId: string, state: State) {
   const owed = await owedHistory(userId);

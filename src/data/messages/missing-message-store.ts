@@ -5,6 +5,9 @@ import { type MissingMessage, missingMessages as missing } from '../schema/messa
 /** A missing edit is written down under its message's id with this ending. */
 export const EDIT = ':edit';
 const ITS_MESSAGE = `substr(m.id, 1, length(m.id) - ${EDIT.length})`;
+/** What was said before the device was signed in, under the id of the newest message with this ending: nobody is asked for that one. */
+export const EARLIER = ':earlier';
+const ITSELF = `replace(m.id, '${EARLIER}', '')`;
 /** Edits know their time in milliseconds. */
 const MADE_AT = 'CAST(round((julianday(m.created_at) - 2440587.5) * 86400000) AS INTEGER)';
 
@@ -16,8 +19,8 @@ const IS_HERE = `(CASE m.kind WHEN 'edit' THEN EXISTS (SELECT 1 FROM messages WH
     AND (deleted_at IS NOT NULL OR edit_history ->> '$[#-1].editedAt' >= ${MADE_AT}))
     OR EXISTS (SELECT 1 FROM deleted_messages WHERE id = ${ITS_MESSAGE})
     OR EXISTS (SELECT 1 FROM taken_back WHERE id = ${ITS_MESSAGE} AND sender_id = m.sender_id)
-  ELSE EXISTS (SELECT 1 FROM messages WHERE id = m.id) OR EXISTS (SELECT 1 FROM deleted_messages WHERE id = m.id)
-    OR EXISTS (SELECT 1 FROM taken_back WHERE id = m.id AND sender_id = m.sender_id) END)`;
+  ELSE EXISTS (SELECT 1 FROM messages WHERE id = ${ITSELF}) OR EXISTS (SELECT 1 FROM deleted_messages WHERE id = ${ITSELF})
+    OR EXISTS (SELECT 1 FROM taken_back WHERE id = ${ITSELF} AND sender_id = m.sender_id) END)`;
 
 /** An edit is asked for once there is something to correct. */
 const IS_ASKED_FOR = `(kind <> 'edit' OR EXISTS (SELECT 1 FROM messages WHERE id = ${ITS_MESSAGE.replaceAll('m.id', 'missing_messages.id')}))`;

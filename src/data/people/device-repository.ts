@@ -48,6 +48,10 @@ export class DeviceRepository {
     return this.update(id, 'Failed to update VoIP token:', { voipToken, voipPlatform, voipTokenUpdatedAt: clock.iso() });
   }
 
+  updateDeviceStatus(id: string, status: string) {
+    return this.update(id, 'Failed to update device status:', { status });
+  }
+
   private async first(where: SQL | undefined): Promise<Device | undefined> {
     const [row] = await this.db.select().from(devices).where(where).limit(1);
     return row;
@@ -80,11 +84,6 @@ export class DeviceRepository {
     return readOr(undefined, 'Failed to get most recently active device:', async () =>
       (await this.newestFirst(userId)).find(({ deviceId }) => deviceId !== exceptDeviceId),
     );
-  }
-
-  /** @public */
-  updateDeviceStatus(id: string, status: string) {
-    return this.update(id, 'Failed to update device status:', { status });
   }
 
   /** Now, unless another time is given; null clears it. @public */

@@ -53,6 +53,7 @@ export class ConversationEvents {
       }),
       this.reading.follow(socket),
       this.incoming.missing.follow(),
+      events.on('databaseReinitialized', this.tellMissingAgain),
       this.followDevices(),
     ];
     this.device.connected();
@@ -93,6 +94,11 @@ export class ConversationEvents {
   private tellMissing = async (conversationId: string) => {
     if (this.device.shown.isOpen(conversationId))
       await tellMissing(this.device, conversationId, await this.incoming.missing.of(conversationId));
+  };
+
+  /** Old messages have come in, and what was missing may be among them. */
+  tellMissingAgain = () => {
+    for (const id of this.device.shown.openOnes()) void this.tellMissing(id);
   };
 
   private receive(topic: Topic, conversationId: string) {

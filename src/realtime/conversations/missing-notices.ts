@@ -24,9 +24,9 @@ export async function tellMissing({ conversations }: OwnDevice, conversationId: 
   keepNotices(
     conversationId,
     told.map(
-      ({ id, senderId, askAt, createdAt }): InAppNotification => ({
+      ({ id, kind, senderId, askAt, createdAt }): InAppNotification => ({
         _id: MISSING + id,
-        notificationType: askAt === null ? 'MESSAGE_LOST' : 'MESSAGE_AWAITED',
+        notificationType: kind === 'earlier' ? 'MESSAGES_EARLIER' : askAt === null ? 'MESSAGE_LOST' : 'MESSAGE_AWAITED',
         notificationLevel: 'SILENT',
         conversationId,
         senderID: senderId,

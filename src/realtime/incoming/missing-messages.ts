@@ -10,6 +10,7 @@ import { clock } from '@/platform/basics/clock';
 import { groupBy } from '@/platform/basics/group-by';
 import { log } from '@/platform/basics/log';
 import { exclusively } from '@/platform/tabs/exclusively';
+import { earlierMessages } from './earlier-messages';
 import { type Envelope, isGroupEncryptedPayload } from './payload-shapes';
 
 const SECOND = 1000;
@@ -31,6 +32,7 @@ type Answer = { id: string; deviceId: string; outcome: Asked };
  */
 export class MissingMessages {
   private readonly store: MissingMessageStore;
+  private readonly noteEarlier: () => Promise<void>;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private watch: AbortController | undefined;
   private isAsking = false;
@@ -42,6 +44,7 @@ export class MissingMessages {
 
   constructor(private readonly device: OwnDevice) {
     this.store = new MissingMessageStore(device.instance);
+    this.noteEarlier = earlierMessages(device, this.store, (conversationId) => this.onChange(conversationId));
   }
 
   /** Those of a conversation that can't be read here. */
@@ -50,6 +53,7 @@ export class MissingMessages {
   /** Asks while there is a connection, until the returned function is called. */
   follow(): () => void {
     void this.ask();
+    void this.noteEarlier();
     return () => {
       clearTimeout(this.timer);
       this.stopWatching();
@@ -226,7 +230,9 @@ export class MissingMessages {
    */
   private async whomToAsk(missing: MissingMessage, devicesOf: typeof fetchUserDevices): Promise<Device[]> {
     const { senderId, senderDeviceId, refusedBy, conversationId, kind, tries } = missing;
-    const writer = senderDeviceId && !refusedBy.includes(senderDeviceId) ? [{ userId: senderId, deviceId: senderDeviceId }] : [];
+    // Written here before the person signed out: only another device of theirs can still have it.
+    const isGone = refusedBy.includes(senderDeviceId) || this.device.isItself(senderId, senderDeviceId);
+    const writer = senderDeviceId && !isGone ? [{ userId: senderId, deviceId: senderDeviceId }] : [];
     // Only its owner can send a sender key.
     if (writer.length && (tries < TOLD_AFTER || kind === 'key')) return writer;
     const readers = kind === 'key' || kind === 'edit' ? [] : [this.device.userId];

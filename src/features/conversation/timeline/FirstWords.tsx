@@ -14,11 +14,11 @@ import { log } from '@/platform/basics/log';
 import Animated, { FadeIn } from '@/platform/motion/motion';
 import { Touchable } from '@/platform/screen/touchable';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
-import { QueltText, SPACING_4, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { QueltText, SPACING_4, SPACING_8, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { useHasLeft } from '../use-has-left';
 
-const BACKUP = { text: 'Older messages are in your backup.', screen: ROUTES.STORAGE_DATA_SCREEN };
-const DEVICE = { text: 'Older messages are on your other device.', screen: ROUTES.DEVICE_SYNC_SCREEN };
+const BACKUP = { text: 'Older messages are in your backup.', screen: ROUTES.STORAGE_DATA_SCREEN, place: 'in your backup' };
+const DEVICE = { text: 'Older messages are on your other device.', screen: ROUTES.DEVICE_SYNC_SCREEN, place: 'on your other device' };
 type Source = typeof BACKUP | typeof DEVICE;
 
 /** Where older messages can be had from: a backup or another device. A new device learns of those only with its first sync. */
@@ -40,7 +40,7 @@ function usePlaceOfOlder({ id }: ChatConversation): Source | undefined {
   return owed?.state === 'left' ? BACKUP : undefined;
 }
 
-function Way({ text, screen }: Source) {
+function Way({ text, screen }: Pick<Source, 'text' | 'screen'>) {
   const { colors } = useTheme();
   const { navigate } = useNavigation();
   return (
@@ -56,6 +56,18 @@ function Way({ text, screen }: Source) {
 export function WayToOlder({ conversation }: { conversation: ChatConversation }) {
   const place = usePlaceOfOlder(conversation);
   return place ? <Way {...place} /> : null;
+}
+
+/** Between messages, at the place of those that were written before the person came to this device. */
+export function EarlierElsewhere({ conversation }: { conversation: ChatConversation }) {
+  const { colors } = useTheme();
+  const source = usePlaceOfOlder(conversation);
+  if (source) return <Way {...source} text={`What was written here before is ${source.place}.`} />;
+  return (
+    <QueltText SubheadRegular color={colors.figure_secondary} style={[styles.text, styles.lost]}>
+      What was written here before isn’t on this device.
+    </QueltText>
+  );
 }
 
 /** Below this height, as in landscape with the keyboard open, there is room for the words only. */
@@ -108,5 +120,6 @@ const styles = StyleSheet.create({
   },
   invitation: { marginTop: SPACING_16, marginBottom: SPACING_4, textAlign: 'center' },
   text: { textAlign: 'center' },
+  lost: { paddingVertical: SPACING_8 },
   way: { minHeight: 44, justifyContent: 'center' },
 });

@@ -7,7 +7,9 @@ import Animated from '@/platform/motion/motion';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { RowGuard } from '@/ui/components/rows/RowGuard';
 import { DateSeparator } from './DateSeparator';
+import { EarlierElsewhere } from './FirstWords';
 import { SystemNotice } from './SystemNotice';
+import { isAboutEarlier } from './system-notices';
 import type { TimelineRow } from './use-timeline-rows';
 
 type Props = { row: TimelineRow; conversation: ChatConversation; composerRef: RefObject<MessageInputHandle | null> };
@@ -36,6 +38,7 @@ export function TimelineRowView({ row, conversation, composerRef }: Props) {
 }
 
 function Content({ row: { entry, isFirst, isLast }, conversation, composerRef }: Props) {
+  if (entry.type === 'system_notification' && isAboutEarlier(entry.notification)) return <EarlierElsewhere conversation={conversation} />;
   if (entry.type === 'system_notification') return <SystemNotice notification={entry.notification} />;
   if (entry.type === 'date_separator') return <DateSeparator dateText={entry.dateText} isUnreadMarker={entry.isUnreadMarker} />;
   return (

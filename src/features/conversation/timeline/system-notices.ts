@@ -16,7 +16,10 @@ const missing: Record<string, (from: string) => string> = {
   MESSAGE_LOST: (from) => `A message ${from} can’t be opened here`,
 };
 
-const shown = new Set([...Object.keys(verbs), ...Object.keys(missing), 'NEW_CONVERSATION']);
+/** What was said there before the person came to this device isn't here. */
+export const isAboutEarlier = ({ notificationType }: InAppNotification) => notificationType === 'MESSAGES_EARLIER';
+
+const shown = new Set([...Object.keys(verbs), ...Object.keys(missing), 'NEW_CONVERSATION', 'MESSAGES_EARLIER']);
 
 /** Whether the notice belongs between the messages. Most others tell of messages that stand there already. */
 export const shouldDisplayNotification = ({ notificationType }: InAppNotification) => shown.has(notificationType ?? '');

@@ -6,7 +6,7 @@ import { shownMessages } from '@/chat/message-window';
 import { EMPTY_ARRAY } from '@/chat/store/chat-state';
 import { useChatStore, useMessages, useUser } from '@/chat/store/chat-store';
 import { dropLastPage, lastPage } from './last-page';
-import { shouldDisplayNotification } from './system-notices';
+import { isAboutEarlier, shouldDisplayNotification } from './system-notices';
 import { buildTimeline, type TimelineEntry } from './timeline';
 import { useToday } from './use-today';
 
@@ -29,6 +29,8 @@ export function useConversationTimeline(conversationId?: string, unreadMessageId
     if (!conversationId) return EMPTY_ARRAY;
     const kept = isRead ? EMPTY_ARRAY : lastPage(userId, conversationId);
     const messages = kept.length ? mergeMessages(window, kept) : shownMessages(window, end);
-    return buildTimeline(conversationId, { messages, notices, unreadMessageId, hasOlder, hasNewer: Boolean(end) });
+    // Without any message the whole screen says where they are.
+    const told = messages.length ? notices : notices.filter((notice) => !isAboutEarlier(notice));
+    return buildTimeline(conversationId, { messages, notices: told, unreadMessageId, hasOlder, hasNewer: Boolean(end) });
   }, [conversationId, userId, isRead, window, end, notices, unreadMessageId, hasOlder, today]);
 }
