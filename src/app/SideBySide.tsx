@@ -1,10 +1,11 @@
 import type { ParamListBase, StackNavigationState } from '@react-navigation/native';
-import type { ReactElement, ReactNode } from 'react';
+import { type ReactElement, type ReactNode, useEffect } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { ROUTES } from '@/navigation/routes';
 import { tabsName } from '@/navigation/tabs-name';
 import { useFocusReturn } from '@/platform/focus/focus-return';
 import { LIST_WIDTH, PaneContext, useIsSideBySide, usePane } from '@/platform/screen/screen-size';
+import { useIsListSeen } from '@/ui/components/overlay/sheet-place';
 import { Blank } from '@/ui/components/waiting/Blank';
 import { useTheme } from '@/ui/design';
 import { useSeparator } from '@/ui/design/theme/separator';
@@ -23,9 +24,15 @@ export function SideBySide({ state, descriptors, children }: Props) {
   const [home] = state.routes;
   useFocusReturn(state.routes[state.index]?.key);
   const isCovered = state.routes[state.index]?.name === ROUTES.MEDIA_PREVIEW_SCREEN;
+  const hasList = isWide && home?.name === ROUTES.HOME;
+  const isSeen = hasList && !isCovered;
+  useEffect(() => {
+    useIsListSeen.setState({ isSeen });
+    return () => useIsListSeen.setState({ isSeen: false });
+  }, [isSeen]);
   return (
     <View style={styles.window}>
-      {isWide && home?.name === ROUTES.HOME && (
+      {hasList && (
         <View style={[styles.list, { borderRightColor: line.color, borderRightWidth: line.width }, isCovered && styles.covered]}>
           <PaneContext value="list">{descriptors[home.key]?.render()}</PaneContext>
         </View>

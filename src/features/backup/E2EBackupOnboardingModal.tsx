@@ -63,30 +63,21 @@ function OnboardingForm({ kept, onComplete, onSkip, isLoading = false }: Omit<Pr
     );
 
   return (
-    <>
-      <KeySheetHead
-        icon={SHIELD}
-        badge={colors.primary_blue}
-        title="Create Backup Passphrase"
-        description="This passphrase encrypts your backup. You will need it to restore your messages on a new device."
-      />
-      {/* In one place, or the buttons below would leave a phone's screen. */}
-      <KeySheetWarning key={error} isError={error !== ''}>
-        {error || 'Store this passphrase securely. It cannot be recovered if lost.'}
-      </KeySheetWarning>
-      <NewPassphrase
-        placeholder="Enter passphrase (min 8 characters)"
-        editable={!isLoading}
-        isWrong={error !== ''}
-        passphrase={passphrase}
-        confirmation={confirmation}
-        onPassphrase={(text) => change({ passphrase: text })}
-        onConfirmation={(text) => change({ confirmation: text })}
-        onSubmitEditing={submit}
-      />
-      <ActionButton title={isLoading ? 'Setting Up...' : 'Enable Backup'} onPress={submit} disabled={isLoading} />
-      <ActionButton title="Back" onPress={() => change({ step: 'info' })} disabled={isLoading} look="plain" />
-    </>
+    <NewPassphrase
+      description="This passphrase encrypts your backup. You will need it to restore your messages on a new device."
+      warning="Store this passphrase securely. It cannot be recovered if lost."
+      error={error}
+      placeholder="Enter passphrase (min 8 characters)"
+      passphrase={passphrase}
+      confirmation={confirmation}
+      onPassphrase={(text) => change({ passphrase: text })}
+      onConfirmation={(text) => change({ confirmation: text })}
+      action={isLoading ? 'Setting Up...' : 'Enable Backup'}
+      onSubmit={submit}
+      wayBack="Back"
+      onLeave={() => change({ step: 'info' })}
+      isBusy={isLoading}
+    />
   );
 }
 

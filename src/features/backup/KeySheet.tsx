@@ -2,6 +2,8 @@ import { type ReactNode, type RefObject, useRef, useState } from 'react';
 import { type ColorValue, ScrollView, StyleSheet, TextInput, View } from 'react-native';
 import { useEntry } from '@/platform/focus/focus-scope';
 import { useScreenSize } from '@/platform/screen/screen-size';
+import { ActionButton } from '@/ui/components/buttons/ActionButton';
+import { ButtonPair, HALF } from '@/ui/components/buttons/ButtonPair';
 import { useIsCentred } from '@/ui/components/overlay/sheet-place';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
@@ -123,48 +125,68 @@ export function PassphraseField({ label, isWrong, isFirst = false, ref, ...field
   );
 }
 
-type NewPassphraseProps = Pick<FieldProps, 'placeholder' | 'editable' | 'isWrong' | 'onSubmitEditing'> & {
+type NewPassphraseProps = {
+  description: string;
+  warning: string;
+  /** what is wrong with what was typed; it stands in the warning's place */
+  error: string;
+  placeholder: string;
   passphrase: string;
   confirmation: string;
   onPassphrase(text: string): void;
   onConfirmation(text: string): void;
+  /** what the button says that takes the passphrase */
+  action: string;
+  onSubmit(): void;
+  wayBack: string;
+  onLeave(): void;
+  isBusy?: boolean;
 };
 
 /** A new passphrase, typed twice: Enter leads on to the second field. */
-export function NewPassphrase({
-  placeholder,
-  passphrase,
-  confirmation,
-  onPassphrase,
-  onConfirmation,
-  onSubmitEditing,
-  ...fields
-}: NewPassphraseProps) {
+export function NewPassphrase({ description, warning, error, placeholder, isBusy = false, ...form }: NewPassphraseProps) {
+  const { colors } = useTheme();
   const second = useRef<TextInput>(null);
+  const field = { editable: !isBusy, isWrong: error !== '' };
   return (
     <>
+      <KeySheetHead icon={SHIELD} badge={colors.primary_blue} title="Create Backup Passphrase" description={description} />
+      {/* In one place, or the buttons below would leave a phone's screen. */}
+      <KeySheetWarning key={error} isError={error !== ''}>
+        {error || warning}
+      </KeySheetWarning>
       <PassphraseField
-        {...fields}
+        {...field}
         isFirst
         label="Passphrase"
         placeholder={placeholder}
-        value={passphrase}
-        onChangeText={onPassphrase}
+        value={form.passphrase}
+        onChangeText={form.onPassphrase}
         returnKeyType="next"
         onSubmitEditing={() => second.current?.focus()}
       />
       <PassphraseField
-        {...fields}
+        {...field}
         ref={second}
         label="Confirm Passphrase"
         placeholder="Re-enter passphrase"
-        value={confirmation}
-        onChangeText={onConfirmation}
-        onSubmitEditing={onSubmitEditing}
+        value={form.confirmation}
+        onChangeText={form.onConfirmation}
+        onSubmitEditing={form.onSubmit}
       />
+      <KeySheetButtons {...form} isBusy={isBusy} />
     </>
   );
 }
+
+type ButtonsProps = Pick<NewPassphraseProps, 'action' | 'onSubmit' | 'wayBack' | 'onLeave' | 'isBusy'>;
+
+export const KeySheetButtons = ({ action, onSubmit, wayBack, onLeave, isBusy }: ButtonsProps) => (
+  <ButtonPair>
+    <ActionButton title={wayBack} look="second" onPress={onLeave} disabled={isBusy} style={HALF} />
+    <ActionButton title={action} onPress={onSubmit} disabled={isBusy} style={HALF} />
+  </ButtonPair>
+);
 
 export function KeySheetError({ children }: { children: string }) {
   const { colors } = useTheme();

@@ -1,11 +1,17 @@
 import { useState } from 'react';
-import { ScrollView, StyleSheet, View } from 'react-native';
-import { useScreenSize } from '@/platform/screen/screen-size';
-import { ActionButton } from '@/ui/components/buttons/ActionButton';
-import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
-import { SPACING_8, SPACING_12, SPACING_24, useTheme } from '@/ui/design';
-import { KeySheetError, KeySheetWarning, NewPassphrase, PassphraseField, passphraseError } from './KeySheet';
+import { useTheme } from '@/ui/design';
+import {
+  KeySheet,
+  KeySheetButtons,
+  KeySheetError,
+  KeySheetHead,
+  KeySheetWarning,
+  NewPassphrase,
+  PassphraseField,
+  passphraseError,
+  SHIELD,
+} from './KeySheet';
 
 export type PassphraseMode = 'set' | 'enter';
 type Props = {
@@ -20,22 +26,11 @@ type Props = {
 };
 
 /** Takes a new backup passphrase, typed twice, or the one of a backup. */
-export function PassphraseModal({ visible, mode, ...form }: Props) {
-  const { scaled } = useScreenSize();
-  return (
-    <BottomSheetModal
-      visible={visible}
-      onClose={form.onCancel}
-      headerTitle={mode === 'set' ? 'Create Backup Passphrase' : 'Enter Passphrase'}
-      initialHeight={scaled(mode === 'set' || form.isRetry ? 450 : 400)}
-      enableDynamicSizing={false}
-      enableContentPanningGesture={false}
-      isRenderBackdrop
-    >
-      <PassphraseForm mode={mode} {...form} />
-    </BottomSheetModal>
-  );
-}
+export const PassphraseModal = ({ visible, ...form }: Props) => (
+  <KeySheet visible={visible} height={form.mode === 'set' ? 600 : 480} onClose={form.onCancel}>
+    <PassphraseForm {...form} />
+  </KeySheet>
+);
 
 /** There only while the sheet is up, so that nothing typed outlives it. */
 function PassphraseForm({ mode, note, isRetry = false, onSubmit, onCancel }: Omit<Props, 'visible'>) {
@@ -51,47 +46,50 @@ function PassphraseForm({ mode, note, isRetry = false, onSubmit, onCancel }: Omi
     if (!problem && !mismatch) onSubmit(passphrase);
   };
 
-  const field = { placeholder: 'Enter passphrase', editable: true, isWrong: isRetry || error !== '', onSubmitEditing: submit };
+  const placeholder = 'Enter passphrase';
+  const leave = { wayBack: 'Cancel', onLeave: onCancel };
+  if (mode === 'set')
+    return (
+      <NewPassphrase
+        {...leave}
+        description="All backups are encrypted for security. Create a passphrase to protect your data. You'll need this passphrase to restore on any device."
+        warning="Store this securely - it cannot be recovered if lost."
+        error={error}
+        placeholder={placeholder}
+        passphrase={passphrase}
+        confirmation={confirmation}
+        onPassphrase={setPassphrase}
+        onConfirmation={setConfirmation}
+        action="Save"
+        onSubmit={submit}
+      />
+    );
   return (
-    <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.content}>
-      <QueltResponsiveText Subhead color={colors.text_secondary} style={styles.centred}>
-        {mode === 'set'
-          ? "All backups are encrypted for security. Create a passphrase to protect your data. You'll need this passphrase to restore on any device.\n\n⚠️ Store this securely - it cannot be recovered if lost."
-          : 'Enter your passphrase to decrypt and restore your backup.'}
-      </QueltResponsiveText>
+    <>
+      <KeySheetHead
+        icon={SHIELD}
+        badge={colors.primary_blue}
+        title="Enter Passphrase"
+        description="Enter your passphrase to decrypt and restore your backup."
+      />
       {note && isRetry && <KeySheetWarning isError>{note}</KeySheetWarning>}
       {note && !isRetry && (
-        <QueltResponsiveText Subhead color={colors.text_secondary} style={styles.centred}>
+        <QueltResponsiveText Subhead color={colors.text_secondary} style={{ textAlign: 'center' }}>
           {note}
         </QueltResponsiveText>
       )}
-      {mode === 'set' ? (
-        <NewPassphrase
-          {...field}
-          passphrase={passphrase}
-          confirmation={confirmation}
-          onPassphrase={setPassphrase}
-          onConfirmation={setConfirmation}
-        />
-      ) : (
-        <PassphraseField {...field} isFirst label="Passphrase" value={passphrase} onChangeText={setPassphrase} />
-      )}
+      <PassphraseField
+        isFirst
+        label="Passphrase"
+        placeholder={placeholder}
+        value={passphrase}
+        onChangeText={setPassphrase}
+        editable
+        isWrong={isRetry || error !== ''}
+        onSubmitEditing={submit}
+      />
       <KeySheetError>{error}</KeySheetError>
-      <View style={styles.buttons}>
-        <View style={styles.half}>
-          <ActionButton title="Cancel" look="second" onPress={onCancel} />
-        </View>
-        <View style={styles.half}>
-          <ActionButton title={mode === 'set' ? 'Save' : 'Submit'} onPress={submit} />
-        </View>
-      </View>
-    </ScrollView>
+      <KeySheetButtons {...leave} action="Submit" onSubmit={submit} />
+    </>
   );
 }
-
-const styles = StyleSheet.create({
-  content: { padding: SPACING_24, paddingTop: SPACING_8, gap: SPACING_12 },
-  centred: { textAlign: 'center' },
-  buttons: { flexDirection: 'row', gap: SPACING_12 },
-  half: { flex: 1 },
-});

@@ -8,13 +8,13 @@ import { isGuest } from '@/chat/user-data';
 import { features } from '@/platform/basics/features';
 import { alerts } from '@/platform/system/alerts';
 import { ActionButton } from '@/ui/components/buttons/ActionButton';
+import { ButtonPair, HALF } from '@/ui/components/buttons/ButtonPair';
 import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
 import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
 import { ProfileCard } from '@/ui/components/rows/ProfileCard';
 import { RowSwitch } from '@/ui/components/rows/RowSwitch';
-import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
-import { useAppTheme } from '@/ui/design/theme/app-theme';
+import { QueltText, useTheme } from '@/ui/design';
 import { BackupProgressModal } from './BackupProgressModal';
 import { BackupSelectionModal } from './BackupSelectionModal';
 import { askToExport, askToImport } from './local-backup-questions';
@@ -47,7 +47,7 @@ const askToChange = (change: () => void) =>
 
 /** Everything about copies of the message history: in the cloud, and as a file. */
 export function StorageDataScreen() {
-  const { colors: appColors } = useAppTheme();
+  const { colors } = useTheme();
   const { enabled, frequency, lastBackupAt, lastBackupSize, passphraseConfigured, setEnabled } = useBackupSettingsStore();
   const { userData } = useGlobalState();
   const data = useStorageData();
@@ -55,9 +55,9 @@ export function StorageDataScreen() {
 
   return (
     <>
-      <ScreenFrame title="Storage and Data" isList scrolls>
+      <ScreenFrame title="Storage and Data" scrolls>
         {features.cloudBackup && !isGuest(userData) && (
-          <ProfileCard caption={`Cloud Backup (${provider})`}>
+          <ProfileCard heading={`Cloud Backup (${provider})`}>
             <ConversationBaseButton
               role="switch"
               aria-label="Auto Backup"
@@ -80,9 +80,9 @@ export function StorageDataScreen() {
               </ConversationBaseButton>
             )}
             {passphraseConfigured && (
-              <QueltResponsiveText Callout color={appColors.figure_secondary} style={styles.line}>
+              <QueltText FootnoteRegular color={colors.figure_secondary} style={styles.line}>
                 🔒 All backups are encrypted and can be restored on any device
-              </QueltResponsiveText>
+              </QueltText>
             )}
             {lastBackupAt !== null && (
               <View style={styles.line}>
@@ -91,17 +91,17 @@ export function StorageDataScreen() {
               </View>
             )}
             <View style={styles.buttons}>
-              <View style={styles.row}>
-                <ActionButton title="Back Up Now" onPress={data.backUpNow} style={styles.half} />
-                <ActionButton title="Restore from Cloud" look="outlined" onPress={data.restoreFromCloud} style={styles.half} />
-              </View>
+              <ButtonPair>
+                <ActionButton title="Back Up Now" onPress={data.backUpNow} style={HALF} />
+                <ActionButton title="Restore from Cloud" look="outlined" onPress={data.restoreFromCloud} style={HALF} />
+              </ButtonPair>
               {passphraseConfigured && (
                 <ActionButton title="Change Passphrase" look="outlined" onPress={() => askToChange(data.askForPassphrase)} />
               )}
             </View>
           </ProfileCard>
         )}
-        <ProfileCard caption="Local Backup">
+        <ProfileCard heading="Local Backup">
           <FileRow name="Export backup" onPress={() => askToExport(data.exportFile)} />
           <FileRow name="Import backup" onPress={() => askToImport(data.importFile)} />
         </ProfileCard>
@@ -114,35 +114,30 @@ export function StorageDataScreen() {
 }
 
 function Named({ name, note }: { name: string; note: string }) {
-  const { colors: appColors } = useAppTheme();
+  const { colors } = useTheme();
   return (
     <>
-      <QueltResponsiveText Headline color={appColors.figure_gray}>
-        {name}
-      </QueltResponsiveText>
-      <QueltResponsiveText Callout color={appColors.figure_secondary}>
+      <QueltText BodyRegular>{name}</QueltText>
+      <QueltText FootnoteRegular color={colors.figure_secondary}>
         {note}
-      </QueltResponsiveText>
+      </QueltText>
     </>
   );
 }
 
 function Pair({ name, value }: { name: string; value: string }) {
-  const { colors: appColors } = useAppTheme();
+  const { colors } = useTheme();
   return (
     <View style={styles.pair}>
-      <QueltResponsiveText Callout color={appColors.figure_secondary}>
+      <QueltText SubheadRegular color={colors.figure_secondary}>
         {name}
-      </QueltResponsiveText>
-      <QueltResponsiveText Callout color={appColors.figure_gray}>
-        {value}
-      </QueltResponsiveText>
+      </QueltText>
+      <QueltText SubheadRegular>{value}</QueltText>
     </View>
   );
 }
 
 function FileRow({ name, onPress }: { name: string; onPress: () => void }) {
-  const { colors: appColors } = useAppTheme();
   return (
     <ConversationBaseButton
       role="button"
@@ -150,9 +145,7 @@ function FileRow({ name, onPress }: { name: string; onPress: () => void }) {
       leftContent={<AppIconComponent name="storage" size={24} />}
       rightContent={<AppIconComponent name="rightArrow" size={20} />}
     >
-      <QueltResponsiveText Headline color={appColors.figure_gray}>
-        {name}
-      </QueltResponsiveText>
+      <QueltText BodyRegular>{name}</QueltText>
     </ConversationBaseButton>
   );
 }
@@ -161,6 +154,4 @@ const styles = StyleSheet.create({
   line: { paddingVertical: 12, gap: 4 },
   pair: { flexDirection: 'row', justifyContent: 'space-between', gap: 16 },
   buttons: { paddingVertical: 12, gap: 12 },
-  row: { flexDirection: 'row', gap: 12 },
-  half: { flex: 1 },
 });

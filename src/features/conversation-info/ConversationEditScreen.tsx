@@ -6,8 +6,8 @@ import { hasAdminRole } from '@/chat/roles';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
-import { SettingsCard, SwitchRow } from '@/ui/components/rows/SettingsCard';
-import { GLYPHS, QueltText, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { RowDisc, SettingsCard, SwitchRow } from '@/ui/components/rows/SettingsCard';
+import { SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { useChangeConversation } from './use-change-conversation';
 import { WithConversation } from './WithConversation';
 
@@ -50,11 +50,7 @@ function Form({ conversation, own }: { conversation: ChatConversation; own: Chat
       <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={[styles.page, { paddingBottom: bottom + SPACING_24 }]}>
         <SettingsCard title={isGroup ? 'Group Info' : 'Conversation Info'}>
           <View style={styles.row}>
-            <View style={[styles.disc, { backgroundColor: colors.fills_primary }]}>
-              <QueltText BodyRegular aria-hidden color={colors.figure_gray}>
-                {GLYPHS['person-2-fill'].char}
-              </QueltText>
-            </View>
+            <RowDisc glyph="person-2-fill" />
             <TextInput
               aria-label={isGroup ? 'Group name' : 'Conversation name'}
               placeholder={isGroup ? 'Group name' : 'Conversation name'}
@@ -96,7 +92,6 @@ function Form({ conversation, own }: { conversation: ChatConversation; own: Chat
 const styles = StyleSheet.create({
   page: { ...COLUMN, gap: SPACING_24, padding: SPACING_16 },
   row: { flexDirection: 'row', alignItems: 'center', gap: SPACING_12, paddingHorizontal: SPACING_16, paddingVertical: SPACING_12 },
-  disc: { width: 40, height: 40, borderRadius: 20, alignItems: 'center', justifyContent: 'center' },
   field: { flex: 1, minWidth: 0, minHeight: 40, fontFamily: 'Quelt-Regular', fontSize: 17, outlineStyle: 'solid', outlineWidth: 0 },
   lines: { minHeight: 72, textAlignVertical: 'top' },
 });

@@ -1,7 +1,8 @@
 import { StyleSheet, View } from 'react-native';
 import { mayInGroup } from '@/chat/group-rights';
 import { ActionRow } from '@/ui/components/rows/ActionRow';
-import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
+import { CardHeading } from '@/ui/components/rows/CardHeading';
+import { SPACING_8 } from '@/ui/design';
 import { useConversationInfoContext } from './conversation-info-context';
 import { SharedGroupRow } from './SharedGroupsModal';
 import type { SharedGroupEntry } from './shared-groups';
@@ -19,7 +20,6 @@ type Props = {
 
 /** More people and other groups; in a group what may be done with it. */
 export function GroupAndMemberActions({ conversationName, sharedGroups, onSharedGroupPress, ...actions }: Props) {
-  const { colors } = useTheme();
   const { conversation, currentUserId } = useConversationInfoContext();
   if (conversation.type === 'group') {
     const own = conversation.participants?.find(({ userId }) => userId === currentUserId);
@@ -39,11 +39,7 @@ export function GroupAndMemberActions({ conversationName, sharedGroups, onShared
   const count = sharedGroups.length;
   return (
     <View style={styles.part}>
-      {count > 0 && (
-        <QueltText SubheadEmphasized role="heading" color={colors.figure_secondary} style={styles.heading}>
-          {`We share ${count} ${count === 1 ? 'group' : 'groups'}!`}
-        </QueltText>
-      )}
+      {count > 0 && <CardHeading>{`We share ${count} ${count === 1 ? 'group' : 'groups'}!`}</CardHeading>}
       <View style={styles.rows}>
         <ActionRow
           index={count ? 0 : undefined}
@@ -61,7 +57,6 @@ export function GroupAndMemberActions({ conversationName, sharedGroups, onShared
 
 const styles = StyleSheet.create({
   part: { gap: SPACING_8 },
-  heading: { paddingHorizontal: SPACING_16 },
   rows: { gap: 1 },
   indent: { width: 40 },
 });

@@ -7,6 +7,7 @@ import { COLUMN } from '@/platform/screen/screen-size';
 import { SearchBox } from '@/ui/components/fields/SearchBox';
 import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { RowGuard } from '@/ui/components/rows/RowGuard';
+import { Blank } from '@/ui/components/waiting/Blank';
 import { LoaderAnimation } from '@/ui/components/waiting/LoaderAnimation';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 import { ConversationRow } from './ConversationRow';
@@ -90,11 +91,11 @@ export function ArchivedConversationsScreen() {
             showsVerticalScrollIndicator={false}
             contentContainerStyle={[styles.content, { paddingBottom: bottom }]}
             ListEmptyComponent={
-              <View style={styles.middle}>
-                <QueltText BodyRegular role="status" color={colors.figure_secondary}>
-                  No archived conversations
-                </QueltText>
-              </View>
+              <Blank
+                glyph="archive-fill"
+                title="No archived conversations"
+                text={isSearchActive ? `None of them matches “${text.trim()}”.` : 'Those that you archive are kept here, out of the way.'}
+              />
             }
           />
         </View>

@@ -201,7 +201,7 @@ function Bar({ title, children }: { title: string; children?: ReactNode }) {
   return (
     <View style={[styles.bar, { paddingTop: top + SPACING_8, backgroundColor: colors.fill_primary }]}>
       <Touchable aria-label="Back" hitSlop={20} onPress={goBack}>
-        <QueltText Title2_Regular color={colors.primary_accent_blue}>
+        <QueltText Title2_Regular color={colors.labels_primary}>
           {GLYPHS['chevron-left-strong'].char}
         </QueltText>
       </Touchable>

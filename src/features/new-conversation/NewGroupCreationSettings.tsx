@@ -4,6 +4,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { ROUTES } from '@/navigation/routes';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { AutoDeleteSetting } from '@/ui/components/rows/AutoDeleteSetting';
+import { CardHeading } from '@/ui/components/rows/CardHeading';
 import { RowEnd, SettingsCard, SettingsRow } from '@/ui/components/rows/SettingsCard';
 import { GLYPHS, QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { MOST_MEMBERS } from './picker-rules';
@@ -41,9 +42,7 @@ export function NewGroupCreationSettings() {
         </AutoDeleteSetting>
         <SettingsRow label="Group Settings" end={<RowEnd />} onPress={() => navigation.navigate(ROUTES.GROUP_PERMISSIONS_SCREEN)} />
       </SettingsCard>
-      <QueltText FootnoteRegular role="heading" color={colors.figure_secondary} style={styles.heading}>
-        {`Members ${selected.length} of ${MOST_MEMBERS}`}
-      </QueltText>
+      <CardHeading>{`Members ${selected.length} of ${MOST_MEMBERS}`}</CardHeading>
       <View style={styles.members}>
         {selected.map((user) => (
           <SelectedMemberChip key={user.id} user={user} onRemove={deselect} />
@@ -58,6 +57,5 @@ const styles = StyleSheet.create({
   name: { flexDirection: 'row', alignItems: 'center', gap: SPACING_12, borderRadius: 16, padding: SPACING_12 },
   picture: { width: 48, height: 48, borderRadius: 24, alignItems: 'center', justifyContent: 'center' },
   field: { flex: 1, minWidth: 0, minHeight: 44, fontFamily: 'Quelt-Regular', fontSize: 16, outlineStyle: 'solid', outlineWidth: 0 },
-  heading: { textTransform: 'uppercase', paddingHorizontal: SPACING_16, marginTop: SPACING_8 },
   members: { flexDirection: 'row', flexWrap: 'wrap', gap: SPACING_8 },
 });

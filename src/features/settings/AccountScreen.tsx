@@ -17,7 +17,7 @@ export function AccountScreen() {
     ['Phone', userData.phone || 'Not set'],
   ];
   return (
-    <ScreenFrame title="Account" isList scrolls>
+    <ScreenFrame title="Account" scrolls>
       <ProfileCard caption="Account Information">
         {rows.map(([label, value]) => (
           <View key={label} style={styles.row}>

@@ -1,15 +1,14 @@
 import { useNavigation } from '@react-navigation/native';
 import { useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { StyleSheet } from 'react-native';
 import { useGlobalState } from '@/api/session/global-state';
 import { formatDateFromUnix } from '@/chat/formats';
-import { getInitials } from '@/chat/people-names';
 import { ROUTES } from '@/navigation/routes';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { IconButton } from '@/ui/components/icons/IconButton';
-import { Avatar } from '@/ui/components/pictures/Avatar';
 import { cornersOf } from '@/ui/components/rows/CircleCard';
 import { CardView, GLYPHS, ListCard, QueltText, QueltTextInput, useTheme } from '@/ui/design';
+import { Banner } from './Banner';
 import { NotKeptNote, SettingsFrame, SettingsSection } from './SettingsFrame';
 
 /** Names and birthday as the screen has them while it is open; nothing is kept. */
@@ -20,27 +19,21 @@ export function EditProfileScreen() {
   const navigation = useNavigation();
   const [firstName, setFirstName] = useState(userData.firstName || '');
   const [lastName, setLastName] = useState(userData.lastName || '');
-  const initials = getInitials(userData.firstName) + getInitials(userData.lastName);
   const clear = GLYPHS['xmark-circle-fill'].char;
   return (
     <SettingsFrame title="Edit Profile" action={{ label: 'Done', onPress: goBack }}>
       <NotKeptNote />
-      <View>
-        <View style={[styles.banner, { backgroundColor: colors.primary_accent_blue || colors.primary_blue }]}>
-          <IconButton
-            aria-label="Choose a banner"
-            onPress={() => navigation.navigate(ROUTES.PROFILE_BANNER_SCREEN)}
-            style={[styles.edit, { backgroundColor: 'rgba(255, 255, 255, 0.3)' }]}
-          >
-            <QueltText BodyEmphasized color={colors.white}>
-              {GLYPHS['edit-fill'].char}
-            </QueltText>
-          </IconButton>
-        </View>
-        <View style={[styles.ring, { borderColor: colors.white, backgroundColor: colors.gray_4 }]}>
-          <Avatar size={96} profilePicture={userData.profilePicture} initial={initials} backgroundColor={colors.gray_4} isBorderless />
-        </View>
-      </View>
+      <Banner color={colors.primary_accent_blue} height={147}>
+        <IconButton
+          aria-label="Choose a banner"
+          onPress={() => navigation.navigate(ROUTES.PROFILE_BANNER_SCREEN)}
+          style={[styles.edit, { backgroundColor: 'rgba(255, 255, 255, 0.3)' }]}
+        >
+          <QueltText BodyEmphasized color={colors.white}>
+            {GLYPHS['edit-fill'].char}
+          </QueltText>
+        </IconButton>
+      </Banner>
       <CardView>
         <QueltTextInput
           label="First Name"
@@ -77,7 +70,5 @@ export function EditProfileScreen() {
 }
 
 const styles = StyleSheet.create({
-  banner: { height: 147, borderRadius: 16 },
   edit: { position: 'absolute', right: 18, bottom: 12, width: 48, height: 48 },
-  ring: { alignSelf: 'center', marginTop: -50, borderWidth: 4, borderRadius: 52 },
 });

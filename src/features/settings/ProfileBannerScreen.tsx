@@ -1,8 +1,11 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useGlobalState } from '@/api/session/global-state';
+import { fullName } from '@/chat/people-names';
 import { Touchable } from '@/platform/screen/touchable';
+import { CardHeading } from '@/ui/components/rows/CardHeading';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
+import { Banner } from './Banner';
 import { NotKeptNote, SettingsFrame } from './SettingsFrame';
 
 const COLORS = ['#0A84FF', '#5E5CE6', '#FF375F', '#FF9500', '#32D74B', '#FFD60A', '#64D2FF', '#BF5AF2', '#FF453A', '#30D158'];
@@ -10,7 +13,7 @@ const APPLIED_AFTER_MS = 500;
 
 export function ProfileBannerScreen() {
   const { colors } = useTheme();
-  const { setUserData } = useGlobalState();
+  const { userData, setUserData } = useGlobalState();
   const [chosen, choose] = useState(COLORS[0]);
 
   // Applied also when the screen is left at once.
@@ -21,11 +24,14 @@ export function ProfileBannerScreen() {
   return (
     <SettingsFrame title="Profile Banner">
       <NotKeptNote />
-      <View style={[styles.preview, { backgroundColor: chosen }]} />
-      <View style={{ gap: 8 }}>
-        <QueltText role="heading" SubheadEmphasized color={colors.labels_secondary} style={{ paddingHorizontal: 16 }}>
-          Pick from collection
+      <View style={styles.preview}>
+        <Banner color={chosen} height={200} />
+        <QueltText Title2_Emphasized numberOfLines={2} style={styles.name}>
+          {fullName(userData) || userData.alias}
         </QueltText>
+      </View>
+      <View style={{ gap: 8 }}>
+        <CardHeading>Pick from collection</CardHeading>
         <View role="radiogroup" style={styles.tiles}>
           {COLORS.map((color, at) => (
             <Touchable
@@ -55,7 +61,8 @@ export function ProfileBannerScreen() {
 }
 
 const styles = StyleSheet.create({
-  preview: { height: 200, borderRadius: 16 },
+  preview: { gap: 8 },
+  name: { textAlign: 'center' },
   tiles: { flexDirection: 'row', flexWrap: 'wrap', gap: 8 },
   tile: { flexBasis: '45%', flexGrow: 1, aspectRatio: 2.27, borderRadius: 8 },
   badge: {

@@ -1,6 +1,7 @@
 import type { ComponentProps, ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
+import { CardHeading } from '@/ui/components/rows/CardHeading';
 import { CircleCard } from '@/ui/components/rows/CircleCard';
 import { GLYPHS, QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 
@@ -14,11 +15,7 @@ export function SettingsSection({ heading, footnote, children }: { heading?: str
   const { colors } = useTheme();
   return (
     <View style={styles.section}>
-      {heading && (
-        <QueltText role="heading" SubheadEmphasized color={colors.labels_secondary} style={styles.inset}>
-          {heading}
-        </QueltText>
-      )}
+      {heading && <CardHeading>{heading}</CardHeading>}
       <CircleCard type="settings">{children}</CircleCard>
       {footnote && (
         <QueltText FootnoteRegular color={colors.labels_secondary} style={styles.inset}>

@@ -21,7 +21,7 @@ export function StatusScreen() {
   const [isOpen, setOpen] = useState(false);
   const close = () => setOpen(false);
   return (
-    <ScreenFrame title="Status Message" isList scrolls>
+    <ScreenFrame title="Status Message" scrolls>
       <NotKeptNote />
       <ProfileCard caption="Custom Status message">
         <TextInput

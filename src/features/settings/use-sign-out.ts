@@ -80,6 +80,7 @@ export function useSignOut() {
     question: losses,
     action: 'Logout',
     verb: 'log out',
+    isDestructive: true,
     end: signOut,
   });
   return { handleLogout: ask, isSending };

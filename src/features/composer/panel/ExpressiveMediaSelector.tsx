@@ -12,6 +12,7 @@ import { COLUMN } from '@/platform/screen/screen-size';
 import { Touchable } from '@/platform/screen/touchable';
 import { getDefaultKeyboardHeight, useKeyboardHeight } from '@/ui/components/fields/keyboard-height';
 import { releaseSpeed } from '@/ui/components/overlay/release-speed';
+import { useIsCentred } from '@/ui/components/overlay/sheet-place';
 import { useDragGuard } from '@/ui/components/overlay/use-drag-guard';
 import { later } from '@/ui/components/waiting/later';
 import { QueltText, SPACING_4, SPACING_8, SPACING_12, SPACING_24, useTheme } from '@/ui/design';
@@ -41,6 +42,7 @@ export function ExpressiveMediaSelector({ refreshKey = 0, hasGifs = true, ...pro
   const { onSelectEmoji, onSelectGif, onDeleteCharacter, onDismiss } = props;
   const { colors } = useTheme();
   const { bottom } = useSafeAreaInsets();
+  const isCentred = useIsCentred();
   const expanded = useWindowDimensions().height * 0.75;
   const base = useKeyboardHeight() || getDefaultKeyboardHeight();
   const [tab, setTab] = useState('Emoji');
@@ -70,6 +72,7 @@ export function ExpressiveMediaSelector({ refreshKey = 0, hasGifs = true, ...pro
     onSelectGif(gif);
   };
   const drag = Gesture.Pan()
+    .enabled(!isCentred)
     .onStart(() => {
       start.set(height.get());
       scheduleOnRN(began);
@@ -95,7 +98,7 @@ export function ExpressiveMediaSelector({ refreshKey = 0, hasGifs = true, ...pro
       >
         <GestureDetector gesture={drag}>
           <View ref={box} style={styles.head}>
-            <View style={[styles.handle, { backgroundColor: colors.figure_tertiary }]} />
+            <View style={[styles.handle, !isCentred && { backgroundColor: colors.figure_tertiary }]} />
           </View>
         </GestureDetector>
         <View ref={tabs} role="tablist" style={[styles.tabs, { backgroundColor: colors.fill_tertiary }]}>

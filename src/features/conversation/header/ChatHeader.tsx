@@ -45,7 +45,7 @@ export const ChatHeader = memo(function ChatHeader({ conversation, title: givenT
       style={[styles.header, { paddingTop: top + 8, backgroundColor: colors.fill_primary, borderBottomColor: colors.border_secondary }]}
     >
       <Touchable aria-label="Back" hitSlop={20} onPress={goBack}>
-        <QueltText Title2_Regular color={colors.primary_accent_blue}>
+        <QueltText Title2_Regular color={colors.labels_primary}>
           {GLYPHS['chevron-left-strong'].char}
         </QueltText>
       </Touchable>

@@ -4,13 +4,15 @@ import { clock } from '@/platform/basics/clock';
 import type { PresenceEntry } from '@/realtime/conversations/presence';
 
 const timeOfDay = { hour: 'numeric', minute: 'numeric' } as const;
+/** Written as beside the messages. */
+const inCapitals = (time: string) => time.replace(/[ap]m$/, (half) => half.toUpperCase());
 
 function lastSeen(at: Date | string | null | undefined): string {
   const seen = new Date(at ?? Number.NaN);
   if (Number.isNaN(seen.getTime())) return '';
   if (seen.toDateString() === new Date(clock.now()).toDateString())
-    return `Last seen today, ${seen.toLocaleTimeString('en-in', timeOfDay)}`;
-  return `Last seen ${seen.toLocaleString('en-in', { weekday: 'short', ...timeOfDay })}`;
+    return `Last seen today, ${inCapitals(seen.toLocaleTimeString('en-in', timeOfDay))}`;
+  return `Last seen ${inCapitals(seen.toLocaleString('en-in', { weekday: 'short', ...timeOfDay }))}`;
 }
 
 /** What stands under a conversation's name: how the other one is, or who is in it. */

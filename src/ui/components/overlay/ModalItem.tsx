@@ -4,6 +4,7 @@ import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTim
 import { Touchable } from '@/platform/screen/touchable';
 import { QueltText, type ThemeColorTokens, useTheme } from '@/ui/design';
 import type { OverlayAction, OverlayOptions } from './overlay-options';
+import { useSheetPlace } from './sheet-place';
 import { useDialog } from './use-dialog';
 import { useExit } from './use-exit';
 
@@ -34,6 +35,7 @@ export function ModalItem({ modal, isTopmost, onHide, wayOut }: Props) {
   const opacity = useSharedValue(0);
   const scale = useSharedValue(0.8);
   const exit = useExit(onHide);
+  const place = useSheetPlace();
 
   useEffect(() => {
     opacity.set(withTiming(1, { duration: 300, easing: Easing.out(Easing.cubic) }));
@@ -52,14 +54,14 @@ export function ModalItem({ modal, isTopmost, onHide, wayOut }: Props) {
   // A long text scrolls above the buttons. In a very low window, as in a page zoomed to 400 %, text and buttons scroll together.
   const isLow = height < LOW;
   const [Frame, Words] = isLow ? [ScrollView, View] : [Fragment, ScrollView];
-  // A dark shadow would not set a dark card off against a dark screen.
-  const glow = colorScheme === 'dark' ? 'rgba(255, 255, 255, 0.25)' : 'rgba(0, 0, 0, 0.25)';
+  // A shadow doesn't set a dark card off against a dark screen.
+  const edge = colorScheme === 'dark' ? { borderWidth: 1, borderColor: colors.separator_opaque } : styles.shadow;
 
   const fade = useAnimatedStyle(() => ({ opacity: opacity.get() }), [opacity]);
   const grow = useAnimatedStyle(() => ({ transform: [{ scale: scale.get() }] }), [scale]);
 
   return (
-    <Animated.View ref={box} role="alertdialog" aria-modal aria-label={title || message} style={[styles.layer, fade]}>
+    <Animated.View ref={box} role="alertdialog" aria-modal aria-label={title || message} style={[styles.layer, place, fade]}>
       <Pressable
         accessible={false}
         tabIndex={-1}
@@ -73,8 +75,8 @@ export function ModalItem({ modal, isTopmost, onHide, wayOut }: Props) {
             maxWidth: Math.min(width - 64, 420),
             maxHeight: isLow ? height - 32 : height - 96,
             backgroundColor: colors.fill_primary,
-            boxShadow: `0 4px 8px ${glow}`,
           },
+          edge,
           grow,
         ]}
       >
@@ -123,6 +125,7 @@ export function ModalItem({ modal, isTopmost, onHide, wayOut }: Props) {
 const styles = StyleSheet.create({
   layer: { position: 'absolute', inset: 0, zIndex: 10001, alignItems: 'center', justifyContent: 'center' },
   card: { minWidth: 240, padding: 24, borderRadius: 16 },
+  shadow: { boxShadow: '0 4px 8px rgba(0, 0, 0, 0.25)' },
   text: { textAlign: 'center' },
   message: { flexGrow: 0, flexShrink: 1, marginBottom: 24 },
   buttons: { flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'center', gap: 12 },

@@ -3,12 +3,21 @@ import { StyleSheet, View } from 'react-native';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { BorderedListCard } from './BorderedListCard';
+import { CardHeading } from './CardHeading';
 
-/** A caption over a card of rows. */
-export function ProfileCard({ caption, children }: { caption?: string; children: ReactNode }) {
+type Props = {
+  heading?: string;
+  /** larger, for a card that has the screen to itself */
+  caption?: string;
+  children: ReactNode;
+};
+
+/** Rows within an edge, with what they are called above them. */
+export function ProfileCard({ heading, caption, children }: Props) {
   const { colors: appColors } = useAppTheme();
   return (
     <View style={{ gap: 8 }}>
+      {heading && <CardHeading>{heading}</CardHeading>}
       {caption && (
         <MivraText Body role="heading" color={appColors.figure_secondary} style={styles.inset}>
           {caption}

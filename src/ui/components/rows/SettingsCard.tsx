@@ -2,20 +2,17 @@ import { Children, type ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { GLYPHS, type GlyphName, QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { Separator } from '@/ui/design/components/Separator';
+import { CardHeading } from './CardHeading';
 import { ConversationBaseButton } from './ConversationBaseButton';
 import { RowSwitch } from './RowSwitch';
 
-/** A group of rows under a title in capitals. */
+/** A group of rows under its title. */
 export function SettingsCard({ title, note, children }: { title?: string; note?: string; children: ReactNode }) {
   const { colors } = useTheme();
   const rows = Children.toArray(children);
   return (
     <View style={styles.group}>
-      {title && (
-        <QueltText FootnoteRegular role="heading" color={colors.figure_secondary} style={[styles.beside, styles.capitals]}>
-          {title}
-        </QueltText>
-      )}
+      {title && <CardHeading>{title}</CardHeading>}
       <View style={[styles.card, { backgroundColor: colors.background_grouped_secondary }]}>
         {rows.map((row, at) => (
           <View key={at}>
@@ -25,10 +22,22 @@ export function SettingsCard({ title, note, children }: { title?: string; note?:
         ))}
       </View>
       {note && (
-        <QueltText FootnoteRegular color={colors.figure_secondary} style={styles.beside}>
+        <QueltText FootnoteRegular color={colors.labels_secondary} style={styles.beside}>
           {note}
         </QueltText>
       )}
+    </View>
+  );
+}
+
+/** The sign at the beginning of a row. */
+export function RowDisc({ glyph }: { glyph: GlyphName }) {
+  const { colors } = useTheme();
+  return (
+    <View style={[styles.disc, { backgroundColor: colors.fills_primary }]}>
+      <QueltText BodyRegular aria-hidden color={colors.figure_gray}>
+        {GLYPHS[glyph].char}
+      </QueltText>
     </View>
   );
 }
@@ -55,16 +64,7 @@ export function SettingsRow({ label, text, glyph, start, role = 'button', isOn, 
       aria-label={role === 'button' ? undefined : label}
       aria-checked={role === 'button' ? undefined : isOn}
       onPress={onPress}
-      leftContent={
-        start ??
-        (glyph && (
-          <View style={[styles.disc, { backgroundColor: colors.fills_primary }]}>
-            <QueltText BodyRegular aria-hidden color={colors.figure_gray}>
-              {GLYPHS[glyph].char}
-            </QueltText>
-          </View>
-        ))
-      }
+      leftContent={start ?? (glyph && <RowDisc glyph={glyph} />)}
       rightContent={end}
       style={styles.row}
     >
@@ -105,7 +105,6 @@ export function RowEnd({ value }: { value?: string }) {
 const styles = StyleSheet.create({
   group: { gap: SPACING_8 },
   beside: { paddingHorizontal: SPACING_16 },
-  capitals: { textTransform: 'uppercase' },
   card: { borderRadius: 16, overflow: 'hidden' },
   line: { marginLeft: SPACING_16 },
   row: { paddingHorizontal: SPACING_16, paddingVertical: SPACING_12, minHeight: 56, gap: SPACING_12 },
