@@ -6,6 +6,7 @@ import { create } from 'zustand';
 import { HomeScreen } from '@/features/home/HomeScreen';
 import { ProfileScreen } from '@/features/settings/ProfileScreen';
 import { tabsName } from '@/navigation/tabs-name';
+import { useIsLow } from '@/platform/screen/screen-size';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
 import { useSeparator } from '@/ui/design/theme/separator';
 
@@ -33,6 +34,7 @@ function Noted({ home, tab, children }: LayoutProps) {
 export const BottomTabNavigator = memo(function BottomTabNavigator() {
   const { colors } = useTheme();
   const line = useSeparator();
+  const isLow = useIsLow();
   const { key: home } = useRoute();
   const [initialTab] = useState(() => {
     const last = useChosenTab.getState();
@@ -51,12 +53,12 @@ export const BottomTabNavigator = memo(function BottomTabNavigator() {
         headerShown: false,
         sceneStyle: isChosen(route, navigation.getState()) ? undefined : UNSEEN,
         tabBarHideOnKeyboard: true,
-        tabBarLabelPosition: 'below-icon',
+        tabBarLabelPosition: isLow ? 'beside-icon' : 'below-icon',
         tabBarActiveTintColor: colors.blue,
         tabBarInactiveTintColor: colors.tab_unselected,
-        tabBarItemStyle: { paddingTop: Platform.OS === 'ios' ? 4 : 8, borderRadius: 12 },
+        tabBarItemStyle: { paddingTop: isLow ? 0 : Platform.OS === 'ios' ? 4 : 8, borderRadius: 12 },
         tabBarStyle: {
-          height: Platform.OS === 'ios' ? 93 : 70,
+          height: isLow ? 40 : Platform.OS === 'ios' ? 93 : 70,
           backgroundColor: colors.surface_elevated,
           borderTopColor: line.color,
           borderTopWidth: line.width,

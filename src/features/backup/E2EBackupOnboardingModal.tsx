@@ -57,7 +57,7 @@ function OnboardingForm({ kept, onComplete, onSkip, isLoading = false }: Omit<Pr
             </QueltResponsiveText>
           </View>
         ))}
-        <ActionButton title="Set Up Backup" onPress={() => change({ step: 'passphrase' })} />
+        <ActionButton title="Set Up Backup" onPress={() => change({ step: 'passphrase' })} style={styles.begin} />
         <ActionButton title="Skip for now" onPress={onSkip} look="plain" />
       </>
     );
@@ -81,4 +81,7 @@ function OnboardingForm({ kept, onComplete, onSkip, isLoading = false }: Omit<Pr
   );
 }
 
-const styles = StyleSheet.create({ promise: { flexDirection: 'row', alignItems: 'center', gap: SPACING_8 } });
+const styles = StyleSheet.create({
+  promise: { flexDirection: 'row', alignItems: 'center', gap: SPACING_8 },
+  begin: { marginTop: SPACING_8 },
+});

@@ -23,6 +23,7 @@ import { mentionByName } from './mentions/mention-text';
 import type { ComposerTextInputHandle } from './message-composer-context';
 import { saveEmojisFromText } from './panel/recent-emojis';
 import type { AttachmentSource } from './parts/pick-attachments';
+import { RecordingBar } from './parts/RecordingBar';
 import { useAudioRecording } from './parts/use-audio-recording';
 import { useMessageComposer } from './use-message-composer';
 import { useTypingSignal } from './use-typing-signal';
@@ -60,9 +61,16 @@ const ExpressiveMediaSelector = later(() => import('./panel/ExpressiveMediaSelec
 export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSend, onLayout, onEmojiPickerChange, ref }: Props) {
   const composer = useMessageComposer({ conversation, autoSaveDrafts: false });
   const typing = useTypingSignal();
+  /** The note that is being recorded was sent before it was heard. */
+  const leavesAtOnce = useRef(false);
   const voice = useAudioRecording({
     composerKey: composer.composerKey,
-    onRecordingComplete: (note) => composer.addMedia([voiceAttachment(note)]),
+    onRecordingComplete(note) {
+      composer.addMedia([voiceAttachment(note)]);
+      const { composerKey } = composer;
+      // Once the note is drawn. Whoever has gone elsewhere meanwhile finds it where they left it.
+      if (leavesAtOnce.current) setTimeout(() => latest.current.composerKey === composerKey && latest.current.send());
+    },
   });
   /** grows whenever emojis were sent */
   const [refreshKey, setRefreshKey] = useState(0);
@@ -87,6 +95,15 @@ export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSen
     if (composer.text.trim()) void saveEmojisFromText(composer.text).then(() => setRefreshKey((key) => key + 1));
     sendMessage({ gif }).catch((failure) => log.error(gif ? 'Failed to send GIF message:' : 'Failed to send message:', failure));
     onSend?.();
+  };
+
+  const latest = useRef({ composerKey: composer.composerKey, send });
+  latest.current = { composerKey: composer.composerKey, send };
+  const sendRecording = () => {
+    leavesAtOnce.current = true;
+    void voice.finishRecording().finally(() => {
+      leavesAtOnce.current = false;
+    });
   };
 
   // Voice and "Send" share one place, since only one of them is ever wanted.
@@ -159,7 +176,13 @@ export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSen
         <MessageComposer.ReplyPreview />
         <MessageComposer.MediaAttachments />
         {mayEmbed && <MessageComposer.LinkPreviews />}
-        {voice.isRecording && <MessageComposer.RecordingTimer duration={voice.recordingDuration} />}
+        {voice.isRecording && (
+          <RecordingBar
+            duration={voice.recordingDuration}
+            loudness={voice.loudness}
+            onDiscard={() => void voice.cancelRecording().catch((failure) => log.error('Failed to discard the recording:', failure))}
+          />
+        )}
         <Animated.View style={[styles.row, edge]}>
           {!editContext && <MessageComposer.AddMediaButton sources={sources} onMediaSelected={composer.addPicked} style={styles.send} />}
           <View style={styles.field}>
@@ -178,7 +201,10 @@ export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSen
           {editContext ? (
             <MessageComposer.EditButton onEdit={() => send()} style={styles.send} />
           ) : wantsVoice ? (
-            <MessageComposer.AudioButton isRecording={voice.isRecording} onPress={voice.handlePress} style={styles.send} />
+            <>
+              <MessageComposer.AudioButton isRecording={voice.isRecording} onPress={voice.handlePress} style={styles.send} />
+              {voice.isRecording && <MessageComposer.SendButton disabled={false} onSend={sendRecording} style={styles.send} />}
+            </>
           ) : (
             <MessageComposer.SendButton onSend={pressSend} style={styles.send} />
           )}

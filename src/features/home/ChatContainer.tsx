@@ -8,7 +8,7 @@ import { ROUTES } from '@/navigation/routes';
 import { events } from '@/platform/basics/events';
 import { useListKeys } from '@/platform/focus/group-keys';
 import { onBack } from '@/platform/screen/back';
-import { COLUMN } from '@/platform/screen/screen-size';
+import { COLUMN, useIsLow } from '@/platform/screen/screen-size';
 import { useSight } from '@/platform/screen/sight';
 import { SearchBox } from '@/ui/components/fields/SearchBox';
 import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
@@ -66,6 +66,7 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
     [cache],
   );
 
+  const isLow = useIsLow();
   const list = useRef<View>(null);
   useListKeys(list);
   const search = useHomeSearch({ items: all, byId, userId });
@@ -112,15 +113,18 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
       </QueltText>
     );
   const isSearch = search.hits !== null;
+  const searchBox = (
+    <SearchBox
+      placeholder="Search"
+      searchText={search.text}
+      onChangeText={search.setText}
+      onClose={search.clear}
+      containerStyle={[styles.search, { backgroundColor: colors.fill_secondary, borderColor: colors.fill_secondary }]}
+    />
+  );
   return (
     <View style={styles.column}>
-      <SearchBox
-        placeholder="Search"
-        searchText={search.text}
-        onChangeText={search.setText}
-        onClose={search.clear}
-        containerStyle={[styles.search, { backgroundColor: colors.fill_secondary, borderColor: colors.fill_secondary }]}
-      />
+      {!isLow && searchBox}
       <View ref={list} style={styles.list}>
         <FlatList<HomeSearchListItem>
           data={search.hits ?? homeList}
@@ -146,13 +150,16 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
           showsVerticalScrollIndicator={false}
           contentContainerStyle={styles.content}
           ListHeaderComponent={
-            isSearch ? null : (
-              <ArchivedConversationsButton
-                archivedCount={archivedCount}
-                unreadCount={archivedUnreadCount}
-                onPress={() => navigation.navigate(ROUTES.ARCHIVED_CONVERSATIONS_SCREEN)}
-              />
-            )
+            <>
+              {isLow && searchBox}
+              {!isSearch && (
+                <ArchivedConversationsButton
+                  archivedCount={archivedCount}
+                  unreadCount={archivedUnreadCount}
+                  onPress={() => navigation.navigate(ROUTES.ARCHIVED_CONVERSATIONS_SCREEN)}
+                />
+              )}
+            </>
           }
           ListEmptyComponent={isSearch ? <NoHits query={search.query} /> : isLoading || archived.length > 0 ? null : <FirstStep />}
         />

@@ -7,7 +7,7 @@ import { usePowerSyncContext } from '@/data/use-database';
 import { useHasSynced } from '@/data/use-has-synced';
 import { ROUTES } from '@/navigation/routes';
 import { keyboard } from '@/platform/screen/keyboard';
-import { COLUMN, usePane } from '@/platform/screen/screen-size';
+import { COLUMN, useIsLow, usePane } from '@/platform/screen/screen-size';
 import { Sight } from '@/platform/screen/sight';
 import { Touchable } from '@/platform/screen/touchable';
 import { ScreenTitle } from '@/ui/components/frames/ScreenTitle';
@@ -27,13 +27,14 @@ export function HomeScreen() {
   const hasSynced = useHasSynced();
   const userId = useUser()?.id;
   const [snapshot] = useState(() => readHomeSnapshot(userId));
+  const isLow = useIsLow();
   const [isSelection, setIsSelection] = useState(false);
 
   return (
     <TouchableWithoutFeedback accessible={false} focusable={false} onPress={leaveField}>
       <View style={[styles.screen, { paddingLeft: left, paddingRight: right, backgroundColor: colors.fill_primary }]}>
         <Header statusBarValue={top} style={{ backgroundColor: colors.fill_primary }}>
-          <Header.Row rowStyle={styles.column}>
+          <Header.Row rowStyle={[styles.column, isLow && styles.low]}>
             <Header.Left>
               <View style={styles.title}>
                 <ScreenTitle title={isSelection ? 'Selected' : 'Messages'} Title1_Emphasized />
@@ -96,5 +97,6 @@ const styles = StyleSheet.create({
   screen: { flex: 1 },
   error: { flex: 1 },
   column: { ...COLUMN },
+  low: { paddingVertical: 2 },
   title: { flexDirection: 'row', alignItems: 'baseline', gap: 10 },
 });

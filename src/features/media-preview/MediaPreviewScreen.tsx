@@ -29,6 +29,7 @@ import { IconButton } from '@/ui/components/icons/IconButton';
 import { Blank } from '@/ui/components/waiting/Blank';
 import { GLYPHS, QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
+import { DarkGround } from '@/ui/design/theme/dark-ground';
 import { ACTIONS_HEIGHT, PreviewActions } from './PreviewActions';
 import { PreviewPage } from './PreviewPage';
 import { PreviewStrip, STRIP_SPACE } from './PreviewStrip';
@@ -47,7 +48,13 @@ const timeFormat = new Intl.DateTimeFormat('en-US', {
 });
 
 /** Attachments as large as the screen, to swipe through. */
-export function MediaPreviewScreen() {
+export const MediaPreviewScreen = () => (
+  <DarkGround>
+    <Preview />
+  </DarkGround>
+);
+
+function Preview() {
   const params = useRouteParams<'mediaPreviewScreen'>();
   const attachments = useAttachments();
   const entries = usePreviewEntries(params);

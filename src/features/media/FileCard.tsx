@@ -20,16 +20,17 @@ type Props = {
 
 /** A document: what it is, its name and its size; of a PDF also its first page, where that can be drawn. */
 export function FileCard({ item, kind, address, isCell }: Props) {
-  const { colors } = useTheme();
+  const { colors, colorScheme } = useTheme();
   const page = usePdfThumbnail(kind === 'pdf' ? address : '');
   return (
     <View style={[{ backgroundColor: colors.overlay_attachment }, isCell && styles.cell]}>
       {page && <ProgressiveImage source={{ uri: page }} resizeMode="cover" style={{ height: PAGE_HEIGHT }} />}
       <View style={isCell ? styles.column : styles.row}>
-        <FileIcon type={kind} size={32} color={kind === 'pdf' ? colors.red : undefined} />
+        {/* On the blue of own messages in the dark, red can't be seen. */}
+        <FileIcon type={kind} size={32} color={kind === 'pdf' && colorScheme === 'light' ? colors.red : undefined} />
         <View style={isCell ? styles.words : [styles.words, styles.beside]}>
           <FileName SubheadEmphasized color={colors.labels_primary} name={item.name} />
-          <QueltText Caption1Regular color={colors.labels_secondary} style={isCell && styles.centred}>
+          <QueltText Caption1Regular color={colors.figure_gray} style={isCell && styles.centred}>
             {aboutFile(item)}
           </QueltText>
         </View>

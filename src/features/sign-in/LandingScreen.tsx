@@ -44,12 +44,14 @@ export function LandingScreen({ hasEnded = false }) {
         </View>
         <View style={styles.words}>
           {hasEnded && (
-            <QueltText SubheadEmphasized role="status">
+            <QueltText SubheadEmphasized role="status" style={styles.centred}>
               Your session has ended, and a guest account has no password to sign in with again.
             </QueltText>
           )}
-          <QueltText Title3_Emphasized>Private messaging, end to end.</QueltText>
-          <QueltText SubheadRegular color={colors.text_secondary}>
+          <QueltText Title3_Emphasized style={styles.centred}>
+            Private messaging, end to end.
+          </QueltText>
+          <QueltText SubheadRegular color={colors.text_secondary} style={styles.centred}>
             End-to-end encrypted chat with offline sync, typing indicators, read receipts and voice and video calls. Try it with a guest
             account; no sign-up needed.
           </QueltText>
@@ -81,6 +83,7 @@ const styles = StyleSheet.create({
   screen: { flex: 1 },
   product: { flexGrow: 1, alignItems: 'center', justifyContent: 'center', gap: SPACING_12, paddingVertical: SPACING_16 },
   words: { gap: SPACING_8, marginBottom: SPACING_24 },
+  centred: { textAlign: 'center' },
   buttons: { flexDirection: 'row', gap: SPACING_12, marginBottom: SPACING_16 },
   half: { flex: 1 },
 });

@@ -11,7 +11,7 @@ import { useKeyboardHeight } from '@/ui/components/fields/keyboard-height';
 import { MivraTextInput } from '@/ui/components/fields/MivraTextInput';
 import { ScreenHeader } from '@/ui/components/frames/ScreenFrame';
 import { ScreenTitle } from '@/ui/components/frames/ScreenTitle';
-import { QueltText, SPACING_16, useTheme } from '@/ui/design';
+import { QueltText, SPACING_4, SPACING_8, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { FormColumn } from './FormColumn';
 import { useCompleteSignIn, useDemo } from './use-complete-sign-in';
 import { validateEmail, validatePassword } from './validation';
@@ -64,7 +64,7 @@ export function LoginScreen({ ended }: { ended: LastPerson | null }) {
       <ScreenHeader backgroundColor="transparent" />
       <FormColumn>
         <View style={styles.fields}>
-          <ScreenTitle title="Login" Title3_Emphasized />
+          <ScreenTitle title="Login" Title3_Emphasized style={styles.title} />
           {ended && (
             <QueltText SubheadRegular color={colors.text_secondary}>
               Your session has ended. Log in again, and your chats are as you left them.
@@ -86,6 +86,8 @@ export function LoginScreen({ ended }: { ended: LastPerson | null }) {
             submitBehavior="submit"
             onSubmitEditing={() => passwordField.current?.focus()}
             Body_1_sm
+            containerStyle={styles.flush}
+            errorStyle={styles.error}
             placeholderColor={colors.figure_secondary}
             isValid={!isSubmitted || emailCheck.isValid}
             errorMessage={isSubmitted ? emailCheck.error : ''}
@@ -107,6 +109,8 @@ export function LoginScreen({ ended }: { ended: LastPerson | null }) {
             blurOnSubmit={false}
             onSubmitEditing={logIn}
             Body_1_sm
+            containerStyle={styles.flush}
+            errorStyle={styles.error}
             placeholderColor={colors.figure_secondary}
             isValid={!isSubmitted || passwordCheck.isValid}
             errorMessage={isSubmitted ? passwordCheck.error : ''}
@@ -133,8 +137,12 @@ export function LoginScreen({ ended }: { ended: LastPerson | null }) {
 
 const styles = StyleSheet.create({
   screen: { flex: 1, alignItems: 'center' },
-  fields: { flexGrow: 1, gap: SPACING_16, paddingVertical: SPACING_16 },
-  actions: { gap: SPACING_16, marginBottom: SPACING_16 },
+  fields: { gap: SPACING_16, paddingTop: SPACING_16, paddingBottom: SPACING_24 },
+  title: { marginBottom: SPACING_16 },
+  // in line with the title
+  flush: { paddingHorizontal: 0 },
+  error: { marginLeft: -SPACING_4 },
+  actions: { gap: SPACING_8, marginBottom: SPACING_16 },
   faded: { opacity: 0.6 },
   link: { minHeight: 44, alignItems: 'center', justifyContent: 'center' },
   busy: { position: 'absolute', inset: 0, alignItems: 'center', justifyContent: 'center' },

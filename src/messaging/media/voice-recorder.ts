@@ -28,8 +28,8 @@ export type RecordingResult = {
 type Session = { id: string; startedAt: number; recording: Recording; isPaused: boolean };
 
 type Listener = {
-  /** the length so far */
-  onProgress(seconds: number): void;
+  /** the length so far, and how loud it is just now, from 0 to 1 */
+  onProgress(seconds: number, level: number): void;
   /** A recording has begun, was paused, or goes on; nothing when there is none any more. */
   onSession(session?: Readonly<Pick<Session, 'id' | 'isPaused'>>): void;
   /** The note of a recording that ended without being asked for it. */
@@ -58,8 +58,8 @@ export class VoiceRecorder {
       const folder = (await MediaPathsService.getStoragePaths()).senderPaths.audio;
       events.emit('listens', 'recording');
       const recording = await startRecording(`${folder}/${id}`, {
-        onProgress: (seconds) => {
-          this.listener.onProgress(Math.round(seconds));
+        onProgress: (seconds, level) => {
+          this.listener.onProgress(Math.round(seconds), level);
           if (seconds >= LONGEST_S) void this.finish();
         },
         onLost: () => void this.finish(),
@@ -158,7 +158,7 @@ export class VoiceRecorder {
 
   private end() {
     this.session = undefined;
-    this.listener.onProgress(0);
+    this.listener.onProgress(0, 0);
     this.listener.onSession();
   }
 }

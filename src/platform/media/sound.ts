@@ -4,13 +4,9 @@ import { createRecordingOptions } from 'expo-audio/build/utils/options';
 import { pathOfFile, uriOf } from '../disk/file-address';
 import { fileSystem } from '../disk/file-system';
 import type { OpenSound, ReadSound, SoundState, StartRecording } from './sound.types';
-import { waveformOf } from './waveform';
+import { levelOf, waveformOf } from './waveform';
 
 const PROGRESS_MS = 50;
-const QUIETEST_DB = -60;
-
-/** The recorder tells its level in decibels below the loudest. */
-const levelOf = (decibels: number | undefined) => 1 - Math.max(QUIETEST_DB, Math.min(0, decibels ?? QUIETEST_DB)) / QUIETEST_DB;
 
 export const startRecording: StartRecording = async (path, { onProgress, onLost }) => {
   await setAudioModeAsync({ allowsRecording: true, playsInSilentMode: true });
@@ -28,8 +24,9 @@ export const startRecording: StartRecording = async (path, { onProgress, onLost 
       if (levels.length) onLost();
       return;
     }
-    levels.push(levelOf(metering));
-    onProgress(durationMillis / 1000);
+    const level = levelOf(metering);
+    levels.push(level);
+    onProgress(durationMillis / 1000, level);
   }, PROGRESS_MS);
 
   const end = async () => {

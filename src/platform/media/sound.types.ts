@@ -16,8 +16,8 @@ export type Recording = {
 };
 
 export type RecordingListener = {
-  /** its length, many times a second */
-  onProgress(seconds: number): void;
+  /** its length, and how loud it is just now, from 0 to 1; many times a second */
+  onProgress(seconds: number, level: number): void;
   /** The microphone was pulled out, forbidden or taken by a phone call: nothing more is heard. */
   onLost(): void;
 };

@@ -3,7 +3,7 @@ import { NotNow } from '../basics/not-now';
 import { pathOfFile } from '../disk/file-address';
 import { fileAt, writeBlob } from '../disk/file-system.web';
 import type { OpenSound, ReadSound, SoundState, StartRecording } from './sound.types';
-import { waveformOf } from './waveform';
+import { levelOf, waveformOf } from './waveform';
 
 const PROGRESS_MS = 50;
 /** Phones play the first kind; browsers that can't write it write the second. */
@@ -42,9 +42,10 @@ export const startRecording: StartRecording = async (path, { onProgress, onLost 
   let pausedAt = 0;
   const timer = setInterval(() => {
     if (recorder.state !== 'recording') return;
-    levels.push(microphone.level());
+    const loudness = microphone.level();
+    levels.push(loudness);
     // A tab in the background counts slowly.
-    onProgress((performance.now() - startedAt) / 1000);
+    onProgress((performance.now() - startedAt) / 1000, levelOf(20 * Math.log10(loudness)));
   }, PROGRESS_MS);
 
   const end = async () => {

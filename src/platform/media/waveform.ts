@@ -1,3 +1,8 @@
+const QUIETEST_DB = -60;
+
+/** From 0 to 1, of decibels below the loudest. */
+export const levelOf = (decibels = QUIETEST_DB) => 1 - Math.max(QUIETEST_DB, Math.min(0, decibels)) / QUIETEST_DB;
+
 const SAMPLES = 50;
 const loudestOf = (levels: number[]) => levels.reduce((loudest, level) => Math.max(loudest, level), 0);
 

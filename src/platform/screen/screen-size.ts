@@ -22,6 +22,13 @@ export function useIsSideBySide() {
   return width >= SIDE_BY_SIDE.width && height >= SIDE_BY_SIDE.height;
 }
 
+const LOW = 360;
+/**
+ * Whether the window is so low, as that of a page zoomed to 400 %, that what isn't the content shrinks or scrolls away. Where the keyboard
+ * lies on the screen it is that which makes windows low, and a field that moved would lose it.
+ */
+export const useIsLow = () => useWindowDimensions().height < LOW && !keyboard.isOnScreen;
+
 /** A screen has its window to itself, or it is the list at the left of a wide one, or what stands beside that list. */
 export const PaneContext = createContext<'alone' | 'list' | 'beside'>('alone');
 export const usePane = () => useContext(PaneContext);

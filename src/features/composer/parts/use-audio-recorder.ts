@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
+import { createStore } from 'zustand';
 import { LONGEST_S, type RecordingResult, VoiceRecorder } from '@/messaging/media/voice-recorder';
 import { events } from '@/platform/basics/events';
 
@@ -10,16 +11,26 @@ type Options = {
   onFailure?: (failure: unknown) => void;
 };
 
+/** as many levels as the widest composer shows */
+const KEPT = 150;
+
 /** Records voice notes, one at a time. Each operation fails with a sentence. */
 export function useAudioRecorder({ composerKey, onComplete, onFailure }: Options = {}) {
   const [session, setSession] = useState<{ id: string; isPaused: boolean }>();
   const [duration, setDuration] = useState(0);
+  const [loudness] = useState(() => createStore<number[]>(() => []));
   // Whoever leaves finds the note where they began it, so what is told of it stays as it was then.
   const recorder = useMemo(
     () =>
       new VoiceRecorder({
-        onProgress: setDuration,
-        onSession: (now) => setSession(now && { id: now.id, isPaused: now.isPaused }),
+        onProgress: (seconds, level) => {
+          setDuration(seconds);
+          loudness.setState((levels) => [...levels, level].slice(-KEPT), true);
+        },
+        onSession: (now) => {
+          setSession(now && { id: now.id, isPaused: now.isPaused });
+          if (!now) loudness.setState([], true);
+        },
         onComplete: (result) => onComplete?.(result),
         onFailure: (failure) => onFailure?.(failure),
       }),
@@ -38,6 +49,8 @@ export function useAudioRecorder({ composerKey, onComplete, onFailure }: Options
     isPaused: session?.isPaused === true,
     /** in seconds */
     duration,
+    /** How loud the last seconds were. It changes too often to be drawn by whoever holds this. */
+    loudness,
     currentSessionId: session?.id ?? null,
     startRecording: () => recorder.start(),
     stopRecording: () => recorder.stop(),

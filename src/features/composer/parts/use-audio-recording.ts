@@ -74,6 +74,8 @@ export function useAudioRecording({ composerKey, onRecordingComplete, onPermissi
     recordingDuration: recorder.duration,
     formatDuration: defaultFormatDuration,
     handlePress,
+    loudness: recorder.loudness,
+    finishRecording,
     cancelRecording: recorder.cancelRecording,
   };
 }

@@ -5,6 +5,7 @@ import { Touchable } from '@/platform/screen/touchable';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
 
 const INSET = 10;
+const SIZE = 30;
 
 type Props = { isShown: boolean; unreadCount: number; onPress: () => void };
 
@@ -19,8 +20,8 @@ export function JumpToNewest({ isShown, unreadCount, onPress }: Props) {
       style={[
         styles.place,
         {
-          // at the edge of the messages, however wide the window is
-          right: INSET + Math.max(0, (width - COLUMN.maxWidth) / 2),
+          // Beside the messages, as far as there is room: it covers no time and no read mark there.
+          right: INSET + Math.max(0, (width - COLUMN.maxWidth) / 2 - SIZE - 2 * INSET),
           pointerEvents: isShown ? 'auto' : 'none',
           opacity: isShown ? 1 : 0,
           transform: [{ scale: isShown ? 1 : 0.8 }],
@@ -53,7 +54,7 @@ export function JumpToNewest({ isShown, unreadCount, onPress }: Props) {
 
 const styles = StyleSheet.create({
   place: { position: 'absolute', bottom: INSET },
-  button: { width: 30, height: 30, borderRadius: 15, alignItems: 'center', justifyContent: 'center' },
+  button: { width: SIZE, height: SIZE, borderRadius: SIZE / 2, alignItems: 'center', justifyContent: 'center' },
   badge: {
     position: 'absolute',
     top: -4,

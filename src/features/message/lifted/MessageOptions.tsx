@@ -3,6 +3,7 @@ import { ScrollView, StyleSheet } from 'react-native';
 import { ageOf, EDIT_TIME_LIMIT_MS } from '@/chat/editing';
 import { Touchable } from '@/platform/screen/touchable';
 import { runAction } from '@/ui/components/overlay/run-action';
+import { cornersOf } from '@/ui/components/rows/CircleCard';
 import { QueltText, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
 import { MivraText } from '@/ui/design/typography/MivraText';
@@ -35,12 +36,13 @@ type Props = {
 export function MessageOptions({ context, height, onChosen }: Props) {
   const { colors } = useTheme();
   useEditLimit(context);
+  const options = MessageOptionsData(context);
   return (
     <ScrollView
       bounces={false}
       style={[styles.card, { maxHeight: height, backgroundColor: colors.background_control_primary, borderColor: colors.border_10 }]}
     >
-      {MessageOptionsData(context).map((option, at) => (
+      {options.map((option, at) => (
         <Touchable
           key={option.text}
           role="menuitem"
@@ -49,7 +51,7 @@ export function MessageOptions({ context, height, onChosen }: Props) {
             void runAction({ label: option.text, onPress: () => option.action(context) });
             onChosen();
           }}
-          style={[styles.row, at > 0 && { borderTopWidth: 1, borderTopColor: colors.border_secondary }]}
+          style={[styles.row, cornersOf(at, options.length, 11), at > 0 && { borderTopWidth: 1, borderTopColor: colors.border_secondary }]}
         >
           <MivraText Callout color={colors.figure_gray} numberOfLines={1} style={styles.label}>
             {option.text}

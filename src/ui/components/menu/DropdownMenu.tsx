@@ -9,6 +9,7 @@ import { Separator } from '@/ui/design/components/Separator';
 import { runAction } from '../overlay/run-action';
 import { useDialog } from '../overlay/use-dialog';
 import { WayOut } from '../overlay/WayOut';
+import { cornersOf } from '../rows/CircleCard';
 import { type Placement, placeMenu, type Rect } from './menu-place';
 import type { DropdownItem } from './use-dropdown-menu';
 
@@ -84,7 +85,7 @@ function OpenMenu({ onDismiss, items, triggerPosition, minWidth = 150, maxWidth 
                     runAction(item);
                     onDismiss();
                   }}
-                  style={[styles.item, item.disabled && styles.disabled]}
+                  style={[styles.item, cornersOf(index, items.length, 11), item.disabled && styles.disabled]}
                 >
                   {item.icon && <View style={styles.icon}>{item.icon}</View>}
                   <Text numberOfLines={2} style={[styles.label, { fontFamily, color: colorOf(item) }]}>

@@ -69,7 +69,11 @@ export function ActionSheetItem({ actionSheet, isTopmost, onHide }: Props) {
             {actions.map((action, index) => (
               <Fragment key={action.label}>
                 {index > 0 && <Separator />}
-                <Touchable activeOpacity={0.6} onPress={() => leave(action)} style={styles.row}>
+                <Touchable
+                  activeOpacity={0.6}
+                  onPress={() => leave(action)}
+                  style={[styles.row, index === actions.length - 1 && styles.last]}
+                >
                   <QueltText
                     BodyRegular
                     numberOfLines={1}
@@ -103,5 +107,6 @@ const styles = StyleSheet.create({
   text: { textAlign: 'center' },
   rows: { flexGrow: 0, flexShrink: 1 },
   row: { height: 50, alignItems: 'center', justifyContent: 'center', paddingHorizontal: 16 },
+  last: { borderBottomLeftRadius: 16, borderBottomRightRadius: 16 },
   cancel: { marginTop: 8 },
 });

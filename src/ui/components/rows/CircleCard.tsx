@@ -4,10 +4,10 @@ import { useTheme } from '@/ui/design';
 
 const CURVE = 16;
 
-/** Gives the first and last row the card's corners, so that their hover and focus marks don't stick out. */
-export const cornersOf = (at: number, count: number) => ({
-  ...(at === 0 && { borderTopLeftRadius: CURVE, borderTopRightRadius: CURVE }),
-  ...(at === count - 1 && { borderBottomLeftRadius: CURVE, borderBottomRightRadius: CURVE }),
+/** Gives the first and last row the corners of what holds them, so that their hover and focus marks don't stick out. */
+export const cornersOf = (at: number, count: number, curve = CURVE) => ({
+  ...(at === 0 && { borderTopLeftRadius: curve, borderTopRightRadius: curve }),
+  ...(at === count - 1 && { borderBottomLeftRadius: curve, borderBottomRightRadius: curve }),
 });
 
 /** A card around a group of rows. Rows of type "settings" bring their own inset. */
