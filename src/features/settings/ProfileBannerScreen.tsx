@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useGlobalState } from '@/api/session/global-state';
-import { fullName } from '@/chat/people-names';
+import { fullName } from '@/data/people/full-name';
 import { Touchable } from '@/platform/screen/touchable';
 import { CardHeading } from '@/ui/components/rows/CardHeading';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
