@@ -18,7 +18,7 @@ type Draft = { step: 'info' | 'passphrase'; passphrase: string; confirmation: st
 export function E2EBackupOnboardingModal({ visible, ...form }: Props) {
   const draft = useRef<Draft>({ step: 'info', passphrase: '', confirmation: '', error: '' });
   return (
-    <KeySheet visible={visible} height={600} onClose={form.onSkip}>
+    <KeySheet visible={visible} height={616} onClose={form.onSkip}>
       <OnboardingForm {...form} kept={draft} />
     </KeySheet>
   );

@@ -76,7 +76,7 @@ export function MessageComposerAudioPreview() {
   const notes = composer.media.filter(({ type }) => type.startsWith('audio/'));
   if (!notes.length) return null;
   return (
-    <ScrollView keyboardShouldPersistTaps="handled" style={styles.sounds}>
+    <ScrollView keyboardShouldPersistTaps="handled" style={styles.sounds} contentContainerStyle={styles.rows}>
       {notes.map((note) => (
         <Preview key={note.id} note={note} onDelete={() => composer.removeMedia(note.id)} />
       ))}
@@ -117,5 +117,7 @@ const styles = StyleSheet.create({
   preview: { flexDirection: 'row', alignItems: 'center', gap: SPACING_12, paddingHorizontal: SPACING_16, paddingTop: SPACING_12 },
   controls: { flex: 1 },
   sounds: { flexGrow: 0, maxHeight: 220 },
+  // The buttons can be pressed a little beyond their bounds, which is nothing to scroll to.
+  rows: { overflow: 'hidden' },
   arriving: { position: 'absolute', right: 0, top: 0, paddingHorizontal: SPACING_8 },
 });
