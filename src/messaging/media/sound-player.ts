@@ -58,6 +58,7 @@ export function useSoundPlayer(slot: SoundSlot, address: string | undefined, { d
     if (failure instanceof NotNow) events.emit('toast', failure.message);
     else setBroken(true);
     setState('stopped');
+    setProgress({ position: 0, length: 0 });
   };
 
   const toggle = async () => {
