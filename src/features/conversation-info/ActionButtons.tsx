@@ -6,31 +6,24 @@ import { useConversationInfoContext } from './conversation-info-context';
 type Action = (() => void) | undefined;
 type Props = {
   isMuted?: boolean;
-  onMutePress: () => void;
   onSearchPress: () => void;
   onSaveContactPress: () => void;
   isSavingContact?: boolean;
   /** Buttons without something to do aren't shown. */
+  onMutePress?: Action;
   onMorePress?: Action;
   onVideoChatPress?: Action;
 };
 
 /** What is done most often with a conversation. */
-export function ActionButtons({
-  isMuted = false,
-  onMutePress,
-  onSearchPress,
-  onSaveContactPress,
-  isSavingContact = false,
-  ...others
-}: Props) {
+export function ActionButtons({ isMuted = false, onSearchPress, onSaveContactPress, isSavingContact = false, ...others }: Props) {
   const { conversation, isContactSynced } = useConversationInfoContext();
   const isGroup = conversation.type === 'group';
   const isDirect = conversation.type === 'direct';
   return (
     <View style={styles.row}>
       {isGroup && <Button glyph="video" label="Video Chat" onPress={others.onVideoChatPress} />}
-      <Button glyph={isMuted ? 'bell-slash-fill' : 'bell'} label={isMuted ? 'Muted' : 'Mute'} onPress={onMutePress} />
+      <Button glyph={isMuted ? 'bell-slash-fill' : 'bell'} label={isMuted ? 'Muted' : 'Mute'} onPress={others.onMutePress} />
       <Button glyph="magnifying-glass" label="Search" onPress={onSearchPress} />
       {isDirect && !isContactSynced && (
         <Button glyph="contact" label="Save Contact" isBusy={isSavingContact} onPress={onSaveContactPress} />

@@ -2,8 +2,10 @@ import { useNavigation } from '@react-navigation/native';
 import { useCallback, useState } from 'react';
 import type { ChatConversation, ChatParticipant } from '@/chat/chat-message';
 import { mayInGroup } from '@/chat/group-rights';
+import { isOut } from '@/chat/may-write';
 import { isMutedNow } from '@/chat/mute';
 import { getConversationName } from '@/chat/people-names';
+import { hasAdminRole } from '@/chat/roles';
 import { useChatStoreApi, useUser } from '@/chat/store/chat-store';
 import { useConversationLinksQuery } from '@/data/conversations/conversation-queries';
 import { useBlock } from '@/features/block/use-block';
@@ -95,7 +97,7 @@ function Details({ conversation, own }: { conversation: ChatConversation; own: C
           <ConversationInfo.Container>
             <ConversationInfo.ActionButtons
               isMuted={isMutedNow(own)}
-              onMutePress={() => setOpenSheet('mute')}
+              onMutePress={isOut(conversation, own) ? undefined : () => setOpenSheet('mute')}
               onSearchPress={search}
               onMorePress={type === 'direct' ? () => setOpenSheet('options') : undefined}
               isSavingContact={saveContact.isPending}
@@ -122,7 +124,7 @@ function Details({ conversation, own }: { conversation: ChatConversation; own: C
             <ConversationOptionsModal isBlocked={isBlocked} onBlockPress={block} />
           </OptionSheet>
         )}
-        <BottomContainerModal visible={openSheet === 'member'} onRequestClose={close} headerTitle="Options">
+        <BottomContainerModal visible={openSheet === 'member' && hasAdminRole(own)} onRequestClose={close} headerTitle="Options">
           {chosen && <GroupOptionsModal participant={chosen} onClose={close} />}
         </BottomContainerModal>
       </ConversationInfo.Provider>

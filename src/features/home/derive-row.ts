@@ -46,7 +46,7 @@ export function deriveRow(conversation: ConversationWithNotifications, localLate
   const isAsked = isAskedBack(conversation, own);
   return {
     typingText: typingText(conversation.typingUsers),
-    previewText: isAsked ? 'You were added again. Do you want to join?' : getMessagePreviewText(message),
+    previewText: isAsked ? 'Do you want to join again?' : getMessagePreviewText(message),
     lastMessageStatus: !isAsked && message?.senderId === userId ? messageStatus({ message, conversation }) : null,
     previewTimestamp: times.length ? Math.max(...times) : null,
     isPinned: own?.isPinned,
