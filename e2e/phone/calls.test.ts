@@ -193,7 +193,8 @@ it.concurrent('an Android phone’s call outlives a window that is made anew, an
   const { phone, ring, active, lastEnd, close } = await callPhone('android');
   try {
     await ring();
-    phone().choose('Answer');
+    phone().choose('Open');
+    await phone().press('Accept call');
     await phone().find('Call with Mara');
     await phone().closeWindow();
     phone().open();

@@ -330,10 +330,10 @@ export async function startPhone(os: System, serverUrl: string, { storage, ...st
     },
     /** the call that rings outside the app */
     rings: () => phone.calls.rings()?.callId,
-    /** Somebody presses a button of the phone's own ringing screen. Android opens the app for who answers. */
+    /** Somebody presses a button of the phone's own ringing screen. Android opens the app for who doesn't decline. */
     choose(choice: Choice) {
       phone.calls.choose(choice);
-      if (os === 'android' && choice === 'Answer') openApp();
+      if (os === 'android' && choice !== 'Decline') openApp();
     },
     /** A notification that the push service shows itself is pressed while the app is out of sight. */
     pressNotification: (data: Record<string, string>) => phone.emit('rnfb_messaging_notification_opened', { data }),

@@ -1,8 +1,8 @@
 import type { Host } from './host';
 
 export type Call = { callId: string; conversationId?: string };
-/** What somebody presses in the phone's own ringing screen. */
-export type Choice = 'Answer' | 'Decline';
+/** What somebody presses in the phone's own ringing screen. Android also opens the app with the call that still rings. */
+export type Choice = 'Answer' | 'Decline' | 'Open';
 type Given = { host: Host; emit: (name: string, data?: unknown) => void; tell: (module: string, event: string, data: object) => void };
 
 /** The phone's own side of calls: what rings outside the app, what somebody does with it there, and what keeps a call alive. */
@@ -32,10 +32,11 @@ export function createCalls({ host, emit, tell }: Given) {
     const call = rings();
     if (!call) throw new Error('Nothing rings.');
     if (host.os === 'ios') return emit(...action(choice, call));
-    quiet();
+    if (choice !== 'Open') quiet();
     if (choice === 'Decline') return void host.startTask('CallDeclined', call);
-    pending.set('CallData', JSON.stringify(call));
-    tell('CallForegroundService', 'CallAnswered', call);
+    const [kept, event] = choice === 'Open' ? ['IncomingCall', 'IncomingCallFromLockScreen'] : ['CallData', 'CallAnswered'];
+    pending.set(kept, JSON.stringify(call));
+    tell('CallForegroundService', event, call);
   };
 
   const { chosen } = host.start;
@@ -63,8 +64,8 @@ export function createCalls({ host, emit, tell }: Given) {
       CallDataModule: {
         getPendingCallData: async () => pending.get('CallData') ?? null,
         clearPendingCallData: async () => void pending.delete('CallData'),
-        getPendingIncomingCall: async () => null,
-        clearPendingIncomingCall: async () => {},
+        getPendingIncomingCall: async () => pending.get('IncomingCall') ?? null,
+        clearPendingIncomingCall: async () => void pending.delete('IncomingCall'),
         dismissCallNotificationFromJS: async () => quiet(),
       },
     },
