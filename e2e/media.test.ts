@@ -99,6 +99,20 @@ test('files of any size arrive as they were, under their own names', async () =>
   }
 }, 300_000);
 
+test('a recording that went wrong leaves nothing, and one that went well can leave unheard', async () => {
+  const notes = jonas.page.getByRole('button', { name: 'Download voice note' });
+  const before = await notes.count();
+  await mara.page.getByRole('button', { name: 'Record voice note' }).click();
+  await expect.poll(() => mara.page.getByRole('timer').textContent()).toContain('00:01');
+  await mara.page.getByRole('button', { name: 'Discard recording' }).click();
+  await mara.page.getByRole('button', { name: 'Record voice note' }).click();
+  await expect.poll(() => mara.page.getByRole('timer').textContent()).toContain('00:01');
+  await mara.page.getByRole('button', { name: 'Send' }).click();
+  await expect.poll(() => notes.count(), { timeout: 30_000 }).toBe(before + 1);
+  await mara.page.getByRole('button', { name: 'Record voice note' }).waitFor();
+  expect(await mara.page.getByRole('button', { name: 'Delete voice note' }).count()).toBe(0);
+}, 90_000);
+
 test('a voice note is recorded with a press, heard, sent and played', async () => {
   await mara.page.getByRole('button', { name: 'Record voice note' }).click();
   await expect.poll(() => mara.page.getByRole('timer').textContent()).toContain('00:02');

@@ -3,7 +3,7 @@ import { type ColorValue, ScrollView, StyleSheet, TextInput, View } from 'react-
 import { useEntry } from '@/platform/focus/focus-scope';
 import { useScreenSize } from '@/platform/screen/screen-size';
 import { ActionButton } from '@/ui/components/buttons/ActionButton';
-import { ButtonPair, HALF } from '@/ui/components/buttons/ButtonPair';
+import { ButtonPair, half } from '@/ui/components/buttons/ButtonPair';
 import { useIsCentred } from '@/ui/components/overlay/sheet-place';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
@@ -183,8 +183,8 @@ type ButtonsProps = Pick<NewPassphraseProps, 'action' | 'onSubmit' | 'wayBack' |
 
 export const KeySheetButtons = ({ action, onSubmit, wayBack, onLeave, isBusy }: ButtonsProps) => (
   <ButtonPair>
-    <ActionButton title={wayBack} look="second" onPress={onLeave} disabled={isBusy} style={HALF} />
-    <ActionButton title={action} onPress={onSubmit} disabled={isBusy} style={HALF} />
+    <ActionButton title={wayBack} look="second" onPress={onLeave} disabled={isBusy} style={half} />
+    <ActionButton title={action} onPress={onSubmit} disabled={isBusy} style={half} />
   </ButtonPair>
 );
 

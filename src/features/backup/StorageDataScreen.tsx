@@ -8,7 +8,7 @@ import { isGuest } from '@/chat/user-data';
 import { features } from '@/platform/basics/features';
 import { alerts } from '@/platform/system/alerts';
 import { ActionButton } from '@/ui/components/buttons/ActionButton';
-import { ButtonPair, HALF } from '@/ui/components/buttons/ButtonPair';
+import { ButtonPair, long } from '@/ui/components/buttons/ButtonPair';
 import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
 import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
@@ -92,8 +92,8 @@ export function StorageDataScreen() {
             )}
             <View style={styles.buttons}>
               <ButtonPair>
-                <ActionButton title="Back Up Now" onPress={data.backUpNow} style={HALF} />
-                <ActionButton title="Restore from Cloud" look="outlined" onPress={data.restoreFromCloud} style={HALF} />
+                <ActionButton title="Back Up Now" onPress={data.backUpNow} style={long} />
+                <ActionButton title="Restore from Cloud" look="outlined" onPress={data.restoreFromCloud} style={long} />
               </ButtonPair>
               {passphraseConfigured && (
                 <ActionButton title="Change Passphrase" look="outlined" onPress={() => askToChange(data.askForPassphrase)} />

@@ -15,8 +15,10 @@ export function FileName({ name, ...text }: Omit<QueltTextProps, 'children' | 'n
   const cut = name.length > SHORT ? signStart(name, name.length - END) : name.length;
   const isTurned = RIGHT_TO_LEFT.test(name);
   const mark = isTurned ? TURN : '';
+  // Two halves would be read as two words.
+  const whole = cut < name.length && ({ role: 'img', 'aria-label': name } as const);
   return (
-    <View style={[styles.line, isTurned && styles.turned]}>
+    <View {...whole} style={[styles.line, isTurned && styles.turned]}>
       <QueltText {...text} numberOfLines={1} style={[text.style, styles.beginning]}>
         {mark + name.slice(0, cut)}
       </QueltText>
