@@ -29,6 +29,7 @@ type Owner = {
 export class AttachmentOutbox {
   private readonly running = new Map<string, Promise<boolean>>();
   private readonly awaited = new Set<Awaited>();
+  private readonly tried = new Set<string>();
   private readonly pauses = new Map<string, { timer: ReturnType<typeof setTimeout>; tries: number }>();
 
   constructor(
@@ -50,7 +51,10 @@ export class AttachmentOutbox {
     return run;
   }
 
+  /** Once: on a line that breaks again and again each new try would hold them up anew. */
   private holdUpLaterOnes({ id, conversationId }: Message, run: Promise<unknown>) {
+    if (this.tried.has(id)) return;
+    this.tried.add(id);
     const ended = Promise.race([run.catch(() => {}), wait(PATIENCE_MS)]).then(() => void this.awaited.delete(upload));
     const upload = { id, conversationId, ended };
     this.awaited.add(upload);

@@ -318,6 +318,22 @@ test('words that follow a photo arrive after it, and nobody waits for a large vi
   arrive();
   expect(await video).toBe('sent');
   await soon(() => expect(order('the whole trip', 'a video will follow')).toEqual(['the whole trip', 'a video will follow']));
+
+  // The line breaks again and again, and each time the upload begins anew.
+  let breakLine = () => {};
+  line = new Promise((_, fail) => {
+    breakLine = () => fail(new RequestError('The line broke.'));
+  });
+  const film = send('too much for this line', [await picked('film.pdf', words(900))]);
+  await wait(100);
+  breakLine();
+  expect(await film).toBe('waiting');
+  line = new Promise(() => {});
+  void mara.on(() => mara.service.retryPendingMessages());
+  await wait(100);
+  const begin = Date.now();
+  expect(await mara.say(chat, 'I am on the train')).toBe('sent');
+  expect(Date.now() - begin).toBeLessThan(4000);
 });
 
 test('a photo whose line breaks during its preview waits for it, and goes up once', async () => {
