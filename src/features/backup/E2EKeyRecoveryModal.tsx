@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { log } from '@/platform/basics/log';
+import { network } from '@/platform/network/network';
 import { alerts } from '@/platform/system/alerts';
 import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { useTheme } from '@/ui/design';
@@ -29,6 +30,8 @@ export function E2EKeyRecoveryModal({ visible, ...form }: Props) {
   );
 }
 
+const NO_LINE = 'There is no connection just now, so your keys can’t be fetched. Try again when there is one.';
+
 type FormProps = Omit<Props, 'visible'> & { isShown: () => boolean };
 
 function RecoveryForm({ hasCloudBackup, onRecoverWithPassphrase, onSkipAndRegenerate, isLoading = false, isShown }: FormProps) {
@@ -54,10 +57,11 @@ function RecoveryForm({ hasCloudBackup, onRecoverWithPassphrase, onSkipAndRegene
   const recover = () => {
     const tooShort = passphraseError(passphrase);
     if (tooShort) return setError(tooShort);
-    void attempt(
-      async () => ((await onRecoverWithPassphrase(passphrase)) ? '' : 'Failed to restore keys. Check your passphrase and try again.'),
-      'Recovery failed. Please try again.',
-    );
+    void attempt(async () => {
+      if (await onRecoverWithPassphrase(passphrase)) return '';
+      // Whoever starts afresh for want of a line would lose the keys for good.
+      return network.isReachable() ? 'Failed to restore keys. Check your passphrase and try again.' : NO_LINE;
+    }, 'Recovery failed. Please try again.');
   };
 
   const regenerate = () => {
