@@ -69,6 +69,8 @@ const REFUSED = 403;
 const REFUSALS = [ConnectionErrorReason.NotAllowed, ConnectionErrorReason.LeaveRequest, ConnectionErrorReason.Cancelled];
 const SENT_AWAY = [DisconnectReason.ROOM_DELETED, DisconnectReason.PARTICIPANT_REMOVED, DisconnectReason.DUPLICATE_IDENTITY];
 
+const tellNoCamera = () => events.emit('toast', "The camera can't be used. Another app may have it, or Mivra isn't allowed to.");
+
 const INITIAL: CallRoomState = {
   connection: 'connecting',
   hasPeer: false,
@@ -236,7 +238,7 @@ export class CallRoom {
     } catch (failure) {
       this.wantsCamera = false;
       log.error('Error toggling camera:', failure);
-      events.emit('toast', "The camera can't be used. Another app may have it, or Mivra isn't allowed to.");
+      tellNoCamera();
     }
     this.readRoom();
   }
@@ -254,7 +256,11 @@ export class CallRoom {
     } catch (failure) {
       log.error('Error flipping camera:', failure);
       // The former camera was released for the switch: it is opened again.
-      await track.restartTrack({ facingMode: this.facing }).catch(() => this.setCamera(false));
+      await track.restartTrack({ facingMode: this.facing }).catch(async (second) => {
+        log.error('The former camera is gone too:', second);
+        tellNoCamera();
+        await this.setCamera(false);
+      });
     }
     this.readRoom();
   }

@@ -1,12 +1,13 @@
 import { useState } from 'react';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { ChatConversation } from '@/chat/chat-message';
 import { startEdit } from '@/chat/editing';
 import { type ChatStoreApi, ChatStoreProvider, useChatStoreApi, useMessages } from '@/chat/store/chat-store';
 import type { SendMessageInput } from '@/messaging/outgoing/message-input';
+import { features } from '@/platform/basics/features';
 import { newId } from '@/platform/basics/ids';
 import { KeyboardProvider } from '@/platform/screen/keyboard-space';
 import { Kit } from '../../../test/kit';
@@ -160,4 +161,35 @@ test('a corrected text that is refused comes back into the field, and what was b
   await expect.element(field).toHaveValue('See you at seven');
   await page.getByRole('button', { name: 'Editing message: cancel' }).click();
   await expect.element(field).toHaveValue('Half a thou');
+});
+
+test('a recording joins a photo that waits, and there is one recording at most', async () => {
+  const record = page.getByRole('button', { name: 'Record voice note' });
+  const add = (type: string, name: string) => store.getState().addComposerMedia('c1', [{ id: newId(), name, type, size: 1, url: '' }]);
+  onTestFinished(() => void Object.assign(features, { media: false }));
+  Object.assign(features, { media: true });
+  add('image/jpeg', 'lake.jpg');
+  await expect.element(record).toBeVisible();
+  await expect.element(sendButton).toBeEnabled();
+  add('audio/mp4', '');
+  await expect.element(record).not.toBeInTheDocument();
+});
+
+test('the emojis open where they were left', async () => {
+  const panel = page.getByRole('group', { name: 'Emojis and GIFs' });
+  const button = page.getByRole('button', { name: 'Emojis', exact: false }).first();
+  const reopen = async () => {
+    await userEvent.keyboard('{Escape}');
+    await expect.element(panel).not.toBeInTheDocument();
+    await button.click();
+  };
+  await button.click();
+  await page.getByRole('button', { name: 'food drink' }).click();
+  await expect.element(page.getByRole('heading', { name: 'FOOD DRINK' })).toBeInViewport();
+  await reopen();
+  await expect.element(page.getByRole('heading', { name: 'FOOD DRINK' })).toBeInViewport();
+  await expect.element(page.getByRole('button', { name: 'food drink' })).toHaveAttribute('aria-pressed', 'true');
+  await page.getByRole('tab', { name: 'Stickers' }).click();
+  await reopen();
+  await expect.element(page.getByText('Stickers coming soon')).toBeVisible();
 });

@@ -3,6 +3,7 @@ import { memo, type Ref, useCallback, useContext, useEffect, useImperativeHandle
 import { type LayoutChangeEvent, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation, ChatMedia } from '@/chat/chat-message';
+import { isVoiceNote } from '@/chat/file-types';
 import { type GroupRight, mayInGroup } from '@/chat/group-rights';
 import type { GifItem, MessageInputHandle } from '@/chat/message-input-handle';
 import { getConversationName } from '@/chat/people-names';
@@ -21,6 +22,7 @@ import MessageComposer from './MessageComposer';
 import { MentionSuggestions, type MentionSuggestionsHandle } from './mentions/MentionSuggestions';
 import { mentionByName } from './mentions/mention-text';
 import type { ComposerTextInputHandle } from './message-composer-context';
+import type { PanelPlace } from './panel/EmojiList';
 import { saveEmojisFromText } from './panel/recent-emojis';
 import type { AttachmentSource } from './parts/pick-attachments';
 import { RecordingBar } from './parts/RecordingBar';
@@ -72,6 +74,7 @@ export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSen
       if (leavesAtOnce.current) setTimeout(() => latest.current.composerKey === composerKey && latest.current.send());
     },
   });
+  const panelPlace = useRef<PanelPlace>({ tab: 'Emoji' });
   /** grows whenever emojis were sent */
   const [refreshKey, setRefreshKey] = useState(0);
   const textInputRef = useRef<ComposerTextInputHandle>(null);
@@ -106,10 +109,11 @@ export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSen
     });
   };
 
-  // Voice and "Send" share one place, since only one of them is ever wanted.
+  // Voice and "Send" share one place, since only one of them is wanted; but a recording may join a photo or a song that waits.
   const [hasJustSent, setJustSent] = useState(false);
   const isEmpty = !composer.text.trim() && !composer.media.length && !composer.isWaiting;
   const wantsVoice = features.media && (voice.isRecording || (mayRecord && isEmpty && !hasJustSent));
+  const mayJoin = features.media && mayRecord && composer.media.length > 0 && !composer.media.some(isVoiceNote);
   const pressSend = () => {
     setJustSent(true);
     send();
@@ -200,18 +204,20 @@ export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSen
           <MessageComposer.GifButton showEmojiPicker={showEmojiPicker} onToggleEmojiPicker={setShowEmojiPicker} style={styles.send} />
           {editContext ? (
             <MessageComposer.EditButton onEdit={() => send()} style={styles.send} />
-          ) : wantsVoice ? (
-            <>
-              <MessageComposer.AudioButton isRecording={voice.isRecording} onPress={voice.handlePress} style={styles.send} />
-              {voice.isRecording && <MessageComposer.SendButton disabled={false} onSend={sendRecording} style={styles.send} />}
-            </>
           ) : (
-            <MessageComposer.SendButton onSend={pressSend} style={styles.send} />
+            <>
+              {(wantsVoice || mayJoin) && (
+                <MessageComposer.AudioButton isRecording={voice.isRecording} onPress={voice.handlePress} style={styles.send} />
+              )}
+              {voice.isRecording && <MessageComposer.SendButton disabled={false} onSend={sendRecording} style={styles.send} />}
+              {!wantsVoice && <MessageComposer.SendButton onSend={pressSend} style={styles.send} />}
+            </>
           )}
         </Animated.View>
       </MessageComposer>
       {showEmojiPicker && (
         <ExpressiveMediaSelector
+          place={panelPlace}
           refreshKey={refreshKey}
           hasGifs={mayGif}
           onSelectEmoji={handleEmojiSelect}

@@ -32,15 +32,18 @@ export function PreviewPage({ attachments, entry: { message, item }, isCurrent, 
   const mustDownload = isViewed && isCurrent && state.availability === 'server' && Boolean(attachmentKeys(item));
 
   const [hasFailed, setFailed] = useState(false);
-  const [undrawable, setUndrawable] = useState('');
+  const [undrawable, setUndrawable] = useState<string[]>([]);
 
   useEffect(() => {
     if (mustDownload && !hasFailed) void attachments.downloadInTheEnd(message, item).then((address) => setFailed(!address));
   }, [attachments, message, item, mustDownload, hasFailed]);
 
-  const full = effectiveUrl(item, state, isOwn, false);
+  const file = effectiveUrl(item, state, isOwn, false);
+  const small = effectiveUrl(item, state, isOwn);
+  // A large photo is made smaller before it leaves; until then there is its small picture.
+  const full = kind === 'image' && undrawable.includes(file) ? small : file;
   // Another program may know a picture that can't be drawn here.
-  if (!isViewed || (full && full === undrawable))
+  if (!isViewed || (full && undrawable.includes(full)))
     return (
       <DocumentPreview
         mediaItem={item}
@@ -57,10 +60,17 @@ export function PreviewPage({ attachments, entry: { message, item }, isCurrent, 
         </View>
       </View>
     );
-  const shown = full || effectiveUrl(item, state, isOwn);
+  const shown = full || small;
   return (
     <View style={page}>
-      {shown !== '' && <ProgressiveImage key={shown} source={{ uri: shown }} resizeMode="contain" onError={() => setUndrawable(shown)} />}
+      {shown !== '' && (
+        <ProgressiveImage
+          key={shown}
+          source={{ uri: shown }}
+          resizeMode="contain"
+          onError={() => setUndrawable((others) => [...others, shown])}
+        />
+      )}
       {!full && (
         <View style={styles.middle}>
           {state.availability === 'missing' ? (

@@ -10,7 +10,7 @@ import { fileSystem } from '@/platform/disk/file-system';
 import { isOutOfRoom, tellNoRoom } from '@/platform/disk/no-room';
 import { SendFailure } from '../outgoing/send-failure';
 import { fetchAttachment } from './fetch-attachment';
-import { MediaProcessingService, validateFileSize } from './media-processing';
+import { MediaProcessingService, nameOf, validateFileSize } from './media-processing';
 
 const ANY_TYPE = 'application/octet-stream';
 
@@ -105,8 +105,7 @@ async function processed(item: MessageMedia, { keep, onProgress }: UploadSteps):
   const changes = {
     url: made.filePath,
     type: made.mimeType,
-    // A picture of another kind is a JPEG now, and says so.
-    name: made.mimeType === item.type ? item.name : item.name.replace(/(\.[^.]*)?$/, '.jpg'),
+    name: nameOf(made, item.type),
     size: made.compressedSize,
     metadata: {
       ...item.metadata,

@@ -170,6 +170,38 @@ test('what was being downloaded when the app was closed goes on when its message
   await vi.waitFor(() => expect(places()).toEqual(['available', 'available']));
 });
 
+test('what the server refuses is missing from then on, and an own photo is shown from where it lies once it has left', async () => {
+  await send('gone meanwhile', [await picked('1.mp3', words(900), 'audio/mpeg')]);
+  const message = await find(jonas, 'gone meanwhile');
+  const attachments = jonas.on(() => new Attachments(jonas.device));
+  await jonas.on(() => attachments.locate(message, message.media[0]));
+  const fetching = globalThis.fetch;
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, options) =>
+    options?.method !== 'HEAD' && String(address).startsWith(settings.mediaUrl)
+      ? new Response('', { status: 404 })
+      : fetching(address, options),
+  );
+  await jonas.on(() => attachments.downloadAllMedia(message, message.media));
+  expect(attachments.known.getState().files[message.media[0].id]?.availability).toBe('missing');
+  vi.restoreAllMocks();
+
+  const chosen = await photo('large.png');
+  const own = mara.on(() => new Attachments(mara.device));
+  const places = [];
+  void send('a large photo', [chosen]);
+  for (const status of ['pending', 'uploaded']) {
+    const sent = await soon(async () => {
+      const shown = await find(mara, 'a large photo');
+      if (status === 'uploaded') expect(shown.media[0].status).toBe(status);
+      return shown;
+    });
+    await mara.on(() => own.locate(sent, sent.media[0]));
+    places.push([own.known.getState().files[sent.media[0].id]?.address, sent.media[0].url]);
+  }
+  expect(places.map(([address]) => address)).toEqual(places.map(([, url]) => url));
+  expect(places[0]?.[0]).not.toBe(places[1]?.[0]);
+});
+
 test('a changed byte is refused and leaves nothing', async () => {
   await send('damaged', [await picked('a.pdf', words(1000))]);
   const message = await find(jonas, 'damaged');

@@ -85,14 +85,17 @@ export class Attachments {
   isOwn = ({ senderId, senderDeviceId }: Pick<ChatMessage, 'senderId' | 'senderDeviceId'>) =>
     this.device.isItself(senderId, senderDeviceId);
 
-  /** Finds out where the attachment is, once. */
+  /** Finds out where the attachment is, once. What is made smaller while it leaves lies elsewhere afterwards. */
   locate(message: ChatMessage, item: MessageMedia): Promise<void> {
-    const known = this.looking.get(item.id);
+    const name = this.nameOf(message, item);
+    const known = this.looking.get(name);
     if (known) return known;
     const look = this.find(message, item).catch((failure) => log.warn('An attachment could not be looked for:', failure));
-    this.looking.set(item.id, look);
+    this.looking.set(name, look);
     return look;
   }
+
+  private nameOf = (message: ChatMessage, { id, url }: MessageMedia) => (this.isOwn(message) ? `${id} ${url}` : id);
 
   /** Finds out where all of these are, at once. */
   checkAllMediaAvailability = (message: ChatMessage, media: MessageMedia[]) => Promise.all(media.map((item) => this.locate(message, item)));
@@ -103,7 +106,7 @@ export class Attachments {
     const address = await this.localCopy(item, isOwn);
     if (address) return this.learn(item.id, { availability: 'available', address });
     // A forwarded attachment that was never opened here is downloaded when it is sent, and looked for again then.
-    if (isOwn && item.metadata?.isForwarded) return void this.looking.delete(item.id);
+    if (isOwn && item.metadata?.isForwarded) return void this.looking.delete(this.nameOf(message, item));
     if (isOwn && !isUploaded(item)) return this.learn(item.id, { availability: 'missing' });
     if ((await fileSystem.sizeOf(previewPath(item.id))) !== undefined)
       this.learn(item.id, { preview: addressOfFile(previewPath(item.id)) });
@@ -159,7 +162,7 @@ export class Attachments {
     try {
       return await this.attempt(message, item, onProgress);
     } catch (failure) {
-      tellOfDownload(failure);
+      this.giveUp(item, failure);
       return undefined;
     }
   }
@@ -180,10 +183,15 @@ export class Attachments {
       try {
         return await this.attempt(message, item, onProgress);
       } catch (failure) {
-        tellOfDownload(failure);
+        this.giveUp(item, failure);
         if (!(failure instanceof NotNow)) return undefined;
         await lineOrPause(growingPause(tries, 1000, 30_000));
       }
+  }
+
+  /** What can't be had is missing, until it is looked for anew: whoever wanted it reads so in its place. */
+  private giveUp(item: MessageMedia, failure: unknown) {
+    if (!tellOfDownload(failure) && !(failure instanceof NotNow)) this.learn(item.id, { availability: 'missing' });
   }
 
   private attempt(message: ChatMessage, item: MessageMedia, onProgress?: (share: number) => void): Promise<string> {
@@ -265,9 +273,10 @@ export class Attachments {
   }
 }
 
-function tellOfDownload(failure: unknown) {
+/** Gives whether the person was told already. */
+function tellOfDownload(failure: unknown): boolean {
   log.error('Error downloading media:', failure);
-  tellNoRoom(failure, 'nothing more can be downloaded.');
+  return tellNoRoom(failure, 'nothing more can be downloaded.');
 }
 
 /** Ends when the network is back, or when it is time to see for oneself. */

@@ -7,13 +7,15 @@ import { fileSystem } from '@/platform/disk/file-system';
 import { downloadFile } from '@/platform/transfer/download';
 import { serverAddress } from './attachment-address';
 
+const ASKS_FOR_PATIENCE = [408, 429];
+
 /** Fetches an attachment's file from the server and opens it. The path that it gives is the caller's to move or remove. */
 export async function fetchAttachment(item: ChatMedia, onProgress: (share: number) => void = () => {}): Promise<string> {
   const arrived = `${fileSystem.folders.temporary}/download-${newId()}`;
   const keys = attachmentKeys(item);
   try {
     const status = await downloadFile(serverAddress(item), arrived, (bytes) => onProgress(Math.min(1, bytes / (item.size || bytes))));
-    if (status >= 500) throw new NotNow(`The server can't hand over a file for now: ${status}`);
+    if (status >= 500 || ASKS_FOR_PATIENCE.includes(status)) throw new NotNow(`The server can't hand over a file for now: ${status}`);
     if (status !== 200) throw new Error(`${keys ? 'Encrypted media download' : 'Download'} failed with status ${status}`);
     return keys ? await AttachmentEncryptionService.decryptAttachment(arrived, { ...keys, fileName: 'attachment' }) : arrived;
   } finally {

@@ -1,5 +1,6 @@
 import type { ChatMedia } from '@/chat/chat-message';
 import { getFileExtension } from '@/chat/file-types';
+import { events } from '@/platform/basics/events';
 import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 import { NotNow } from '@/platform/basics/not-now';
@@ -11,7 +12,7 @@ import type { PickedAsset, PickedDocument } from '@/platform/media/pickers.types
 import { pictures } from '@/platform/media/pictures';
 import type { PictureSize } from '@/platform/media/pictures.types';
 import { videos } from '@/platform/media/videos';
-import { MediaProcessingService, PICTURE, refuseUnusable, THUMBNAIL } from './media-processing';
+import { MediaProcessingService, nameOf, PICTURE, refuseUnusable, THUMBNAIL } from './media-processing';
 import { copyWithoutPlace } from './without-place';
 
 const PICTURES = ['jpg', 'jpeg', 'png', 'gif', 'webp'];
@@ -31,12 +32,13 @@ async function getVideoDimensions(uri: string): Promise<PictureSize> {
   return USUAL_VIDEO;
 }
 
-async function sizeOf({ uri, width, height }: PickedAsset, kind: 'image' | 'video' | 'file'): Promise<Partial<PictureSize>> {
+/** Nothing for a photo that this device can't draw. */
+async function sizeOf({ uri, width, height }: PickedAsset, kind: 'image' | 'video' | 'file'): Promise<Partial<PictureSize> | undefined> {
   if ((width && height) || kind === 'file') return { width, height };
   if (kind === 'video') return getVideoDimensions(uri);
   return pictures.sizeOf(pathOfFile(uri)).catch((failure) => {
     log.warn('MediaPickerUtil: Could not read the dimensions:', failure);
-    return {};
+    return undefined;
   });
 }
 
@@ -61,26 +63,31 @@ export async function createInstantMediaPreview(asset: PickedAsset, onProgress?:
   if (!uri) throw new Error('Asset URI is required');
   const size = asset.fileSize || ((await fileSystem.sizeOf(pathOfFile(uri))) ?? 0);
   const extension = getFileExtension(fileName);
-  const kind =
+  const looksLike =
     type?.startsWith('image/') || PICTURES.includes(extension)
       ? 'image'
       : type?.startsWith('video/') || VIDEOS.includes(extension)
         ? 'video'
         : 'file';
-  refuseUnusable(size, fileName, kind === 'image');
+  refuseUnusable(size, fileName, looksLike === 'image');
+  const dimensions = await sizeOf(asset, looksLike);
+  const kind = dimensions ? looksLike : 'file';
+  if (!dimensions) events.emit('toast', `“${fileName}” can’t be shown here, so it is sent as a file.`);
+  const { width, height } = dimensions ?? {};
   const id = newId();
   const name = `${id}.${extension || (kind === 'video' ? 'mp4' : 'jpg')}`;
   const { senderPaths } = await MediaPathsService.getStoragePaths();
   const target = `${{ image: senderPaths.images, video: senderPaths.videos, file: senderPaths.files }[kind]}/${name}`;
-  const [{ width, height }] = await Promise.all([sizeOf(asset, kind), copyWithoutPlace(pathOfFile(uri), target, onProgress)]);
+  await copyWithoutPlace(pathOfFile(uri), target, onProgress);
   const url = addressOfFile(target);
   const thumbnailPath =
     kind === 'image' ? await smallPicture(target, { width, height }, `${senderPaths.thumbnails}/${id}_small.jpg`) : undefined;
   return {
     id,
-    name,
+    // A photo's file has a name that tells nobody anything.
+    name: (kind === 'file' && fileName) || name,
     url,
-    type: type || { image: 'image/jpeg', video: 'video/mp4', file: ANY_TYPE }[kind],
+    type: (dimensions && type) || { image: 'image/jpeg', video: 'video/mp4', file: ANY_TYPE }[kind],
     size,
     status: 'pending',
     metadata: {
@@ -106,9 +113,10 @@ export async function processDocumentToChatMedia(document: PickedDocument, onPro
   const { width, height, thumbnailPath, duration, waveform } = stored;
   return {
     id: stored.mediaId,
-    name: stored.originalName,
+    name: nameOf(stored, type),
     url: stored.filePath,
-    type: stored.mimeType,
+    // A photo that can't be drawn here is a file.
+    type: stored.mimeType.startsWith('image/') && !width ? ANY_TYPE : stored.mimeType,
     size: stored.compressedSize,
     status: 'pending',
     metadata: {

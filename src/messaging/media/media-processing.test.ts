@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { clock } from '@/platform/basics/clock';
+import { events } from '@/platform/basics/events';
 import { pathOfFile } from '@/platform/disk/file-address';
 import { fileSystem } from '@/platform/disk/file-system';
 import { pictures } from '@/platform/media/pictures';
@@ -128,6 +129,20 @@ describe('what is picked', () => {
       expect(changed).toBeGreaterThan(0);
       expect(changed).toBeLessThan(120);
     }
+  });
+
+  it('is a file with its own name when it is a photo that can’t be drawn here, and the person reads so', async () => {
+    const toasts = vi.fn();
+    const stop = events.on('toast', toasts);
+    vi.spyOn(pictures, 'shrink').mockRejectedValue(new Error('This browser cannot read it.'));
+    const uri = await write('IMG_1.HEIC', heic().bytes);
+    for (const picked of [
+      pickedAsset({ uri, fileName: 'IMG_1.HEIC', type: 'image/heic' }),
+      pickedDocument({ uri, name: 'IMG_1.HEIC', type: 'image/heic' }),
+    ])
+      expect(await picked.take(() => {})).toMatchObject({ name: 'IMG_1.HEIC', type: 'application/octet-stream' });
+    expect(toasts.mock.calls).toEqual([['“IMG_1.HEIC” can’t be shown here, so it is sent as a file.']]);
+    stop();
   });
 
   it('becomes an attachment at once, with its size, and outlives the picker’s own copy', async () => {

@@ -36,6 +36,10 @@ export type ProcessedMedia = {
   waveform?: number[];
 };
 
+/** What it is called now: a picture of another kind has become a JPEG, and says so. */
+export const nameOf = ({ originalName, mimeType }: ProcessedMedia, typeBefore: string) =>
+  mimeType === typeBefore ? originalName : originalName.replace(/(\.[^.]*)?$/, '.jpg');
+
 type Source = { path: string; name: string; mimeType: string; size: number; mediaId: string; onProgress?: (percent: number) => void };
 type StorageKind = 'images' | 'thumbnails' | 'videos' | 'files';
 

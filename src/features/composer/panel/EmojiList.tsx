@@ -1,4 +1,4 @@
-import { memo, useMemo, useRef, useState } from 'react';
+import { memo, type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, Text, View, type ViewStyle } from 'react-native';
 import { tabStop, useGroupKeys } from '@/platform/focus/group-keys';
 import { COLUMN, useScreenFrame } from '@/platform/screen/screen-size';
@@ -45,26 +45,29 @@ const categories = Object.keys(emojis);
 const heightOf = ({ title }: Pick<Row, 'title'>) => (title ? TITLE : CELL);
 
 /** Each row's place is known, so that the list stands with the first frame and jumps anywhere at once. */
-function place(rows: Omit<Row, 'top'>[]) {
+function placed(rows: Omit<Row, 'top'>[]) {
   let height = 0;
-  const placed = rows.map((row) => {
+  const all = rows.map((row) => {
     const top = height;
     height += heightOf(row);
     return { ...row, top };
   });
-  return { rows: placed, height };
+  return { rows: all, height };
 }
 
-type Props = { recent: string[]; onSelectEmoji: (emoji: string) => void; onDeleteCharacter: () => void };
+export type PanelPlace = { tab: string; category?: string };
+
+type Props = { place: RefObject<PanelPlace>; recent: string[]; onSelectEmoji: (emoji: string) => void; onDeleteCharacter: () => void };
 
 /** All emojis by category, with those that were sent last in front. */
-export function EmojiList({ recent, onSelectEmoji, onDeleteCharacter }: Props) {
+export function EmojiList({ place, recent, onSelectEmoji, onDeleteCharacter }: Props) {
   const { colors } = useTheme();
   const width = (Math.min(useScreenFrame().width, COLUMN.maxWidth) - SPACING_16) / PER_ROW;
-  const { rows, height } = useMemo(() => place(recent.length ? [...rowsOf('recent', recent), ...catalogue] : catalogue), [recent]);
+  const { rows, height } = useMemo(() => placed(recent.length ? [...rowsOf('recent', recent), ...catalogue] : catalogue), [recent]);
   const sections = recent.length ? ['recent', ...categories] : categories;
-  const [selected, setSelected] = useState(sections[0]);
-  const [from, setFrom] = useState(0);
+  const [begin] = useState(() => rows.find(({ section }) => section === place.current.category));
+  const [selected, setSelected] = useState(begin?.section ?? sections[0]);
+  const [from, setFrom] = useState(begin?.top ?? 0);
   const [screen, setScreen] = useState(0);
   const list = useRef<ScrollView>(null);
   const grid = useRef<View>(null);
@@ -74,6 +77,11 @@ export function EmojiList({ recent, onSelectEmoji, onDeleteCharacter }: Props) {
   /** where the keyboard comes in: it goes on where it was, or at the category that was chosen since */
   const [chosenStop, setStop] = useState<Cell>();
   const movesUntil = useRef(0);
+
+  useLayoutEffect(() => list.current?.scrollTo({ y: begin?.top ?? 0, animated: false }), [begin]);
+  useEffect(() => {
+    place.current.category = selected;
+  }, [place, selected]);
 
   const look = (y: number) => {
     setFrom(Math.round(y / STEP) * STEP);

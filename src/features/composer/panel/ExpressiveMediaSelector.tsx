@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
 import { StyleSheet, type TextInput, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { GifItem } from '@/chat/message-input-handle';
@@ -17,7 +17,7 @@ import { useDragGuard } from '@/ui/components/overlay/use-drag-guard';
 import { later } from '@/ui/components/waiting/later';
 import { QueltText, SPACING_4, SPACING_8, SPACING_12, SPACING_24, useTheme } from '@/ui/design';
 import { useCardLook } from '../use-card-look';
-import { EmojiList } from './EmojiList';
+import { EmojiList, type PanelPlace } from './EmojiList';
 import { type Release, releasePanel } from './panel-height';
 import { loadRecentEmojis } from './recent-emojis';
 
@@ -27,6 +27,8 @@ const isOffered = features.gifs && settings.gifUrl !== '';
 const MOVE = { duration: 250 };
 
 type Props = {
+  /** where somebody left the panel: it opens there again */
+  place: RefObject<PanelPlace>;
   onSelectEmoji: (emoji: string) => void;
   onSelectGif: (gif: GifItem) => void;
   onDeleteCharacter: () => void;
@@ -38,14 +40,20 @@ type Props = {
 };
 
 /** Emojis, GIFs and stickers in place of the keyboard, and as high as it. Its handle makes it higher, or closes it. */
-export function ExpressiveMediaSelector({ refreshKey = 0, hasGifs = true, ...props }: Props) {
+export function ExpressiveMediaSelector({ refreshKey = 0, hasGifs = true, place, ...props }: Props) {
   const { onSelectEmoji, onSelectGif, onDeleteCharacter, onDismiss } = props;
   const { colors } = useTheme();
   const { bottom } = useSafeAreaInsets();
   const isCentred = useIsCentred();
   const expanded = useWindowDimensions().height * 0.75;
   const base = useKeyboardHeight() || getDefaultKeyboardHeight();
-  const [tab, setTab] = useState('Emoji');
+  const names = ['Emoji', ...(isOffered && hasGifs ? ['Gifs'] : []), 'Stickers'];
+  const [chosen, setChosen] = useState(place.current.tab);
+  const tab = names.includes(chosen) ? chosen : 'Emoji';
+  const setTab = (name: string) => {
+    place.current.tab = name;
+    setChosen(name);
+  };
   const [isExpanded, setExpanded] = useState(false);
   const [recent, setRecent] = useState<string[]>();
   const search = useRef<TextInput>(null);
@@ -102,7 +110,7 @@ export function ExpressiveMediaSelector({ refreshKey = 0, hasGifs = true, ...pro
           </View>
         </GestureDetector>
         <View ref={tabs} role="tablist" style={[styles.tabs, { backgroundColor: colors.fill_tertiary }]}>
-          {['Emoji', ...(isOffered && hasGifs ? ['Gifs'] : []), 'Stickers'].map((name) => (
+          {names.map((name) => (
             <Touchable
               key={name}
               role="tab"
@@ -119,7 +127,9 @@ export function ExpressiveMediaSelector({ refreshKey = 0, hasGifs = true, ...pro
           ))}
         </View>
         <View style={[styles.page, { marginBottom: bottom }]}>
-          {tab === 'Emoji' && recent && <EmojiList recent={recent} onSelectEmoji={onSelectEmoji} onDeleteCharacter={onDeleteCharacter} />}
+          {tab === 'Emoji' && recent && (
+            <EmojiList place={place} recent={recent} onSelectEmoji={onSelectEmoji} onDeleteCharacter={onDeleteCharacter} />
+          )}
           {tab === 'Gifs' && <GifPicker onSelectGif={sendGif} onInputFocus={() => setExpanded(true)} searchInputRef={search} />}
           {tab === 'Stickers' && (
             <View style={styles.note}>

@@ -30,7 +30,7 @@ function fold(content: string, numberOfLines: number | undefined) {
 /** A message's text with the few forms that people write: strong, emphasized and struck words, code, one list, links and mentions. */
 export const MessageMarkdown = memo(function MessageMarkdown(props: Props) {
   const { content, textColor, numberOfLines, maxCharacterCount, readMore = true, disableInteractions = false } = props;
-  const { colors } = useTheme();
+  const { colors, colorScheme } = useTheme();
   const [unfolded, setUnfolded] = useState<string>();
   const shown = useMemo(() => {
     if (maxCharacterCount) return cutText(content, maxCharacterCount);
@@ -39,10 +39,11 @@ export const MessageMarkdown = memo(function MessageMarkdown(props: Props) {
   const isCut = shown.length < content.length;
   const { runs, marker, isCode } = useMemo(() => parseMarkdown(fewMarks(shown)), [shown]);
   const color = textColor ?? colors.figure_gray;
+  const mentionColor = props.mentionColor ?? (colorScheme === 'dark' ? colors.blue_300 : colors.primary_blue);
   const text = (
     <Text style={[styles.text, { color }, isCode && styles.code]}>
       {runs.map((run, at) => (
-        <Piece key={at} run={run} mentionColor={props.mentionColor ?? colors.primary_blue} />
+        <Piece key={at} run={run} mentionColor={mentionColor} />
       ))}
       {isCut && !readMore && '…'}
     </Text>

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import { type ColorValue, StyleSheet, View, type ViewProps } from 'react-native';
 import { getReplyPreviewText } from '@/chat/message-preview';
 import { loadable } from '@/platform/basics/settings';
@@ -28,7 +29,7 @@ function pictureOf({ replyMedia, replyMediaIndex }: Quote): string | undefined {
 type Props = Pick<ViewProps, 'style'> & {
   reply: Quote;
   /** the quoted picture, where this device has it */
-  picture?: string;
+  picture?: ReactNode;
   /** the person's own name: their words are "You" to them */
   ownName?: string | null;
   mentionColor?: ColorValue;
@@ -38,7 +39,8 @@ type Props = Pick<ViewProps, 'style'> & {
 export function ReplyPreview({ reply, picture: known, ownName, mentionColor, style }: Props) {
   const { colors } = useTheme();
   const { replySenderName, replyPreview, replyMedia } = reply;
-  const picture = known ?? pictureOf(reply);
+  const address = pictureOf(reply);
+  const picture = known ?? (address && <ProgressiveImage source={{ uri: address }} isSmall />);
   // Neither text nor media: the quoted message was deleted for everyone.
   const label = getReplyPreviewText('', replyMedia) || 'Message deleted';
   return (
@@ -55,7 +57,7 @@ export function ReplyPreview({ reply, picture: known, ownName, mentionColor, sty
           </MivraText>
         )}
       </View>
-      {picture && <ProgressiveImage source={{ uri: picture }} isSmall style={styles.picture} />}
+      {picture && <View style={styles.picture}>{picture}</View>}
     </View>
   );
 }
@@ -63,5 +65,5 @@ export function ReplyPreview({ reply, picture: known, ownName, mentionColor, sty
 const styles = StyleSheet.create({
   quote: { flexDirection: 'row', gap: 8, borderLeftWidth: 4, borderLeftColor: ACCENT, paddingHorizontal: 8, paddingVertical: 4 },
   words: { flexShrink: 1, flexGrow: 1, minWidth: 0 },
-  picture: { width: 40, height: 40, borderRadius: 4 },
+  picture: { width: 40, height: 40, borderRadius: 4, overflow: 'hidden' },
 });

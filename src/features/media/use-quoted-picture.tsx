@@ -1,9 +1,10 @@
-import { useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import type { ChatMessage } from '@/chat/chat-message';
 import { fileTypeOf } from '@/chat/file-types';
 import { useChatStore } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
 import { useAttachment, useAttachments } from '@/messaging/media/use-attachments';
+import { Still } from './Still';
 import { effectiveUrl } from './shown-media';
 
 /** The message that an answer quotes: null when this device doesn't have it in the same conversation, nothing while that isn't known yet. */
@@ -22,12 +23,13 @@ export function useQuotedMessage(conversationId: string, id: string | null | und
   return looked?.found?.conversationId === conversationId ? looked.found : null;
 }
 
-/** The picture that an answer quotes, as this device has it; nothing when none is quoted or it isn't here. */
-export function useQuotedPicture(given: ChatMessage | null | undefined, mediaIndex: number | null | undefined): string | undefined {
+/** The photo that an answer quotes, or a video's first picture, as this device has it; nothing when neither is quoted or it isn't here. */
+export function useQuotedPicture(given: ChatMessage | null | undefined, mediaIndex: number | null | undefined): ReactNode {
   const attachments = useAttachments();
   const message = given ?? undefined;
   const quoted = message?.deletedAt ? undefined : message?.media?.[Math.max(0, mediaIndex ?? 0)];
-  const item = quoted && fileTypeOf(quoted) === 'image' ? quoted : undefined;
+  const item = quoted && ['image', 'video'].includes(fileTypeOf(quoted)) ? quoted : undefined;
   const state = useAttachment(attachments, message, item);
-  return (message && item && attachments && effectiveUrl(item, state, attachments.isOwn(message))) || undefined;
+  const isOwn = Boolean(message && attachments?.isOwn(message));
+  return item && effectiveUrl(item, state, isOwn) ? <Still item={item} state={state} isOwn={isOwn} /> : undefined;
 }
