@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import type { ChatMedia } from '@/chat/chat-message';
 import { fileTypeOf } from '@/chat/file-types';
+import { isGif } from '@/messaging/media/attachment-address';
 import type { AttachmentState } from '@/messaging/media/attachments';
 import { ProgressiveImage } from '@/ui/components/pictures/ProgressiveImage';
 import { FileSign } from './FileSign';
@@ -24,7 +25,7 @@ export function Still({ item, state, isOwn }: Props) {
     <ProgressiveImage
       source={{ uri: small }}
       resizeMode="cover"
-      isSmall={small === state.preview}
+      isSmall={small === state.preview || isGif(item)}
       isSame
       onError={() => setUndrawable(small)}
     />
