@@ -1,4 +1,4 @@
-import type { Page } from 'playwright';
+import type { BrowserContext, Page } from 'playwright';
 import { openWorld } from '../e2e/world';
 import { inDatabase } from './inside-page';
 import { fillChats } from './many-chats';
@@ -64,6 +64,19 @@ const hangUp = (page: Page) =>
     return performance.now() - start;
   });
 
+/** The call's line is gone for some seconds. From its return until both sides are in the room again. */
+async function comeBack({ page, context }: { page: Page; context: BrowserContext }, drop: () => void) {
+  const lost = page.getByText('Reconnecting...').first();
+  await context.setOffline(true);
+  drop();
+  await lost.waitFor();
+  await page.waitForTimeout(5000);
+  const start = performance.now();
+  await context.setOffline(false);
+  await lost.waitFor({ state: 'detached' });
+  return performance.now() - start;
+}
+
 /** The share of the time in which the page's own script ran. */
 async function scriptShare(page: Page) {
   const session = await page.context().newCDPSession(page);
@@ -95,6 +108,7 @@ export async function measure(): Promise<Figure[]> {
 
     const sounds: number[] = [];
     const returns: number[] = [];
+    const comebacks: number[] = [];
     let script = 0;
     for (let run = 0; run < RUNS; run++) {
       await press(jonas.page, 'Voice call');
@@ -112,10 +126,18 @@ export async function measure(): Promise<Figure[]> {
       returns.push(await hangUp(mara.page));
       await jonas.page.getByRole('button', { name: 'Hang up' }).waitFor({ state: 'detached' });
     }
-    const [sound, free] = [middle(sounds) - SILENT_MS, middle(returns)];
+    await press(jonas.page, 'Voice call');
+    await press(mara.page, 'Accept call');
+    await mara.page.waitForTimeout(5000);
+    for (let run = 0; run < 3; run++) {
+      comebacks.push(await comeBack(mara, () => world.server.controls.dropCalls()));
+      await mara.page.waitForTimeout(2000);
+    }
+    const [sound, free, back] = [middle(sounds) - SILENT_MS, middle(returns), middle(comebacks)];
     return [
       { name: 'from "Accept" to the first sound, beyond the first silence', value: sound, unit: 'ms', budget: '< 1 s', ok: sound < 1000 },
       { name: 'from "Hang up" to a list of 1,000 chats', value: free, unit: 'ms', budget: '< 300 ms', ok: free < 300 },
+      { name: 'a call comes back after a lost line', value: back, unit: 'ms', budget: '2 s', ok: back <= 2000 },
       { name: "script on the page's thread while two talk", value: script, unit: '%', budget: '< 5 %', ok: script < 5 },
     ];
   } finally {

@@ -1,3 +1,4 @@
+import type { Page } from 'playwright';
 import { openWorld } from '../e2e/world';
 import { type Batches, inDatabase } from './inside-page';
 import { fillChats } from './many-chats';
@@ -30,6 +31,49 @@ async function receive(database: Batches, { n, text }: { n: number; text: string
   const ms = performance.now() - start;
   await new Promise((done) => setTimeout(done, 400));
   return { ms, drawn: list().filter((row) => before.get(row) !== propsOf(row)).length };
+}
+
+/** Groups with a thousand members each, which the person is in. */
+async function fillGroups(database: Batches, { me, count }: { me: string; count: number }) {
+  const now = new Date(0).toISOString();
+  const numbers = Array.from({ length: 1000 }, (_, n) => n);
+  const put = (table: string, rows: [string, object][]) =>
+    database.executeBatch(
+      `INSERT OR REPLACE INTO ${table}(id, data) VALUES (?, ?)`,
+      rows.map(([id, row]) => [id, JSON.stringify(row)]),
+    );
+  for (let group = 0; group < count; group++) {
+    const member = { conversation_id: `g${group}`, status: 'active', joined_at: now, created_at: now, updated_at: now };
+    await put(
+      'ps_data__conversation_participants',
+      numbers.map((n) => [`g${group}-${n}`, { ...member, user_id: n ? `u${n}` : me, user_alias: `Member ${n}` }]),
+    );
+    await put('ps_data__conversations', [[`g${group}`, { type: 'group', name: `Club ${group}`, created_at: now, updated_at: now }]]);
+  }
+}
+
+/** How long a new message takes to be drawn on a device that has much else. */
+async function besideOthers(fill: (page: Page, me: string) => Promise<unknown>) {
+  const world = await openWorld();
+  try {
+    const { page } = await world.enter('Mara');
+    const devtools = await page.context().newCDPSession(page);
+    const held = async () => {
+      for (let n = 0; n < 3; n++) await devtools.send('HeapProfiler.collectGarbage');
+      return (await devtools.send('Runtime.getHeapUsage')).usedSize / 1e6;
+    };
+    const me = world.server.people.find(({ alias }) => alias === 'Mara')?.id ?? '';
+    await inDatabase(page, fillChats, { me, count: 10 });
+    await page.getByText('Chat 0', { exact: true }).waitFor();
+    const before = await held();
+    await fill(page, me);
+    await page.waitForTimeout(3000);
+    const runs: number[] = [];
+    for (let n = 0; n < RUNS; n++) runs.push((await inDatabase(page, receive, { n: 5, text: `News${n}` })).ms);
+    return { shown: middle(runs), memory: (await held()) - before };
+  } finally {
+    await world.close();
+  }
 }
 
 /** Notes when the screen's frame is first seen, and when its first conversation is. */
@@ -69,6 +113,8 @@ export async function measure(): Promise<Figure[]> {
       waits.push(await page.evaluate<number>('opening.list - opening.screen'));
     }
     const opened = middle(waits);
+    const groups = await besideOthers((page, me) => inDatabase(page, fillGroups, { me, count: 100 }));
+    const chats = await besideOthers((page, me) => inDatabase(page, fillChats, { me, count: 5000 }));
     return [
       { name: 'rows drawn by one new message in 1,000 chats, at most', value: drawn, unit: 'rows', budget: '1', ok: drawn === 1 },
       {
@@ -78,6 +124,15 @@ export async function measure(): Promise<Figure[]> {
         budget: '< 100 ms',
         ok: shown < 100,
       },
+      {
+        name: 'one new message beside 100 groups of 1,000',
+        value: groups.shown,
+        unit: 'ms',
+        budget: '60 ms',
+        ok: groups.shown <= 60,
+      },
+      { name: '… what they take in memory', value: groups.memory, unit: 'MB', budget: '40 MB', ok: groups.memory <= 40 },
+      { name: 'one new message beside 5,000 chats', value: chats.shown, unit: 'ms', budget: '60 ms', ok: chats.shown <= 60 },
       { name: '1,000 chats after a start, from the empty screen on', value: opened, unit: 'ms', budget: '< 100 ms', ok: opened < 100 },
     ];
   } finally {
