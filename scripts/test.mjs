@@ -42,6 +42,8 @@ await check('types', 'tsc', ['--noEmit']);
 await check('lint, format, import cycles', 'biome', ['check', '--error-on-warnings', '.']);
 await check('no room knows an outer one', 'tsx', ['scripts/rooms.mjs']);
 await check('every export has a caller or is offered', 'knip', ['--production', '--include', 'files,exports']);
+await check('every method has a caller or is offered', 'tsx', ['scripts/uncalled.mjs']);
+await check('every package is needed', 'knip', ['--include', 'dependencies']);
 await check('packages fit together', 'expo', ['install', '--check']);
 // One after the other: side by side they would only take the processors from each other.
 await tests('logic');
