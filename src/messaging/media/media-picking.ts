@@ -15,7 +15,7 @@ import { videos } from '@/platform/media/videos';
 import { MediaProcessingService, nameOf, PICTURE, refuseUnusable, THUMBNAIL } from './media-processing';
 import { copyWithoutPlace } from './without-place';
 
-const PICTURES = ['jpg', 'jpeg', 'png', 'gif', 'webp'];
+const PICTURES = ['jpg', 'jpeg', 'png', 'gif', 'webp', 'heic', 'heif'];
 const VIDEOS = ['mp4', 'mov', 'avi', 'wmv'];
 const ANY_TYPE = 'application/octet-stream';
 const USUAL_VIDEO = { width: 1920, height: 1080 };

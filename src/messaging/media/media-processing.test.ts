@@ -137,7 +137,8 @@ describe('what is picked', () => {
     vi.spyOn(pictures, 'shrink').mockRejectedValue(new Error('This browser cannot read it.'));
     const uri = await write('IMG_1.HEIC', heic().bytes);
     for (const picked of [
-      pickedAsset({ uri, fileName: 'IMG_1.HEIC', type: 'image/heic' }),
+      // Not every browser knows this type.
+      pickedAsset({ uri, fileName: 'IMG_1.HEIC' }),
       pickedDocument({ uri, name: 'IMG_1.HEIC', type: 'image/heic' }),
     ])
       expect(await picked.take(() => {})).toMatchObject({ name: 'IMG_1.HEIC', type: 'application/octet-stream' });
