@@ -1,4 +1,5 @@
 import ExpoModulesCore
+import Foundation
 
 /// Received files lie where the Files app shows them. What is sent stays in the app's own folder: some of it only waits there.
 public class MediaStorageModule: Module {
@@ -36,11 +37,8 @@ public class MediaStorageModule: Module {
       let folder = self.folder(kind)
       let target = folder.appendingPathComponent(name, isDirectory: false)
       try FileManager.default.createDirectory(at: folder, withIntermediateDirectories: true)
-      if FileManager.default.fileExists(atPath: target.path) {
-        try FileManager.default.removeItem(at: target)
-      }
-      // Both folders lie on one disk: the file shows whole or not at all.
-      try FileManager.default.moveItem(at: address, to: target)
+      // Both folders lie on one disk: the file shows whole or not at all, and one of that name stays until this one takes its place.
+      guard rename(address.path, target.path) == 0 else { throw POSIXError(POSIXErrorCode(rawValue: errno) ?? .EIO) }
       return target.path
     }
 

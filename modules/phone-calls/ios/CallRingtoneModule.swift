@@ -50,7 +50,8 @@ public class CallRingtoneModule: Module {
       let samples = UnsafeMutableAudioBufferListPointer(output)[0].mData!.assumingMemoryBound(to: Float.self)
       for i in 0..<Int(count) {
         let seconds = Double(at) / rate
-        samples[i] = seconds.truncatingRemainder(dividingBy: 4) < 1 ? Float(0.08 * sin(2 * .pi * 425 * seconds)) : 0
+        let wave: Double = sin(seconds * 425 * 2 * Double.pi)
+        samples[i] = seconds.truncatingRemainder(dividingBy: 4) < 1 ? Float(wave) * 0.08 : 0
         at += 1
       }
       return noErr

@@ -56,13 +56,9 @@ static const int64_t kTellsWithinSeconds = 10;
     id value = call[key];
     return [value isKindOfClass:NSString.class] && [value length] ? value : nil;
   };
-  // Each push has to show a call, also one that names none; that one ends at once.
-  BOOL isCall = text(@"callId") && [[NSUUID alloc] initWithUUIDString:text(@"callId")];
+  // Each push has to show a call, also one that the scripts can't take; that one ends at once.
+  BOOL isCall = [[NSUUID alloc] initWithUUIDString:text(@"callId") ?: @""] && text(@"conversationId") && text(@"roomName");
   NSString *callId = isCall ? text(@"callId") : NSUUID.UUID.UUIDString.lowercaseString;
-  if (isCall) {
-    [RNVoipPushNotificationManager addCompletionHandler:callId completionHandler:completion];
-    [RNVoipPushNotificationManager didReceiveIncomingPushWithPayload:payload forType:(NSString *)type];
-  }
   id hasVideo = call[@"hasVideo"];
   [RNCallKeep reportNewIncomingCall:callId
                              handle:text(@"callerId") ?: @"Mivra"
@@ -75,8 +71,17 @@ static const int64_t kTellsWithinSeconds = 10;
                  supportsUngrouping:NO
                         fromPushKit:YES
                             payload:nil
-              withCompletionHandler:isCall ? nil : completion];
-  if (!isCall) [RNCallKeep endCallWithUUID:callId reason:kFailed];
+              withCompletionHandler:^{
+                if (!isCall) completion();
+                // The system may have refused to show it, and then tells of no end.
+                [self restWithoutCalls];
+              }];
+  if (!isCall) {
+    [RNCallKeep endCallWithUUID:callId reason:kFailed];
+    return;
+  }
+  [RNVoipPushNotificationManager addCompletionHandler:callId completionHandler:completion];
+  [RNVoipPushNotificationManager didReceiveIncomingPushWithPayload:payload forType:(NSString *)type];
 }
 
 - (void)stayAwake {
@@ -97,10 +102,13 @@ static const int64_t kTellsWithinSeconds = 10;
 }
 
 - (void)callObserver:(CXCallObserver *)observer callChanged:(CXCall *)call {
-  if (!call.hasEnded) return;
+  if (call.hasEnded) [self restWithoutCalls];
+}
+
+- (void)restWithoutCalls {
   dispatch_after(dispatch_time(DISPATCH_TIME_NOW, kTellsWithinSeconds * (int64_t)NSEC_PER_SEC), dispatch_get_main_queue(), ^{
-    for (CXCall *other in observer.calls) {
-      if (!other.hasEnded) return;
+    for (CXCall *call in self.observer.calls) {
+      if (!call.hasEnded) return;
     }
     [self rest];
   });
