@@ -5,6 +5,7 @@ export const needsWebBuild = true;
 
 /** A fifth of what a month has, or the measuring would take as long as everything else together. */
 const [CALLS, OPENINGS, TUNNELS] = [20, 60, 20];
+const WARM_UP = 10;
 
 /** Counts what runs by itself on the page. */
 const COUNT_TIMERS = `
@@ -65,8 +66,8 @@ export async function measure() {
       .getByRole('button', { name: /Sunday hike/ })
       .first()
       .click();
-    // Code and buffers come with the first of each.
-    for (const once of [call, open, tunnel]) await once();
+    // Code and buffers come with the first ones.
+    for (let n = 0; n < WARM_UP; n++) for (const once of [call, open, tunnel]) await once();
     const before = await stateOf(page);
     for (let n = 0; n < CALLS; n++) await call();
     for (let n = 0; n < OPENINGS; n++) await open();

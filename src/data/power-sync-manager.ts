@@ -119,7 +119,9 @@ export class PowerSyncManager {
     const { powerSync } = this.getPowerSyncInstance();
     await powerSync.disconnect();
     await powerSync.waitForReady();
+    const size = await this.getSize();
     await emptyDatabase(powerSync);
+    void databaseCopies.writeOver(size);
     // There is nothing left to clear, but the sync client has to know it.
     await powerSync.disconnectAndClear();
   }

@@ -8,4 +8,5 @@ export const databaseCopies: DatabaseCopies = {
   bringIn: nothing,
   forget: nothing,
   forgetAll: nothing,
+  writeOver: nothing,
 };

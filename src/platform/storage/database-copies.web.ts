@@ -1,3 +1,4 @@
+import { log } from '../basics/log';
 import type { Bytes } from '../crypto/crypto.types';
 import { fileSystem } from '../disk/file-system';
 import type { DatabaseCopies } from './database.types';
@@ -10,6 +11,9 @@ import { done, inOneStep } from './indexed-db.web';
 const HOME = 'powersync-prod.db';
 /** pages that go over at once */
 const PAGES = 256;
+/** as long as SQLite's pages */
+const NOISE = 4096;
+const MOST_NOISE = 200_000_000;
 
 type Metadata = { name: string; fileSize: number; version: number };
 type Block = { path: string; offset: number; version: number; data: Bytes };
@@ -98,5 +102,19 @@ export const databaseCopies: DatabaseCopies = {
   async forgetAll() {
     const left = await withStores('readonly', async (metadata) => (await done(metadata.getAllKeys())) as string[]);
     await remove(left.filter((key) => key.startsWith('/copy/')));
+  },
+  async writeOver(deletedBytes) {
+    const key = '/copy/noise';
+    const end = Math.min(deletedBytes / 2, MOST_NOISE);
+    try {
+      for (let at = 0; at < end; at += PAGES * NOISE)
+        await withStores('readwrite', async (_, blocks) => {
+          for (let page = 0; page < PAGES; page++)
+            blocks.put({ path: key, offset: -(at + page * NOISE), version: 0, data: crypto.getRandomValues(new Uint8Array(NOISE)) });
+        });
+    } catch (failure) {
+      log.warn('What was deleted may still be on the disk:', failure);
+    }
+    await remove([key]).catch(() => {});
   },
 };

@@ -23,4 +23,6 @@ export type DatabaseCopies = {
   forget(path: string): Promise<void>;
   /** Forgets all that an interrupted copy has left. */
   forgetAll(): Promise<void>;
+  /** What was deleted can be read on the disk until something else is written: this writes as much as that takes. Never fails. */
+  writeOver(deletedBytes: number): Promise<void>;
 };
