@@ -30,7 +30,10 @@ export const documents: Documents = {
     // A browser may refuse the new tab.
     const tab = type && globalThis.window?.open('', '_blank');
     if (!tab) return undefined;
+    // It may have to be fetched first.
     tab.document.title = name;
+    tab.document.documentElement.style.cssText = 'color-scheme: light dark; font: 17px system-ui';
+    tab.document.body?.append(`${name} is on its way.`);
     return {
       show: (content) => tab.location.replace(addressOf(content.slice(0, content.size, type))),
       close: () => tab.close(),
