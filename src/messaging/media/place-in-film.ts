@@ -3,9 +3,9 @@ import type { Change, OpenedFile } from '@/platform/disk/file-system.types';
 import { type Box, blanks, boxesIn, emptied, headOf, inside, numberAt, type Range, samplesOf, samplesOfFragment } from './film-boxes';
 import { blanksFor, NAMES_PLACE, text } from './place-notes';
 
-const PICTURE_BRAND = /^....ftyp(hei|hev|mif1|msf1|avi[fs])/s;
-/** Older cameras begin with the film itself. */
-const BEGINNING = /^....(ftyp|moov|mdat|wide|skip|free|pnot)/s;
+const PICTURE_BRAND = /^....ftyp(hei|hev|mif1|msf1|avi[fs]|crx)/s;
+/** Older cameras begin with the film itself. Nor is a text a film that begins with "The free". */
+const BEGINNING = /^[^\t\n\r -\xff]...(ftyp|moov|mdat|wide|skip|free|pnot)/s;
 
 /** Whether a file's first twelve letters are a film's. Photos of newer phones are built in the same way. */
 export const isFilm = (beginning: string) => BEGINNING.test(beginning) && !PICTURE_BRAND.test(beginning);
@@ -110,10 +110,12 @@ export async function placesInFilm(file: OpenedFile): Promise<Change[]> {
     return IN_FILM.includes(part.type) ? [] : emptied(part);
   };
 
+  let isWhole = false;
   for (let at = 0; at < file.size; ) {
     const { type, head, size } = headOf(await read({ at, size: 16 }), 0, file.size - at);
     const end = size ? Math.min(file.size, at + size) : file.size;
     const isPart = size > 0 && at + size <= file.size;
+    isWhole ||= type === 'moov';
     if (type === 'moov' || (type === 'moof' && logs.size + words.size > 0)) {
       const bytes = await read({ at, size: end - at });
       const whole = { type, at: 0, from: head, end: bytes.length };
@@ -128,5 +130,6 @@ export async function placesInFilm(file: OpenedFile): Promise<Change[]> {
       changes.push(...(isPart ? emptied({ type, at, from: at + head, end }) : blanks({ at, size: end - at })));
     at = end;
   }
-  return changes;
+  // Whatever else is built in this way stays as it is.
+  return isWhole ? changes : [];
 }

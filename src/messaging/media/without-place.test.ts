@@ -100,6 +100,18 @@ const matroska = () => [
   part('1254c367', tag('TITLE', 'At the lake'), tag('LOCATION', '+47.3769+008.5417/'), tag('GPS_NAME', 'Zurich')),
 ];
 
+async function send(content: Buffer) {
+  const [from, to] = ['chosen', 'to send'].map((name) => `${fileSystem.folders.temporary}/${name}`) as [string, string];
+  const source = await fileSystem.create(from);
+  await source.write(new Uint8Array(content));
+  await source.close();
+  await copyWithoutPlace(from, to);
+  const file = await fileSystem.open(to);
+  const sent = Buffer.from(await file.read(file.size));
+  await file.close();
+  return sent;
+}
+
 const SECRETS = ['Zurich', '47.37', '47:22', '47,22', '8.5417', fixed(47.3769), numbers(473769000)];
 
 test.each([
@@ -111,14 +123,7 @@ test.each([
   ['what tools take over into a film of another kind', matroska(), [PICTURE, 'TITLE', 'At the lake']],
 ])('a video is sent without %s', async (_, parts, kept) => {
   const film = Buffer.concat(parts);
-  const [from, to] = ['film', 'film to send'].map((name) => `${fileSystem.folders.temporary}/${name}`) as [string, string];
-  const source = await fileSystem.create(from);
-  await source.write(new Uint8Array(film));
-  await source.close();
-  await copyWithoutPlace(from, to);
-  const file = await fileSystem.open(to);
-  const sent = Buffer.from(await file.read(file.size));
-  await file.close();
+  const sent = await send(film);
 
   expect(sent).toHaveLength(film.length);
   const has = (bytes: Buffer) => SECRETS.filter((secret) => bytes.includes(secret));
@@ -126,4 +131,12 @@ test.each([
   expect(has(sent)).toEqual([]);
   for (const text of kept) expect(sent.includes(text), text).toBe(true);
   expect(sent.toString('latin1').split(PICTURE)).toHaveLength(film.toString('latin1').split(PICTURE).length);
+});
+
+test.each([
+  ['a text', letters('The free world has room for GPS notes.')],
+  ['a table', letters('\n1; wide; 47.3769')],
+  ['what is built like a film and is none', Buffer.concat([box('ftyp', 'jxl ', numbers(0)), box('jxlc', 'a drawing'), box('uuid', XMP)])],
+])('%s is sent as it is', async (_, content) => {
+  expect((await send(content)).equals(content)).toBe(true);
 });
