@@ -135,7 +135,7 @@ test.each([
 
 test.each([
   ['a text', letters('The free world has room for GPS notes.')],
-  ['a table', letters('\n1; wide; 47.3769')],
+  ['a table', letters('\n1; skip; 47.3769')],
   ['what is built like a film and is none', Buffer.concat([box('ftyp', 'jxl ', numbers(0)), box('jxlc', 'a drawing'), box('uuid', XMP)])],
 ])('%s is sent as it is', async (_, content) => {
   expect((await send(content)).equals(content)).toBe(true);
