@@ -4,6 +4,7 @@ import { EARLIER, type MissingMessageStore } from '@/data/messages/missing-messa
 import { findSpokenIn, type SpokenIn } from '@/data/messages/older-messages';
 import type { MissingMessage } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
+import { wait } from '@/platform/basics/clock';
 import { isId, madeAt } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 import { singleFlight } from '@/platform/basics/single-flight';
@@ -11,6 +12,8 @@ import { exclusively } from '@/platform/tabs/exclusively';
 
 const PAGE = 20;
 const MOST_PAGES = 5;
+/** so long what was written while the device was away may take to come here by itself */
+const ARRIVAL_MS = 5000;
 
 type Place = Pick<MissingMessage, 'id' | 'senderId' | 'createdAt'>;
 
@@ -25,9 +28,11 @@ export function earlierMessages(device: OwnDevice, store: MissingMessageStore, o
   async function newestOf({ id: conversationId, last, readUntil }: SpokenIn): Promise<Place | undefined> {
     const isRead = ({ senderId, createdAt }: Place) => senderId === userId || createdAt <= (readUntil ?? '');
     const writtenAt = new Date(madeAt(last) ?? Number.NaN);
-    const known = async (ids: string[]) => new Set((await device.messages.findKnown(ids)).map(({ id }) => id));
-    if (!Number.isNaN(writtenAt.getTime()) && writtenAt.toISOString() <= (readUntil ?? ''))
-      return (await known([last])).size ? undefined : { id: last, senderId: '', createdAt: writtenAt.toISOString() };
+    /** Also those that have come and can't be opened yet. */
+    const known = async (ids: string[]) =>
+      new Set([...(await device.messages.findKnown(ids)).map(({ id }) => id), ...(await store.among(ids))]);
+    const isOld = !Number.isNaN(writtenAt.getTime()) && writtenAt.toISOString() <= (readUntil ?? '');
+    if (isOld && !(await known([last])).size) return { id: last, senderId: '', createdAt: writtenAt.toISOString() };
     let cursor: string | null | undefined;
     for (let pages = 0; pages < MOST_PAGES; pages++) {
       const page = await getConversationMessages(conversationId, PAGE, cursor);
@@ -36,7 +41,7 @@ export function earlierMessages(device: OwnDevice, store: MissingMessageStore, o
       const missing = read.find(({ id }) => !here.has(id));
       if (missing) return missing;
       cursor = page.cursor;
-      if (read.length || !page.hasMore || !cursor) return undefined;
+      if (!page.hasMore || !cursor) return undefined;
     }
     return undefined;
   }
@@ -57,6 +62,7 @@ export function earlierMessages(device: OwnDevice, store: MissingMessageStore, o
     try {
       if (!(await isNewHere(userId))) return;
       await conversationsAreHere();
+      await wait(ARRIVAL_MS);
       await exclusively(`earlier messages:${device.deviceId}`, async () => {
         if (!(await isNewHere(userId))) return;
         for (const conversation of await findSpokenIn(instance.powerSync, userId)) {
