@@ -190,7 +190,8 @@ test('strangers wait for an answer: one is accepted, another refused', { timeout
     await open(asked.page, text);
     await asked.page.getByText(`Accept message request from ${stranger.name}?`).waitFor();
     await message(asked, text).waitFor();
-    expect(await stranger.page.getByText('Online').count()).toBe(0);
+    const call = stranger.page.getByRole('button', { name: 'Voice call' });
+    expect([await stranger.page.getByText('Online').count(), await call.count()]).toEqual([0, 0]);
     // Nothing is offered that would tell the stranger of the look.
     await message(asked, text).click({ button: 'right' });
     const offers = asked.page.getByRole('menuitem').filter({ hasText: /./ });
@@ -200,6 +201,7 @@ test('strangers wait for an answer: one is accepted, another refused', { timeout
     if (answer === 'Accept') {
       await write(asked.page, 'With pleasure');
       await message(stranger, 'With pleasure').waitFor();
+      await call.waitFor();
       await stranger.page.getByRole('article', { name: /May I join you.*read/ }).waitFor();
       await stranger.page.getByText('Online', { exact: true }).waitFor();
       // Who isn't among the contacts can be blocked like everybody else, and is none afterwards.
