@@ -10,6 +10,7 @@ style.textContent = `@media (hover: hover) {
   ${PRESSED}::before { content: ''; position: absolute; inset: 0; z-index: -1; border-radius: inherit; transition: background 0.12s; }
   ${PRESSED}:has(> [data-bare])::before { inset: -8px; border-radius: 99px; }
   :where(:has(> [data-bare])) { border-radius: 4px; outline-offset: 4px; }
+  :where(a[role=tab]) { border-radius: 12px; }
   a[role=tab]::before { inset: -4px 8px 4px; border-radius: 12px; }
   ${PRESSED}:hover:not([aria-disabled=true], :disabled)::before { background: rgba(120, 120, 128, 0.12); }
 }`;
