@@ -11,7 +11,7 @@ const phoneOnly =
   /^(@livekit\/react-native.*|react-native-(gesture-handler|keyboard-controller|reanimated|svg|worklets|quick-crypto|quick-base64|nitro-modules|callkeep|voip-push-notification|zip-archive|compressor)|@react-native-(documents|firebase)\/.*|@powersync\/react-native|@op-engineering\/op-sqlite|expo-(secure-store|file-system|media-library))(\/|$)/;
 // What some packages make at every start of the page and no screen uses.
 const madeForNobody =
-  /^\.\/abstract\/(frost|oprf|hash-to-curve)\.js$|^\.\/benchmark\/|\/pg-core\/(primary-keys|columns\/enum)\.js$|\/(useBlurhash|thumbhash|AnimatedSectionList|HeaderSearchBar\.js)$|^color$/;
+  /^\.\/abstract\/(frost|oprf|hash-to-curve)\.js$|\/db\/MultiDatabaseServer\.js$|^@journeyapps\/wa-sqlite|^\.\/benchmark\/|\/pg-core\/(primary-keys|columns\/enum)\.js$|\/(useBlurhash|thumbhash|AnimatedSectionList|HeaderSearchBar\.js)$|^color$/;
 const oldIds = /^\.\/v(1|3|6|1ToV6|6ToV1)\.js$/;
 config.resolver.resolveRequest = (context, name, platform) => {
   if (platform === 'web' && phoneOnly.test(name) && !context.originModulePath.includes('/node_modules/'))
