@@ -27,3 +27,13 @@ test.each([
 test('what is no picture has no measures', () => {
   for (const file of ['<svg width="1" height="1">', '', '\xff\xd8no frame'.padEnd(99)]) expect(measuresOf(bytes(file))).toBeUndefined();
 });
+
+test.each([0x00, 0x01, 0xd0, 0xd7])('a part without a length (%i) leads nobody past a JPEG’s true measures', (kind) => {
+  const large = [0xff, 0xc0, 0, 11, 8, ...SIDE, ...SIDE, 1];
+  const small = [0xff, 0xc0, 0, 11, 8, 0, 1, 0, 1, 1];
+  const picture = new Uint8Array(0xffff + 99);
+  picture.set([0xff, 0xd8, 0xff, kind, ...large]);
+  // Read as a length, the beginning of the true header leads here.
+  picture.set(small, 4 + 0xffc0);
+  expect(measuresOf(picture)).toBeUndefined();
+});
