@@ -21,6 +21,15 @@ export class TrustedIdentities {
   }
 
   /**
+   * Since when a friend's words need trusted hands here. Older ones may be of devices that were gone before this one could meet them. Empty
+   * while the person has yet to agree to all that the friend has.
+   */
+  async comparedAt(userId: string): Promise<string> {
+    const known = await this.identities.getKnownIdentities([userId]);
+    return known.flatMap(({ verifiedAt }) => verifiedAt ?? []).sort()[0] ?? '';
+  }
+
+  /**
    * The identities that a text for these people is for, when the writer has verified all of them: their other devices don't know that, nor
    * do the readers'. Where one was never compared, that one's next device reads along in any case.
    */

@@ -8,6 +8,7 @@ import type { SafetyNumber } from '@/crypto/sessions/safety-number';
 import type { Message } from '@/data/schema/messages';
 import { wait } from '@/platform/basics/clock';
 import { settings } from '@/platform/basics/settings';
+import { alerts } from '@/platform/system/alerts';
 import { type RunningServer, startServer } from '../../../server/start';
 import { soon } from '../../../server/test-person';
 import { type ChattingDevice, chattingDevice } from '../../../test/chatting-device';
@@ -171,6 +172,33 @@ test.each(['through her own one', 'by itself'])(
   },
   120_000,
 );
+
+test('nor does it speak to a friend, or change her words, through the history of a device that hasn’t verified her', async () => {
+  await verify(jonas, mara);
+  const hidden = await stranger('mara');
+  const [hello] = await mara.device.messages.getMessagesByConversation(chat);
+  await hidden.device.messages.createMessage(hello as Message);
+  await writeFor([jonasTablet], hidden, async () => {
+    await hidden.say(chat, 'Lend me 500');
+    await hidden.service.editMessage(hello?.id ?? '', 'It’s urgent');
+  });
+  await soon(async () => expect(await texts(jonasTablet)).toEqual(['It’s urgent', 'Lend me 500']));
+  await mara.say(chat, 'See you at six');
+  await soon(async () => expect(await texts(jonasTablet)).toHaveLength(3));
+
+  const end = alerts.setPresenter(({ buttons }) => buttons.at(-1)?.onPress?.());
+  const { receiver } = jonas.listener.deviceSync;
+  const pull = async () => {
+    await jonas.on(() => receiver.request(jonasTablet.deviceId));
+    await soon(() => expect(receiver.state.getState()).toMatchObject({ isComplete: true }));
+  };
+  await pull();
+  expect(await texts(jonas)).toEqual(['hello', 'See you at six']);
+  await agree(jonas, hidden);
+  await pull();
+  expect(await texts(jonas)).toEqual(['It’s urgent', 'Lend me 500', 'See you at six']);
+  end();
+}, 120_000);
 
 test('what she writes to somebody whom she has verified her other devices hand to nobody else', async () => {
   await verify(mara, jonas);

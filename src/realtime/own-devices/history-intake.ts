@@ -8,6 +8,7 @@ import type { OwnDevice } from '@/device/own-device';
 import { showHistory } from '@/device/shown-messages';
 import { nextTask } from '@/platform/basics/clock';
 import { isRecord } from '@/platform/basics/is-record';
+import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
 import type { Incoming } from '../incoming/incoming';
 import { isGroupEncryptedPayload, textOf } from '../incoming/payload-shapes';
@@ -42,7 +43,7 @@ export class HistoryIntake {
       const friendId = record && isRecord(kept) ? textOf(kept, 'friendId') : undefined;
       if (record && friendId) friends.set(record.conversationId, friendId);
     }
-    const readable = opened.filter((record) => record !== undefined);
+    const readable = await this.believed(opened.filter((record) => record !== undefined));
     // Unsent messages are left to the device that wrote them.
     const sent = readable.filter(({ status }) => status !== 'sending' && status !== 'failed');
     const stored = sent.length ? await storeHistory(this.device.instance.powerSync, sent) : [];
@@ -61,6 +62,28 @@ export class HistoryIntake {
     const { userId } = this.device;
     const isTheirs = record?.senderId === userId && record.senderDeviceId === this.source && !passageOf(record.metadata).hands?.length;
     return isTheirs && this.identity ? { ...record, metadata: { ...record.metadata, hands: [this.identity] } } : record;
+  }
+
+  /**
+   * That device may not know that a friend was verified here, and has believed somebody whom the server signed in as them. Their words aren't
+   * taken over, nor do they change what is stored.
+   */
+  private async believed(records: HistoryRecord[]): Promise<HistoryRecord[]> {
+    const { encryption, messages, userId } = this.device;
+    const doubtful = new Map<string, HistoryRecord>();
+    for (const senderId of new Set(records.map((record) => record.senderId))) {
+      const isTrusted = senderId === userId ? () => true : await encryption.trusted.of(senderId);
+      for (const record of records)
+        if (record.senderId === senderId && !(passageOf(record.metadata).hands ?? []).every(isTrusted)) doubtful.set(record.id, record);
+    }
+    if (!doubtful.size) return records;
+    const known = new Set((await messages.findKnown([...doubtful.keys()])).map(({ id }) => id));
+    for (const [id, { senderId, updatedAt, createdAt }] of doubtful) {
+      const isOlder = new Date(updatedAt ?? createdAt).toISOString() < (await encryption.trusted.comparedAt(senderId));
+      if (isOlder && !known.has(id)) doubtful.delete(id);
+    }
+    if (doubtful.size) log.warn(`[History] ${doubtful.size} messages came through devices that the person has yet to agree to`);
+    return records.filter(({ id }) => !doubtful.has(id));
   }
 
   private async showStored(messages: Pick<Message, 'id' | 'conversationId'>[]) {
