@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { clock } from '@/platform/basics/clock';
 import { settings } from '@/platform/basics/settings';
+import { toBase64 } from '@/platform/crypto/base64';
 import { cleanIncoming, cleanStored } from './clean-incoming';
 
 settings.gifUrl = 'https://gifs.example/v2';
@@ -155,10 +156,14 @@ test('fields of a wrong kind, empty ones and the marks of another device are lef
   expect(cleanIncoming({ ...base, ...odd, ...foreign, isEdited: 1 })).toEqual({ ...base, type: 'text', isEdited: true });
 });
 
-test('the picture of a linked page comes in as a copy, and never as an address that would be opened', () => {
-  const copy = 'data:image/jpeg;base64,/9j/4AAQ';
+test('the picture of a linked page comes in as a small copy, and never as an address that would be opened', () => {
+  const jpeg = (side: number) => {
+    const measures = [side >> 8, side & 255];
+    return `data:image/jpeg;base64,${toBase64(Uint8Array.from([0xff, 0xd8, 0xff, 0xc0, 0, 11, 8, ...measures, ...measures, 1]))}`;
+  };
+  const copy = jpeg(160);
   const link = { id: 'l1', url: 'https://rowing.example', status: 'extracted', createdAt: '2026-01-01T00:00:00.000Z' };
-  const pictures = [copy, 'https://rowing.example/seen-by.png', 'http://192.168.0.1/restart', `${copy}${'A'.repeat(1_000_000)}`];
+  const pictures = [copy, 'https://rowing.example/seen-by.png', 'http://192.168.0.1/restart', `${copy}${'A'.repeat(1_000_000)}`, jpeg(16_000)];
   const links = pictures.map((imageUrl, at) => ({ ...link, id: `l${at}`, imageUrl }));
-  expect(cleanStored({ ...base, links })?.links?.map(({ imageUrl }) => imageUrl)).toEqual([copy, null, null, null]);
+  expect(cleanStored({ ...base, links })?.links?.map(({ imageUrl }) => imageUrl)).toEqual([copy, null, null, null, null]);
 });

@@ -4,7 +4,9 @@ import { clock } from '@/platform/basics/clock';
 import { isId } from '@/platform/basics/ids';
 import { isRecord } from '@/platform/basics/is-record';
 import { isFromOwnServices } from '@/platform/basics/settings';
+import { fromBase64 } from '@/platform/crypto/base64';
 import { fileNameOf } from '@/platform/disk/file-name';
+import { measuresOf } from '@/platform/media/picture-measures';
 import { LONGEST_TEXT, MOST_ATTACHMENTS } from './chat-message';
 import { count, data, type Fields, fitting, flag, id, isWebAddress, moment, oneOf, type Reader, records, text } from './clean-values';
 import { isKnown, kindOf, mayBeKind } from './message-kinds';
@@ -15,8 +17,19 @@ export type IncomingMessage = Partial<Omit<Message, 'id' | 'conversationId' | 's
 export type IncomingMedia = Pick<MessageMedia, 'id' | 'name' | 'url' | 'type' | 'size' | 'status' | 'metadata'> & { createdAt?: string };
 
 /** A page's picture comes in as the small copy that was made when the page was read. Its address would tell the site who looks at it. */
-const isPictureCopy = (value: unknown) =>
-  typeof value === 'string' && value.length <= LONGEST_TEXT && value.startsWith('data:image/jpeg;base64,');
+const COPY = 'data:image/jpeg;base64,';
+/** Such copies are 160 points wide. What is small in a file may fill the memory as soon as it is drawn. */
+const MOST_POINTS = 512 ** 2;
+
+function isPictureCopy(value: unknown) {
+  if (typeof value !== 'string' || value.length > LONGEST_TEXT || !value.startsWith(COPY)) return false;
+  try {
+    const { width, height } = measuresOf(fromBase64(value.slice(COPY.length))) ?? { width: 0, height: 0 };
+    return width > 0 && height > 0 && width * height <= MOST_POINTS;
+  } catch {
+    return false;
+  }
+}
 
 /** Pictures are fetched as soon as they are seen. */
 const mayBeFetched = (value: unknown): value is string => typeof value === 'string' && isFromOwnServices(value);
