@@ -77,6 +77,10 @@ test('a GIF that lies on somebody’s own site is a link: loaded, it would tell 
   });
   expect(JSON.stringify(clean(undefined, { ...cat(site), metadata: {} }))).not.toContain('mine.example');
   expect(JSON.stringify(cleanIncoming({ ...base, replyMedia: [cat(site)] }))).not.toContain('mine.example/cat.gif?for=mara"');
+  // An installation may name a service by its host alone.
+  settings.gifFilesUrl = 'files.example';
+  expect(clean(undefined, cat('//mine.example/cat.gif'))).toMatchObject({ media: [{ url: '', metadata: { isGif: true } }] });
+  settings.gifFilesUrl = '';
 });
 
 test.each([

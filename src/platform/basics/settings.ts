@@ -30,10 +30,12 @@ export const settings = {
 };
 
 /** From here alone anything is loaded unasked that somebody else has named: any other site would hear who reads it, and when. */
-export const isFromOwnServices = (address: string): boolean =>
-  [settings.mediaUrl, settings.gifUrl, ...settings.gifFilesUrl.split(/\s+/)].some(
-    (own) => own && parseUrl(own)?.origin === parseUrl(address)?.origin,
-  );
+export function isFromOwnServices(address: string): boolean {
+  // What names no site by itself could still lead to one from the page that shows it.
+  const origin = parseUrl(address)?.origin;
+  const own = [settings.mediaUrl, settings.gifUrl, ...settings.gifFilesUrl.split(/\s+/)];
+  return origin !== undefined && own.some((service) => parseUrl(service)?.origin === origin);
+}
 
 /** The address, if a view may load it: messages from before may name other sites. */
 export const loadable = (address: string) => (!/^https?:/i.test(address) || isFromOwnServices(address) ? address : '');
