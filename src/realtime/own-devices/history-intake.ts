@@ -79,7 +79,7 @@ export class HistoryIntake {
     if (!doubtful.size) return records;
     const known = new Set((await messages.findKnown([...doubtful.keys()])).map(({ id }) => id));
     for (const [id, { senderId, updatedAt, createdAt }] of doubtful) {
-      const isOlder = new Date(updatedAt ?? createdAt).toISOString() < (await encryption.trusted.comparedAt(senderId));
+      const isOlder = new Date((updatedAt ?? createdAt) as string).toISOString() < (await encryption.trusted.comparedAt(senderId));
       if (isOlder && !known.has(id)) doubtful.delete(id);
     }
     if (doubtful.size) log.warn(`[History] ${doubtful.size} messages came through devices that the person has yet to agree to`);
