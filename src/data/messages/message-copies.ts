@@ -43,7 +43,9 @@ export function mergeCopy(stored: Message, copy: Partial<Message>): Message {
   for (const [field, value] of Object.entries(copy)) if (field in stored && value !== undefined) Object.assign(merged, { [field]: value });
   if (editedAt(stored) > editedAt(copy)) {
     const { type, content, isEdited, editHistory, mentions, details } = stored;
-    Object.assign(merged, { type, content, isEdited, editHistory, mentions, details });
+    // Through whose hands the text came belongs to it: the copy's were others, maybe more trusted ones.
+    const metadata = { ...merged.metadata, hands: stored.metadata?.hands };
+    Object.assign(merged, { type, content, isEdited, editHistory, mentions, details, metadata });
   }
   if (stored.deletedAt) merged.isDeletedForAll ||= stored.isDeletedForAll;
   return merged;

@@ -51,6 +51,14 @@ describe('a copy that arrives again', () => {
     expect(await repo.getMessage(id('m'))).toMatchObject({ ...again, retryCount: 0, editHistory: [], media: [], links: [] });
   });
 
+  it('leaves a newer text, and through whose hands that came', async () => {
+    const copy = record('m', { metadata: { hands: ['phone'] } });
+    await repo.upsertMessage(copy);
+    await repo.updateMessageAfterEdit(id('m'), { content: 'corrected', isEdited: true, editedAt: at(1), hands: ['stranger'] });
+    await repo.upsertMany([copy]);
+    expect(await repo.getMessage(id('m'))).toMatchObject({ content: 'corrected', metadata: { hands: ['stranger'] } });
+  });
+
   it('never brings back what was deleted', async () => {
     await repo.upsertMessage(record('m', { locationType: 'static', locationData: { latitude: 1 } }));
     await repo.addMediaToMessage(id('m'), conversationId, [picture]);
