@@ -167,7 +167,13 @@ test('the picture of a linked page comes in as a small copy, and never as an add
   };
   const copy = jpeg(160);
   const link = { id: 'l1', url: 'https://rowing.example', status: 'extracted', createdAt: '2026-01-01T00:00:00.000Z' };
-  const pictures = [copy, 'https://rowing.example/seen-by.png', 'http://192.168.0.1/restart', `${copy}${'A'.repeat(1_000_000)}`, jpeg(16_000)];
+  const pictures = [
+    copy,
+    'https://rowing.example/seen-by.png',
+    'http://192.168.0.1/restart',
+    `${copy}${'A'.repeat(1_000_000)}`,
+    jpeg(16_000),
+  ];
   const links = pictures.map((imageUrl, at) => ({ ...link, id: `l${at}`, imageUrl }));
   expect(cleanStored({ ...base, links })?.links?.map(({ imageUrl }) => imageUrl)).toEqual([copy, null, null, null, null]);
 });

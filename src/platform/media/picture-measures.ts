@@ -12,8 +12,7 @@ function measuresOfJpeg(view: DataView): PictureSize | undefined {
     if (kind === 0xff) at += 1;
     // These have no length that could be skipped: one would lead past the frame header to a false one.
     else if (kind < 0xc0 || (kind >= 0xd0 && kind <= 0xd9)) return undefined;
-    else if (kind <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(kind))
-      return size(view.getUint16(at + 7), view.getUint16(at + 5));
+    else if (kind <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(kind)) return size(view.getUint16(at + 7), view.getUint16(at + 5));
     else at += 2 + view.getUint16(at + 2);
   }
   return undefined;
