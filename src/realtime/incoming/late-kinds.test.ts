@@ -46,7 +46,9 @@ test('a kind that only a later version knows waits for it, corrected or deleted 
   }, 5000);
   expect(early).toMatchObject({ type: 'unknown', content: null, media: [], links: [] });
   expect(getMessagePreviewText(early)).toBe('Update Mivra to see this message');
-  expect(jonas.store.getState().messages[chat]?.map(getMessagePreviewText)).toEqual(Array(2).fill('Update Mivra to see this message'));
+  // What has come is on the screen a moment later.
+  const drawn = () => jonas.store.getState().messages[chat]?.filter(({ id }) => id === poll.id || id === gone.id);
+  await vi.waitFor(() => expect(drawn()?.map(getMessagePreviewText)).toEqual(Array(2).fill('Update Mivra to see this message')), 5000);
   await jonas.device.messages.softDeleteMessage(gone.id, true);
 
   const row = await mara.device.messages.getMessage(poll.id);
