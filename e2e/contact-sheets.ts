@@ -68,7 +68,7 @@ async function main() {
     await write(mara, 'and the notes');
     await mara.waitForTimeout(1500);
 
-    for (const page of [mara, laptop]) page.setDefaultTimeout(6000);
+    for (const page of [mara, laptop]) page.setDefaultTimeout(15_000);
     /** Each form has windows of its own: these for the phone, those for the wide one. */
     const wide = new Map([
       [mara, laptop],
@@ -158,25 +158,34 @@ async function main() {
       for (const [name, { page: own = mara, steps }] of Object.entries(screens)) {
         if (wanted.length && !wanted.some((word) => name.includes(word))) continue;
         const page = (form === 'wide' && wide.get(own)) || own;
-        await page.setViewportSize(viewport);
-        await page.emulateMedia({ colorScheme: 'light' });
-        await page.goto(world.address);
-        await page.waitForTimeout(700);
+        // On a busy machine one screen may come too late: the others are photographed all the same.
+        const complain = (failure: unknown) => console.error(`${form} ${name}: ${String(failure).split('\n').slice(0, 4).join(' ')}`);
         try {
+          await page.setViewportSize(viewport);
+          await page.emulateMedia({ colorScheme: 'light' });
+          await page.goto(world.address);
+          await page.waitForTimeout(700);
           for (const step of steps) await step(page);
         } catch (failure) {
-          console.error(`${form} ${name}: ${String(failure).split('\n').slice(0, 4).join(' ')}`);
+          complain(failure);
         }
-        for (const barrier of await barriers(page)) console.error(`${form} ${name}: ${barrier}`);
-        // What lies under the mouse looks different.
-        await page.mouse.move(viewport.width / 2, 1);
-        for (const colorScheme of ['light', 'dark'] as const) {
-          await page.emulateMedia({ colorScheme });
-          await page.waitForTimeout(colorScheme === 'light' ? 700 : 250);
-          const picture = (await page.screenshot()).toString('base64');
-          const rows = pictures.get(`${form}-${colorScheme}`) ?? [];
-          rows.push({ name, picture: `<figure style="width:${width}px"><img src="data:image/png;base64,${picture}"><figcaption>${name}` });
-          pictures.set(`${form}-${colorScheme}`, rows);
+        try {
+          for (const barrier of await barriers(page)) console.error(`${form} ${name}: ${barrier}`);
+          // What lies under the mouse looks different.
+          await page.mouse.move(viewport.width / 2, 1);
+          for (const colorScheme of ['light', 'dark'] as const) {
+            await page.emulateMedia({ colorScheme });
+            await page.waitForTimeout(colorScheme === 'light' ? 700 : 250);
+            const picture = (await page.screenshot()).toString('base64');
+            const rows = pictures.get(`${form}-${colorScheme}`) ?? [];
+            rows.push({
+              name,
+              picture: `<figure style="width:${width}px"><img src="data:image/png;base64,${picture}"><figcaption>${name}`,
+            });
+            pictures.set(`${form}-${colorScheme}`, rows);
+          }
+        } catch (failure) {
+          complain(failure);
         }
       }
     };

@@ -45,7 +45,7 @@ export function AttachmentChoices({ options, allowMultiSelection, onMediaSelecte
           index={placeAmong(at, options.length)}
           leftContent={<AppIconComponent name={icon} size={24} />}
           onPress={() => choose(id)}
-          style={[styles.row, { height: rowHeight, backgroundColor: colors.fill_secondary }]}
+          style={[styles.row, { height: rowHeight, backgroundColor: colors.background_grouped_secondary }]}
         >
           <QueltText BodyRegular color={colors.labels_primary}>
             {label}
