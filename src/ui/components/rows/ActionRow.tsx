@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { GLYPHS, type GlyphName, QueltText, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { ConversationBaseButton } from './ConversationBaseButton';
+import { RowEnd } from './SettingsCard';
 
 type Props = {
   icon?: GlyphName;
@@ -33,11 +34,7 @@ export function ActionRow({ icon, start, label, text, index, isInSheet = false, 
           </View>
         ))
       }
-      rightContent={
-        <QueltText FootnoteEmphasized aria-hidden color={colors.figure_tertiary}>
-          {GLYPHS['chevron-right'].char}
-        </QueltText>
-      }
+      rightContent={<RowEnd />}
       style={[styles.row, { backgroundColor: isInSheet ? colors.background_tertiary : colors.background_grouped_secondary }]}
     >
       <QueltText BodyRegular numberOfLines={1}>

@@ -95,7 +95,7 @@ export function RowEnd({ value }: { value?: string }) {
           {value}
         </QueltText>
       )}
-      <QueltText FootnoteEmphasized aria-hidden color={colors.figure_tertiary}>
+      <QueltText BodyEmphasized aria-hidden color={colors.labels_tertiary}>
         {GLYPHS['chevron-right'].char}
       </QueltText>
     </View>

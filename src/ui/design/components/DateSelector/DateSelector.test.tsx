@@ -4,7 +4,7 @@ import { render } from 'vitest-browser-react';
 import { Kit } from '../../../../../test/kit';
 import { DateSelector } from './DateSelector';
 
-const button = (name: string) => page.getByRole('button', { name });
+const button = (name: string) => page.getByRole('button', { name, exact: true });
 
 test('the day that is tapped is the day that is marked, within the bounds', async () => {
   const onDateChange = vi.fn();
@@ -20,13 +20,13 @@ test('the day that is tapped is the day that is marked, within the bounds', asyn
   await button('Previous month').click();
   await expect.element(page.getByText('February 2024')).toBeVisible();
   await expect.element(button('Previous month')).toBeDisabled();
-  await expect.element(button('09 February 2024')).toBeDisabled();
+  await expect.element(button('9 February 2024')).toBeDisabled();
 
   await button('Toggle month picker').click();
   await page.getByRole('radio', { name: 'December' }).click();
   await button('Toggle month picker').click();
-  await button('05 May 2024').click();
+  await button('5 May 2024').click();
   expect(onDateChange.mock.calls).toEqual([[new Date('2024-05-05T00:00:00Z')]]);
   await rerender(calendar(new Date('2024-05-05T00:00:00Z')));
-  await expect.element(button('05 May 2024')).toHaveAttribute('aria-selected', 'true');
+  await expect.element(button('5 May 2024')).toHaveAttribute('aria-pressed', 'true');
 });

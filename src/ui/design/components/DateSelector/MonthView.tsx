@@ -33,8 +33,9 @@ export function MonthView({ month, selected, minimum, maximum, onPick }: Props) 
             return (
               <Touchable
                 key={day}
-                aria-label={formatDay(day, 'DD MMMM YYYY')}
-                aria-selected={isSelected}
+                aria-label={formatDay(day, 'D MMMM YYYY')}
+                aria-pressed={isSelected}
+                accessibilityState={{ selected: isSelected }}
                 disabled={!isOffered}
                 onPress={() => onPick(day)}
                 style={[cell, isSelected && { borderRadius: SIZE / 2, backgroundColor: colors.blue_50 }]}

@@ -22,8 +22,8 @@ export function addMonths(day: Day, months: number): Day {
 
 export function formatDay(day: Day, pattern: string): string {
   const [year = '', month = '', date = ''] = day.split('-');
-  const parts: Record<string, string> = { YYYY: year, MMMM: MONTHS[Number(month) - 1] ?? '', MM: month, DD: date };
-  return pattern.replace(/YYYY|MMMM|MM|DD/g, (part) => parts[part] ?? part);
+  const parts: Record<string, string> = { YYYY: year, MMMM: MONTHS[Number(month) - 1] ?? '', MM: month, DD: date, D: String(Number(date)) };
+  return pattern.replace(/YYYY|MMMM|MM|DD?/g, (part) => parts[part] ?? part);
 }
 
 /** The month's days in weeks from Sunday to Saturday; nothing where a neighbouring month has the place. */
