@@ -3,14 +3,14 @@ import { type GestureResponderEvent, TouchableOpacity, View } from 'react-native
 import type { TouchableProps } from './touchable';
 
 // Whatever can be pressed shows that it knows of the mouse, by a veil between its ground and what it holds. A bare sign or word, which
-// is known by its wide touch area, gets some room around it. The navigator's tabs are links, and have no corners of their own.
+// is known by its wide touch area, gets some room around it. The navigator's tabs are links, and have square corners written into them.
 const PRESSED = ':is(button, [role=button], [role=tab], [role=menuitem], [role=option], [role=radio], [role=checkbox])';
 const style = document.createElement('style');
 style.textContent = `@media (hover: hover) {
   ${PRESSED}::before { content: ''; position: absolute; inset: 0; z-index: -1; border-radius: inherit; transition: background 0.12s; }
   ${PRESSED}:has(> [data-bare])::before { inset: -8px; border-radius: 99px; }
   :where(:has(> [data-bare])) { border-radius: 4px; outline-offset: 4px; }
-  :where(a[role=tab]) { border-radius: 12px; }
+  a[role=tab] { border-radius: 12px !important; }
   a[role=tab]::before { inset: -4px 8px 4px; border-radius: 12px; }
   ${PRESSED}:hover:not([aria-disabled=true], :disabled)::before { background: rgba(120, 120, 128, 0.12); }
 }`;
