@@ -54,7 +54,8 @@ test('an ended session is told once, and the sign-in form stays as it is', async
     .fill('Jonas');
   await page.getByRole('button', { name: 'Login' }).click();
   const password = page.getByLabel('Password', { exact: true });
-  await password.fill('something typed');
+  await password.and(page.locator(':focus')).waitFor();
+  await page.keyboard.type('something typed');
   await page.waitForTimeout(6000);
   expect([await page.getByRole('alertdialog').count(), await password.inputValue()]).toEqual([0, 'something typed']);
   // The next start asks once more: who has no password has no other way back.

@@ -5,6 +5,7 @@ import { signInWithPassword } from '@/api/session/auth-requests';
 import type { LastPerson } from '@/api/session/last-person';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
+import { useEntry } from '@/platform/focus/focus-scope';
 import { alerts } from '@/platform/system/alerts';
 import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { useKeyboardHeight } from '@/ui/components/fields/keyboard-height';
@@ -25,6 +26,8 @@ export function LoginScreen({ ended }: { ended: LastPerson | null }) {
   // Later screens then know the keyboard's height from the start.
   useKeyboardHeight();
   const passwordField = useRef<TextInput>(null);
+  // Also when a dialog has the keyboard until it has gone.
+  useEntry(passwordField, Boolean(ended));
   const [email, setEmail] = useState(ended?.email ?? '');
   const [password, setPassword] = useState('');
   const [isSubmitted, setSubmitted] = useState(false);

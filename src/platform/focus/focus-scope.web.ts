@@ -102,10 +102,12 @@ function leave(box: HTMLElement, before: () => HTMLElement | undefined) {
   if (now && now !== document.body && !box.contains(now)) return;
   // A question that opened a sheet and leaves after it gives the keyboard to the sheet, not to what lies behind.
   const above = open.at(-1);
-  const place = before();
+  // An answer may have led to another screen.
+  const find = () => before() ?? fieldIn(document.body);
+  const place = find();
   const next = above && place && !above.contains(place) ? (fieldIn(above) ?? controlsOf(above)[0]) : place;
   next?.focus({ preventScroll: true });
-  focusSoon(before);
+  focusSoon(find);
 }
 
 // Both of these act before anybody can see the box: who is quick types into what they see.
