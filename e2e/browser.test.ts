@@ -101,3 +101,22 @@ test('a screen whose code never came has a way back, and opens when it comes', a
   expect(await page.evaluate('heights.size')).toBe(1);
   expect(problems).toEqual([]);
 });
+
+test('also where a browser tells of a way back only afterwards, Back closes what lies above a chat, and then leaves it', async () => {
+  const { page, context, problems } = await world.enter('Jonas');
+  await context.addInitScript(() => Object.defineProperty(window, 'navigation', { value: undefined }));
+  await page.reload();
+  await page.getByRole('button', { name: /Mara/ }).click();
+  await page.getByRole('button', { name: 'Chat options' }).click();
+  const option = page.getByRole('menuitem', { name: 'Settings' });
+  await option.waitFor();
+  const chat = page.url();
+  await page.evaluate(() => history.constructor.prototype.back.call(history));
+  await option.waitFor({ state: 'detached' });
+  await expect.poll(() => page.url()).toBe(chat);
+  await page.getByPlaceholder('Message Mara').waitFor();
+  await page.evaluate(() => history.constructor.prototype.back.call(history));
+  await page.getByRole('tab', { name: 'Chats' }).waitFor();
+  await page.getByPlaceholder('Message Mara').waitFor({ state: 'detached' });
+  expect(problems).toEqual([]);
+});
