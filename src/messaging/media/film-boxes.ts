@@ -65,7 +65,6 @@ export function samplesOf(bytes: Bytes, track: Box): Range[] {
   const same = sizes.type === 'stsz' ? numberAt(bytes, sizes.from + 4) : 0;
   const bits = sizes.type === 'stsz' ? 32 : numberAt(bytes, sizes.from + 7, 1);
   const sizeOf = (sample: number) => {
-    if (same) return same;
     if (bits >= 8) return numberAt(bytes, sizes.from + 12 + (sample * bits) / 8, bits / 8);
     const both = numberAt(bytes, sizes.from + 12 + (sample >> 1), 1);
     return sample % 2 ? both & 15 : both >> 4;
@@ -78,8 +77,11 @@ export function samplesOf(bytes: Bytes, track: Box): Range[] {
   let run = 0;
   for (let chunk = 0; chunk < countIn(bytes, places, places.from + 4, places.from + 8, width) && sample < all; chunk++) {
     if (run + 1 < changes && numberAt(bytes, runs.from + 8 + (run + 1) * 12) <= chunk + 1) run++;
-    let size = 0;
-    for (const end = Math.min(all, sample + numberAt(bytes, runs.from + 12 + run * 12)); sample < end; sample++) size += sizeOf(sample);
+    const end = Math.min(all, sample + numberAt(bytes, runs.from + 12 + run * 12));
+    // Of one size there may be billions, or so a broken film says.
+    let size = same * (end - sample);
+    for (; !same && sample < end; sample++) size += sizeOf(sample);
+    sample = end;
     ranges.push({ at: numberAt(bytes, places.from + 8 + chunk * width, width), size });
   }
   return ranges;

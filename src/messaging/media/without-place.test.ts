@@ -140,3 +140,15 @@ test.each([
 ])('%s is sent as it is', async (_, content) => {
   expect((await send(content)).equals(content)).toBe(true);
 });
+
+test('a film whose tracks claim billions of samples each holds nobody up', async () => {
+  const most = 0xffffffff;
+  const table = box('stbl', box('stsc', numbers(0, 1, 1, most, 1)), box('stsz', numbers(0, 1, most)), box('stco', numbers(0, 1, START)));
+  const log = box('trak', box('tkhd', numbers(0, 0, 0, 2)), box('mdia', box('hdlr', numbers(0, 0), 'meta'), box('minf', table)));
+  const film = Buffer.concat([
+    box('ftyp', 'isom', numbers(0)),
+    box('mdat', LOG),
+    box('moov', box('mvhd', numbers(0)), ...Array<Buffer>(50).fill(log)),
+  ]);
+  expect((await send(film)).includes('47.3769')).toBe(false);
+});
