@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { SyncStreamConnectionMethod } from '@powersync/node';
 import { type Push, Socket } from 'phoenix';
 import { vi } from 'vitest';
@@ -36,7 +37,8 @@ export async function request(server: RunningServer, method: string, path: strin
 
 /** The client's own database, filled by the server. What is written locally goes nowhere. */
 export async function openSynced(person: TestPerson) {
-  const db = databasePlatform.open(`${person.deviceId}.db`, AppSchema);
+  // A file of its own: tests that run side by side name their people's devices alike.
+  const db = databasePlatform.open(`${randomUUID()}.db`, AppSchema);
   await db.connect(
     {
       fetchCredentials: async () => (await person.ask('GET', '/api/powersync/token')).body,
