@@ -75,6 +75,7 @@ export class PowerSyncManager {
       options.proceed?.();
     };
     await takeInCopy(this.getPowerSyncInstance().powerSync, path, { ...options, proceed });
+    await options.conclude?.();
     this.tabs.tell('restored');
     tellRestored();
   }

@@ -10,6 +10,7 @@ import { olderMessages } from '@/data/messages/older-messages';
 import { useThrottledWatchedQuery } from '@/data/use-throttled-watched-query';
 import { useOwnDevice } from '@/device/device-provider';
 import { ROUTES } from '@/navigation/routes';
+import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 import Animated, { FadeIn } from '@/platform/motion/motion';
 import { Touchable } from '@/platform/screen/touchable';
@@ -26,8 +27,12 @@ function usePlaceOfOlder({ id }: ChatConversation): Source | undefined {
   const device = useOwnDevice();
   const [owed, setOwed] = useState<OwedHistory | null>(null);
   useEffect(() => {
+    if (!device) return;
     const fail = (failure: unknown) => log.warn('Whether there is a backup is unknown:', failure);
-    if (device) void owedHistory(device.userId).then(setOwed, fail);
+    const read = () => void owedHistory(device.userId).then(setOwed, fail);
+    read();
+    // What a backup held is back, in whichever window: the rest isn't there.
+    return events.on('databaseReinitialized', read);
   }, [device]);
   const query = useMemo(
     () => device && olderMessages(device.instance.powerSync, { userId: device.userId, deviceId: device.deviceId, since: owed?.since }, id),
