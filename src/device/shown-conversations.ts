@@ -32,7 +32,6 @@ export class ShownConversations {
 
   viewOf = (conversationId: string) => this.views.get(conversationId);
   isOpen = (conversationId: string) => this.views.has(conversationId);
-  openOnes = () => [...this.views.keys()];
 
   private show(conversationId: string, messages: ChatMessage[]) {
     showMessages(this.device, conversationId, messages);

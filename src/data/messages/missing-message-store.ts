@@ -117,17 +117,16 @@ export class MissingMessageStore {
     return rows.filter(({ id, kind }) => kind !== 'key' && kind !== 'edit' && !ids.has(id));
   }
 
-  /** Strikes off what is here by now, and keys that nothing waits for. Gives the conversations. */
-  forgetArrived(): Promise<string[]> {
+  /** Strikes off what is here by now, and keys that nothing waits for. */
+  forgetArrived(): Promise<void> {
     return this.instance.powerSync.writeTransaction(async (tx) => {
-      const here = await tx.getAll<{ id: string; conversationId: string }>(
-        `SELECT id, conversation_id AS conversationId FROM missing_messages m WHERE ${IS_HERE}
+      const here = await tx.getAll<{ id: string }>(
+        `SELECT id FROM missing_messages m WHERE ${IS_HERE}
          OR kind = 'key' AND tries > 0 AND NOT EXISTS (SELECT 1 FROM pending_group_messages p
            WHERE p.conversation_id = m.conversation_id AND p.sender_user_id = m.sender_id AND p.sender_device_id = m.sender_device_id)`,
       );
       const ids = here.map(({ id }) => id);
       if (ids.length) await tx.execute('DELETE FROM missing_messages WHERE id IN (SELECT value FROM json_each(?))', [JSON.stringify(ids)]);
-      return [...new Set(here.map(({ conversationId }) => conversationId))];
     });
   }
 }

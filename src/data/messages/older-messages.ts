@@ -26,13 +26,14 @@ export const olderMessages = (
     [userId, deviceId, conversationId, since ?? null],
   );
 
-/** A conversation in which somebody has written, its last message, and how far the person has read. */
-export type SpokenIn = { id: string; last: string; readUntil: string | null };
+/** A conversation in which somebody has written, its last message, how far the person has read, and how many messages have come here. */
+export type SpokenIn = { id: string; last: string; readUntil: string | null; count: number };
 
 /** The conversations that had their words before the person came to this device. */
 export const findSpokenIn = (powerSync: CommonPowerSyncDatabase, userId: string) =>
   powerSync.getAll<SpokenIn>(
-    `SELECT c.id, c.last_message_id AS last, p.last_read_at AS readUntil
+    `SELECT c.id, c.last_message_id AS last, p.last_read_at AS readUntil,
+       (SELECT count(*) FROM messages WHERE conversation_id = c.id) + (SELECT count(*) FROM missing_messages WHERE conversation_id = c.id) AS count
      FROM conversations c JOIN conversation_participants p ON p.conversation_id = c.id AND p.user_id = ?
      WHERE c.last_message_id <> '' AND p.status = 'active'`,
     [userId],

@@ -11,7 +11,7 @@ import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
 import type { Incoming } from '../incoming/incoming';
 import { textsOf } from '../incoming/payload-shapes';
-import { endMissing, tellMissing } from './missing-notices';
+import { endMissing, followMissing } from './missing-notices';
 import { Reading } from './reading';
 import { SyncedReactions } from './synced-reactions';
 import { followReceiptRows, showReaders } from './synced-receipts';
@@ -33,7 +33,6 @@ export class ConversationEvents {
   ) {
     this.reactions = new SyncedReactions(device);
     this.reading = new Reading(device, incoming.missing);
-    incoming.missing.onChange = this.tellMissing;
     device.shown.onArrival = this.arrived;
     device.shown.onShow = this.shown;
   }
@@ -53,7 +52,7 @@ export class ConversationEvents {
       }),
       this.reading.follow(socket),
       this.incoming.missing.follow(),
-      events.on('databaseReinitialized', this.tellMissingAgain),
+      events.on('databaseReinitialized', this.incoming.missing.historyCame),
       this.followDevices(),
     ];
     this.device.connected();
@@ -75,8 +74,12 @@ export class ConversationEvents {
   /** The conversation is on the screen until the returned function is called. */
   open(conversationId: string, view: ConversationView): () => void {
     const { shown } = this.device;
-    const ends = [shown.open(conversationId, view), this.reactions.follow(conversationId), followReceiptRows(this.device, conversationId)];
-    void this.tellMissing(conversationId);
+    const ends = [
+      shown.open(conversationId, view),
+      this.reactions.follow(conversationId),
+      followReceiptRows(this.device, conversationId),
+      followMissing(this.device, conversationId, this.incoming.missing),
+    ];
     return () => {
       for (const end of ends) end();
       if (!shown.isOpen(conversationId)) this.reading.forget(conversationId);
@@ -89,17 +92,6 @@ export class ConversationEvents {
 
   /** The message, the newest one of somebody else, stands where it can be seen. */
   saw = (conversationId: string, message: Pick<ChatMessage, 'id' | 'createdAt'>) => this.reading.saw(conversationId, message);
-
-  /** Says in place of messages that can't be read here that they are missing. */
-  private tellMissing = async (conversationId: string) => {
-    if (this.device.shown.isOpen(conversationId))
-      await tellMissing(this.device, conversationId, await this.incoming.missing.of(conversationId));
-  };
-
-  /** Old messages have come in, and what was missing may be among them. */
-  tellMissingAgain = () => {
-    for (const id of this.device.shown.openOnes()) void this.tellMissing(id);
-  };
 
   private receive(topic: Topic, conversationId: string) {
     const { store, shown } = this.device;

@@ -2,7 +2,8 @@ import { type InAppNotification, idOf, keepNotices, useNotificationsStore } from
 import { getParticipantName } from '@/chat/people-names';
 import type { MissingMessage } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
-import { isToldOf } from '../incoming/missing-messages';
+import { log } from '@/platform/basics/log';
+import { isToldOf, type MissingMessages } from '../incoming/missing-messages';
 
 const MISSING = 'missing:';
 
@@ -13,8 +14,26 @@ export function endMissing(arrivals: { id: string }[]) {
   for (const { _id = '' } of notifications) if (here.has(_id)) removeNotification(_id);
 }
 
-/** The lines that stand in place of a conversation's messages which can't be read here: some may still come, others are lost. */
-export async function tellMissing({ conversations }: OwnDevice, conversationId: string, missing: MissingMessage[]) {
+/**
+ * Keeps the lines that stand in place of a conversation's messages which can't be read here in step with the rows, whichever window has
+ * found out what is missing. Ends with the returned function.
+ */
+export function followMissing(device: OwnDevice, conversationId: string, missing: MissingMessages): () => void {
+  const subscription = new AbortController();
+  const onChange = async () => {
+    try {
+      await tellMissing(device, conversationId, await missing.of(conversationId));
+    } catch (failure) {
+      log.warn('[Messages] What is missing has no line in its place:', failure);
+    }
+  };
+  const options = { tables: ['missing_messages'], signal: subscription.signal, throttleMs: 100, triggerImmediate: true };
+  device.instance.powerSync.onChange({ onChange }, options);
+  return () => subscription.abort();
+}
+
+/** Some may still come, others are lost. */
+async function tellMissing({ conversations }: OwnDevice, conversationId: string, missing: MissingMessage[]) {
   const told = missing.filter(isToldOf);
   const { notifications, removeNotification } = useNotificationsStore.getState();
   const shown = notifications.filter((notice) => idOf(notice, 'conversation') === conversationId && notice._id?.startsWith(MISSING));

@@ -10,8 +10,9 @@ import { log } from '@/platform/basics/log';
 import { singleFlight } from '@/platform/basics/single-flight';
 import { exclusively } from '@/platform/tabs/exclusively';
 
-const PAGE = 20;
-const MOST_PAGES = 5;
+/** so many unread messages may still come */
+const ON_THEIR_WAY = 20;
+const MOST = 100;
 /** so long what was written while the device was away may take to come here by itself */
 const ARRIVAL_MS = 5000;
 
@@ -22,10 +23,10 @@ type Place = Pick<MissingMessage, 'id' | 'senderId' | 'createdAt'>;
  * another device. So the newest message of that is noted for each conversation, once: should it still not be here after a restore, something
  * is missing at its place. The server's word decides about no more than a line.
  */
-export function earlierMessages(device: OwnDevice, store: MissingMessageStore, onChange: (conversationId: string) => void) {
+export function earlierMessages(device: OwnDevice, store: MissingMessageStore) {
   const { instance, userId } = device;
 
-  async function newestOf({ id: conversationId, last, readUntil }: SpokenIn): Promise<Place | undefined> {
+  async function newestOf({ id: conversationId, last, readUntil, count }: SpokenIn): Promise<Place | undefined> {
     const isRead = ({ senderId, createdAt }: Place) => senderId === userId || createdAt <= (readUntil ?? '');
     const writtenAt = new Date(madeAt(last) ?? Number.NaN);
     /** Also those that have come and can't be opened yet. */
@@ -33,17 +34,11 @@ export function earlierMessages(device: OwnDevice, store: MissingMessageStore, o
       new Set([...(await device.messages.findKnown(ids)).map(({ id }) => id), ...(await store.among(ids))]);
     const isOld = !Number.isNaN(writtenAt.getTime()) && writtenAt.toISOString() <= (readUntil ?? '');
     if (isOld && !(await known([last])).size) return { id: last, senderId: '', createdAt: writtenAt.toISOString() };
-    let cursor: string | null | undefined;
-    for (let pages = 0; pages < MOST_PAGES; pages++) {
-      const page = await getConversationMessages(conversationId, PAGE, cursor);
-      const read = page.messages.filter((message) => isId(message.id) && !Number.isNaN(Date.parse(message.createdAt)) && isRead(message));
-      const here = await known(read.map(({ id }) => id));
-      const missing = read.find(({ id }) => !here.has(id));
-      if (missing) return missing;
-      cursor = page.cursor;
-      if (!page.hasMore || !cursor) return undefined;
-    }
-    return undefined;
+    // Among one more than are here, one is missing.
+    const { messages } = await getConversationMessages(conversationId, Math.min(MOST, count + ON_THEIR_WAY));
+    const read = messages.filter((message) => isId(message.id) && !Number.isNaN(Date.parse(message.createdAt)) && isRead(message));
+    const here = await known(read.map(({ id }) => id));
+    return read.find(({ id }) => !here.has(id));
   }
 
   const conversationsAreHere = () =>
@@ -77,7 +72,6 @@ export function earlierMessages(device: OwnDevice, store: MissingMessageStore, o
           };
           if (!newest) continue;
           await store.keep([{ ...common, ...pick(newest) }]);
-          onChange(conversation.id);
         }
         await settleIn(userId);
       });

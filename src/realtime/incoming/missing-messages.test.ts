@@ -100,7 +100,6 @@ test('what is missing is asked for also after a restart, and is read only once i
   const awaited = () => lines().filter(({ notificationType }) => notificationType === 'MESSAGE_AWAITED');
   // As it is after a while.
   await jonas.powerSync.execute('UPDATE missing_messages SET tries = 2');
-  jonas.listener.incoming.missing.onChange(chat);
   await vi.waitFor(() => expect(awaited()).toHaveLength(1));
   await online(mara);
   await has(jonas, 'for later');

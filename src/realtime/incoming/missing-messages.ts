@@ -39,12 +39,10 @@ export class MissingMessages {
   private isWanted = false;
   /** when which device was asked for what, for as long as its answer may take */
   private readonly underWay = new Map<string, number>();
-  /** told when the person may have to be told something else of a conversation */
-  onChange: (conversationId: string) => void = () => {};
 
   constructor(private readonly device: OwnDevice) {
     this.store = new MissingMessageStore(device.instance);
-    this.noteEarlier = earlierMessages(device, this.store, (conversationId) => this.onChange(conversationId));
+    this.noteEarlier = earlierMessages(device, this.store);
   }
 
   /** Those of a conversation that can't be read here. */
@@ -149,6 +147,9 @@ export class MissingMessages {
 
   get = (id: string) => this.store.get(id);
 
+  /** A whole history has come, out of a backup or from another device, and what was missing may be in it. */
+  historyCame = () => this.store.forgetArrived().catch((failure) => log.warn('[E2E] What is here now still counts as missing:', failure));
+
   /** A device of the author, or another one of the reader, has nothing to give under this id. */
   async refused({ id, senderId, senderDeviceId }: Envelope) {
     const missing = (await this.store.get(id)) ?? (await this.store.get(editOf(id)));
@@ -191,7 +192,7 @@ export class MissingMessages {
   }
 
   private askForAll = async () => {
-    for (const conversationId of await this.store.forgetArrived()) this.onChange(conversationId);
+    await this.store.forgetArrived();
     const due = await this.store.due(clock.now(), AT_ONCE);
     const lists = new Map<string, ReturnType<typeof fetchUserDevices>>();
     const devicesOf = (userId: string) => {
@@ -229,7 +230,7 @@ export class MissingMessages {
    * device that has just signed in, the reader's own. Nobody when nobody is left, or nobody knows just now.
    */
   private async whomToAsk(missing: MissingMessage, devicesOf: typeof fetchUserDevices): Promise<Device[]> {
-    const { senderId, senderDeviceId, refusedBy, conversationId, kind, tries } = missing;
+    const { senderId, senderDeviceId, refusedBy, kind, tries } = missing;
     // Written here before the person signed out: only another device of theirs can still have it.
     const isGone = refusedBy.includes(senderDeviceId) || this.device.isItself(senderId, senderDeviceId);
     const writer = senderDeviceId && !isGone ? [{ userId: senderId, deviceId: senderDeviceId }] : [];
@@ -245,7 +246,6 @@ export class MissingMessages {
       if (writer.length) return writer;
       log.warn(`[E2E] Nobody has ${missing.id} any more`);
       await this.store.change(missing.id, { askAt: null });
-      this.onChange(conversationId);
     } catch (failure) {
       log.warn(`[E2E] Who else may have ${missing.id} is unknown:`, failure);
       if (writer.length) return writer;
@@ -294,7 +294,7 @@ export class MissingMessages {
       (failure) => (getE2EErrorCode(failure) === 'SERVER_NOT_PARTICIPANT' ? 'refused' : 'unanswered'),
     );
 
-  private async asked({ id, conversationId, refusedBy: before }: MissingMessage, answers: readonly Answer[]) {
+  private async asked({ id, refusedBy: before }: MissingMessage, answers: readonly Answer[]) {
     const current = answers.length ? await this.store.get(id) : undefined;
     if (!current) return;
     const { refusedBy, tries, askAt } = current;
@@ -307,7 +307,6 @@ export class MissingMessages {
       refusedBy: [...refusedBy, ...refused],
       tries: tries + Number(isAsked),
     });
-    if (isAsked && tries + 1 === TOLD_AFTER) this.onChange(conversationId);
   }
 }
 
