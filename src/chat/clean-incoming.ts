@@ -139,8 +139,12 @@ const said: Readers = {
 };
 
 function read(readers: Readers, value: Fields): Fields {
-  const clean = Object.entries(readers).map(([field, reader]) => [field, reader(value[field])]);
-  return Object.fromEntries(clean.filter(([, found]) => found !== undefined));
+  const clean: Fields = {};
+  for (const field in readers) {
+    const found = readers[field]?.(value[field]);
+    if (found !== undefined) clean[field] = found;
+  }
+  return clean;
 }
 
 /** Where its words stand: a device that didn't know the kind has kept them as they came. */

@@ -46,6 +46,7 @@ export async function* addHistory(tx: LockContext, userId: string, clean: ReadOp
   const attached = tables.filter((table) => there.has(table));
   // They are found by their messages here: the file's own indexes may say anything.
   await tx.execute('CREATE TEMP TABLE attached_in_copy (message_id TEXT, source TEXT, place INTEGER)');
+  let next: Promise<HistoryRecord[]> | undefined;
   try {
     for (const table of attached)
       await tx.execute(
@@ -54,8 +55,13 @@ export async function* addHistory(tx: LockContext, userId: string, clean: ReadOp
       );
     await tx.execute('CREATE INDEX temp.attached_in_copy_idx ON attached_in_copy (message_id)');
     const end = (await tx.get<{ last: number | null }>(`SELECT max(rowid) AS last FROM copy.${messages}`)).last ?? 0;
-    for (let from = 0; from < end; from += READ) {
+    /** What comes in of the messages after a row. */
+    const readAfter = async (from: number) => {
       const part = `copy.${messages} AS old WHERE old.rowid > ${from} AND old.rowid <= ${from + READ}`;
+      const rows = await tx.getAll<StoredRow>(
+        `SELECT old.id, old.data FROM ${part} AND json_valid(old.data) AND old.id NOT IN (SELECT id FROM main.${messages})`,
+      );
+      if (!rows.length) return [];
       const read = async <Row extends { messageId: string }>(table: string, codec: { parse(row: StoredRow): Row }) => {
         const rows = attached.includes(table)
           ? await tx.getAll<StoredRow>(
@@ -66,23 +72,30 @@ export async function* addHistory(tx: LockContext, userId: string, clean: ReadOp
           : [];
         return groupBy(readable(codec, rows), ({ messageId }) => messageId);
       };
-      const rows = await tx.getAll<StoredRow>(
-        `SELECT old.id, old.data FROM ${part} AND json_valid(old.data) AND old.id NOT IN (SELECT id FROM main.${messages})`,
-      );
-      yield Math.min(from + READ, end) / (end + 1);
-      if (!rows.length) continue;
       const [itemsOf, linksOf] = [await read(tables[0] as string, media), await read(tables[1] as string, links)];
       const records = readable(messageRows, rows).map((row) => ({ ...row, media: itemsOf(row.id), links: linksOf(row.id) }));
       const taken: HistoryRecord[] = [];
       for (const record of records.flatMap((row) => clean(row) ?? [])) if (await mayHaveWritten(record)) taken.push(record);
-      // Whoever opens the file wants what is in it, also what they had removed here.
-      await tx.execute('DELETE FROM deleted_messages WHERE id IN (SELECT value FROM json_each(?))', [
-        JSON.stringify(taken.map(({ id }) => id)),
-      ]);
-      await storeHistoryWithin(tx as Transaction, taken);
+      return taken;
+    };
+    next = readAfter(0);
+    for (let from = 0; from < end; from += READ) {
+      const taken = await next;
+      // The database stores these while the next ones are looked at here.
+      next = readAfter(from + READ);
+      next.catch(() => {});
+      if (taken.length) {
+        // Whoever opens the file wants what is in it, also what they had removed here.
+        await tx.execute('DELETE FROM deleted_messages WHERE id IN (SELECT value FROM json_each(?))', [
+          JSON.stringify(taken.map(({ id }) => id)),
+        ]);
+        await storeHistoryWithin(tx as Transaction, taken);
+      }
+      yield Math.min(from + READ, end) / (end + 1);
     }
     await emptyTakenBack(tx);
   } finally {
+    await next?.catch(() => {});
     await tx.execute('DROP TABLE temp.attached_in_copy');
   }
   yield 1;

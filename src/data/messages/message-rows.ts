@@ -47,6 +47,9 @@ export const messageRows = {
   parse: ({ id, data }: Stored) => decode(Object.assign(JSON.parse(data), { id })),
   insertSql: `INSERT INTO ${rows}(id, data) VALUES (?, ?)`,
   insertParameters: (row: Message) => [row.id, textOf(row)],
+  /** Many at once. With a statement for each, the search index would write what it holds to the disk after every message. */
+  insertAllSql: `INSERT INTO ${rows}(id, data) SELECT value ->> '$[0]', value ->> '$[1]' FROM json_each(?)`,
+  insertAllParameters: (all: Message[]) => [JSON.stringify(all.map(messageRows.insertParameters))],
   replaceSql: `UPDATE ${rows} SET data = ? WHERE id = ?`,
   replaceParameters: (row: Message) => [textOf(row), row.id],
   /** More conditions on the message `m` may follow. */

@@ -6,7 +6,7 @@ import { isSameMessage, logForeignId, type MessageRecord, mergeCopy, normalizeDa
 import { changeMessages, messageRows, within } from './message-rows';
 
 /** messages in a batch: few enough for a screen to draw between two, and so many that the trips to the database don't count */
-const SLICE = 100;
+const SLICE = 500;
 
 /** What is left of a quote when its message is taken back: the answer's own words stay. */
 export const EMPTY_QUOTE = { replyPreview: null, replyMedia: [], replyMediaIndex: null };
@@ -47,7 +47,7 @@ async function storeSlice(tx: Transaction, records: MessageRecord[], times: Part
   }
   const rows = [...written.values()];
   const [updated, inserted] = [rows.filter(({ id }) => stored.has(id)), rows.filter(({ id }) => !stored.has(id))];
-  if (inserted.length) await tx.executeBatch(messageRows.insertSql, inserted.map(messageRows.insertParameters));
+  if (inserted.length) await tx.execute(messageRows.insertAllSql, messageRows.insertAllParameters(inserted));
   if (updated.length) await tx.executeBatch(messageRows.replaceSql, updated.map(messageRows.replaceParameters));
   for (const table of deleted.length ? ['message_media', 'message_links'] : [])
     await tx.execute(`DELETE FROM ${table} WHERE message_id IN (SELECT value FROM json_each(?))`, [JSON.stringify(deleted)]);
