@@ -123,7 +123,7 @@ export async function measure(): Promise<Figure[]> {
     const scans = await unindexedReads(powerSync);
     for (const scan of scans) console.warn(scan);
 
-    const list = conversationListQuery(powerSync);
+    const list = conversationListQuery(powerSync, ME);
     const home = await usual(async () => {
       await powerSync.execute('UPDATE messages SET status = ? WHERE id = ?', [String(performance.now()), messageId(99_999)]);
       await list.execute();

@@ -140,8 +140,8 @@ const said: Readers = {
 
 function read(readers: Readers, value: Fields): Fields {
   const clean: Fields = {};
-  for (const field in readers) {
-    const found = readers[field]?.(value[field]);
+  for (const [field, reader] of Object.entries(readers)) {
+    const found = reader(value[field]);
     if (found !== undefined) clean[field] = found;
   }
   return clean;

@@ -36,7 +36,9 @@ it("stores, lists and finds the same in the browser's own database", async () =>
     { id: 'b', isEdited: false, media: [{ metadata: { width: 3 } }], reactions: [{ emoji: '👍' }] },
     { id: 'a', isEdited: true, editHistory: [{ content: "don't a" }] },
   ]);
-  expect(await conversationListQuery(powerSync).execute()).toMatchObject([{ name: 'Choir', isPrivate: false, lastMessage: { id: 'b' } }]);
+  expect(await conversationListQuery(powerSync, 'me').execute()).toMatchObject([
+    { name: 'Choir', isPrivate: false, lastMessage: { id: 'b' } },
+  ]);
   expect((await messages.searchMessages("don't")).map(({ id }) => id)).toEqual(['b']);
   expect((await conversations.searchConversations('boris', 'me')).map(({ id }) => id)).toEqual(['c']);
   expect(await contacts.searchContactsFTS('me', 'bor')).toMatchObject([{ contactUserId: 'bo', isBlocked: false }]);

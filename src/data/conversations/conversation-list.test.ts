@@ -4,7 +4,7 @@ import { openDatabase } from '../../../test/open-database';
 import { MessageRepository } from '../messages/message-repository';
 import { messageRows } from '../messages/message-rows';
 import { conversations } from '../schema/conversations';
-import { conversationListQuery } from './conversation-list';
+import { conversationListQuery, LISTED_MEMBERS } from './conversation-list';
 
 let device: Awaited<ReturnType<typeof openDatabase>>;
 beforeAll(async () => {
@@ -27,9 +27,11 @@ it('reads what the query layer reads, and keeps every conversation without a cha
   for (const id of ['b', 'c']) await stream('conversations', id, { type: 'direct', can_send_messages: true, updated_at: '2026-01-03' });
   await stream('conversation_participants', 'p1', { conversation_id: 'a', user_id: 'bo', is_muted: 0, status: 'active' });
   await stream('conversation_participants', 'p2', { conversation_id: 'b', user_id: 'eve', status: 'left' });
+  for (const id of ['a', 'b'])
+    await stream('conversation_participants', `me-${id}`, { conversation_id: id, user_id: 'me', status: 'active' });
   await stream('contacts', 'k', { owner_user_id: 'me', contact_user_id: 'bo', alias: 'Bo' });
 
-  const query = conversationListQuery(device.powerSync);
+  const query = conversationListQuery(device.powerSync, 'me');
   const byQueryLayer = async () => {
     const found = await device.db.query.conversations.findMany({
       orderBy: [desc(conversations.updatedAt), desc(conversations.id)],
@@ -69,13 +71,34 @@ it('reads what the query layer reads, and keeps every conversation without a cha
   expect(tables).toHaveLength(6);
 });
 
+it('has the person among the members of a group that are too many for a list, and says that all have read only where it knows', async () => {
+  await stream('conversations', 'crowd', { type: 'group', name: 'Crowd', last_message_id: 'crowded', updated_at: '2026-01-01' });
+  await stream('conversations', 'nameless', { type: 'group', updated_at: '2026-01-01' });
+  const join = (chat: string, user: string) =>
+    stream('conversation_participants', `${chat}-${user}`, { conversation_id: chat, user_id: user, status: 'active', joined_at: '2026' });
+  for (let n = 0; n < LISTED_MEMBERS + 5; n++) for (const chat of ['crowd', 'nameless']) await join(chat, `u${n}`);
+  for (const chat of ['crowd', 'nameless']) await join(chat, 'me');
+  const messages = new MessageRepository(device.db, device.powerSync);
+  await messages.upsertMessage({ id: 'crowded', conversationId: 'crowd', senderId: 'me', content: 'all?' });
+  const readers = Array.from({ length: LISTED_MEMBERS }, (_, n) => `u${n}`);
+  await messages.createBulkReadReceipts(
+    readers.map((userId) => ({ messageId: 'crowded', conversationId: 'crowd', userId, userName: '', readAt: new Date() })),
+  );
+  const found = await conversationListQuery(device.powerSync, 'me').execute();
+  const [crowd, nameless] = ['crowd', 'nameless'].map((id) => found.find((conversation) => conversation.id === id));
+  expect(crowd?.participants).toHaveLength(LISTED_MEMBERS + 1);
+  expect(crowd?.participants.some(({ userId }) => userId === 'me')).toBe(true);
+  expect(crowd?.lastMessage?.readReceipts).toHaveLength(1);
+  expect(nameless?.participants).toHaveLength(LISTED_MEMBERS + 6);
+});
+
 it('no row takes the others along, whatever its id or its text holds', async () => {
-  const before = await conversationListQuery(device.powerSync).execute();
+  const before = await conversationListQuery(device.powerSync, 'me').execute();
   const signs = 'x\u001ey\u001fz"\\';
   await stream('conversations', 'named', { type: 'group', name: signs, updated_at: '2026-01-04' });
   for (const id of [signs, 'x'.repeat(129)]) await stream('conversations', id, { type: 'group', updated_at: '2026-01-05' });
   await device.powerSync.execute('INSERT INTO ps_data__conversations(id, data) VALUES (?, ?)', ['broken', '{"name": "\u001e"}']);
-  const after = await conversationListQuery(device.powerSync).execute();
+  const after = await conversationListQuery(device.powerSync, 'me').execute();
   expect(after.map(({ id }) => id)).toEqual(['named', ...before.map(({ id }) => id)]);
   expect(after[0]?.name).toBe(signs);
 });

@@ -80,7 +80,7 @@ export function useConversationsWithNotifications({ filterType = 'active' }: { f
   const held = useStoreWhenSeen(useNotificationsStore, (state) => state.notifications);
   const [items] = useState(createItems);
 
-  const query = useMemo(() => (powerSync ? conversationListQuery(powerSync) : null), [powerSync]);
+  const query = useMemo(() => (powerSync && userId ? conversationListQuery(powerSync, userId) : null), [powerSync, userId]);
   const stored = useThrottledWatchedQuery(conversationKeys.withParticipants, query);
   const conversations: ChatConversation[] = stored.data ?? EMPTY_ARRAY;
 

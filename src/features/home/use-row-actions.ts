@@ -5,6 +5,7 @@ import { markNotificationsAsRead } from '@/api/notifications/unread-notification
 import { setConversationSnapshot } from '@/api/queries/snapshot-cache';
 import type { ChatMessage } from '@/chat/chat-message';
 import { useSetMessages, useUser } from '@/chat/store/chat-store';
+import { LISTED_MEMBERS } from '@/data/conversations/conversation-list';
 import { useDatabase } from '@/data/use-database';
 import { useClearChat } from '@/features/clear/use-clear-chat';
 import type { RouteParams } from '@/navigation/route-params';
@@ -57,7 +58,9 @@ export function useRowActions({ byId, startSelection, mark, chooseMute, setRead 
   const current: ConversationRowActions = {
     open(conversationId) {
       const conversation = byId.get(conversationId);
-      if (conversation?.participants?.length) setConversationSnapshot(conversationId, conversation);
+      const { length } = conversation?.participants ?? [];
+      // Of a larger group not all members are in the list.
+      if (length && length <= LISTED_MEMBERS) setConversationSnapshot(conversationId, conversation);
       show({ conversationId });
     },
     openMessage: ({ id, conversationId }) => show({ conversationId, messageId: id, source: 'home_search_message' }),

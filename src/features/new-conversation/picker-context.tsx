@@ -1,6 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { createContext, type ReactNode, useContext, useDeferredValue, useEffect, useMemo, useState } from 'react';
 import { getChatUser, peopleKeys } from '@/api/queries/people-queries';
+import { useConversationQuery } from '@/api/queries/server-conversation';
 import type { ChatUser } from '@/chat/store/chat-state';
 import { useChatStoreApi, useConversations } from '@/chat/store/chat-store';
 import { log } from '@/platform/basics/log';
@@ -72,6 +73,7 @@ export function AddConversationProvider({ conversationType, currentUser, showInv
   const store = useChatStoreApi();
   const { selected: participants } = useSelection();
   const conversations = useConversations();
+  const { data: group } = useConversationQuery(conversationId, conversationType === 'add_members');
   const [searchQuery, setSearchQuery] = useState(props.initialSearchQuery ?? '');
   const deferredSearchQuery = useDeferredValue(searchQuery);
   usePreselection(props.initialParticipantIds ?? NOBODY);
@@ -81,10 +83,7 @@ export function AddConversationProvider({ conversationType, currentUser, showInv
     () => (conversationType === 'direct' ? directPartners(conversations, userId) : new Set<string>()),
     [conversations, userId, conversationType],
   );
-  const existingConversationParticipantIds = useMemo(
-    () => (conversationType === 'add_members' ? membersOf(conversations, conversationId) : new Set<string>()),
-    [conversations, conversationId, conversationType],
-  );
+  const existingConversationParticipantIds = useMemo(() => membersOf(group), [group]);
   const value = useMemo(
     () => ({
       searchQuery,

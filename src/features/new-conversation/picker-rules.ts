@@ -21,7 +21,5 @@ export function directPartners(conversations: ChatConversation[], userId: string
   return new Set(partners.filter((id) => id !== userId));
 }
 
-export function membersOf(conversations: ChatConversation[], conversationId: string | undefined): Set<string> {
-  const { participants = [] } = conversations.find(({ id }) => id === conversationId) ?? {};
-  return new Set(participants.filter(({ status }) => status !== 'left').map(({ userId }) => userId));
-}
+export const membersOf = (conversation: ChatConversation | null | undefined) =>
+  new Set((conversation?.participants ?? []).filter(({ status }) => status !== 'left').map(({ userId }) => userId));

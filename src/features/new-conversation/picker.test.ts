@@ -56,8 +56,8 @@ it('whoever has a chat with the person isn’t offered for a new one, unless it 
     } as ChatConversation,
   ];
   expect([...directPartners(chats, 'me')]).toEqual(['bo']);
-  expect([...membersOf(chats, '3')]).toEqual(['me', 'eve']);
-  expect(membersOf(chats, 'unknown').size).toBe(0);
+  expect([...membersOf(chats[2])]).toEqual(['me', 'eve']);
+  expect(membersOf(undefined).size).toBe(0);
 });
 
 it('the address book offers those who aren’t contacts yet, found by name or first number', () => {
