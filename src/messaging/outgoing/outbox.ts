@@ -6,6 +6,7 @@ import type { Message, MessageStatus, WaitingChange } from '@/data/schema/messag
 import type { OwnDevice } from '@/device/own-device';
 import type { PushChannel, Reply } from '@/line/ask';
 import { clock, growingPause } from '@/platform/basics/clock';
+import { events } from '@/platform/basics/events';
 import { invariant } from '@/platform/basics/invariant';
 import { log } from '@/platform/basics/log';
 import { workQueue } from '@/platform/basics/work-queue';
@@ -252,6 +253,7 @@ export class Outbox {
 
   private failLocalSend(message: Message, failure: SendFailure, notice = failure.message, stored: MessageStatus = 'failed') {
     serviceNotice(notice);
+    events.emit('messageFailed', undefined);
     this.payloads.forget(message.id);
     this.refused.get(message.id)?.(failure);
     return this.progress.mark(message, stored, 'failed');
