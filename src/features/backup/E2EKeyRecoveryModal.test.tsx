@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { events } from '@/platform/basics/events';
 import { alerts } from '@/platform/system/alerts';
 import { Kit } from '../../../test/kit';
 import { E2EKeyRecoveryModal } from './E2EKeyRecoveryModal';
@@ -57,4 +58,13 @@ test('without a cloud backup the person makes new keys; a failure leaves them an
   await expect.element(button('Generating...')).toBeDisabled();
   await rerender(sheet({ hasCloudBackup: false, onSkipAndRegenerate, visible: false }));
   await expect.element(page.getByText('Encryption Keys Missing')).not.toBeInTheDocument();
+});
+
+test('who has closed it is led back by the first message that can’t leave', async () => {
+  await render(sheet({}));
+  await expect.element(button('Restore Keys')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(button('Restore Keys')).not.toBeInTheDocument();
+  events.emit('messageFailed', undefined);
+  await expect.element(button('Restore Keys')).toBeVisible();
 });

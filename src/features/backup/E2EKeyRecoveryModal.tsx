@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 import { network } from '@/platform/network/network';
 import { alerts } from '@/platform/system/alerts';
@@ -23,8 +24,11 @@ export function E2EKeyRecoveryModal({ visible, ...form }: Props) {
   useEffect(() => {
     isShown.current = visible;
   }, [visible]);
+  // Whoever has closed it learns here why nothing leaves.
+  const sheet = useRef<{ present(): void; dismiss(): void }>(null);
+  useEffect(() => (visible ? events.on('messageFailed', () => sheet.current?.present()) : undefined), [visible]);
   return (
-    <KeySheet visible={visible} height={form.hasCloudBackup ? 480 : 420}>
+    <KeySheet ref={sheet} visible={visible} height={form.hasCloudBackup ? 480 : 420}>
       <RecoveryForm {...form} isShown={() => isShown.current} />
     </KeySheet>
   );

@@ -1,4 +1,4 @@
-import { type ReactNode, type RefObject, useRef, useState } from 'react';
+import { type ComponentProps, type ReactNode, type RefObject, useRef, useState } from 'react';
 import { type ColorValue, ScrollView, StyleSheet, TextInput, View } from 'react-native';
 import { useEntry } from '@/platform/focus/focus-scope';
 import { useScreenSize } from '@/platform/screen/screen-size';
@@ -24,10 +24,10 @@ export const SHIELD =
 /** What the sheet has above its content, and its edges. */
 const HANDLE = 28;
 
-type SheetProps = { visible: boolean; height: number; onClose?: () => void; children: ReactNode };
+type SheetProps = Pick<ComponentProps<typeof BottomSheetModal>, 'ref' | 'visible' | 'onClose'> & { height: number; children: ReactNode };
 
 /** The sheets in which the app talks about a person's encryption keys. What they hold is there only while they are up. */
-export function KeySheet({ visible, height, onClose, children }: SheetProps) {
+export function KeySheet({ ref, visible, height, onClose, children }: SheetProps) {
   const { colors } = useTheme();
   const { scaled } = useScreenSize();
   // In the middle of a window it is no higher than what it holds.
@@ -35,6 +35,7 @@ export function KeySheet({ visible, height, onClose, children }: SheetProps) {
   const [content, setContent] = useState(0);
   return (
     <BottomSheetModal
+      ref={ref}
       visible={visible}
       onClose={onClose}
       initialHeight={isCentred && content ? content + HANDLE : scaled(height)}
