@@ -1,3 +1,4 @@
+import { lastPerson } from '@/api/session/last-person';
 import { isGuest, type UserData } from '@/chat/user-data';
 import { clock } from '@/platform/basics/clock';
 import { keyValue } from '@/platform/storage/key-value';
@@ -18,9 +19,18 @@ const newHere = (userId: string) => `@mivra_new_here_${userId}`;
 
 /** Written down when somebody comes to a device that has none of their messages. */
 export async function oweHistory(user: UserData) {
-  if (isGuest(user)) return;
-  await keyValue.write(newHere(user._id), 'yes');
-  await write(user._id, { state: 'sought', since: clock.iso() });
+  if (!isGuest(user)) await owe(user._id);
+}
+
+/** The same for somebody who has been here before: the browser may have dropped the database, or it was damaged. */
+export async function oweLostHistory(userId: string) {
+  const last = await lastPerson();
+  if (last?.id === userId && !last.isGuest && !(await owedHistory(userId))) await owe(userId);
+}
+
+async function owe(userId: string) {
+  await keyValue.write(newHere(userId), 'yes');
+  await write(userId, { state: 'sought', since: clock.iso() });
 }
 
 /** Whether somebody has yet to note what was said before the person came. */

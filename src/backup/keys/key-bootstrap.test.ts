@@ -1,5 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { apiClient } from '@/api/requests/api-client';
+import { rememberPerson } from '@/api/session/last-person';
+import { initialUserData } from '@/chat/user-data';
 import { SIGNAL_KEYCHAIN } from '@/crypto/constants';
 import { SignalIdentityKeyStore } from '@/crypto/keys/identity-key-store';
 import { KeyGenerationService } from '@/crypto/keys/key-generation';
@@ -18,6 +20,7 @@ import { onRequest } from '../../../test/on-request';
 import { openDatabase } from '../../../test/open-database';
 import { type SignedInDevice, signedInDevice } from '../../../test/signed-in-device';
 import { cloudStorage, resetCloudAuth } from '../cloud-storage';
+import { isHistoryOwed } from '../history/owed-history';
 import { KeyBootstrap } from './key-bootstrap';
 
 const DAY = 86_400_000;
@@ -132,14 +135,16 @@ test('what could not be published is published when the connection is back', asy
   expect((await bundle())?.signedPrekey.id).toBe(2);
 });
 
-test('after a reinstall the person keeps their identity', async () => {
+test('whose database is gone keeps their identity, and is offered their history', async () => {
   await start();
   const before = await identityKey();
+  await device.on(() => rememberPerson({ ...initialUserData, _id: device.userId }));
   const reinstalled = await openDatabase();
   stops.push(reinstalled.close);
   const { getState } = await start(reinstalled.db);
   expect(getState()).toMatchObject({ isInitialized: true, sessionsReset: true });
   expect(await bundle()).toMatchObject({ identityKey: before, signedPrekey: { id: 1 } });
+  expect(await device.on(() => isHistoryOwed(device.userId))).toBe(true);
 });
 
 test('when the server names another identity, this device publishes its own again and forgets nobody', async () => {

@@ -1,5 +1,6 @@
 import { getDeviceId } from '@/api/session/device-id';
 import type { Database } from '@/data/database';
+import { signalIdentity } from '@/data/schema/keys';
 import { appState } from '@/platform/app/app-state';
 import { clock, growingPause } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
@@ -11,6 +12,7 @@ import { joinTabs } from '@/platform/tabs/tab-channel';
 import type { TabChannel } from '@/platform/tabs/tab-channel.types';
 import { verifyPassphrase } from '../backup-encryption';
 import { useBackupSettingsStore } from '../backup-settings';
+import { oweLostHistory } from '../history/owed-history';
 import { isOfferDue, putOffOffer } from './backup-offer';
 import { forgetSessions, type KeysOutcome, settleKeys } from './device-keys';
 import { KeyRecoveryService } from './key-recovery-service';
@@ -239,6 +241,9 @@ export class KeyBootstrap {
           this.isDatabaseRestored = false;
           this.change({ sessionsReset: true });
         }
+        // Nothing of the person's is in this database.
+        if (!(await db.$count(signalIdentity))) await oweLostHistory(userId);
+        proceed();
         const outcome = await settleKeys(db, deviceId, proceed);
         const isUnprotected = features.cloudBackup && !settings().passphraseConfigured;
         const isOffered = isUnprotected && (await isOfferDue(userId));

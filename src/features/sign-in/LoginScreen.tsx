@@ -70,7 +70,7 @@ export function LoginScreen({ ended }: { ended: LastPerson | null }) {
           <ScreenTitle title="Login" Title3_Emphasized style={styles.title} />
           {ended && (
             <QueltText SubheadRegular color={colors.text_secondary}>
-              Your session has ended. Log in again, and your chats are as you left them.
+              Your session has ended. Log in again to get back to your chats.
             </QueltText>
           )}
           <MivraTextInput
