@@ -107,6 +107,11 @@ export class MissingMessageStore {
 
   /** Those of a conversation that can't be read yet, or never. */
   async of(conversationId: string): Promise<MissingMessage[]> {
+    return (await this.toTell(conversationId)).filter(({ kind }) => kind !== 'edit');
+  }
+
+  /** The same, with the new texts that nobody gives any more for messages that are here. */
+  async toTell(conversationId: string): Promise<MissingMessage[]> {
     const rows = await this.instance.db.select().from(missing).where(eq(missing.conversationId, conversationId)).execute();
     if (!rows.length) return rows;
     const here = await this.instance.powerSync.getAll<{ id: string }>(
@@ -114,7 +119,7 @@ export class MissingMessageStore {
       [conversationId],
     );
     const ids = new Set(here.map(({ id }) => id));
-    return rows.filter(({ id, kind }) => kind !== 'key' && kind !== 'edit' && !ids.has(id));
+    return rows.filter(({ id, kind, askAt }) => kind !== 'key' && (kind !== 'edit' || askAt === null) && !ids.has(id));
   }
 
   /** Strikes off what is here by now, and keys that nothing waits for. */

@@ -48,6 +48,9 @@ export class MissingMessages {
   /** Those of a conversation that can't be read here. */
   of = (conversationId: string) => this.store.of(conversationId);
 
+  /** The same, with corrections that never come. */
+  toTell = (conversationId: string) => this.store.toTell(conversationId);
+
   /** Asks while there is a connection, until the returned function is called. */
   follow(): () => void {
     void this.ask();
@@ -311,4 +314,4 @@ export class MissingMessages {
 }
 
 export const isToldOf = ({ kind, tries, askAt }: MissingMessage) =>
-  kind !== 'key' && kind !== 'edit' && (askAt === null || tries >= TOLD_AFTER);
+  kind !== 'key' && (askAt === null || (kind !== 'edit' && tries >= TOLD_AFTER));

@@ -1,6 +1,7 @@
 import { useNavigation } from '@react-navigation/native';
 import { useEffect, useMemo, useState } from 'react';
 import { StyleSheet } from 'react-native';
+import type { InAppNotification } from '@/api/notifications/notifications-store';
 import { type OwedHistory, owedHistory } from '@/backup/history/owed-history';
 import type { ChatConversation } from '@/chat/chat-message';
 import { onlyReads } from '@/chat/may-write';
@@ -17,6 +18,7 @@ import { Touchable } from '@/platform/screen/touchable';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { QueltText, SPACING_4, SPACING_8, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { useHasLeft } from '../use-has-left';
+import { SystemNotice } from './SystemNotice';
 
 const BACKUP = { text: 'Older messages are in your backup.', screen: ROUTES.STORAGE_DATA_SCREEN, place: 'in your backup' };
 const DEVICE = { text: 'Older messages are on your other device.', screen: ROUTES.DEVICE_SYNC_SCREEN, place: 'on your other device' };
@@ -73,6 +75,13 @@ export function EarlierElsewhere({ conversation }: { conversation: ChatConversat
       What was written here before isn’t on this device.
     </QueltText>
   );
+}
+
+/** Below a message whose correction nobody gives this device any more. */
+export function CorrectedElsewhere({ conversation, notification }: { conversation: ChatConversation; notification: InAppNotification }) {
+  const source = usePlaceOfOlder(conversation);
+  if (source !== DEVICE) return <SystemNotice notification={notification} />;
+  return <Way {...source} text="The message above was corrected. The new text is on your other device." />;
 }
 
 /** Below this height, as in landscape with the keyboard open, there is room for the words only. */

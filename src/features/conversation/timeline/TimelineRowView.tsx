@@ -7,9 +7,9 @@ import Animated from '@/platform/motion/motion';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { RowGuard } from '@/ui/components/rows/RowGuard';
 import { DateSeparator } from './DateSeparator';
-import { EarlierElsewhere } from './FirstWords';
+import { CorrectedElsewhere, EarlierElsewhere } from './FirstWords';
 import { SystemNotice } from './SystemNotice';
-import { isAboutEarlier } from './system-notices';
+import { isAboutCorrection, isAboutEarlier } from './system-notices';
 import type { TimelineRow } from './use-timeline-rows';
 
 type Props = { row: TimelineRow; conversation: ChatConversation; composerRef: RefObject<MessageInputHandle | null> };
@@ -39,6 +39,8 @@ export function TimelineRowView({ row, conversation, composerRef }: Props) {
 
 function Content({ row: { entry, isFirst, isLast }, conversation, composerRef }: Props) {
   if (entry.type === 'system_notification' && isAboutEarlier(entry.notification)) return <EarlierElsewhere conversation={conversation} />;
+  if (entry.type === 'system_notification' && isAboutCorrection(entry.notification))
+    return <CorrectedElsewhere conversation={conversation} notification={entry.notification} />;
   if (entry.type === 'system_notification') return <SystemNotice notification={entry.notification} />;
   if (entry.type === 'date_separator') return <DateSeparator dateText={entry.dateText} isUnreadMarker={entry.isUnreadMarker} />;
   return (

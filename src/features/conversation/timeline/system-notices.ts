@@ -13,11 +13,15 @@ const deeds: Record<string, string> = { USER_JOINED: 'added', USER_LEFT: 'remove
 /** In place of a message that this device can't decrypt, yet or for good. */
 const missing: Record<string, (from: string) => string> = {
   MESSAGE_AWAITED: (from) => `A message ${from} is still on its way here`,
+  CORRECTION_LOST: () => 'The message above was corrected. The new text can’t be opened here',
   MESSAGE_LOST: (from) => `A message ${from} can’t be opened here`,
 };
 
 /** What was said there before the person came to this device isn't here. */
 export const isAboutEarlier = ({ notificationType }: InAppNotification) => notificationType === 'MESSAGES_EARLIER';
+
+/** A message that is here was corrected, and only another device can have the new text. */
+export const isAboutCorrection = ({ notificationType }: InAppNotification) => notificationType === 'CORRECTION_LOST';
 
 const shown = new Set([...Object.keys(verbs), ...Object.keys(missing), 'NEW_CONVERSATION', 'MESSAGES_EARLIER']);
 
