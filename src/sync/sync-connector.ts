@@ -142,13 +142,18 @@ export class LocalPowerSyncConnector {
   async connectToLocal(endpoint = DEFAULT_POWERSYNC_ENDPOINT): Promise<true> {
     this.resumeAt = 0;
     const connector = { fetchCredentials: () => this.fetchCredentials(endpoint), uploadData: () => this.uploadData() };
+    const isOver = new AbortController();
     try {
       const connecting = this.powerSync.connect(connector, { connectionMethod: SyncStreamConnectionMethod.HTTP, ...this.timing });
-      await Promise.race([connecting, wait(HANDOVER_MS)]);
+      // Where each window has a connection of its own, as in Safari, one of them syncs for all, and the others hear from it how that goes.
+      const isServed = this.powerSync.waitForStatus(({ connected }) => connected, isOver.signal);
+      await Promise.race([connecting, isServed, wait(HANDOVER_MS)]);
       return true;
     } catch (failure) {
       log.error('[PowerSync] Connection failed:', failure);
       throw failure;
+    } finally {
+      isOver.abort();
     }
   }
 

@@ -224,3 +224,14 @@ it('finishes once what a killed client had begun', async () => {
   expect(rows.conversation_participants).toContainEqual(expect.objectContaining({ user_id: other.id, is_pinned: 0 }));
   await killed.close();
 });
+
+it('is connected as soon as it hears that another window syncs for this one', async () => {
+  // Its own turn would come when that window closes.
+  const served = {
+    connect: () => new Promise(() => {}),
+    waitForStatus: async (isRight: (status: object) => boolean) => expect(isRight({ connected: true })).toBe(true),
+  };
+  const start = performance.now();
+  await new LocalPowerSyncConnector(served as unknown as CommonPowerSyncDatabase).connectToLocal();
+  expect(performance.now() - start).toBeLessThan(2000);
+});
