@@ -69,6 +69,27 @@ test('who comes with a browser that is too old reads so, in place of a circle th
   await page.close();
 });
 
+test('a browser as old as will just do opens menus and messages by keyboard, and gives them their names', async () => {
+  const { page, context, problems } = await world.enter('Jonas');
+  // What came to Firefox after version 115, or to Safari after 16.4.
+  await context.addInitScript(() => {
+    for (const name of ['checkVisibility', 'ariaLabel', 'ariaCurrent', 'role']) Reflect.deleteProperty(Element.prototype, name);
+    Reflect.deleteProperty(IDBFactory.prototype, 'databases');
+    Reflect.deleteProperty(Intl, 'Segmenter');
+  });
+  await page.reload();
+  await page.getByRole('button', { name: /Mara/ }).press('Enter');
+  await page.getByRole('button', { name: 'Chat options' }).press('Enter');
+  await page.getByRole('menuitem', { name: 'Settings' }).waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByPlaceholder('Message Mara').fill('👋🏽');
+  await page.keyboard.press('Enter');
+  await page.getByRole('article', { name: /👋🏽/ }).press('Enter');
+  await page.getByRole('menuitem', { name: 'Reply' }).press('Enter');
+  await page.getByRole('group', { name: 'Answer' }).waitFor();
+  expect(problems).toEqual([]);
+});
+
 test('a screen whose code never came has a way back, and opens when it comes', async () => {
   const { page, context, problems } = await world.person();
   const code = /ArchivedConversationsScreen/;

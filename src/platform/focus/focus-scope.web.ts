@@ -40,7 +40,7 @@ function enter(first: HTMLElement) {
 
 const controlsOf = (box: HTMLElement) =>
   [...box.querySelectorAll<HTMLElement>(CONTROLS)].filter(
-    (one) => !one.matches(':disabled, [aria-disabled="true"], [data-unseen]') && one.checkVisibility(),
+    (one) => !one.matches(':disabled, [aria-disabled="true"], [data-unseen]') && one.getClientRects().length,
   );
 
 const DIALOG = '[aria-modal=true]';
@@ -48,7 +48,7 @@ const DIALOG = '[aria-modal=true]';
 function giveName(box: HTMLElement) {
   const heading = box.querySelector('[role=heading], h1, h2, h3')?.textContent;
   for (let dialog = box.closest(DIALOG); dialog && heading; dialog = dialog.parentElement?.closest(DIALOG) ?? null)
-    dialog.ariaLabel ||= heading;
+    if (!dialog.getAttribute('aria-label')) dialog.setAttribute('aria-label', heading);
 }
 
 const NEAR = 8;

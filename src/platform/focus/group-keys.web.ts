@@ -75,7 +75,8 @@ export function useListKeys(list: RefObject<View | null>) {
     const entered = ({ target, relatedTarget }: FocusEvent) => {
       const isFromOutside = !box.contains(relatedTarget as Node | null);
       const all = isTab && isFromOutside ? rows() : [];
-      const stop = all.find((row) => row === last) ?? all.find((row) => row.ariaCurrent) ?? (all.length ? inOrder(all)[0] : undefined);
+      const stop =
+        all.find((row) => row === last) ?? all.find((row) => row.matches('[aria-current]')) ?? (all.length ? inOrder(all)[0] : undefined);
       last = stop ?? (target as HTMLElement);
       if (stop && stop !== target) stop.focus();
     };

@@ -4,7 +4,8 @@ import { onBack } from '../screen/back.web';
 type Kind = 'photo' | 'video';
 
 const button = (label: string, text: string, style: string) => {
-  const element = Object.assign(document.createElement('button'), { type: 'button', ariaLabel: label, textContent: text });
+  const element = Object.assign(document.createElement('button'), { type: 'button', textContent: text });
+  element.setAttribute('aria-label', label);
   element.style.cssText = `border:0;cursor:pointer;font:600 16px system-ui;color:#fff;background:none;padding:12px;min-width:88px;${style}`;
   return element;
 };
@@ -92,7 +93,7 @@ async function take(kind: Kind, call: AbortSignal): Promise<File | undefined> {
         if (kind === 'photo') return void photograph(video).then(done, failed);
         if (finish) return void finish().then(done, failed);
         finish = film(stream);
-        shutter.ariaLabel = 'Stop recording';
+        shutter.setAttribute('aria-label', 'Stop recording');
         shutter.style.borderRadius = '16px';
       };
     });

@@ -140,7 +140,7 @@ export function HoldAndPull({ onOpen, opener, onPull, mark, style, children }: H
       open(event.currentTarget, pointer);
     },
     onKeyDown(event: KeyboardEvent<HTMLElement>) {
-      const isAsked = isMenuKey(event) || (event.key === 'Enter' && (event.target as Element).role === 'article');
+      const isAsked = isMenuKey(event) || (event.key === 'Enter' && (event.target as Element).matches('[role=article]'));
       if (!onOpen || !isAsked) return;
       event.preventDefault();
       event.stopPropagation();

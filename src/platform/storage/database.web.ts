@@ -66,8 +66,16 @@ export const databasePlatform: DatabasePlatform = {
 
 /** Unlike a file system the browser deletes nothing that is open in another tab, and whoever opens it next would wait for that. */
 async function empty(name: string) {
-  if (!(await indexedDB.databases()).some((known) => known.name === name)) return;
-  const database = await done(indexedDB.open(name));
+  const opening = indexedDB.open(name);
+  let isMissing = false;
+  opening.onupgradeneeded = () => {
+    isMissing = true;
+    opening.transaction?.abort();
+  };
+  const database = await done(opening).catch((failure) => {
+    if (!isMissing) throw failure;
+  });
+  if (!database) return;
   try {
     const stores = [...database.objectStoreNames];
     if (!stores.length) return;
