@@ -188,33 +188,48 @@ export class GroupCipherService {
     return inSenderKeyTurn(address, () => receiveSenderKey(this.senderKeys, address, received));
   }
 
-  /**
-   * With `distributedKeyId` it fails when the own key is another one by now: what the others can't open yet had better not leave. The
-   * chain has moved on in the store before anything is encrypted, so no message key is ever used twice.
-   */
   async encryptGroupMessage(
     conversationId: string,
     plaintext: Uint8Array,
     groupEpoch: number,
     distributedKeyId?: number,
   ): Promise<GroupCiphertext> {
-    const { senderKeyId, iteration, messageKey, signingKey } = await this.inOwnTurn(conversationId, async () => {
+    const [message] = await this.encryptGroupMessages(conversationId, [plaintext], groupEpoch, distributedKeyId);
+    return message as GroupCiphertext;
+  }
+
+  /**
+   * Several messages in their order, all under the same key. With `distributedKeyId` it fails when the own key is another one by now: what
+   * the others can't open yet had better not leave. The chain has moved on in the store before anything is encrypted, so no message key is
+   * ever used twice.
+   */
+  async encryptGroupMessages(
+    conversationId: string,
+    plaintexts: Uint8Array[],
+    groupEpoch: number,
+    distributedKeyId?: number,
+  ): Promise<GroupCiphertext[]> {
+    const { senderKeyId, signingKey, places } = await this.inOwnTurn(conversationId, async () => {
       const state = await this.ownSenderKey(conversationId, groupEpoch);
-      const { senderKeyId, iteration } = state;
+      const { senderKeyId } = state;
       if (distributedKeyId !== undefined && distributedKeyId !== senderKeyId)
         throw new E2EError('The sender key was replaced meanwhile', 'GROUP_SENDER_KEY_MISMATCH');
-      const messageKey = nextMessageKey(state);
+      const places = plaintexts.map((plaintext) => ({ plaintext, iteration: state.iteration, messageKey: nextMessageKey(state) }));
       await this.senderKeys.storeSenderKey(this.ownAddress(conversationId), serializeSenderKeyState(state));
-      return { senderKeyId, iteration, messageKey, signingKey: state.privateSigningKey as Bytes };
+      return { senderKeyId, signingKey: state.privateSigningKey as Bytes, places };
     });
-    const header = headerBytes({ ...this.ownAddress(conversationId), senderKeyId, iteration, groupEpoch });
-    const iv = primitives.randomBytes(IV);
-    const sealed = await asyncPrimitives.aesGcm.seal(messageKey, iv, plaintext, header);
-    wipe(messageKey);
-    // blob = iv ‖ tag ‖ ciphertext, signature = Sign(header ‖ blob)
-    const blob = concat(iv, sealed.subarray(-TAG), sealed.subarray(0, -TAG));
-    const signature = sign(concat(header, blob), signingKey);
-    return { senderKeyId, iteration, groupEpoch, ciphertext: toBase64(blob), signature: toBase64(signature) };
+    return Promise.all(
+      places.map(async ({ plaintext, iteration, messageKey }) => {
+        const header = headerBytes({ ...this.ownAddress(conversationId), senderKeyId, iteration, groupEpoch });
+        const iv = primitives.randomBytes(IV);
+        const sealed = await asyncPrimitives.aesGcm.seal(messageKey, iv, plaintext, header);
+        wipe(messageKey);
+        // blob = iv ‖ tag ‖ ciphertext, signature = Sign(header ‖ blob)
+        const blob = concat(iv, sealed.subarray(-TAG), sealed.subarray(0, -TAG));
+        const signature = sign(concat(header, blob), signingKey);
+        return { senderKeyId, iteration, groupEpoch, ciphertext: toBase64(blob), signature: toBase64(signature) };
+      }),
+    );
   }
 
   /** Opens a message with the key that it names, and others of the same sender that wait along with it. When it fails, nothing has changed. */

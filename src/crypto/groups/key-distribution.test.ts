@@ -103,8 +103,8 @@ function distributor(count: number, unreachable: string[] = []) {
 }
 const failuresLog = async () => JSON.parse((await keyValue.read('e2e:sender-key-distribution-failures:v1')) ?? '{}');
 
-test('every other device gets the key, fifty with each push, and the next fifty once those are there', async () => {
-  const { service, encrypt, key } = distributor(119);
+/** A channel on which the test answers each push when it likes to. */
+function patientChannel() {
   const answers: (() => void)[] = [];
   const push = vi.fn((_event: string, _payload: { distribution_messages: Record<string, string>[] }) => {
     const handle = {
@@ -115,7 +115,13 @@ test('every other device gets the key, fifty with each push, and the next fifty 
     };
     return handle;
   });
-  const sending = service.distributeSenderKey('choir', 2, { push, onError: () => 0, off: () => {} } as never);
+  return { answers, push, channel: { push, onError: () => 0, off: () => {} } as never };
+}
+
+test('every other device gets the key, fifty with each push, and the next fifty once those are there', async () => {
+  const { service, encrypt, key } = distributor(119);
+  const { answers, push, channel } = patientChannel();
+  const sending = service.distributeSenderKey('choir', 2, channel);
   for (let batch = 1; batch <= 3; batch++) {
     await vi.waitFor(() => expect(answers).toHaveLength(batch));
     expect(push).toHaveBeenCalledTimes(batch);
@@ -138,6 +144,21 @@ test('every other device gets the key, fifty with each push, and the next fifty 
     { user_id: 'me', device_id: 'tablet', ciphertext: JSON.stringify(text), message_type: 'whisper', group_epoch: 2 },
     { user_id: 'ann', device_id: 'other 0', ciphertext: JSON.stringify(text), message_type: 'prekey', group_epoch: 2 },
   ]);
+});
+
+test('texts needn’t wait for more than two answers: who is there is asked for beside the epoch, and the key leaves right before them', async () => {
+  const { service } = distributor(3);
+  vi.mocked(apiClient.get).mockClear();
+  const { answers, channel } = patientChannel();
+  let tellEpoch = (_: number) => {};
+  const epoch = new Promise<number>((tell) => {
+    tellEpoch = tell;
+  });
+  const sending = service.distributeSenderKey('choir', epoch, channel, { isFollowed: true });
+  expect(apiClient.get).toHaveBeenCalledTimes(1);
+  tellEpoch(2);
+  expect((await sending).success).toHaveLength(4);
+  expect(answers).toHaveLength(1);
 });
 
 test('a device that can’t be encrypted for holds up nobody, and is noted until it has the key', async () => {

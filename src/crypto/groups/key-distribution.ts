@@ -98,13 +98,19 @@ export class KeyDistributionService {
 
   /**
    * Hands this device's key to every other device in the group: a new one, if it was made for an earlier epoch. A device that can't be
-   * encrypted for doesn't hold up the others.
+   * encrypted for doesn't hold up the others. Who has yet to ask for the epoch gives its promise: the devices are asked for meanwhile.
+   *
+   * When it `isFollowed` by texts on the same channel, the last answer isn't waited for: the server hands over in their order what comes
+   * there. Whoever should lack the key all the same asks for it.
    */
-  async distributeSenderKey(conversationId: string, groupEpoch: number, channel: PushChannel): Promise<DistributionResult> {
-    const distribution = await this.cipher.createDistributionMessage(conversationId, groupEpoch);
-    const plaintext = this.plaintextOf(distribution, conversationId, groupEpoch);
+  async distributeSenderKey(
+    conversationId: string,
+    epoch: number | Promise<number>,
+    channel: PushChannel,
+    { isFollowed = false } = {},
+  ): Promise<DistributionResult> {
     const askedAt = clock.now();
-    const participants = await fetchGroupParticipantsWithDevices(conversationId);
+    const [groupEpoch, participants] = await Promise.all([epoch, fetchGroupParticipantsWithDevices(conversationId)]);
     const own = participants.find(({ userId }) => userId === this.currentUserId);
     // What they can't open they may ask for, if they were there when it was written.
     if (own) await this.sessions.noteDevices(this.currentUserId, own.devices, askedAt);
@@ -112,12 +118,13 @@ export class KeyDistributionService {
     const readers = await this.readers.among(conversationId, named);
     const { fresh, gone } = await this.readers.changes(conversationId, readers);
     if (gone.length) {
-      // With this key they would read on, if the server kept quiet about a new epoch.
+      // With the former key they would read on, if the server kept quiet about a new epoch.
       await this.cipher.rotateSenderKey(conversationId, groupEpoch);
       await this.readers.remove(conversationId, gone);
-      return this.distributeSenderKey(conversationId, groupEpoch, channel);
     }
     await this.readers.add(conversationId, fresh);
+    const distribution = await this.cipher.createDistributionMessage(conversationId, groupEpoch);
+    const plaintext = this.plaintextOf(distribution, conversationId, groupEpoch);
     const reading = new Set(readers);
     const targets = participants.flatMap(({ userId, devices }) =>
       devices.flatMap(({ deviceId }) => (reading.has(userId) && deviceId && deviceId !== this.currentDeviceId ? { userId, deviceId } : [])),
@@ -133,10 +140,13 @@ export class KeyDistributionService {
         else entries.push(entryFor(device, message, groupEpoch));
       });
     }
-    for (const batch of slices(entries, PER_PUSH)) await this.push(conversationId, batch, channel);
+    const batches = [...slices(entries, PER_PUSH)];
+    const last = isFollowed ? batches.pop() : undefined;
+    for (const batch of batches) await this.push(conversationId, batch, channel);
+    if (last) this.push(conversationId, last, channel).catch((failure) => log.warn('[E2E] Some may have to ask for the key:', failure));
     const success = entries.map(deviceOf);
-    await recordDistributionFailures(conversationId, failed);
-    await clearDistributionFailures(conversationId, success);
+    const noted = recordDistributionFailures(conversationId, failed).then(() => clearDistributionFailures(conversationId, success));
+    if (!isFollowed) await noted;
     return { senderKeyId: distribution.senderKeyId, success, failed };
   }
 

@@ -49,15 +49,19 @@ async function isGroupEncryptionReady({ conversations }: OwnDevice, { id, isEncr
   return true;
 }
 
-/** Hands the own key to all devices in the group. Those that couldn't be had get one retry, on a new session. Gives the key's id. */
+/**
+ * Hands the own key to all devices in the group, right before what is written with it leaves on the same channel. Those that couldn't be had
+ * get one retry, on a new session. Gives the key's id.
+ */
 async function distributeSenderKeyWithRetry(
   { groups, userId }: OwnDevice,
   conversationId: string,
-  groupEpoch: number,
+  epoch: Promise<number>,
   channel: PushChannel,
 ) {
   const { distribution } = groups;
-  const { senderKeyId, failed } = await distribution.distributeSenderKey(conversationId, groupEpoch, channel);
+  const { senderKeyId, failed } = await distribution.distributeSenderKey(conversationId, epoch, channel, { isFollowed: true });
+  const groupEpoch = await epoch;
   let failedCount = 0;
   for (const device of failed) {
     try {
@@ -75,35 +79,25 @@ async function distributeSenderKeyWithRetry(
   throw new E2EError(message, 'SENDER_KEY_DISTRIBUTION_INCOMPLETE', undefined, { conversationId, groupEpoch, failedCount });
 }
 
-/** Texts that leave together: the first one hands out the key to everybody who is in the group then, and the others are written with it. */
-export type Batch = { key?: { id: number; groupEpoch: number } };
-
-/** Encrypts for everybody who is in the group now, and sees to it that they can open it. */
-export async function encryptForGroup(
+/** Encrypts texts that leave together for everybody who is in the group now, and sees to it that they can open them. */
+async function encryptForGroup(
   device: OwnDevice,
   conversationId: string,
-  text: object,
+  texts: object[],
   channel: PushChannel,
-  batch: Batch = {},
-): Promise<GroupCiphertext> {
+): Promise<GroupCiphertext[]> {
   const { cipher } = device.groups;
-  const isFirst = !batch.key;
-  if (!batch.key) {
-    const groupEpoch = await cipher.fetchGroupEpoch(conversationId);
-    batch.key = { id: await distributeSenderKeyWithRetry(device, conversationId, groupEpoch, channel), groupEpoch };
-  }
-  const { id: distributedKeyId, groupEpoch } = batch.key;
-  const plaintext = new TextEncoder().encode(JSON.stringify(text));
+  const epoch = cipher.fetchGroupEpoch(conversationId);
+  const distributedKeyId = await distributeSenderKeyWithRetry(device, conversationId, epoch, channel);
+  const plaintexts = texts.map((text) => new TextEncoder().encode(JSON.stringify(text)));
   try {
-    const { senderKeyId, ...message } = await cipher.encryptGroupMessage(conversationId, plaintext, groupEpoch, distributedKeyId);
-    const { iteration, ciphertext, signature } = message;
-    return { sender_key_id: senderKeyId, iteration, group_epoch: groupEpoch, ciphertext, signature };
+    const messages = await cipher.encryptGroupMessages(conversationId, plaintexts, await epoch, distributedKeyId);
+    return messages.map(({ senderKeyId, iteration, groupEpoch, ciphertext, signature }) => {
+      return { sender_key_id: senderKeyId, iteration, group_epoch: groupEpoch, ciphertext, signature };
+    });
   } catch (failure) {
-    // A race: somebody left after the key was distributed, and must not read this. What comes later in a batch leaves with the next one.
-    if (isFirst && getE2EErrorCode(failure) === 'GROUP_SENDER_KEY_MISMATCH') {
-      batch.key = undefined;
-      return encryptForGroup(device, conversationId, text, channel, batch);
-    }
+    // A race: somebody left after the key was distributed, and must not read this.
+    if (getE2EErrorCode(failure) === 'GROUP_SENDER_KEY_MISMATCH') return encryptForGroup(device, conversationId, texts, channel);
     throw failure;
   }
 }
@@ -119,18 +113,18 @@ const MESSAGE_FAILURES = {
   other: 'Group encryption failed. Please try again.',
 };
 
-/** Fails with a `SendFailure` when the text can't leave as it is. What a retry may mend is thrown as it came. */
-export async function groupCiphertext(
+/** Fails with a `SendFailure` when the texts can't leave as they are. What a retry may mend is thrown as it came. */
+export async function groupCiphertexts(
   device: OwnDevice,
-  text: object,
+  texts: object[],
   conversation: Addressees,
   channel: PushChannel,
-  { failures = MESSAGE_FAILURES, batch }: { failures?: typeof MESSAGE_FAILURES; batch?: Batch } = {},
-): Promise<GroupCiphertext> {
+  failures = MESSAGE_FAILURES,
+): Promise<GroupCiphertext[]> {
   try {
     if (!isGroupConversation(conversation)) throw new Withheld('no-group', device.userId);
     if (!(await isGroupEncryptionReady(device, conversation))) throw new SendFailure(failures.notReady);
-    return await encryptForGroup(device, conversation.id, text, channel, batch);
+    return await encryptForGroup(device, conversation.id, texts, channel);
   } catch (failure) {
     if (isTokenRefused(failure)) void renewRefusedToken();
     if (mayPass(failure) || failure instanceof SendFailure) throw failure;
@@ -140,27 +134,27 @@ export async function groupCiphertext(
   }
 }
 
-export async function groupPayload(
+/** For messages that leave together. */
+export async function groupPayloads(
   device: OwnDevice,
-  message: ChatMessage,
+  messages: ChatMessage[],
   conversation: Addressees,
   channel: PushChannel,
-  batch: Batch,
-): Promise<{ message: GroupEnvelope }> {
-  const { id, conversationId, type, createdAt, replyToMessageId, forwardCount } = message;
-  const group_ciphertext = await groupCiphertext(device, messageToPlaintext(message as never), conversation, channel, { batch });
-  return {
+): Promise<{ message: GroupEnvelope }[]> {
+  const texts = messages.map((message) => messageToPlaintext(message as never));
+  const ciphertexts = await groupCiphertexts(device, texts, conversation, channel);
+  return messages.map(({ id, conversationId, type, createdAt, replyToMessageId, forwardCount }, at) => ({
     message: {
       id,
       conversation_id: conversationId,
       type,
       encryption_version: 2,
-      group_ciphertext,
+      group_ciphertext: ciphertexts[at] as GroupCiphertext,
       created_at: createdAt,
       sender_id: device.userId,
       sender_device_id: device.deviceId,
       ...(replyToMessageId && { reply_to_message_id: replyToMessageId }),
       ...(forwardCount && { forward_count: forwardCount }),
     },
-  };
+  }));
 }

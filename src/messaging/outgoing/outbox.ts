@@ -14,7 +14,6 @@ import { AttachmentOutbox } from '../media/attachment-outbox';
 import type { MessageAck } from './acknowledgement';
 import { syncTexts } from './change-notices';
 import { Changes } from './changes';
-import type { Batch } from './group-payload';
 import { Payloads } from './payloads';
 import { Post } from './post';
 import { Progress } from './progress';
@@ -41,8 +40,8 @@ export class Outbox {
   private readonly progress: Progress;
   private readonly post: Post;
   private readonly attachments: AttachmentOutbox;
-  /** told when a message that somebody waits for is refused */
-  private readonly refused = new Map<string, (failure: Error) => void>();
+  /** what became of the messages and changes that somebody waits for */
+  private readonly awaited = new Map<string, { outcome?: 'sent' | Error }>();
   private readonly pauses = new Map<string, { timer: ReturnType<typeof setTimeout>; tries: number }>();
 
   constructor(private readonly device: OwnDevice) {
@@ -72,12 +71,14 @@ export class Outbox {
 
   /** As `send`, for whatever is stored and has nothing to upload: a text, or a change of an older message. */
   async sendViaChannel({ id, conversationId }: Pick<Message, 'id' | 'conversationId'>): Promise<SendOutcome> {
-    let failure: Error | undefined;
-    this.refused.set(id, (reason) => {
-      failure = reason;
-    });
-    await this.inTurn(conversationId, () => this.sendAll(conversationId, id)).finally(() => this.refused.delete(id));
-    if (failure) throw failure;
+    const awaited: { outcome?: 'sent' | Error } = {};
+    this.awaited.set(id, awaited);
+    // Most have left with an earlier one by the time of their turn.
+    await this.inTurn(conversationId, async () => {
+      if (!awaited.outcome) await this.sendAll(conversationId, id);
+    }).finally(() => this.awaited.delete(id));
+    if (awaited.outcome instanceof Error) throw awaited.outcome;
+    if (awaited.outcome) return awaited.outcome;
     return (await statusOf(this.device.instance.powerSync, id)) === 'sending' ? 'waiting' : 'sent';
   }
 
@@ -142,25 +143,16 @@ export class Outbox {
       this.post.awaitRow(conversationId, () => void this.sendRest(conversationId));
       return undefined;
     }
-    const leaving: Message[] = [];
+    let leaving = 0;
     try {
       await this.payloads.remember(conversation);
       const replies = await this.post.exchange(conversationId, 'new:local_message', async (channel) => {
-        await this.payloads.prepare(messages, conversation);
-        const payloads: object[] = [];
-        const batch: Batch = {};
-        for (const message of messages) {
-          // A message that can't be encrypted ends the batch. It is tried alone once those before it are sent, and fails there.
-          const payload = await this.payloadOf(message, conversation, channel, batch).catch((failure) => {
-            if (!payloads.length) throw failure;
-          });
-          if (!payload) break;
-          payloads.push(payload);
-          leaving.push(message);
-        }
+        const payloads = await this.payloads.of(await this.withMedia(messages), conversation, channel);
+        leaving = payloads.length;
         return payloads;
       });
-      return replies && (await this.answered(conversationId, leaving.length ? leaving : [first], replies));
+      // A topic that can't be joined has one answer.
+      return replies && (await this.answered(conversationId, messages.slice(0, leaving || 1), replies));
     } catch (failure) {
       if (failure instanceof SendFailure) {
         await this.failLocalSend(first, failure);
@@ -171,10 +163,13 @@ export class Outbox {
     }
   }
 
-  private async payloadOf(message: Message, conversation: Addressees, channel: PushChannel, batch: Batch) {
-    const media = message.type === 'media' ? await this.device.messages.getMediaByMessage(message.id) : [];
-    return this.payloads.of({ ...message, media } as ChatMessage, conversation, channel, batch);
-  }
+  private withMedia = (messages: Message[]) =>
+    Promise.all(
+      messages.map(async (message) => {
+        const media = message.type === 'media' ? await this.device.messages.getMediaByMessage(message.id) : [];
+        return { ...message, media } as ChatMessage;
+      }),
+    );
 
   private async answered(conversationId: string, messages: Message[], replies: Reply[]): Promise<string[] | undefined> {
     invariant(replies.length === messages.length, 'Each message that leaves gets a reply of its own.');
@@ -189,6 +184,7 @@ export class Outbox {
       this.mayPass({ conversationId }, 'Failed to update message in DB after send:', failure);
       return undefined;
     }
+    for (const { message } of taken) this.settle(message.id, 'sent');
     let isSettled = true;
     for (const { message, reply } of answers)
       if (reply.status === 'error' && !(await this.handleSendChannelError(message, reply.response))) isSettled = false;
@@ -219,7 +215,7 @@ export class Outbox {
         if (code !== 'UNAUTHORIZED' && renewsToken(response)) return undefined;
         const end = await this.changes.refused(waiting, response);
         if (end === 'again') return undefined;
-        if (end !== 'done') this.refused.get(waiting.id)?.(end);
+        if (end !== 'done') this.settle(waiting.id, end);
       }
       return done;
     } catch (failure) {
@@ -228,9 +224,14 @@ export class Outbox {
         return undefined;
       }
       await this.changes.fail(waiting, failure);
-      this.refused.get(waiting.id)?.(failure);
+      this.settle(waiting.id, failure);
       return done;
     }
+  }
+
+  private settle(id: string, outcome: 'sent' | Error) {
+    const awaited = this.awaited.get(id);
+    if (awaited) awaited.outcome = outcome;
   }
 
   /** A retry follows. The person is told only of what others have to put right. */
@@ -255,7 +256,7 @@ export class Outbox {
     serviceNotice(notice);
     events.emit('messageFailed', undefined);
     this.payloads.forget(message.id);
-    this.refused.get(message.id)?.(failure);
+    this.settle(message.id, failure);
     return this.progress.mark(message, stored, 'failed');
   }
 }

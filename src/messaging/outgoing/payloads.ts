@@ -13,7 +13,7 @@ import type { OwnDevice } from '@/device/own-device';
 import type { PushChannel } from '@/line/ask';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
-import { type Batch, groupCiphertext, groupPayload } from './group-payload';
+import { groupCiphertexts, groupPayloads } from './group-payload';
 import { withoutFileAddress } from './message-input';
 import { SendFailure } from './send-failure';
 
@@ -45,15 +45,32 @@ export class Payloads {
   constructor(private readonly device: OwnDevice) {}
 
   /**
-   * Fails with a `SendFailure` when there can be none. The retry of a direct message that got no answer is the same, byte for
-   * byte: how it travels is decided once, and the keys that it may have brought along aren't lost with it.
+   * For messages that leave together, in their order. One that can't be encrypted ends them: it is tried alone once those before it are sent,
+   * and fails then, with a `SendFailure` when there can be no payload for it.
    */
-  async of(message: ChatMessage, conversation: Addressees, channel: PushChannel, batch: Batch = {}): Promise<object> {
+  async of(messages: ChatMessage[], conversation: Addressees, channel: PushChannel): Promise<object[]> {
     // A group may have other members by the time of a retry: its messages are encrypted anew.
     if (await this.isGroup(conversation)) {
-      const [copy = message] = await this.named([message], () => this.membersOf(conversation));
-      return groupPayload(this.device, outgoingCopy(copy), conversation, channel, batch);
+      const named = await this.named(messages, () => this.membersOf(conversation));
+      return groupPayloads(this.device, named.map(outgoingCopy), conversation, channel);
     }
+    await this.prepare(messages, conversation);
+    const payloads: object[] = [];
+    for (const message of messages) {
+      const payload = await this.ofDirect(message, conversation).catch((failure) => {
+        if (!payloads.length) throw failure;
+      });
+      if (!payload) break;
+      payloads.push(payload);
+    }
+    return payloads;
+  }
+
+  /**
+   * The retry of a direct message that got no answer is the same, byte for byte: how it travels is decided once, and the keys that it may
+   * have brought along aren't lost with it.
+   */
+  private async ofDirect(message: ChatMessage, conversation: Addressees): Promise<object> {
     const known = this.prepared.get(message.id);
     if (known?.updatedAt === message.updatedAt) return known.payload;
     const payload = await this.direct(outgoingCopy(message), conversation);
@@ -61,16 +78,15 @@ export class Payloads {
     return payload;
   }
 
-  /** Gets several messages ready that will leave together, as far as they have no attachments and nobody has asked for them before. */
-  async prepare(messages: Message[], conversation: Addressees) {
-    if (await this.isGroup(conversation)) return;
+  /** Gets several messages ready in one go, as far as they have no attachments and nobody has asked for them before. */
+  private async prepare(messages: ChatMessage[], conversation: Addressees) {
     const first = messages.findIndex(({ type, id }) => type === 'media' || this.prepared.has(id));
     const texts = first < 0 ? messages : messages.slice(0, first);
     const friend = texts.length > 1 ? await this.friendIn(conversation.id) : undefined;
     // Whom this device hasn't written to yet gets the first one alone.
     if (!friend || friend.isClear || !conversation.participants.some(({ userId }) => userId === friend.id)) return;
     const named = await this.named(texts, () => [friend.id]);
-    const copies = named.map((message) => outgoingCopy(message as ChatMessage) as never);
+    const copies = named.map((message) => outgoingCopy(message) as never);
     const payloads = await this.sealed('Failed to send message', () =>
       createEncryptedPayloads(this.device.encryption, copies, conversation.id, friend.id),
     );
@@ -85,10 +101,8 @@ export class Payloads {
   async ofEdit(message: ChatMessage, edit: { content: string; editedAt: string }, conversation: Addressees, channel: PushChannel) {
     if (await this.isGroup(conversation)) {
       const text = { type: 'edit', messageId: message.id, ...edit };
-      return {
-        encryption_version: 2,
-        group_ciphertext: await groupCiphertext(this.device, text, conversation, channel, { failures: EDIT_FAILURES }),
-      };
+      const [group_ciphertext] = await groupCiphertexts(this.device, [text], conversation, channel, EDIT_FAILURES);
+      return { encryption_version: 2, group_ciphertext };
     }
     const recipientId = await this.recipientOf(conversation, 'Failed to edit message');
     if (!recipientId) return { content: edit.content };
