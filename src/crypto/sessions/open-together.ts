@@ -1,4 +1,5 @@
 import type { Queries } from '@/data/database';
+import { nextTask } from '@/platform/basics/clock';
 import type { Bytes } from '@/platform/crypto/crypto.types';
 
 /** Something to be written in the transaction that is under way. */
@@ -14,7 +15,7 @@ export type Keep<Text = Bytes> = (text: Text, identity: string) => Write | undef
 export type Open<Body> = (body: Body, keep?: Keep) => Promise<Opened>;
 type Waiting<Body> = { body: Body; keep?: Keep; done(opened: Opened): void; failed(reason: unknown): void };
 
-/** So long messages are opened at a stretch: the screen wants to be drawn between two transactions. */
+/** So long messages are opened at a stretch: the screen wants to be drawn in between. */
 const STRETCH_MS = 8;
 
 /** For a message that has a transaction to itself. */
@@ -34,15 +35,24 @@ export function openTogether<Body>(
   let isOpening = false;
   /** so many of the next ones get a transaction each: one among them may be what can't be stored */
   let alone = 0;
+  /** How long the last commit took. A transaction opens messages for as long: fewer, and most of the time would go into commits. */
+  let commitMs = 0;
 
   async function openSome() {
     const taken: Waiting<Body>[] = [];
     const outcomes: (() => void)[] = [];
+    let opened = 0;
     try {
       await transaction(async (open, tx) => {
         const writes = new Set<Write>();
-        const end = alone > 0 ? 0 : performance.now() + STRETCH_MS;
+        const start = performance.now();
+        const end = alone > 0 ? 0 : start + Math.max(STRETCH_MS, commitMs);
+        let drawnAt = start;
         for (let next = waiting.shift(); next; next = performance.now() < end ? waiting.shift() : undefined) {
+          if (performance.now() - drawnAt > STRETCH_MS) {
+            await nextTask();
+            drawnAt = performance.now();
+          }
           const { body, keep, done, failed } = next;
           taken.push(next);
           const outcome = await open(body).then(
@@ -56,7 +66,9 @@ export function openTogether<Body>(
           outcomes.push(outcome);
         }
         for (const write of writes) await write(tx);
+        opened = performance.now();
       });
+      commitMs = performance.now() - opened;
       for (const tell of outcomes) tell();
     } catch (failure) {
       if (taken.length > 1) {
