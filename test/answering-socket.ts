@@ -1,7 +1,14 @@
 import { Socket } from 'phoenix';
+import { clock } from '@/platform/basics/clock';
 
 /** A connection whose other end is a function: what it gives refuses the push, nothing accepts it. All that runs on it is the real thing. */
 export function answeringSocket(refusalOf: (event: string, payload: never) => object | undefined): Socket {
+  let date = 0;
+  /** Messages are dated in the order in which they come. */
+  const accepted = () => {
+    date = Math.max(clock.now(), date + 1);
+    return { message: { encryptionVersion: 2, createdAt: new Date(date).toISOString() } };
+  };
   const transport = class {
     readyState = 0;
     onopen = () => {};
@@ -15,7 +22,7 @@ export function answeringSocket(refusalOf: (event: string, payload: never) => ob
     send(frame: string) {
       const [joinRef, ref, topic, event, payload] = JSON.parse(frame);
       const refusal = refusalOf(event, payload as never);
-      const reply = refusal ? { status: 'error', response: refusal } : { status: 'ok', response: { message: { encryptionVersion: 2 } } };
+      const reply = refusal ? { status: 'error', response: refusal } : { status: 'ok', response: accepted() };
       setTimeout(() => this.onmessage({ data: JSON.stringify([joinRef, ref, topic, 'phx_reply', reply]) }), 1);
     }
     close() {}

@@ -9,6 +9,7 @@ import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 import { once } from '@/platform/basics/once';
 import { singleFlight } from '@/platform/basics/single-flight';
+import { together } from '@/platform/basics/together';
 import { askToKeepData } from '@/platform/storage/keep-data';
 import { alerts } from '@/platform/system/alerts';
 import { newMessage, type OutgoingMessage, type SendMessageInput } from './message-input';
@@ -92,15 +93,22 @@ export class NewMessages {
     );
   }
 
-  private async store(message: OutgoingMessage) {
-    // The attachments first: once the message is stored, any retry may send it, and it would leave without them.
-    await this.device.messages.addMediaToMessage(message.id, message.conversationId, message.media);
-    const row = await this.device.messages.createMessage(message);
-    // The quoted message may have been deleted since.
-    if (row.replyToMessageId && !row.replyPreview && !row.replyMedia?.length) showChange(this.device, message, EMPTY_QUOTE);
-    this.device.otherTabs.tell({ conversationId: message.conversationId, arrived: [message.id] });
-    events.emit('textsStored', { userId: this.device.userId, conversationId: message.conversationId, messages: [message] });
-  }
+  /** Ends when the message is stored. Each commit takes many times as long as a message: who writes fast doesn't wait for one after the other. */
+  private store = together(async (written: OutgoingMessage[]) => {
+    const { messages, otherTabs, userId } = this.device;
+    // With their attachments: once a message is stored, any retry may send it, and it would leave without them.
+    await messages.inTransaction(async (tx) => {
+      for (const { id, replyToMessageId, replyPreview, replyMedia } of await messages.storeWithin(tx, written)) {
+        const message = written.find((known) => known.id === id);
+        // The quoted message may have been deleted since.
+        if (message && replyToMessageId && !replyPreview && !replyMedia?.length) showChange(this.device, message, EMPTY_QUOTE);
+      }
+    });
+    for (const message of written) {
+      otherTabs.tell({ conversationId: message.conversationId, arrived: [message.id] });
+      events.emit('textsStored', { userId, conversationId: message.conversationId, messages: [message] });
+    }
+  });
 
   /**
    * Ends when the server has the message, or when it has to wait, which it tells, and fails when it can't be sent. Messages leave in the order of the

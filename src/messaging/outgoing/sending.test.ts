@@ -226,13 +226,13 @@ test('an app that ends between storing and sending sends after its next start, a
 });
 
 test('an app that ends before a text is stored has it after its next start, for whatever is done with it', async () => {
-  vi.spyOn(mara.device.messages, 'createMessage').mockReturnValue(new Promise(() => {}));
+  vi.spyOn(mara.device.messages, 'inTransaction').mockReturnValue(new Promise(() => {}));
   void mara.say(chat, 'seen, not stored');
   const { id = '' } = find(mara, 'seen, not stored') ?? {};
-  const { createMessage } = MessageRepository.prototype;
-  vi.spyOn(MessageRepository.prototype, 'createMessage').mockImplementation(async function (this: MessageRepository, message) {
+  const { inTransaction } = MessageRepository.prototype;
+  vi.spyOn(MessageRepository.prototype, 'inTransaction').mockImplementation(async function (this: MessageRepository, write) {
     await wait(300);
-    return createMessage.call(this, message);
+    return inTransaction.call(this, write);
   });
   for (const again of [1, 2]) {
     mara = await restart(mara);
@@ -249,7 +249,7 @@ test('an app that ends before a text is stored has it after its next start, for 
 });
 
 test('on a full device texts stay on the screen, over a restart too, and leave in order once there is room', async () => {
-  const full = () => vi.spyOn(MessageRepository.prototype, 'createMessage').mockRejectedValue(new Error('database or disk is full'));
+  const full = () => vi.spyOn(MessageRepository.prototype, 'inTransaction').mockRejectedValue(new Error('database or disk is full'));
   const told = vi.spyOn(alerts, 'show').mockImplementation(() => {});
   full();
   await mara.say(chat, 'no room');
