@@ -188,6 +188,7 @@ export class GroupCipherService {
     return inSenderKeyTurn(address, () => receiveSenderKey(this.senderKeys, address, received));
   }
 
+  /** @public */
   async encryptGroupMessage(
     conversationId: string,
     plaintext: Uint8Array,

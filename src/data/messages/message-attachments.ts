@@ -26,7 +26,7 @@ export class MessageAttachments {
     protected readonly powerSync: PowerSyncInstance['powerSync'],
   ) {}
 
-  /** An item that is already stored stays as it is, so a duplicate of a message neither doubles nor resets its media. */
+  /** An item that is already stored stays as it is, so a duplicate of a message neither doubles nor resets its media. @public */
   addMediaToMessage(messageId: string, conversationId: string, items: MediaItem[] | null | undefined): Promise<MessageMedia[]> {
     return logged('Failed to add media to message:', async () => {
       if (!items?.length) return [];
