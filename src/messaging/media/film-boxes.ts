@@ -38,6 +38,17 @@ export function boxesIn(bytes: Bytes, from: number, end: number): Box[] {
 export const inside = (bytes: Bytes, box: Box, ...path: string[]): Box | undefined =>
   path.reduce<Box | undefined>((outer, type) => outer && boxesIn(bytes, outer.from, outer.end).find((inner) => inner.type === type), box);
 
+/** The same bytes, each named once: a broken film has its whole content in each of a million places. */
+export function joined(ranges: Range[]): Range[] {
+  const apart: Range[] = [];
+  for (const { at, size } of ranges.sort((one, other) => one.at - other.at)) {
+    const last = apart.at(-1);
+    if (last && at <= last.at + last.size) last.size = Math.max(last.size, at + size - last.at);
+    else if (size > 0) apart.push({ at, size });
+  }
+  return apart;
+}
+
 const ZEROS = new Uint8Array(1 << 16);
 /** However much it is, it takes no memory. */
 export function blanks({ at, size }: Range): Change[] {

@@ -1,6 +1,18 @@
 import type { Bytes } from '@/platform/crypto/crypto.types';
 import type { Change, OpenedFile } from '@/platform/disk/file-system.types';
-import { type Box, blanks, boxesIn, emptied, headOf, inside, numberAt, type Range, samplesOf, samplesOfFragment } from './film-boxes';
+import {
+  type Box,
+  blanks,
+  boxesIn,
+  emptied,
+  headOf,
+  inside,
+  joined,
+  numberAt,
+  type Range,
+  samplesOf,
+  samplesOfFragment,
+} from './film-boxes';
 import { blanksFor, NAMES_PLACE, text } from './place-notes';
 
 const PICTURE_BRAND = /^....ftyp(hei|hev|mif1|msf1|avi[fs]|crx)/s;
@@ -73,8 +85,9 @@ export async function placesInFilm(file: OpenedFile): Promise<Change[]> {
     await file.seek(at);
     return file.read(size);
   };
+  const places: Range[] = [];
   const blank = (ranges: Range[]) => {
-    for (const { at, size } of ranges) changes.push(...blanks({ at, size: Math.min(size, file.size - at) }));
+    for (const { at, size } of ranges) places.push({ at, size: Math.min(size, file.size - at) });
   };
 
   const tellsPlace = async (words: Range[]) => {
@@ -131,5 +144,5 @@ export async function placesInFilm(file: OpenedFile): Promise<Change[]> {
     at = end;
   }
   // Whatever else is built in this way stays as it is.
-  return isWhole ? changes : [];
+  return isWhole ? [...joined(places).flatMap(blanks), ...changes] : [];
 }

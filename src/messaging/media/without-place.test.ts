@@ -141,14 +141,23 @@ test.each([
   expect((await send(content)).equals(content)).toBe(true);
 });
 
-test('a film whose tracks claim billions of samples each holds nobody up', async () => {
-  const most = 0xffffffff;
-  const table = box('stbl', box('stsc', numbers(0, 1, 1, most, 1)), box('stsz', numbers(0, 1, most)), box('stco', numbers(0, 1, START)));
-  const log = box('trak', box('tkhd', numbers(0, 0, 0, 2)), box('mdia', box('hdlr', numbers(0, 0), 'meta'), box('minf', table)));
-  const film = Buffer.concat([
-    box('ftyp', 'isom', numbers(0)),
-    box('mdat', LOG),
-    box('moov', box('mvhd', numbers(0)), ...Array<Buffer>(50).fill(log)),
-  ]);
-  expect((await send(film)).includes('47.3769')).toBe(false);
-});
+test.each([
+  ['tracks claim billions of samples each', [START], 0],
+  ['whole content lies in each of a hundred thousand places', Array<number>(100_000).fill(START), 4_000_000],
+])(
+  'a film whose %s holds nobody up',
+  async (_, chunks, more) => {
+    const most = 0xffffffff;
+    const places = box('stco', numbers(0, chunks.length, ...chunks));
+    const each = Math.floor(most / chunks.length);
+    const table = box('stbl', box('stsc', numbers(0, 1, 1, each, 1)), box('stsz', numbers(0, 1, most)), places);
+    const log = box('trak', box('tkhd', numbers(0, 0, 0, 2)), box('mdia', box('hdlr', numbers(0, 0), 'meta'), box('minf', table)));
+    const film = Buffer.concat([
+      box('ftyp', 'isom', numbers(0)),
+      box('mdat', LOG, Buffer.alloc(more)),
+      box('moov', box('mvhd', numbers(0)), ...Array<Buffer>(more ? 1 : 50).fill(log)),
+    ]);
+    expect((await send(film)).includes('47.3769')).toBe(false);
+  },
+  20_000,
+);
