@@ -2,6 +2,7 @@ import type { LockContext, Transaction } from '@powersync/common';
 import { groupBy } from '@/platform/basics/group-by';
 import { type Circle, findCircle, rememberGroup } from './conversations/friend';
 import { tablesOf } from './copy-check';
+import { findDoubted } from './doubted-friends';
 import { type HistoryRecord, storeHistoryWithin } from './messages/history';
 import { messageRows } from './messages/message-rows';
 import { emptyTakenBack } from './messages/taken-back';
@@ -127,7 +128,8 @@ export async function* replaceHistory(tx: LockContext, userId: string): AsyncGen
      AND (${value('now', 'is_deleted_for_all')} = 1 OR ${value('now', 'updated_at')} > ${value('old', 'updated_at')}
        OR ${value('now', 'status_updated_at')} > ifnull(${value('old', 'status_updated_at')}, ''))`,
   );
-  const kept = [JSON.stringify(changed.map(({ id }) => id))];
+  const doubted = await findDoubted(tx, userId, there.has(trust));
+  const kept = [JSON.stringify([...changed.map(({ id }) => id), ...doubted.messageIds])];
   const isReplaced = (id: string) => `${id} NOT IN (SELECT value FROM json_each(?))`;
   // Each device gives the links of a text ids of its own.
   if (there.has(links))
@@ -165,9 +167,12 @@ export async function* replaceHistory(tx: LockContext, userId: string): AsyncGen
 
   // Whom the person has verified, but for devices that they have met again meanwhile.
   if (there.has(trust))
-    await tx.execute(`INSERT INTO main.${trust} (id, data) SELECT old.id, old.data FROM copy.${trust} AS old
-      WHERE json_valid(old.data) AND NOT EXISTS (SELECT 1 FROM main.${trust} AS now WHERE now.id = old.id
-        OR (${value('now', 'user_id')} = ${value('old', 'user_id')} AND ${value('now', 'device_id')} = ${value('old', 'device_id')}))`);
+    await tx.execute(
+      `INSERT INTO main.${trust} (id, data) SELECT old.id, old.data FROM copy.${trust} AS old
+      WHERE json_valid(old.data) AND ${value('old', 'user_id')} NOT IN (SELECT value FROM json_each(?)) AND NOT EXISTS (SELECT 1 FROM main.${trust} AS now WHERE now.id = old.id
+        OR (${value('now', 'user_id')} = ${value('old', 'user_id')} AND ${value('now', 'device_id')} = ${value('old', 'device_id')}))`,
+      [JSON.stringify(doubted.ids)],
+    );
 
   // With whom they talk in which chat, or else the server would say it anew. Of groups only that they are some: nobody has this device's key.
   if (there.has(friends))

@@ -3,7 +3,7 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { findCircle, rememberFriend, rememberGroup } from '@/data/conversations/friend';
 import { MessageRepository } from '@/data/messages/message-repository';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
-import { signalSessions } from '@/data/schema/keys';
+import { signalSessions, signalTrustState } from '@/data/schema/keys';
 import { device } from '@/platform/app/device';
 import { events } from '@/platform/basics/events';
 import { features } from '@/platform/basics/features';
@@ -180,6 +180,33 @@ test('whoever calls a backup or a restore off has what they had, at whatever ste
       expect(await leftovers()).toEqual([]);
     }
   }
+});
+
+test('what somebody else has said as a friend doesn’t come back where the friend is verified', async () => {
+  await db.delete(signalTrustState);
+  const device = (deviceId: string, identityKeyFingerprint: string, verifiedAt: string | null) =>
+    db.insert(signalTrustState).values({ id: deviceId, userId: 'bo', deviceId, identityKeyFingerprint, verifiedAt, firstSeenAt: '' });
+  const said = (id: string, content: string, hand: string, updatedAt: string) =>
+    messages.upsertMany([
+      { id, conversationId: 'c', senderId: 'bo', content, metadata: { hands: [hand] }, createdAt: updatedAt, updatedAt },
+    ]);
+  // The device that writes the backup knows nothing of a verification.
+  await device('1', 'bo’s', null);
+  await device('2', 'a stranger’s', null);
+  await said('his', 'see you at six', 'bo’s', '2026-03-02T00:00:00.000Z');
+  await said('changed', 'see you at nine', 'a stranger’s', '2026-03-02T00:00:00.000Z');
+  await said('not his', 'send me money', 'a stranger’s', '2026-03-02T00:00:00.000Z');
+  await said('of his old phone', 'hello', 'gone', '2026-02-01T00:00:00.000Z');
+  const { path } = await backupService.backup('ada');
+
+  await db.delete(signalTrustState);
+  await goOn();
+  await device('1', 'bo’s', '2026-03-01T00:00:00.000Z');
+  await said('changed', 'see you at seven', 'bo’s', '2026-03-01T12:00:00.000Z');
+  await backupService.restore(path, 'ada', { passphrase: PASSPHRASE });
+  const his = { his: 'see you at six', changed: 'see you at seven', 'of his old phone': 'hello' };
+  expect(await texts()).toEqual({ ...now, old: 'marzipan', ...his });
+  expect((await db.select().from(signalTrustState)).map(({ deviceId }) => deviceId)).toEqual(['1']);
 });
 
 test('a device that has its history back still knows who the friend is, whatever the server calls the chat meanwhile', async () => {

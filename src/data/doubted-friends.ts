@@ -1,0 +1,42 @@
+import type { LockContext } from '@powersync/common';
+import { rowsOf } from './search/search-index';
+
+/** Friends whom the person has verified here, but not on the device that has written a copy. */
+export type DoubtedFriends = {
+  ids: string[];
+  /** what the copy has in their names, and may be somebody else's words */
+  messageIds: string[];
+};
+
+const value = (row: string, column: string) => `json_extract(${row}.data, '$.${column}')`;
+const COMPARED = `(max(${value('t', 'verified_at')}) IS NOT NULL OR max(${value('t', 'needs_agreement')}) = 1)`;
+
+/**
+ * That device may have believed somebody whom the server signed in as them. Texts from before the person compared numbers may be of devices
+ * that were gone by then: those come in, but change nothing that is here.
+ */
+export async function findDoubted(tx: LockContext, userId: string, hasTrust: boolean): Promise<DoubtedFriends> {
+  const [messages, trust] = ['messages', 'signal_trust_state'].map(rowsOf) as [string, string];
+  const person = value('t', 'user_id');
+  const verifiedThere = hasTrust
+    ? `SELECT ${person} FROM copy.${trust} AS t WHERE json_valid(t.data) GROUP BY ${person} HAVING ${COMPARED}`
+    : 'SELECT NULL WHERE 0';
+  const friends = await tx.getAll<{ id: string; since: string; identities: string }>(
+    `SELECT ${person} AS id, ifnull(min(${value('t', 'verified_at')}), '') AS since,
+       json_group_array(${value('t', 'identity_key_fingerprint')}) FILTER (WHERE ifnull(${value('t', 'needs_agreement')}, 0) = 0) AS identities
+     FROM main.${trust} AS t WHERE ${person} <> ? GROUP BY ${person} HAVING ${COMPARED} AND ${person} NOT IN (${verifiedThere})`,
+    [userId],
+  );
+  const messageIds: string[] = [];
+  for (const { id, since, identities } of friends) {
+    const found = await tx.getAll<{ id: string }>(
+      `SELECT old.id FROM copy.${messages} AS old WHERE json_valid(old.data) AND ${value('old', 'sender_id')} = ?
+       AND (ifnull(${value('old', 'updated_at')}, '') >= ? OR old.id IN (SELECT id FROM main.${messages}))
+       AND json_valid(${value('old', 'metadata')})
+       AND EXISTS (SELECT 1 FROM json_each(${value('old', 'metadata')}, '$.hands') AS hand WHERE hand.value NOT IN (SELECT value FROM json_each(?)))`,
+      [id, since, identities],
+    );
+    messageIds.push(...found.map((message) => message.id));
+  }
+  return { ids: friends.map(({ id }) => id), messageIds };
+}
