@@ -3,7 +3,7 @@ import type { Message } from '@/data/schema/messages';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { E2EError, type E2EErrorCode, getE2EErrorCode } from './e2e-error';
-import { type PlaintextPayload, passageOf } from './payload-codec';
+import { type Passage, type PlaintextPayload, passageOf } from './payload-codec';
 import type { EncryptionService, RecipientCiphertext } from './sessions/encryption-service';
 import type { Keep } from './sessions/open-together';
 import { ProtocolError } from './signal/protocol-error';
@@ -173,7 +173,7 @@ export async function decryptIncomingMessage(
 }
 
 /** What the writer of an edit says of it. Older clients don't say when it was. */
-export type EditedText = { content: string; editedAt?: string; hands?: string[] };
+export type EditedText = { content: string; editedAt?: string } & Passage;
 
 export async function decryptIncomingEdit(
   service: Pick<EncryptionService, 'decryptMessage'>,
@@ -200,7 +200,7 @@ export async function decryptIncomingEdit(
     if (!isMeantFor(payload, { ...payload, ...place })) throw new E2EError('The edit was written for another message', 'DECRYPTION_FAILED');
     // Handed over as an edit, the message's first text would undo what its writer has corrected.
     if ((payload.id || editedAt) && typeof editedAt !== 'string') throw new E2EError('A message is no edit', 'DECRYPTION_FAILED');
-    return { content: payload.content, editedAt, hands: handsOf(payload, identity) };
+    return { content: payload.content, editedAt, hands: handsOf(payload, identity), readers: passageOf(payload.metadata).readers };
   };
   let wasOpened = false;
   try {

@@ -3,7 +3,7 @@ import type { ChatMedia, ChatMessage } from '@/chat/chat-message';
 import { withoutLocalFiles } from '@/chat/clean-incoming';
 import { attachmentKeys, withoutAttachmentKeys } from '@/chat/encrypted-attachment';
 import { fetchUserDevices } from '@/crypto/keys/key-server';
-import { createEncryptedEditPayload, createEncryptedPayload, createEncryptedPayloads } from '@/crypto/payload-codec';
+import { createEncryptedEditPayload, createEncryptedPayload, createEncryptedPayloads, passageOf } from '@/crypto/payload-codec';
 import { awaitsAgreement } from '@/crypto/sessions/withheld';
 import { type Friend, rememberedFriend, rememberFriend, rememberGroup } from '@/data/conversations/friend';
 import { isGroupConversation } from '@/data/conversations/group-conversation';
@@ -100,7 +100,9 @@ export class Payloads {
   /** The new text of a message, as it travels beside the message's id. Whoever can read the message can read it, and nobody else. */
   async ofEdit(message: ChatMessage, edit: { content: string; editedAt: string }, conversation: Addressees, channel: PushChannel) {
     if (await this.isGroup(conversation)) {
-      const text = { type: 'edit', messageId: message.id, ...edit };
+      const [named] = await this.named([message], () => this.membersOf(conversation));
+      const { readers } = passageOf(named?.metadata);
+      const text = { type: 'edit', messageId: message.id, ...edit, ...(readers && { readers }) };
       const [group_ciphertext] = await groupCiphertexts(this.device, [text], conversation, channel, EDIT_FAILURES);
       return { encryption_version: 2, group_ciphertext };
     }
@@ -108,8 +110,9 @@ export class Payloads {
     if (!recipientId) return { content: edit.content };
     // A new device asks again for messages that weren't encrypted for it, but never for an edit.
     this.device.encryption.forgetDevices(recipientId);
+    const [named = message] = await this.named([message], () => [recipientId]);
     const { recipients } = await this.sealed('Failed to edit message', () =>
-      createEncryptedEditPayload(this.device.encryption, outgoingCopy(message) as never, recipientId, edit),
+      createEncryptedEditPayload(this.device.encryption, outgoingCopy(named) as never, recipientId, edit),
     );
     return { encryption_version: 1, recipients };
   }

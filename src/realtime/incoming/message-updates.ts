@@ -46,7 +46,7 @@ async function edit(update: Update, device: OwnDevice, opener: IncomingOpener, i
   const isOld = (at?: string) => message !== undefined && Date.parse(at ?? '') <= lastEdit(message);
   if (isOld(editedAt)) return 'done';
   let row: Message | undefined;
-  const keep = ({ content, editedAt: written = editedAt, hands }: EditedText) => {
+  const keep = ({ content, editedAt: written = editedAt, ...passage }: EditedText) => {
     // The time that was written along with the text is the true one.
     if (isOld(written)) return undefined;
     const at = Number.isNaN(Date.parse(written ?? '')) ? undefined : written;
@@ -56,7 +56,7 @@ async function edit(update: Update, device: OwnDevice, opener: IncomingOpener, i
         isEdited: update.isEdited !== false,
         editedAt: at,
         updatedAt: at,
-        hands,
+        ...passage,
       });
     };
   };

@@ -192,7 +192,12 @@ export class IncomingOpener {
     return this.decryptGroupMessagePayload(update, `${id}:edit:${editedAt ?? clock.now()}`, (edit, identity) => {
       const isMeant = isMeantFor({ id: edit.messageId as string, conversationId: edit.conversationId as string }, { id, conversationId });
       if (edit.type === 'edit' && typeof edit.content === 'string' && isMeant)
-        return keep({ content: edit.content, editedAt: textOf(edit, 'editedAt'), hands: identity ? [identity] : [] });
+        return keep({
+          content: edit.content,
+          editedAt: textOf(edit, 'editedAt'),
+          hands: identity ? [identity] : [],
+          readers: passageOf(edit).readers,
+        });
       log.warn(`[Messages] Invalid group edit payload for ${id}`);
       return undefined;
     });

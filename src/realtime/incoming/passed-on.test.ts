@@ -200,22 +200,35 @@ test('nor does it speak to a friend, or change her words, through the history of
   end();
 }, 120_000);
 
-test('what she writes to somebody whom she has verified her other devices hand to nobody else', async () => {
-  await verify(mara, jonas);
-  await mara.say(chat, 'the key lies under the pot');
-  const id = await idOf(mara, 'the key lies under the pot');
-  for (const device of [marasTablet, jonas, jonasTablet]) await soon(async () => expect(await texts(device)).toHaveLength(2));
-  const hidden = await stranger('jonas');
-  const given = async (reader: ChattingDevice, giver: ChattingDevice) => {
-    const sent = vi.spyOn(giver.device.groups.distribution, 'sendDirectMessageRedelivery').mockClear();
-    await ask(reader, giver, id);
-    return sent.mock.calls.some(([, , deviceId, { recipients }]) => deviceId === reader.deviceId && recipients.length > 0);
-  };
-  expect([await given(hidden, marasTablet), await given(hidden, jonasTablet)]).toEqual([false, false]);
-  expect(await given(jonas, marasTablet)).toBe(true);
-  await agree(jonasTablet, hidden);
-  expect(await given(hidden, jonasTablet)).toBe(true);
-}, 120_000);
+test.each([
+  ['writes', 'direct'],
+  ['corrects', 'direct'],
+  ['corrects', 'group'],
+] as const)(
+  'what she %s for somebody whom she has verified her other devices hand to nobody else: %s',
+  async (way, type) => {
+    if (type === 'group') chat = (await mara.on(() => createConversation({ type, name: 'Choir', participants: [jonas.userId] }))).id;
+    const secret = 'the key lies under the pot';
+    if (way === 'corrects') await mara.say(chat, 'the key is somewhere');
+    const id = await idOf(mara, 'the key is somewhere');
+    for (const device of id ? [marasTablet, jonas, jonasTablet] : [])
+      await soon(async () => expect(await texts(device)).toContain('the key is somewhere'));
+    await verify(mara, jonas);
+    await (id ? mara.on(() => mara.service.editMessage(id, secret)) : mara.say(chat, secret));
+    for (const device of [marasTablet, jonas, jonasTablet]) await soon(async () => expect(await texts(device)).toContain(secret));
+    const hidden = await stranger('jonas');
+    const given = async (reader: ChattingDevice, giver: ChattingDevice) => {
+      const sent = vi.spyOn(giver.device.groups.distribution, 'sendDirectMessageRedelivery').mockClear();
+      await ask(reader, giver, await idOf(mara, secret));
+      return sent.mock.calls.some(([, , deviceId, { recipients }]) => deviceId === reader.deviceId && recipients.length > 0);
+    };
+    expect([await given(hidden, marasTablet), await given(hidden, jonasTablet)]).toEqual([false, false]);
+    expect(await given(jonas, marasTablet)).toBe(true);
+    await agree(jonasTablet, hidden);
+    expect(await given(hidden, jonasTablet)).toBe(true);
+  },
+  120_000,
+);
 
 test('one’s own device that comes back with other keys puts words into nobody’s mouth', async () => {
   const said = ['at six', 'at seven'];
