@@ -1,7 +1,13 @@
+import { createReadStream } from 'node:fs';
 import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { Worker } from 'node:worker_threads';
+import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { fromOpenFile } from '@/backup/history/local-backup';
 import { takeInCopy, writeCopy } from '@/data/database-copy';
+import { emptyDatabase } from '@/data/empty-database';
+import { hideChat, removeHidden } from '@/data/messages/cleared-chats';
 import { MessageRepository } from '@/data/messages/message-repository';
 import { openDatabase } from '../test/open-database';
 import { CHAT, ME, MILLION, openMillion } from './a-million';
@@ -40,7 +46,7 @@ async function sizeOfMessage() {
   const records = Array.from({ length: count }, (_, n) => {
     const at = new Date(1_700_000_000_000 + n * 60_000).toISOString();
     const id = `${String(n).padStart(8, '0')}-0000-7000-8000-000000000000`;
-    const content = `See you on Sunday by the ferry, at ${n}`;
+    const content = `Are you coming on Sunday, or do we meet at the ferry at ${n}?`;
     return {
       id,
       conversationId: CHAT,
@@ -59,6 +65,14 @@ async function sizeOfMessage() {
   const value = ((await size()) - before) / count;
   await close();
   return value;
+}
+
+/** Where the chat's name still stands on the disk. */
+async function traces(powerSync: CommonPowerSyncDatabase) {
+  const [{ file }] = (await powerSync.getAll('PRAGMA database_list')) as [{ file: string }];
+  let found = 0;
+  for (const path of [file, `${file}-wal`]) for await (const part of createReadStream(path)) if (part.includes(CHAT)) found++;
+  return found;
 }
 
 /** One chat with a million messages, on a phone or a computer: the database without a browser's storage below it. */
@@ -83,17 +97,24 @@ export async function measure() {
     const again = await takeIn(powerSync);
     rows.push(row('… a copy of them taken in where they all are', again / 1000, 's', 5));
 
-    const empty = await openDatabase();
+    const empty = await openDatabase({ openWorker: (_, options) => new Worker(join(import.meta.dirname, 'trusting-worker.mjs'), options) });
     await new MessageRepository(empty.db, empty.powerSync).setupSearch();
     rows.push(row('… the same copy taken in on an empty device', (await takeIn(empty.powerSync)) / 1000, 's', 60));
+    const signedOut = await timed(() => emptyDatabase(empty.powerSync));
+    rows.push(row('… that device emptied, as at a sign-out', signedOut / 1000, 's', 1));
+    rows.push(row('… parts of its files that still tell of the chat', await traces(empty.powerSync), 'parts', 0));
     await empty.close();
 
-    const ids = await messages.getAllMessageIdsByConversation(CHAT);
+    const hidden = await timed(async () => {
+      await hideChat(powerSync, CHAT);
+      if ((await messages.getMessagesByConversation(CHAT)).length) throw new Error('Cleared messages are still shown.');
+    });
+    rows.push(row('… the chat cleared, until nobody finds anything of it any more', hidden / 1000, 's', 1));
     const loop = monitorEventLoopDelay({ resolution: 1 });
     loop.enable();
-    const cleared = await timed(() => messages.hardDeleteMessages(ids));
+    const gone = await timed(() => removeHidden(powerSync, CHAT, (ids) => messages.hardDeleteMessages(ids)));
     loop.disable();
-    rows.push(row('… all of them cleared', cleared / 1000, 's', 10));
+    rows.push(row('… until all of it is gone', gone / 1000, 's', 60));
     rows.push(row('… meanwhile the interface waits at most (99 of 100 times)', loop.percentile(99) / 1e6, 'ms', 16));
   } finally {
     await close();

@@ -1,18 +1,24 @@
 import type { CommonPowerSyncDatabase, LockContext } from '@powersync/common';
-import { databasePlatform } from '@/platform/storage/database';
 import { dropSearchTable } from './search/search-index';
 
 type Made = { type: 'index' | 'table' | 'trigger'; name: string; sql: string };
 
-/** Deleting rows reads the pages that they lie in. What no table holds any more is left out by the next VACUUM, unread. */
-async function forgetTables(connection: LockContext, schema: string) {
+/**
+ * Deleting rows reads the pages that they lie in. What no table holds any more is left out by the next VACUUM, unread. Gives whether it was
+ * allowed: Node's driver protects the list of tables.
+ */
+async function forgetTables(connection: LockContext, schema: string): Promise<boolean> {
   try {
     await connection.execute('PRAGMA writable_schema = ON');
     await connection.execute('DELETE FROM sqlite_master');
+  } catch (failure) {
+    if (!String(failure).includes('may not be modified')) throw failure;
+    return false;
   } finally {
     await connection.execute('PRAGMA writable_schema = RESET');
   }
   await connection.execute('SELECT powersync_replace_schema(?)', [schema]);
+  return true;
 }
 
 /** Leaves the open database as a new one, with empty search tables where there were any. Whoever holds it goes on with it. */
@@ -27,8 +33,7 @@ export async function emptyDatabase(powerSync: CommonPowerSyncDatabase) {
     );
     await connection.execute('BEGIN IMMEDIATE');
     try {
-      if (databasePlatform.readsSlowly) await forgetTables(connection, schema);
-      else {
+      if (!(await forgetTables(connection, schema))) {
         // Otherwise each deleted row would be looked for in the search tables.
         for (const { type, name } of [...search].reverse())
           await (type === 'table' ? dropSearchTable(connection, name) : connection.execute(`DROP ${type} "${name}"`));
@@ -41,5 +46,7 @@ export async function emptyDatabase(powerSync: CommonPowerSyncDatabase) {
       throw failure;
     }
     await connection.execute('VACUUM');
+    // Until then the file still holds all that was in it.
+    await connection.getAll('PRAGMA wal_checkpoint(TRUNCATE)');
   });
 }

@@ -1,5 +1,6 @@
 import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { clock } from '@/platform/basics/clock';
+import { isShown } from '../messages/cleared-chats';
 import type { WatchableQuery } from '../watched-query';
 
 const FROM_OTHERS = 'm.sender_id <> p.user_id AND m.deleted_at IS NULL';
@@ -9,7 +10,8 @@ const READ_UNTIL = "coalesce(p.last_read_at, p.joined_at, '')";
  * The one rule for what is unread, of badges and of the marker in the conversation. Messages are dated in the order in which the server
  * got them, and what somebody has read is told by the date of a message: no device's clock has a say in it.
  */
-const UNREAD = `FROM messages m WHERE m.conversation_id = p.conversation_id AND m.created_at > ${READ_UNTIL} AND ${FROM_OTHERS}`;
+const UNREAD = `FROM messages m WHERE m.conversation_id = p.conversation_id AND m.created_at > ${READ_UNTIL} AND ${FROM_OTHERS}
+  AND ${isShown('p.conversation_id', 'm.created_at')}`;
 /** Older ones that could only be opened after the person had read on. */
 const OPENED_LATE = `FROM passed_over o CROSS JOIN messages m ON m.id = o.id
   WHERE o.conversation_id = p.conversation_id AND m.created_at <= ${READ_UNTIL} AND ${FROM_OTHERS}`;

@@ -16,6 +16,8 @@ import {
 } from '../schema/messages';
 import { type Moment, timeText, type WithMoments } from '../time-text';
 
+const isUncleared = (conversationId: string) => sql`NOT EXISTS (SELECT 1 FROM cleared_chats WHERE id = ${conversationId})`;
+
 export type MediaItem = Partial<WithMoments<MessageMedia, 'createdAt'>> & Pick<MessageMedia, 'name' | 'type' | 'size'>;
 export type NewMessageLink = typeof messageLinks.$inferInsert;
 
@@ -62,6 +64,7 @@ export class MessageAttachments {
       this.db.query.messageMedia.findMany({
         where: and(
           eq(messageMedia.conversationId, conversationId),
+          isUncleared(conversationId),
           olderThan(messageMedia, before),
           typePrefixes?.length ? or(...typePrefixes.map((prefix) => like(messageMedia.type, `${prefix}/%`))) : undefined,
         ),
@@ -114,7 +117,12 @@ export class MessageAttachments {
   ): Promise<(MessageLink & { message: Message | null })[]> {
     return logged('Failed to get conversation links:', () =>
       this.db.query.messageLinks.findMany({
-        where: and(eq(messageLinks.conversationId, conversationId), eq(messageLinks.status, 'extracted'), olderThan(messageLinks, before)),
+        where: and(
+          eq(messageLinks.conversationId, conversationId),
+          eq(messageLinks.status, 'extracted'),
+          isUncleared(conversationId),
+          olderThan(messageLinks, before),
+        ),
         with: { message: true },
         orderBy: newestFirst(messageLinks),
         limit,

@@ -4,8 +4,16 @@ import { newerThan, newestFirst, olderThan, oldestFirst, type PageEnd } from '..
 import { logged, readOr } from '../read-or';
 import { type Message, type MessageStatus, messages } from '../schema/messages';
 import type { Moment } from '../time-text';
+import { isShown } from './cleared-chats';
 import { type MessagePage, type MessageWithRelations, readMessages } from './message-reader';
 import { MessageResponses } from './message-responses';
+
+/** Along the index: while a million messages are being removed, nobody looks at them. */
+const isIn = (conversationId: string) =>
+  and(
+    eq(messages.conversationId, conversationId),
+    sql`${messages.createdAt} > coalesce((SELECT until FROM cleared_chats WHERE cleared_chats.id = ${conversationId}), '')`,
+  );
 
 /**
  * The part of `MessageRepository` that reads messages. The caller asks for the next page with the last message that it holds; a time alone may
@@ -92,7 +100,8 @@ export class MessageQueries extends MessageResponses {
   getPinnedMessages(conversationId: string): Promise<MessageWithRelations[]> {
     return this.read({
       // The signs keep SQLite from searching along the conversation, or among all that isn't deleted, instead of the few pinned ones.
-      where: sql`${messages.isPinned} = 1 AND +${messages.conversationId} = ${conversationId} AND +${messages.deletedAt} IS NULL`,
+      where: sql`${messages.isPinned} = 1 AND +${messages.conversationId} = ${conversationId} AND +${messages.deletedAt} IS NULL
+        AND ${sql.raw(isShown('messages.conversation_id', 'messages.created_at'))}`,
       orderBy: [desc(messages.pinnedAt)],
     });
   }
@@ -117,7 +126,7 @@ export class MessageQueries extends MessageResponses {
 
   private before(from: Moment | PageEnd | null | undefined, conversationId: string, limit: number) {
     return this.read({
-      where: and(eq(messages.conversationId, conversationId), olderThan(messages, from)),
+      where: and(isIn(conversationId), olderThan(messages, from)),
       orderBy: newestFirst(messages),
       limit,
     });
@@ -125,7 +134,7 @@ export class MessageQueries extends MessageResponses {
 
   private after(from: Moment | PageEnd | null | undefined, conversationId: string, limit: number) {
     return this.read({
-      where: and(eq(messages.conversationId, conversationId), newerThan(messages, from)),
+      where: and(isIn(conversationId), newerThan(messages, from)),
       orderBy: oldestFirst(messages),
       limit,
     });

@@ -122,6 +122,9 @@ export const messageLinks = sqliteTable(
 /** Messages that the person removed from this device. Only their ids are kept, so that a copy that arrives late is known. */
 export const deletedMessages = sqliteTable('deleted_messages', { id: key(), deletedAt: text('deleted_at').notNull() });
 
+/** Conversations that the person has cleared while their messages are still being removed: those up to a date and to a number of the rows. */
+export const clearedChats = sqliteTable('cleared_chats', { id: key(), until: text('until').notNull(), last: integer('last').notNull() });
+
 /** Messages that their authors took back before this device had them: a backup may still hold them. */
 export const takenBack = sqliteTable('taken_back', { id: key(), senderId: text('sender_id').notNull() });
 

@@ -6,7 +6,7 @@ import * as peopleTables from './people';
 import * as relations from './relations';
 
 /** The part before the first dot decides whether a backup can be restored. */
-export const SCHEMA_VERSION = '1.16.0';
+export const SCHEMA_VERSION = '1.17.0';
 
 /** Every table and relation, for the typed query layer. */
 export const tables = { ...conversationTables, ...peopleTables, ...messageTables, ...keyTables, ...relations };
@@ -33,6 +33,7 @@ export const AppSchema = new DrizzleAppSchema({
   messageMedia: local(messageTables.messageMedia),
   messageLinks: local(messageTables.messageLinks),
   deletedMessages: local(messageTables.deletedMessages),
+  clearedChats: local(messageTables.clearedChats),
   takenBack: local(messageTables.takenBack),
   messageChanges: local(messageTables.messageChanges),
   passedOver: local(messageTables.passedOver),

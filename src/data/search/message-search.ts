@@ -1,4 +1,5 @@
 import type { CommonPowerSyncDatabase, LockContext } from '@powersync/common';
+import { isShown } from '../messages/cleared-chats';
 import { takeTurns } from '../take-turns';
 import { matchExpression } from './folding';
 import { column, foldedColumns, isFilled, prepareSearch, rowsOf, type SearchIndex, trigger } from './search-index';
@@ -75,7 +76,7 @@ export async function findMessages(powerSync: CommonPowerSyncDatabase, query: st
   const find = (entries: string, parameters: unknown[]) =>
     powerSync.getAll<MessageHit>(
       `SELECT m.*, best.message_id FROM (SELECT * FROM (${entries} ORDER BY rowid DESC LIMIT ${RANKED}) ORDER BY score LIMIT ?) best
-       JOIN messages m ON m.id = best.message_id ORDER BY best.score`,
+       JOIN messages m ON m.id = best.message_id AND ${isShown('m.conversation_id', 'm.created_at')} ORDER BY best.score`,
       [...parameters, limit],
     );
   const matches = 'FROM messages_fts WHERE messages_fts MATCH ?';

@@ -83,20 +83,6 @@ export class Changes {
     });
   }
 
-  /** Removes the messages of a conversation that was cleared. */
-  clear = (messageIds: string[]) =>
-    this.device.messages.hardDeleteMessages(messageIds).catch((failure) => log.error('Failed to hard delete messages locally:', failure));
-
-  /** Goes on with the clearing of a conversation that a crash or the end of the app has interrupted. */
-  async finishClearing() {
-    try {
-      for (const { change } of await this.waiting.all())
-        if (change.action === 'delete' && !change.isDeletedForAll && change.messageIds.length > 1) await this.clear(change.messageIds);
-    } catch (failure) {
-      log.error('Cleared messages may still be here:', failure);
-    }
-  }
-
   /** The server's no: 'done' when a lost answer had already said yes, 'again' when a retry will do, or what the person was told. */
   async refused(waiting: WaitingChange, reply: unknown): Promise<SendFailure | 'done' | 'again'> {
     const { change, conversationId } = waiting;

@@ -1,5 +1,6 @@
 import { ageOf, EDIT_TIME_LIMIT_MS, endEdit } from '@/chat/editing';
 import type { Queries } from '@/data/database';
+import { hideChat } from '@/data/messages/cleared-chats';
 import type { Message, MessageChange, WaitingChange } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
 import { hideMessages, showChange } from '@/device/shown-messages';
@@ -128,7 +129,7 @@ export class ExistingMessages {
 
   /** Removes all messages of a conversation from the person's own devices. Ends when the screen is empty and nothing can bring them back. */
   deleteConversationMessages = async (conversationId: string): Promise<ChangeOutcome> => {
-    const { messages, store, userId } = this.device;
+    const { instance, store, userId } = this.device;
     if (store.getState().user?.id !== userId) return refuse('User not authenticated');
     if (!conversationId) return refuse('Invalid conversation ID');
     const { messages: windows, setMessages, setWindowEnd } = store.getState();
@@ -136,13 +137,8 @@ export class ExistingMessages {
     setWindowEnd(conversationId, null);
     setMessages(conversationId, []);
     try {
-      const messageIds = await messages.getAllMessageIdsByConversation(conversationId);
-      if (!messageIds.length && shown.length) throw new Error('The messages could not be read');
-      if (messageIds.length) {
-        const change = { action: 'delete', messageIds, deletedAt: clock.iso(), isDeletedForAll: false } as const;
-        const waiting = await this.changes.waiting.keep(conversationId, change);
-        void this.changes.clear(messageIds).then(() => this.outbox.sendViaChannel(waiting).catch(() => {}));
-      }
+      if (await hideChat(instance.powerSync, conversationId)) void this.outbox.clear(conversationId);
+      else if (shown.length) throw new Error('Nothing of it is stored');
       return 'done';
     } catch (failure) {
       setMessages(conversationId, shown);

@@ -36,7 +36,7 @@ export class NewMessages {
     private readonly outbox: Outbox,
   ) {
     this.findSpareCopies();
-    this.recovered = this.storeWaiting().then(() => outbox.changes.finishClearing());
+    this.recovered = this.storeWaiting().then(() => outbox.finishClearing());
     device.whenConnected(() => void this.retryPendingMessages());
     device.otherTabs.onLeave = () => {
       this.findSpareCopies();

@@ -1,5 +1,6 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import { hasHiddenReader } from '@/crypto/sessions/withheld';
+import { hiddenChats, removeHidden } from '@/data/messages/cleared-chats';
 import { findOldestChange } from '@/data/messages/message-changes';
 import { type Addressees, findConversationsWithUnsent, findUnsent, statusOf, type Unsent } from '@/data/messages/unsent-messages';
 import type { Message, MessageStatus, WaitingChange } from '@/data/schema/messages';
@@ -91,6 +92,25 @@ export class Outbox {
     } catch (failure) {
       log.error('🔄 Error retrying pending messages:', failure);
     }
+  }
+
+  /** Removes the messages of a conversation that was cleared, here and on the person's other devices. Never fails. */
+  async clear(conversationId: string) {
+    const { instance, messages } = this.device;
+    const remove = async (messageIds: string[]) => {
+      // Written down first, or the end of the app would keep it from the other devices.
+      await this.changes.waiting.keep(conversationId, { action: 'delete', messageIds, deletedAt: clock.iso(), isDeletedForAll: false });
+      await messages.hardDeleteMessages(messageIds);
+      void this.sendRest(conversationId);
+    };
+    await removeHidden(instance.powerSync, conversationId, remove).catch((failure) =>
+      log.error('Cleared messages go with the next start:', failure),
+    );
+  }
+
+  /** Goes on where the end of the app has interrupted it. */
+  async finishClearing() {
+    for (const conversationId of await hiddenChats(this.device.instance.powerSync).catch(() => [])) void this.clear(conversationId);
   }
 
   /** Whether what is written to them is encrypted. */

@@ -8,7 +8,6 @@ import type { DatabasePlatform } from './database.types';
 let folder: string | undefined;
 
 export const databasePlatform: DatabasePlatform = {
-  readsSlowly: false,
   open: (filename, schema) =>
     new PowerSyncDatabase({ schema, database: { dbFilename: filename, dbLocation: databasePlatform.folder(), readWorkerCount: 1 } }),
   folder() {

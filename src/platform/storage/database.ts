@@ -8,7 +8,6 @@ import { keepOutOfDeviceBackup } from './device-backup';
 const folder = () => String(Platform.OS === 'ios' ? IOS_LIBRARY_PATH : ANDROID_DATABASE_PATH).replace(/\/$/, '');
 
 export const databasePlatform: DatabasePlatform = {
-  readsSlowly: false,
   open(filename, schema) {
     const database = new PowerSyncDatabase({ schema, database: { dbFilename: filename, dbLocation: folder() } });
     const file = `${folder()}/${filename}`;

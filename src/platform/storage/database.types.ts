@@ -1,8 +1,6 @@
 import type { CommonPowerSyncDatabase, Schema } from '@powersync/common';
 
 export type DatabasePlatform = {
-  /** Each page of a file costs a request of its own, and the messages of some years have twenty thousand. */
-  readsSlowly: boolean;
   /** Opens the file, creating it when there is none. */
   open(filename: string, schema: Schema): CommonPowerSyncDatabase;
   /** the folder that the files lie in, without a slash at its end */

@@ -1,0 +1,51 @@
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { openDatabase } from '../../../test/open-database';
+import { conversationListQuery } from '../conversations/conversation-list';
+import { hiddenChats, hideChat, removeHidden } from './cleared-chats';
+import { MessageRepository } from './message-repository';
+
+let device: Awaited<ReturnType<typeof openDatabase>>;
+beforeAll(async () => {
+  device = await openDatabase();
+});
+afterAll(() => device.close());
+
+it('nothing of a cleared chat is found while its messages are removed, and what comes meanwhile stays, however old it is', async () => {
+  const { db, powerSync } = device;
+  const messages = new MessageRepository(db, powerSync);
+  await messages.setupSearch();
+  const at = (day: number) => `2026-01-0${day}T00:00:00.000Z`;
+  const write = (id: string, day: number, conversationId = 'chat') =>
+    messages.upsertMessage({ id, conversationId, senderId: 'bo', content: `ferry ${id}`, createdAt: at(day), isPinned: true });
+  for (const [id, day] of [
+    ['b', 3],
+    ['a', 2],
+  ] as const)
+    await write(id, day);
+  await messages.addMediaToMessage('a', 'chat', [{ name: 'cat.jpg', type: 'image/jpeg', size: 7 }]);
+  await write('elsewhere', 2, 'other');
+  await powerSync.execute('INSERT INTO ps_data__conversations(id, data) VALUES (?, ?)', ['chat', '{"type":"group","last_message_id":"b"}']);
+
+  const found = async () => {
+    const [list] = await conversationListQuery(powerSync, 'me').execute();
+    const ids = [messages.getMessagesByConversation('chat'), messages.searchMessages('ferry', 'chat'), messages.getPinnedMessages('chat')];
+    const media = await messages.getMediaByConversation('chat');
+    return [...(await Promise.all(ids)).map((rows) => rows.map(({ id }) => id)), list?.lastMessage?.id, media.length];
+  };
+  expect((await found()).slice(3)).toEqual(['b', 1]);
+  expect(await hideChat(powerSync, 'chat')).toBe(true);
+  expect(await found()).toEqual([[], [], [], undefined, 0]);
+  expect(await hiddenChats(powerSync)).toEqual(['chat']);
+
+  await removeHidden(powerSync, 'chat', async (ids) => {
+    await messages.hardDeleteMessages(ids);
+    // Sent before the chat was cleared, and only here now.
+    if (ids.includes('a')) await write('late', 1);
+  });
+  expect((await found()).slice(0, 4)).toEqual([['late'], ['late'], ['late'], 'late']);
+  expect(await hiddenChats(powerSync)).toEqual([]);
+  expect(await hideChat(powerSync, 'unknown')).toBe(false);
+  expect(await messages.getMessagesByConversation('other')).toHaveLength(1);
+  // A copy that comes later isn't taken for new.
+  expect(await write('a', 2)).toBeUndefined();
+});

@@ -1,0 +1,56 @@
+import type { CommonPowerSyncDatabase } from '@powersync/common';
+import { clock } from '@/platform/basics/clock';
+import { column, rowsOf } from '../search/search-index';
+
+/** The messages that go at once: the person's other devices hear of them together. */
+const PART = 20_000;
+
+/** Whether a message isn't among those that are still being removed, which takes a while for a million. */
+export const isShown = (conversationId: string, createdAt: string) =>
+  `NOT EXISTS (SELECT 1 FROM cleared_chats WHERE cleared_chats.id = ${conversationId} AND until >= ${createdAt})`;
+
+/** From here on what the conversation holds now is found no more. Gives whether that is anything. */
+export const hideChat = (powerSync: CommonPowerSyncDatabase, conversationId: string): Promise<boolean> =>
+  powerSync.writeTransaction(async (tx) => {
+    const newest = await tx.getOptional<{ id: string; until: string }>(
+      'SELECT id, created_at AS until FROM messages WHERE conversation_id = ? ORDER BY created_at DESC LIMIT 1',
+      [conversationId],
+    );
+    if (!newest) return false;
+    await tx.execute('DELETE FROM cleared_chats WHERE id = ?', [conversationId]);
+    await tx.execute(`INSERT INTO cleared_chats (id, until, last) SELECT ?, ?, max(rowid) FROM ${rowsOf('messages')}`, [
+      conversationId,
+      newest.until,
+    ]);
+    // Its last message tells whether a conversation has an earlier history elsewhere.
+    await tx.execute('DELETE FROM deleted_messages WHERE id = ?', [newest.id]);
+    await tx.execute('INSERT INTO deleted_messages (id, deleted_at) VALUES (?, ?)', [newest.id, clock.iso()]);
+    return true;
+  });
+
+/** The conversations that still hold something hidden: the app has ended while they were cleared. */
+export async function hiddenChats(powerSync: CommonPowerSyncDatabase): Promise<string[]> {
+  return (await powerSync.getAll<{ id: string }>('SELECT id FROM cleared_chats')).map(({ id }) => id);
+}
+
+/** Hands over the ids of what is hidden in a conversation, part by part, to be removed. Two tabs may well do the same. */
+export async function removeHidden(
+  powerSync: CommonPowerSyncDatabase,
+  conversationId: string,
+  remove: (ids: string[]) => Promise<unknown>,
+) {
+  const find = async (which: string) => {
+    const { ids, last } = await powerSync.get<{ ids: string; last: number | null }>(
+      `SELECT json_group_array(id) AS ids, max(last) AS last FROM (SELECT m.id, mark.last FROM cleared_chats mark
+         CROSS JOIN ${rowsOf('messages')} m ON ${column('m', 'conversation_id')} = mark.id
+         WHERE mark.id = ? AND m.rowid ${which} mark.last ORDER BY ${column('m', 'created_at')} LIMIT ${PART})`,
+      [conversationId],
+    );
+    return { ids: JSON.parse(ids) as string[], last };
+  };
+  for (let { ids } = await find('<'); ids.length; { ids } = await find('<')) await remove(ids);
+  // The row with the highest number goes last, and when nothing is sought any more: a new message would get its number, and go too.
+  const { ids, last } = await find('=');
+  await powerSync.execute('DELETE FROM cleared_chats WHERE id = ? AND last = coalesce(?, last)', [conversationId, last]);
+  if (ids.length) await remove(ids);
+}
