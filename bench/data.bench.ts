@@ -5,6 +5,7 @@ import type { Database as Sqlite } from 'better-sqlite3';
 import { conversationListQuery } from '@/data/conversations/conversation-list';
 import { ConversationRepository } from '@/data/conversations/conversation-repository';
 import { MessageRepository } from '@/data/messages/message-repository';
+import { findUnsent } from '@/data/messages/unsent-messages';
 import { tables } from '@/data/schema/schema';
 import { frequentWords, LARGEST, ME, messageId, openHeavyClient, openPlainTwin, received } from './heavy-user';
 
@@ -44,7 +45,7 @@ async function unindexedReads(powerSync: CommonPowerSyncDatabase) {
   const id = messageId(700);
   await messages.getMessagesByConversation(LARGEST);
   await messages.getMessagesAroundMessage(LARGEST, id);
-  await messages.getMessagesByStatus('sending');
+  await findUnsent(observed, { userId: ME, deviceId: 'phone' }, LARGEST, 20);
   await messages.getMessagesPaginated(50, { createdAt: '2024-01-01T00:00:00.000Z', id });
   await messages.getMessagesByIds([id]);
   await messages.getThreadMessages(id);

@@ -55,17 +55,6 @@ export class MessageQueries extends MessageResponses {
     );
   }
 
-  getAllMessageIdsByConversation(conversationId: string): Promise<string[]> {
-    return readOr([], 'Failed to fetch message IDs:', async () => {
-      // Thousands of rows come from the database's worker many times faster as one text.
-      const { ids } = await this.powerSync.get<{ ids: string }>(
-        'SELECT json_group_array(id) AS ids FROM messages WHERE conversation_id = ?',
-        [conversationId],
-      );
-      return JSON.parse(ids);
-    });
-  }
-
   /** Which of the ids this device knows: those of stored messages, and of messages that the person removed from it. */
   findKnown(ids: string[]): Promise<{ id: string; isRemoved: number }[]> {
     const wanted = JSON.stringify(ids);
@@ -93,7 +82,11 @@ export class MessageQueries extends MessageResponses {
     const isIts = sql`json_extract(${messages.threadInfo}, '$.threadID') = ${threadId}`;
     const [parent] = await this.read({ where: and(eq(messages.conversationId, conversationId), isIts), limit: 1 });
     if (!parent) return null;
-    const answers = and(eq(messages.replyToMessageId, parent.id), eq(messages.conversationId, conversationId), isNull(messages.deletedAt));
+    const answers = and(
+      eq(messages.replyToMessageId, parent.id),
+      sql`+${messages.conversationId} = ${conversationId}`,
+      sql`+${messages.deletedAt} IS NULL`,
+    );
     return { parent, replies: await this.read({ where: answers, orderBy: newestFirst(messages), limit: 50 }) };
   }
 
@@ -143,6 +136,18 @@ export class MessageQueries extends MessageResponses {
   // From here on: offered, but not called yet.
 
   /** @public */
+  getAllMessageIdsByConversation(conversationId: string): Promise<string[]> {
+    return readOr([], 'Failed to fetch message IDs:', async () => {
+      // Thousands of rows come from the database's worker many times faster as one text.
+      const { ids } = await this.powerSync.get<{ ids: string }>(
+        'SELECT json_group_array(id) AS ids FROM messages WHERE conversation_id = ?',
+        [conversationId],
+      );
+      return JSON.parse(ids);
+    });
+  }
+
+  /** @public */
   getMessagesByStatus(status: MessageStatus, conversationId?: string, limit?: number): Promise<MessageWithRelations[]> {
     return readOr([], 'Failed to fetch messages by status:', () =>
       this.read({
@@ -155,8 +160,13 @@ export class MessageQueries extends MessageResponses {
 
   /** The answers to a message of the same conversation. @public */
   getThreadMessages(parentMessageId: string, limit = 50, before?: Moment | PageEnd | null): Promise<Message[]> {
-    const isBesideIt = sql`${messages.conversationId} = (SELECT conversation_id FROM messages WHERE id = ${parentMessageId})`;
-    const where = and(eq(messages.replyToMessageId, parentMessageId), isBesideIt, isNull(messages.deletedAt), olderThan(messages, before));
+    const isBesideIt = sql`+${messages.conversationId} = (SELECT conversation_id FROM messages WHERE id = ${parentMessageId})`;
+    const where = and(
+      eq(messages.replyToMessageId, parentMessageId),
+      isBesideIt,
+      sql`+${messages.deletedAt} IS NULL`,
+      olderThan(messages, before),
+    );
     return this.read({ where, orderBy: newestFirst(messages), limit });
   }
 }

@@ -6,7 +6,7 @@ import { isSameMessage, logForeignId, type MessageRecord, mergeCopy, normalizeDa
 import { changeMessages, messageRows, within } from './message-rows';
 
 /** messages in a batch: few enough for a screen to draw between two, and so many that the trips to the database don't count */
-const SLICE = 500;
+const SLICE = 200;
 
 /** What is left of a quote when its message is taken back: the answer's own words stay. */
 export const EMPTY_QUOTE = { replyPreview: null, replyMedia: [], replyMediaIndex: null };

@@ -12,7 +12,7 @@ type Author = { userId: string; deviceId: string };
 export type Addressees = Pick<Conversation, 'id' | 'type' | 'isEncrypted'> & { participants: Pick<ConversationParticipant, 'userId'>[] };
 
 // The signs keep SQLite from searching along the conversation, which may hold a hundred thousand messages, instead of the few unsent ones.
-const UNSENT = "status = 'sending' AND +sender_id = ? AND +sender_device_id = ? AND deleted_at IS NULL";
+const UNSENT = "status = 'sending' AND +sender_id = ? AND +sender_device_id = ? AND +deleted_at IS NULL";
 // A message leaves when its attachments are on the server. Until then it holds up no other, or only for a moment.
 const HAS_UPLOADS = `type = 'media' AND EXISTS (
     SELECT 1 FROM message_media m

@@ -49,8 +49,6 @@ export const messages = sqliteTable(
   (t) => [
     // With all that decides whether a message is unread: thousands are counted without a look at their rows.
     index('messages_conversation_idx').on(t.conversationId, t.createdAt, t.senderId, t.deletedAt),
-    index('messages_status_idx').on(t.status),
-    index('messages_reply_idx').on(t.replyToMessageId),
     index('messages_history_idx').on(t.deletedAt, t.createdAt),
   ],
 );

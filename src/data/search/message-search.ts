@@ -17,6 +17,8 @@ const REST = -1;
 
 const IS_PINNED = "CAST(json_extract(data, '$.is_pinned') as INTEGER)";
 
+const [STATUS, ANSWERED] = ['status', 'reply_to_message_id'].map((name) => `CAST(json_extract(data, '$.${name}') as TEXT)`);
+
 function messageIndex(): SearchIndex {
   const rows = rowsOf('messages');
   const addNew = addEntry('m.rowid = new.rowid');
@@ -32,7 +34,11 @@ function messageIndex(): SearchIndex {
       messages_after_delete: trigger('DELETE', rows, [removeOld]),
       messages_after_update: trigger({ UPDATE: ['content'] }, rows, [removeOld, addNew]),
     },
-    indexes: { pinned_messages: `ON ${rows}(${IS_PINNED}) WHERE ${IS_PINNED} IS NOT NULL` },
+    indexes: {
+      pinned_messages: `ON ${rows}(${IS_PINNED}) WHERE ${IS_PINNED} IS NOT NULL`,
+      unsent_messages: `ON ${rows}(${STATUS}) WHERE ${STATUS} COLLATE BINARY = 'sending'`,
+      answers: `ON ${rows}(${ANSWERED}) WHERE ${ANSWERED} IS NOT NULL`,
+    },
     fill: [
       // By itself it would write itself anew at every tenth deletion.
       "INSERT INTO messages_fts(messages_fts, rank) VALUES ('deletemerge', 50)",
