@@ -1,5 +1,5 @@
 import { setTimeout } from 'node:timers/promises';
-import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { openSynced, signIn, soon, type TestPerson } from '../../server/test-person';
 import type { Choice } from './native/calls';
 import type { Phone, System } from './phone';
@@ -136,8 +136,10 @@ it.concurrent.each(systems)('%s rings while the app is closed, until the caller 
     await isTalking();
     phone().open();
     await phone().find('Call with Mara');
+    expect(phone().isOverLock()).toBe(os === 'android');
     await phone().press('Hang up');
     await soon(async () => expect(await lastEnd()).toBe('ended'));
+    expect(phone().isOverLock()).toBe(false);
 
     phone().show('background');
     await ring();
@@ -204,7 +206,8 @@ it.concurrent('an Android phone’s call outlives a window that is made anew, an
     await phone().closeWindow();
     await setTimeout(2000);
     expect((await active()).call_id).toBeTruthy();
-    await soon(async () => expect(await lastEnd()).toBe('ended'));
+    // The server itself waits half a minute for who is gone.
+    await vi.waitFor(async () => expect(await lastEnd()).toBe('ended'), { timeout: 10_000 });
   } finally {
     await close();
   }
@@ -215,9 +218,12 @@ it.concurrent('an iPhone says so when a call was answered there of which nothing
   try {
     const rings = { callId: '0192f0c1-7a4e-7c7e-9a55-2f0d8c1b6a11' };
     const phone = await phones.start({ isWoken: true, rings, chosen: 'Answer' });
+    await soon(() => expect(phone.notes.has('earlier presses taken')).toBe(true));
+    phone.pass(25_000);
     // It may still come.
-    await setTimeout(25_000);
+    await setTimeout(500);
     expect(phone.dialogs).toEqual([]);
+    phone.pass(5000);
     await phone.answer('Call Error', 'OK');
   } finally {
     await phones.close();

@@ -21,6 +21,8 @@ export function createCalls({ host, emit, tell }: Given) {
   const pending = new Map<string, string>();
   let state: string | undefined;
   let isKept = false;
+  /** Whether who doesn't know how to unlock the phone sees the app. */
+  let isOverLock = false;
   /** Android gives the microphone to no service that begins while nobody looks. */
   const keep = () => {
     if (!state || isKept || !host.isShown()) return;
@@ -34,6 +36,7 @@ export function createCalls({ host, emit, tell }: Given) {
     if (host.os === 'ios') return emit(...action(choice, call));
     if (choice !== 'Open') quiet();
     if (choice === 'Decline') return void host.startTask('CallDeclined', call);
+    isOverLock = true;
     const [kept, event] = choice === 'Open' ? ['IncomingCall', 'IncomingCallFromLockScreen'] : ['CallData', 'CallAnswered'];
     pending.set(kept, JSON.stringify(call));
     tell('CallForegroundService', event, call);
@@ -45,6 +48,7 @@ export function createCalls({ host, emit, tell }: Given) {
     ring,
     choose,
     shown: keep,
+    isOverLock: () => isOverLock,
     /** Android takes the microphone away from an app that nobody looks at, unless its notification says that a call is under way. */
     mayRecord: () => host.os === 'ios' || isKept || host.isShown(),
     expo: {
@@ -59,7 +63,9 @@ export function createCalls({ host, emit, tell }: Given) {
           state = undefined;
           isKept = false;
         },
-        leaveLockScreen: async () => {},
+        async leaveLockScreen() {
+          isOverLock = false;
+        },
       },
       CallDataModule: {
         getPendingCallData: async () => pending.get('CallData') ?? null,
@@ -78,7 +84,7 @@ export function createCalls({ host, emit, tell }: Given) {
           const [name, data] = action(chosen, call);
           return [{ name, data }];
         },
-        clearInitialEvents: async () => {},
+        clearInitialEvents: async () => host.note('earlier presses taken'),
         setAvailable() {},
         startCall() {},
         endCall(callId: string) {

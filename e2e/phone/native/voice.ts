@@ -112,7 +112,11 @@ export function voiceModule(host: Host, emit: Emit, mayRecord: () => boolean) {
       );
       connection.signalingStateChange.subscribe((signalingState) => emit('peerConnectionSignalingStateChanged', { pcId, signalingState }));
       connection.onNegotiationneeded.subscribe(() => emit('peerConnectionOnRenegotiationNeeded', { pcId }));
+      const told = new Set<MediaStreamTrack>();
       connection.ontrack = ({ transceiver, streams, track }) => {
+        // The library tells of it again after each offer.
+        if (told.has(track)) return;
+        told.add(track);
         const { mid, direction, currentDirection } = transceiver;
         track.onReceiveRtp.subscribe(() => host.note('hears somebody'));
         emit('peerConnectionOnTrack', {
