@@ -20,7 +20,17 @@ const stream = (table: string, id: string, row: object) =>
 
 it('reads what the query layer reads, and keeps every conversation without a change', async () => {
   const messages = new MessageRepository(device.db, device.powerSync);
-  await messages.upsertMany(['m1', 'm2'].map((id) => ({ id, conversationId: 'a', senderId: 'bo', content: id, metadata: { id } })));
+  const written = { m1: '2026-01-02', m2: '2026-01-01' };
+  await messages.upsertMany(
+    Object.entries(written).map(([id, createdAt]) => ({
+      id,
+      createdAt,
+      conversationId: 'a',
+      senderId: 'bo',
+      content: id,
+      metadata: { id },
+    })),
+  );
   await messages.addMediaToMessage('m1', 'a', [{ name: 'cat.jpg', type: 'image/jpeg', size: 7 }]);
   await messages.createReadReceipt({ messageId: 'm1', userId: 'me', readAt: new Date(), conversationId: 'a' });
   await stream('conversations', 'a', { type: 'group', name: 'Hike', is_private: 1, last_message_id: 'm1', updated_at: '2026-01-02' });
