@@ -116,8 +116,11 @@ export const readSound: ReadSound = async (path) => {
 const UNHEARD = 'The sound breaks off. Is there a speaker, or are headphones connected?';
 
 export const openSound: OpenSound = async (address, { onState, onProgress, onError }) => {
+  const audio = new Audio();
+  // Safari lets sound only what a press has begun to load, and once the file is found the press is over.
+  audio.load();
   const file = address.startsWith('file://') ? URL.createObjectURL(await fileAt(pathOfFile(address))) : undefined;
-  const audio = new Audio(file ?? address);
+  audio.src = file ?? address;
   let state: SoundState = 'stopped';
   const tell = () => onProgress(audio.currentTime, Number.isFinite(audio.duration) ? audio.duration : 0);
   let timer: ReturnType<typeof setInterval> | undefined;
