@@ -9,6 +9,7 @@ import { type ChatStoreApi, ChatStoreProvider, useChatStoreApi, useMessages } fr
 import type { SendMessageInput } from '@/messaging/outgoing/message-input';
 import { features } from '@/platform/basics/features';
 import { newId } from '@/platform/basics/ids';
+import { MicrophonePermissionUtil } from '@/platform/calls/microphone-permission';
 import { KeyboardProvider } from '@/platform/screen/keyboard-space';
 import { Kit } from '../../../test/kit';
 import { MessageInputV2 } from './MessageInputV2';
@@ -23,6 +24,17 @@ const service = vi.hoisted(() => ({
   editMessage: (): Promise<'done' | 'refused'> => new Promise(() => {}),
 }));
 vi.mock('@/messaging/use-message-service', () => ({ useMessageService: () => service }));
+/** A recording that takes its time to end. */
+const recording = vi.hoisted(() => ({ path: '', end: (_: object) => {} }));
+vi.mock('@/platform/media/sound', () => ({
+  openSound: vi.fn(),
+  readSound: vi.fn(),
+  startRecording: async (path: string) => {
+    recording.path = path;
+    const stop = () => new Promise<object>((end) => Object.assign(recording, { end }));
+    return { pause() {}, resume() {}, cancel: async () => {}, stop };
+  },
+}));
 vi.mock('@/api/queries/mention-search', () => ({ useMentionSearchQuery: () => ({}) }));
 vi.mock('@/device/device-provider', () => ({ useOwnDevice: () => ({}), useDeviceService: () => null }));
 service.sendMessage = ({ conversationId, content }) => {
@@ -173,6 +185,25 @@ test('a recording joins a photo that waits, and there is one recording at most',
   await expect.element(sendButton).toBeEnabled();
   add('audio/mp4', '');
   await expect.element(record).not.toBeInTheDocument();
+});
+
+test('what was said goes along with what is written, also when that is sent before the recording has ended', async () => {
+  onTestFinished(() => void Object.assign(features, { media: false }));
+  Object.assign(features, { media: true });
+  vi.spyOn(MicrophonePermissionUtil, 'checkMicrophonePermission').mockResolvedValue({
+    isGranted: true,
+    status: 'granted',
+    canAskAgain: true,
+  });
+  const send = vi.spyOn(service, 'sendMessage');
+  for (const text of ['Hm', '']) await field.fill(text);
+  await page.getByRole('button', { name: 'Record voice note' }).click();
+  await page.getByRole('button', { name: 'Stop recording' }).click();
+  await field.fill('Listen to this');
+  await userEvent.keyboard('{Enter}');
+  recording.end({ path: `${recording.path}.m4a`, mimeType: 'audio/mp4', waveform: [1] });
+  await expect.poll(() => send.mock.calls.map(([{ content, media }]) => [content, media?.length])).toEqual([['Listen to this', 1]]);
+  await expect.element(field).toHaveValue('');
 });
 
 test('the emojis open where they were left', async () => {

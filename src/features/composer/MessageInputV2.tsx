@@ -72,6 +72,7 @@ export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSen
       const { composerKey } = composer;
       // Once the note is drawn. Whoever has gone elsewhere meanwhile finds it where they left it.
       if (leavesAtOnce.current) setTimeout(() => latest.current.composerKey === composerKey && latest.current.send());
+      leavesAtOnce.current = false;
     },
   });
   const panelPlace = useRef<PanelPlace>({ tab: 'Emoji' });
@@ -91,6 +92,11 @@ export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSen
   /** A GIF is sent at once, with the text and the attachments. While a message is being corrected it goes alone, and the edit stays open. */
   const send = (item?: GifItem) => {
     const gif = item && gifAttachment(item);
+    // What was said just now goes along.
+    if (!gif && voice.isEnding()) {
+      leavesAtOnce.current = true;
+      return;
+    }
     if ((!gif && !canSend) || (!editContext && composer.isRefused(gif))) return;
     typing.stop();
     markNames(composer.text);
@@ -104,9 +110,11 @@ export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSen
   latest.current = { composerKey: composer.composerKey, send };
   const sendRecording = () => {
     leavesAtOnce.current = true;
-    void voice.finishRecording().finally(() => {
-      leavesAtOnce.current = false;
-    });
+    void voice.finishRecording();
+  };
+  const pressRecord = () => {
+    leavesAtOnce.current = false;
+    return voice.handlePress();
   };
 
   // Voice and "Send" share one place, since only one of them is wanted; but a recording may join a photo or a song that waits.
@@ -207,7 +215,7 @@ export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSen
           ) : (
             <>
               {(wantsVoice || mayJoin) && (
-                <MessageComposer.AudioButton isRecording={voice.isRecording} onPress={voice.handlePress} style={styles.send} />
+                <MessageComposer.AudioButton isRecording={voice.isRecording} onPress={pressRecord} style={styles.send} />
               )}
               {voice.isRecording && <MessageComposer.SendButton disabled={false} onSend={sendRecording} style={styles.send} />}
               {!wantsVoice && <MessageComposer.SendButton onSend={pressSend} style={styles.send} />}

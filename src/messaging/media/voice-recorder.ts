@@ -83,6 +83,9 @@ export class VoiceRecorder {
     }
   }
 
+  /** Its note is on its way. */
+  isEnding = () => this.isStopping;
+
   async stop(): Promise<RecordingResult> {
     const { session } = this;
     if (this.isStopping) throw new Error('Recording is already being stopped.');

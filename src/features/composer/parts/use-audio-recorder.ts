@@ -56,6 +56,7 @@ export function useAudioRecorder({ composerKey, onComplete, onFailure }: Options
     stopRecording: () => recorder.stop(),
     /** Ends it, if it hasn't ended by itself just now: `onComplete` gets the note either way. */
     finishRecording: () => recorder.finish(),
+    isEnding: recorder.isEnding,
     pauseRecording: async () => recorder.pause(),
     resumeRecording: async () => recorder.resume(),
     cancelRecording: () => recorder.cancel(),

@@ -76,6 +76,7 @@ export function useAudioRecording({ composerKey, onRecordingComplete, onPermissi
     handlePress,
     loudness: recorder.loudness,
     finishRecording,
+    isEnding: recorder.isEnding,
     cancelRecording: recorder.cancelRecording,
   };
 }
