@@ -173,6 +173,8 @@ export async function run(
   });
   // No time-out for requests: a large upload over a slow line may take hours.
   http.requestTimeout = 0;
+  // Whoever writes now and then needn't make a new connection for each text.
+  http.keepAliveTimeout = 65_000;
   http.on('upgrade', (request, stream, head) => {
     // The client may close the socket before a refusal is written; unhandled, that error would end the server.
     stream.on('error', () => stream.destroy());

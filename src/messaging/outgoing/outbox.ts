@@ -25,7 +25,7 @@ import { SendFailure, serviceNotice } from './send-failure';
 export type SendOutcome = 'sent' | 'waiting';
 
 /** So many texts leave together: whoever comes out of a tunnel needn't wait for an answer to each. */
-const AT_ONCE = 20;
+const AT_ONCE = 40;
 const NO_REPLY: Reply = { status: 'timeout' };
 
 /**
