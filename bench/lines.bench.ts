@@ -1,4 +1,8 @@
+import { createConversation } from '@/api/requests/conversations-api';
+import { settings } from '@/platform/basics/settings';
 import { openWorld } from '../e2e/world';
+import { startServer } from '../server/start';
+import { chattingDevice } from '../test/chatting-device';
 import { slowLine } from './slow-line';
 
 export const needsWebBuild = true;
@@ -6,17 +10,62 @@ export const needsWebBuild = true;
 const LINE = { bitsPerSecond: 5_000_000, roundTripMs: 150 };
 const TEXTS = 20;
 const IN_TUNNEL = 30;
+/** On such a line hardly anything but the answers counts, however busy the machine is. */
+const LONG_MS = 2000;
+
+/** How many answers a text to a group of three waits for, one after the other, until the others have it. Nobody needs a screen for that. */
+async function countRoundTrips() {
+  const server = await startServer();
+  const line = { ...LINE, roundTripMs: 0 };
+  const entrance = await slowLine(server.port, line);
+  settings.serverUrl = `http://127.0.0.1:${entrance.port}`;
+  const people = [];
+  for (const name of ['mara', 'jonas', 'amina']) people.push(await chattingDevice(server, `${name}@mivra.example`, name));
+  const [mara, ...others] = people;
+  if (!mara) throw new Error('Nobody came.');
+  for (const person of people) person.goOnline();
+  const participants = others.map(({ userId }) => userId);
+  const { id } = await mara.on(() => createConversation({ type: 'group', name: 'Choir', participants }));
+  const has = async (isTrue: () => unknown) => {
+    while (!(await isTrue())) await new Promise((done) => setTimeout(done, 5));
+  };
+  const haveRead = (text: string) =>
+    has(() => others.every(({ store }) => store.getState().messages[id]?.some(({ content }) => content === text)));
+  for (const person of people) {
+    await has(() => person.device.conversations.getConversation(id));
+    person.openConversation(id);
+  }
+  for (const text of ['one', 'two']) {
+    void mara.say(id, text);
+    await haveRead(text);
+  }
+  line.roundTripMs = LONG_MS;
+  const start = performance.now();
+  void mara.say(id, 'three');
+  await haveRead('three');
+  const value = (performance.now() - start) / LONG_MS;
+  line.roundTripMs = 0;
+  for (const person of people) await person.close();
+  await server.close();
+  entrance.close();
+  // Who is there and with which keys; then the text with its own key. The rest is for what the machine does.
+  return { name: 'a text to a group of three, until the others have it', value, unit: 'round trips', budget: '2.5', ok: value <= 2.5 };
+}
 
 /** People write fast, on a line that takes its time, to one person and to a group of three. */
 export async function measure() {
   const lines: Awaited<ReturnType<typeof slowLine>>[] = [];
   const reachedBy = async (url: string) => {
-    const line = await slowLine(Number(new URL(url).port), LINE);
-    lines.push(line);
-    return `http://127.0.0.1:${line.port}`;
+    const entrance = await slowLine(Number(new URL(url).port), LINE);
+    lines.push(entrance);
+    return `http://127.0.0.1:${entrance.port}`;
   };
+  // What the devices tell meanwhile would stand among the figures.
+  const { log, info, warn } = console;
+  Object.assign(console, { log() {}, info() {}, warn() {} });
+  const roundTrips = await countRoundTrips().finally(() => Object.assign(console, { log, info, warn }));
   const world = await openWorld({ reachedBy });
-  const rows = [];
+  const rows = [roundTrips];
   try {
     const people = await Promise.all(['Mara', 'Jonas', 'Amina'].map((name) => world.enter(name)));
     const [mara, ...others] = people;
@@ -64,6 +113,6 @@ export async function measure() {
     return rows;
   } finally {
     await world.close();
-    for (const line of lines) line.close();
+    for (const entrance of lines) entrance.close();
   }
 }
