@@ -3,6 +3,7 @@ import { createConversation } from '@/api/requests/conversations-api';
 import { unreadCounts } from '@/data/conversations/unread';
 import type { Message } from '@/data/schema/messages';
 import { appState } from '@/platform/app/app-state.node';
+import { attendance } from '@/platform/app/attendance';
 import { wait } from '@/platform/basics/clock';
 import { settings } from '@/platform/basics/settings';
 import { type RunningServer, startServer } from '../../../server/start';
@@ -89,6 +90,29 @@ test('what is read in a tunnel is told at its end', async () => {
   expect(marksOf('three')).toBe(0);
   jonas.goOnline();
   await soon(() => expect(marksOf('three')).toBe(1));
+});
+
+test('where a link has opened the conversation nobody has read it until somebody is there', async () => {
+  const arrive: (() => void)[] = [];
+  const here = vi.spyOn(attendance, 'isHere').mockReturnValue(false);
+  const hear = vi.spyOn(attendance, 'onArrival').mockImplementation((listener) => {
+    arrive.push(listener);
+    return () => {};
+  });
+  onTestFinished(() => void [here, hear].map((spy) => spy.mockRestore()));
+  jonas.goOffline();
+  await soon(() => expect(jonas.connection.getState().isConnected).toBe(false));
+  jonas.goOnline();
+  await soon(() => expect(arrive).toHaveLength(1));
+  await say('whose page is this', 1);
+  const visit = await look();
+  expect(visit.above).toBe('whose page is this');
+  await wait(1000);
+  expect([await count(), marksOf('whose page is this')]).toEqual([1, 0]);
+  here.mockReturnValue(true);
+  for (const listener of arrive) listener();
+  await soon(async () => expect([await count(), marksOf('whose page is this')]).toEqual([0, 1]));
+  visit.leave();
 });
 
 test('who scrolls back or leaves at once has still read what they had before them', async () => {

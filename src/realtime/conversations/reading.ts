@@ -5,6 +5,7 @@ import { findUnread, setReadUntil } from '@/data/conversations/unread';
 import type { OwnDevice } from '@/device/own-device';
 import { type Topic, withConversationChannel } from '@/line/topic-registry';
 import { appState } from '@/platform/app/app-state';
+import { attendance } from '@/platform/app/attendance';
 import { log } from '@/platform/basics/log';
 import type { MissingMessages } from '../incoming/missing-messages';
 
@@ -39,19 +40,22 @@ export class Reading {
   ) {}
 
   private isSeen = (conversationId: string) => this.shown.has(conversationId) && appState.current() !== 'background';
+  /** A link may have brought it to the screen. */
+  private isLookedAt = (conversationId: string) => this.isSeen(conversationId) && attendance.isHere();
 
   /** Gives back the function that ends it. */
   follow(socket: Socket): () => void {
     for (const conversationId of this.untold) void this.tell(socket, conversationId);
-    const stop = appState.onChange(() => {
+    const look = () => {
       for (const conversationId of this.shown.keys()) {
         if (!this.isSeen(conversationId)) this.lookAway(conversationId);
         this.tellViewing(conversationId);
         this.read(conversationId);
       }
-    });
+    };
+    const stops = [appState.onChange(look), attendance.onArrival(look)];
     return () => {
-      stop();
+      for (const stop of stops) stop();
       // What comes with the next connection is new.
       this.marked.clear();
       for (const conversationId of this.shown.keys()) if (this.isSeen(conversationId)) this.lookAway(conversationId);
@@ -79,7 +83,7 @@ export class Reading {
 
   private tellViewing(conversationId: string) {
     const topic = this.topics.get(conversationId);
-    if (topic?.isJoined()) void topic.push('viewing', { viewing: this.isSeen(conversationId) });
+    if (topic?.isJoined()) void topic.push('viewing', { viewing: this.isLookedAt(conversationId) });
   }
 
   /** Marks the first of the messages that came while the person was away. None counts as read before: some may still be `coming` in. */
@@ -122,7 +126,7 @@ export class Reading {
 
   private read(conversationId: string) {
     const inView = this.inView.get(conversationId);
-    if (inView && this.isSeen(conversationId)) this.setNewest(this.lookedAt, conversationId, inView);
+    if (inView && this.isLookedAt(conversationId)) this.setNewest(this.lookedAt, conversationId, inView);
     const message = this.lookedAt.get(conversationId);
     if (!message || this.sought.has(conversationId)) return;
     this.lookedAt.delete(conversationId);
