@@ -4,6 +4,7 @@ import type { OwnDevice } from '@/device/own-device';
 import { showChange } from '@/device/shown-messages';
 import { type AppEvents, events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
+import { extractLinksFromText } from './find-links';
 import { LinkProcessingService } from './link-processing-service';
 
 type Text = AppEvents['textsStored']['messages'][number];
@@ -46,8 +47,10 @@ export function followMessageLinks(device: OwnDevice): () => void {
 
   return events.on('textsStored', async (texts) => {
     try {
-      if (texts.userId !== userId) return;
-      const allowed = texts.messages.filter(await mayLookUp(texts.conversationId));
+      // Most have none, and who is in the conversation needn't be read for those.
+      const linked = texts.messages.filter(({ content }) => extractLinksFromText(content ?? '').length > 0);
+      if (texts.userId !== userId || !linked.length) return;
+      const allowed = linked.filter(await mayLookUp(texts.conversationId));
       await service.batchProcessMessageLinks(allowed.map((message) => ({ ...message, conversationId: texts.conversationId })));
     } catch (failure) {
       log.error('[LinkProcessor] Failed to process message links:', failure);

@@ -120,9 +120,11 @@ export class ConversationEvents {
 
   private shown = (conversationId: string, messages: ChatMessage[]) => {
     endMissing(messages);
-    if (!this.device.shown.isOpen(conversationId)) return;
-    void this.reactions.refresh(conversationId, messages);
-    void showReaders(this.device, conversationId, messages);
+    // What hasn't left has neither readers nor reactions.
+    const sent = messages.filter(({ status }) => status !== 'sending');
+    if (!sent.length || !this.device.shown.isOpen(conversationId)) return;
+    void this.reactions.refresh(conversationId, sent);
+    void showReaders(this.device, conversationId, sent);
   };
 
   private arrived = (conversationId: string, arrivals: ChatMessage[]) => {
