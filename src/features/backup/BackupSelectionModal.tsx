@@ -1,11 +1,12 @@
-import { ActivityIndicator, ScrollView, StyleSheet, View } from 'react-native';
+import { ScrollView, StyleSheet, View } from 'react-native';
 import { dateText, sizeText, timeText } from '@/backup/backup-texts';
 import type { BackupListEntry } from '@/backup/history/backup-progress';
 import { Touchable } from '@/platform/screen/touchable';
 import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
-import { SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, SwipeableComponent, useTheme } from '@/ui/design';
+import { Waiting } from '@/ui/components/waiting/Waiting';
+import { CENTRED, SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, SwipeableComponent, useTheme } from '@/ui/design';
 
 type Props = {
   visible: boolean;
@@ -41,16 +42,13 @@ export function BackupSelectionModal({ visible, onCancel, ...list }: Props) {
 
 function Backups({ backups, isLoading = false, onSelect, onDelete }: Omit<Props, 'visible' | 'onCancel'>) {
   const { colors } = useTheme();
-  if (isLoading || !backups.length)
+  if (isLoading) return <Waiting text="Loading backups..." />;
+  if (!backups.length)
     return (
       <View role="status" style={styles.state}>
-        {isLoading ? (
-          <ActivityIndicator aria-label="Loading" size="large" color={colors.primary_blue} />
-        ) : (
-          <AppIconComponent name="storage" size={48} color={colors.labels_tertiary} />
-        )}
+        <AppIconComponent name="storage" size={48} color={colors.labels_tertiary} />
         <QueltResponsiveText Body color={colors.text_secondary}>
-          {isLoading ? 'Loading backups...' : 'No backups found'}
+          No backups found
         </QueltResponsiveText>
       </View>
     );
@@ -119,7 +117,7 @@ function BackupRow({ backup, isLatest, onSelect, onDelete }: RowProps) {
 
 const styles = StyleSheet.create({
   content: { padding: SPACING_16, paddingBottom: SPACING_24, gap: SPACING_8 },
-  centred: { textAlign: 'center', paddingBottom: SPACING_8 },
+  centred: { ...CENTRED, paddingBottom: SPACING_8 },
   state: { alignItems: 'center', gap: SPACING_12, paddingVertical: 64 },
   frame: { borderRadius: 12, overflow: 'hidden' },
   row: { flexDirection: 'row', alignItems: 'center', gap: SPACING_12, padding: SPACING_12 },

@@ -7,7 +7,7 @@ import { ButtonPair, half } from '@/ui/components/buttons/ButtonPair';
 import { useIsCentred } from '@/ui/components/overlay/sheet-place';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
-import { SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { CENTRED, SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
 
 /** Counted as the text field counts: no other rule, nothing trimmed. */
@@ -203,7 +203,7 @@ const styles = StyleSheet.create({
   content: { padding: SPACING_24, paddingTop: SPACING_8, gap: SPACING_12 },
   head: { alignItems: 'center', gap: SPACING_8 },
   badge: { width: 80, height: 80, borderRadius: 40, alignItems: 'center', justifyContent: 'center' },
-  centred: { textAlign: 'center' },
+  centred: CENTRED,
   warning: { flexDirection: 'row', gap: SPACING_8, padding: SPACING_12, borderRadius: 12, backgroundColor: 'rgba(255, 100, 100, 0.1)' },
   warningText: { flex: 1 },
   field: { gap: SPACING_4 },

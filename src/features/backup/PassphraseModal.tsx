@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
-import { useTheme } from '@/ui/design';
+import { CENTRED, useTheme } from '@/ui/design';
 import {
   KeySheet,
   KeySheetButtons,
@@ -74,7 +74,7 @@ function PassphraseForm({ mode, note, isRetry = false, onSubmit, onCancel }: Omi
       />
       {note && isRetry && <KeySheetWarning isError>{note}</KeySheetWarning>}
       {note && !isRetry && (
-        <QueltResponsiveText Subhead color={colors.text_secondary} style={{ textAlign: 'center' }}>
+        <QueltResponsiveText Subhead color={colors.text_secondary} style={CENTRED}>
           {note}
         </QueltResponsiveText>
       )}

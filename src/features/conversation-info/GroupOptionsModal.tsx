@@ -8,7 +8,7 @@ import { alerts } from '@/platform/system/alerts';
 import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { ConversationBaseButton, placeAmong } from '@/ui/components/rows/ConversationBaseButton';
-import { QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { CENTRED, QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { useUpdateParticipant } from './use-update-participant';
 
 const options = {
@@ -79,7 +79,7 @@ export function GroupOptionsModal({ participant, onClose }: Props) {
         </QueltText>
       </View>
       {isAsked && (
-        <QueltText SubheadRegular color={colors.figure_secondary} style={{ textAlign: 'center' }}>
+        <QueltText SubheadRegular color={colors.figure_secondary} style={CENTRED}>
           {`Waiting for ${name} to join.`}
         </QueltText>
       )}

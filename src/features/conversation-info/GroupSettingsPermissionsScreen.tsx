@@ -9,9 +9,10 @@ import { Touchable } from '@/platform/screen/touchable';
 import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { AutoDeleteSetting, TimerDisc } from '@/ui/components/rows/AutoDeleteSetting';
 import { CircleCheckbox } from '@/ui/components/rows/CircleCheckbox';
+import { RowDisc } from '@/ui/components/rows/RowDisc';
 import { RowSwitch } from '@/ui/components/rows/RowSwitch';
 import { RowEnd, SettingsCard, SettingsRow, SwitchRow } from '@/ui/components/rows/SettingsCard';
-import { GLYPHS, type GlyphName, QueltText, SPACING_8, SPACING_16, SPACING_24, type ThemeColorTokens, useTheme } from '@/ui/design';
+import { type GlyphName, QueltText, SPACING_8, SPACING_16, SPACING_24, type ThemeColorTokens, useTheme } from '@/ui/design';
 import { useChangeConversation } from './use-change-conversation';
 import { WithConversation } from './WithConversation';
 
@@ -76,13 +77,7 @@ function Permissions({ conversation, isAdmin }: { conversation: ChatConversation
                   role="switch"
                   label={label}
                   isOn={isOn(key)}
-                  start={
-                    <View style={[styles.disc, { backgroundColor: iconColor }]}>
-                      <QueltText SubheadRegular aria-hidden color={colors.white}>
-                        {GLYPHS[glyphName].char}
-                      </QueltText>
-                    </View>
-                  }
+                  start={<RowDisc glyph={glyphName} color={iconColor} size={28} />}
                   end={<CircleCheckbox selected={isOn(key)} />}
                   onPress={() => change({ [key]: !isOn(key) })}
                 />
@@ -109,5 +104,4 @@ const styles = StyleSheet.create({
   media: { flexDirection: 'row', alignItems: 'center', paddingRight: SPACING_16 },
   // Reaches from edge to edge of the row, but for the switch.
   kinds: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: SPACING_8, minHeight: 56, paddingLeft: SPACING_16 },
-  disc: { marginLeft: SPACING_8, width: 28, height: 28, borderRadius: 14, alignItems: 'center', justifyContent: 'center' },
 });

@@ -5,6 +5,7 @@ import { useDatabase } from '@/data/use-database';
 import MessageBox from '@/features/message/box/MessageBox';
 import { Touchable } from '@/platform/screen/touchable';
 import { RowGuard } from '@/ui/components/rows/RowGuard';
+import { Waiting } from '@/ui/components/waiting/Waiting';
 import { SPACING_8, useTheme } from '@/ui/design';
 import { useConversationInfoContext } from './conversation-info-context';
 import { TabNote } from './TabNote';
@@ -22,7 +23,7 @@ export function Pins({ onMessagePress }: { onMessagePress: (messageId: string) =
     // Every visit looks anew.
     gcTime: 0,
   });
-  if (isPending) return <TabNote text="Loading..." />;
+  if (isPending) return <Waiting text="Loading..." />;
   if (!pinned.length) return <TabNote text="No pinned messages" />;
   return (
     <View role="list" style={[styles.list, { backgroundColor: colors.fill_primary }]}>

@@ -1,18 +1,16 @@
 import type { ReactNode } from 'react';
-import { ActivityIndicator } from 'react-native';
 import { useConversationQuery } from '@/api/queries/server-conversation';
 import type { ChatConversation, ChatParticipant } from '@/chat/chat-message';
 import { useUser } from '@/chat/store/chat-store';
 import { useRouteParams } from '@/navigation/route-params';
 import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { Blank } from '@/ui/components/waiting/Blank';
-import { useTheme } from '@/ui/design';
+import { Waiting } from '@/ui/components/waiting/Waiting';
 
 type Props = { title: string; children: (conversation: ChatConversation, own: ChatParticipant | null) => ReactNode };
 
 /** Reads the conversation that the route names. `title` stands until it is there, and when there is none. */
 export function WithConversation({ title, children }: Props) {
-  const { colors } = useTheme();
   const userId = useUser()?.id;
   const { conversationId } = useRouteParams<'conversationInfoScreen'>();
   const { data: conversation, isPending } = useConversationQuery(conversationId);
@@ -20,7 +18,7 @@ export function WithConversation({ title, children }: Props) {
   return (
     <ScreenFrame title={title}>
       {conversationId && isPending ? (
-        <ActivityIndicator aria-label="Loading" size="large" color={colors.figure_secondary} style={{ flex: 1 }} />
+        <Waiting />
       ) : (
         <Blank glyph="person-2-fill" title="Nothing to show" text="You are not in this conversation, or it doesn't exist any more." />
       )}

@@ -3,7 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { ROUTES } from '@/navigation/routes';
 import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
-import { QueltText, useTheme } from '@/ui/design';
+import { CENTRED, QueltText, useTheme } from '@/ui/design';
 import { ChatHeader } from './header/ChatHeader';
 
 type Props = { conversationId: string; error?: Error | null };
@@ -49,7 +49,7 @@ const styles = StyleSheet.create({
   place: { flex: 1, alignItems: 'center', justifyContent: 'center', padding: 24 },
   note: { width: '100%', maxWidth: 320, alignItems: 'center', gap: 12 },
   picture: { width: 80, height: 80, borderRadius: 40, alignItems: 'center', justifyContent: 'center' },
-  text: { textAlign: 'center' },
+  text: CENTRED,
   id: { fontFamily: 'monospace', fontSize: 12 },
   buttons: { alignSelf: 'stretch', gap: 12, marginTop: 12 },
 });

@@ -1,10 +1,11 @@
 import { useMemo, useRef } from 'react';
-import { ActivityIndicator, View } from 'react-native';
+import { View } from 'react-native';
 import { useConversationQuery } from '@/api/queries/server-conversation';
 import { getConversationSnapshot } from '@/api/queries/snapshot-cache';
 import type { ChatConversation } from '@/chat/chat-message';
 import { useChatStore } from '@/chat/store/chat-store';
 import { useRouteParams } from '@/navigation/route-params';
+import { Waiting } from '@/ui/components/waiting/Waiting';
 import { useTheme } from '@/ui/design';
 import { ConversationNotFound } from './ConversationNotFound';
 import { ChatHeader } from './header/ChatHeader';
@@ -27,7 +28,7 @@ export function ConversationScreen() {
     return (
       <View style={{ flex: 1, backgroundColor: colors.fill_primary }}>
         <ChatHeader />
-        <ActivityIndicator aria-label="Loading" size="large" color={colors.primary_accent_blue} style={{ flex: 1 }} />
+        <Waiting />
       </View>
     );
   return <ConversationNotFound conversationId={conversationId} error={error} />;

@@ -4,12 +4,12 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useUser } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
 import { COLUMN } from '@/platform/screen/screen-size';
-import { SearchBox } from '@/ui/components/fields/SearchBox';
+import { ListSearch } from '@/ui/components/fields/ListSearch';
 import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { RowGuard } from '@/ui/components/rows/RowGuard';
 import { Blank } from '@/ui/components/waiting/Blank';
 import { LoaderAnimation } from '@/ui/components/waiting/LoaderAnimation';
-import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
+import { QueltText, SPACING_8, SPACING_16 } from '@/ui/design';
 import { ConversationRow } from './ConversationRow';
 import { type ConversationWithNotifications, useConversationsWithNotifications } from './home-conversations';
 import { byNewestMessage } from './home-list';
@@ -20,7 +20,6 @@ import { useUnreadCounts } from './use-unread-counts';
 
 /** What the person has put away, and the groups that they have left. */
 export function ArchivedConversationsScreen() {
-  const { colors } = useTheme();
   const { bottom } = useSafeAreaInsets();
   const userId = useUser()?.id;
   const { conversationsRepo } = useDatabase();
@@ -55,18 +54,12 @@ export function ArchivedConversationsScreen() {
           Error: Something went wrong
         </QueltText>
       ) : isLoading ? (
-        <View style={styles.middle}>
-          <LoaderAnimation />
-        </View>
+        <LoaderAnimation />
       ) : (
         <View style={styles.column}>
-          <SearchBox
-            placeholder="Search archived..."
-            searchText={text}
-            onChangeText={setText}
-            onClose={clear}
-            containerStyle={[styles.search, { backgroundColor: colors.fill_secondary, borderColor: colors.fill_secondary }]}
-          />
+          <View style={styles.search}>
+            <ListSearch placeholder="Search archived..." text={text} onChange={setText} onClear={clear} />
+          </View>
           <FlatList<ConversationWithNotifications>
             data={shown}
             keyExtractor={({ id }) => id}
@@ -107,8 +100,7 @@ export function ArchivedConversationsScreen() {
 
 const styles = StyleSheet.create({
   column: { flex: 1, ...COLUMN },
-  search: { minHeight: 42, height: 42, borderRadius: 36, marginHorizontal: SPACING_16, marginBottom: SPACING_8 },
+  search: { paddingHorizontal: SPACING_16, paddingBottom: SPACING_8 },
   content: { flexGrow: 1, paddingTop: SPACING_8 },
-  middle: { flex: 1, alignItems: 'center', justifyContent: 'center' },
   note: { flex: 1, textAlign: 'center', padding: SPACING_16 },
 });

@@ -10,8 +10,8 @@ import { useListKeys } from '@/platform/focus/group-keys';
 import { onBack } from '@/platform/screen/back';
 import { COLUMN, useIsLow } from '@/platform/screen/screen-size';
 import { useSight } from '@/platform/screen/sight';
-import { SearchBox } from '@/ui/components/fields/SearchBox';
-import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
+import { ListSearch } from '@/ui/components/fields/ListSearch';
+import { QueltText, SPACING_8, SPACING_16 } from '@/ui/design';
 import { ArchivedConversationsButton } from './ArchivedConversationsButton';
 import { HomeEntry } from './HomeEntry';
 import { FirstStep, NoHits } from './home-blanks';
@@ -34,7 +34,6 @@ const SNAPSHOT_DELAY_MS = 250;
 
 /** The person's conversations, and one search over them and their messages. */
 export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) {
-  const { colors } = useTheme();
   const userId = useUser()?.id;
   const { conversations, conversationsWithNotifications, rawNotificationsData, isLoading, error, refetch } =
     useConversationsWithNotifications({ filterType: 'with-archive' });
@@ -114,13 +113,9 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
     );
   const isSearch = search.hits !== null;
   const searchBox = (
-    <SearchBox
-      placeholder="Search"
-      searchText={search.text}
-      onChangeText={search.setText}
-      onClose={search.clear}
-      containerStyle={[styles.search, { backgroundColor: colors.fill_secondary, borderColor: colors.fill_secondary }]}
-    />
+    <View style={styles.search}>
+      <ListSearch placeholder="Search" text={search.text} onChange={search.setText} onClear={search.clear} />
+    </View>
   );
   return (
     <View style={styles.column}>
@@ -171,7 +166,7 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
 
 const styles = StyleSheet.create({
   column: { flex: 1, ...COLUMN },
-  search: { minHeight: 42, height: 42, borderRadius: 36, marginHorizontal: SPACING_16, marginBottom: SPACING_8 },
+  search: { paddingHorizontal: SPACING_16, paddingBottom: SPACING_8 },
   list: { flex: 1 },
   content: { flexGrow: 1 },
   error: { flex: 1, textAlign: 'center', padding: SPACING_16 },

@@ -21,13 +21,13 @@ import { useAttachments } from '@/messaging/media/use-attachments';
 import { useRouteParams } from '@/navigation/route-params';
 import { onArrowKeys } from '@/platform/focus/arrow-keys';
 import { KeyboardAvoidingView } from '@/platform/screen/keyboard-space';
-import { Touchable } from '@/platform/screen/touchable';
 import { ScreenTitle } from '@/ui/components/frames/ScreenTitle';
+import { BackButton } from '@/ui/components/headers/BackButton';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { marks } from '@/ui/components/icons/drawings';
 import { IconButton } from '@/ui/components/icons/IconButton';
 import { Blank } from '@/ui/components/waiting/Blank';
-import { GLYPHS, QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
+import { QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
 import { DarkGround } from '@/ui/design/theme/dark-ground';
 import { ACTIONS_HEIGHT, PreviewActions } from './PreviewActions';
@@ -207,11 +207,7 @@ function Bar({ title, children }: { title: string; children?: ReactNode }) {
   };
   return (
     <View style={[styles.bar, { paddingTop: top + SPACING_8, backgroundColor: colors.fill_primary }]}>
-      <Touchable aria-label="Back" hitSlop={20} onPress={goBack}>
-        <QueltText Title2_Regular color={colors.labels_primary}>
-          {GLYPHS['chevron-left-strong'].char}
-        </QueltText>
-      </Touchable>
+      <BackButton onPress={goBack} />
       <View style={styles.names}>
         <ScreenTitle title={title} tab="Media Preview" HeadlineRegular color={colors.figure_gray} />
         {children}

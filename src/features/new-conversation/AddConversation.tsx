@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { COLUMN } from '@/platform/screen/screen-size';
-import { SearchBox } from '@/ui/components/fields/SearchBox';
+import { ListSearch } from '@/ui/components/fields/ListSearch';
 import { ActionRow } from '@/ui/components/rows/ActionRow';
-import { SPACING_12, SPACING_16, useTheme } from '@/ui/design';
+import { SPACING_12, SPACING_16 } from '@/ui/design';
 import { ContactPermissionBanner } from './ContactPermissionBanner';
 import { ContactsList } from './ContactsList';
 import { InviteesList } from './InviteesList';
@@ -13,17 +13,8 @@ import { SelectedMembersStrip } from './SelectedMembersStrip';
 const Container = ({ children }: { children: ReactNode }) => <View style={styles.container}>{children}</View>;
 
 function SearchBar() {
-  const { colors } = useTheme();
   const { searchQuery, setSearchQuery } = useAddConversationContext();
-  return (
-    <SearchBox
-      placeholder="Search your friend"
-      searchText={searchQuery}
-      onChangeText={setSearchQuery}
-      onClose={() => setSearchQuery('')}
-      containerStyle={[styles.search, { backgroundColor: colors.background_grouped_secondary, borderColor: 'transparent' }]}
-    />
-  );
+  return <ListSearch isOnCards placeholder="Search your friend" text={searchQuery} onChange={setSearchQuery} />;
 }
 
 /** Hidden while somebody searches: above the keyboard there is little room for the results. */
@@ -47,6 +38,5 @@ export const AddConversation = Object.assign(({ children }: { children: ReactNod
 
 const styles = StyleSheet.create({
   container: { flex: 1, ...COLUMN, gap: SPACING_12, paddingHorizontal: SPACING_16 },
-  search: { minHeight: 44, borderRadius: 22 },
   buttons: { gap: SPACING_16 },
 });

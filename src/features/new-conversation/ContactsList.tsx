@@ -1,7 +1,7 @@
 import { useNavigation } from '@react-navigation/native';
 import type { NativeStackNavigationProp } from '@react-navigation/native-stack';
 import { useEffect, useMemo } from 'react';
-import { ActivityIndicator, SectionList, StyleSheet } from 'react-native';
+import { SectionList } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useUserDiscoverySearch } from '@/api/queries/people-queries';
 import { useOwnContacts } from '@/data/people/own-contacts';
@@ -12,19 +12,19 @@ import type { RouteParams } from '@/navigation/route-params';
 import { ROUTES } from '@/navigation/routes';
 import { tabsName } from '@/navigation/tabs-name';
 import { placeAmong } from '@/ui/components/rows/ConversationBaseButton';
+import { PeopleLetter, PeopleLine } from '@/ui/components/rows/people-list';
 import { RowGuard } from '@/ui/components/rows/RowGuard';
 import { Blank } from '@/ui/components/waiting/Blank';
-import { SPACING_24, useTheme } from '@/ui/design';
+import { Waiting } from '@/ui/components/waiting/Waiting';
+import { SPACING_24 } from '@/ui/design';
 import { ContactSyncCard } from './ContactSyncCard';
 import { PersonRow } from './PersonRow';
-import { PeopleLetter, PeopleLine } from './people-list';
 import { useAddConversationContext } from './picker-context';
 import { fromContact, fromHit, type SelectableUser, toSections } from './selectable-user';
 import { useStartDirect } from './use-start-direct';
 
 /** The person's contacts, and while they search, everybody on the server whose name matches. */
 export function ContactsList() {
-  const { colors } = useTheme();
   const { bottom } = useSafeAreaInsets();
   const { contactsRepo, networkStatus: isOnline } = usePowerSyncContext();
   const { startDirect, startingWith } = useStartDirect();
@@ -63,8 +63,7 @@ export function ContactsList() {
   const selected = useMemo(() => new Set(participants.map(({ id }) => id)), [participants]);
   const press = isDirect ? ({ id }: SelectableUser) => startDirect(id) : toggleParticipant;
 
-  if (contacts.isPending)
-    return <ActivityIndicator aria-label="Loading" size="large" color={colors.figure_secondary} style={styles.loader} />;
+  if (contacts.isPending) return <Waiting />;
   return (
     <>
       <ContactSyncCard isWanted={isDirect && !contacts.data?.length} />
@@ -125,7 +124,3 @@ function Nobody({ query, isDirect, isOnline, hasFailed }: NobodyProps) {
     />
   );
 }
-
-const styles = StyleSheet.create({
-  loader: { flex: 1 },
-});

@@ -5,11 +5,11 @@ import { contactKeys, useOwnContacts } from '@/data/people/own-contacts';
 import { type DeviceContact, useContactConfig } from '@/features/contacts/contact-config';
 import { log } from '@/platform/basics/log';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
+import { PeopleLetter, PeopleLine } from '@/ui/components/rows/people-list';
 import { Blank } from '@/ui/components/waiting/Blank';
 import { QueltText, SPACING_12, useTheme } from '@/ui/design';
 import { ContactsList } from './ContactsList';
 import { invitableContacts, nameOf } from './invitable-contacts';
-import { PeopleLetter, PeopleLine } from './people-list';
 import { useAddConversationContext } from './picker-context';
 
 export function useDeviceContacts(enabled = true) {

@@ -5,8 +5,9 @@ import { ROUTES } from '@/navigation/routes';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { AutoDeleteSetting } from '@/ui/components/rows/AutoDeleteSetting';
 import { CardHeading } from '@/ui/components/rows/CardHeading';
+import { RowDisc } from '@/ui/components/rows/RowDisc';
 import { RowEnd, SettingsCard, SettingsRow } from '@/ui/components/rows/SettingsCard';
-import { GLYPHS, QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { MOST_MEMBERS } from './picker-rules';
 import { SelectedMemberChip } from './SelectedMemberChip';
 import { useNewConversationSettings } from './use-new-conversation-settings';
@@ -22,11 +23,7 @@ export function NewGroupCreationSettings() {
   return (
     <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={[styles.panel, { paddingBottom: bottom + SPACING_24 }]}>
       <View style={[styles.name, { backgroundColor: colors.background_grouped_secondary }]}>
-        <View style={[styles.picture, { backgroundColor: colors.fills_primary }]}>
-          <QueltText Title3_Regular aria-hidden color={colors.figure_secondary}>
-            {GLYPHS['person-2-fill'].char}
-          </QueltText>
-        </View>
+        <RowDisc glyph="person-2-fill" />
         <TextInput
           aria-label="Group name"
           placeholder="Group name (Optional)"
@@ -54,8 +51,14 @@ export function NewGroupCreationSettings() {
 
 const styles = StyleSheet.create({
   panel: { ...COLUMN, gap: SPACING_16, padding: SPACING_16 },
-  name: { flexDirection: 'row', alignItems: 'center', gap: SPACING_12, borderRadius: 16, padding: SPACING_12 },
-  picture: { width: 48, height: 48, borderRadius: 24, alignItems: 'center', justifyContent: 'center' },
+  name: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: SPACING_12,
+    borderRadius: 16,
+    paddingHorizontal: SPACING_16,
+    paddingVertical: SPACING_8,
+  },
   field: { flex: 1, minWidth: 0, minHeight: 44, fontFamily: 'Quelt-Regular', fontSize: 16, outlineStyle: 'solid', outlineWidth: 0 },
   members: { flexDirection: 'row', flexWrap: 'wrap', gap: SPACING_8 },
 });

@@ -1,15 +1,13 @@
 import { memo } from 'react';
-import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { ActivityIndicator } from 'react-native';
 import { fullName } from '@/data/people/full-name';
-import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { CircleCheckbox } from '@/ui/components/rows/CircleCheckbox';
-import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
-import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
+import { PeopleRow } from '@/ui/components/rows/people-list';
+import { QueltText, useTheme } from '@/ui/design';
 import type { SelectableUser } from './selectable-user';
 
 type Props = {
   user: SelectableUser;
-  /** its place in the section: 0 the first, -1 the last, nothing when it is alone */
   index?: number;
   /** A row that isn't selectable leads to a conversation. */
   isSelectable: boolean;
@@ -22,36 +20,28 @@ export const PersonRow = memo(function PersonRow({ user, index, isSelectable, is
   const { colors } = useTheme();
   const name = fullName(user);
   return (
-    <ConversationBaseButton
+    <PeopleRow
+      name={user.alias}
       index={index}
       role={isSelectable ? 'checkbox' : 'button'}
       aria-checked={isSelectable ? isSelected : undefined}
       onPress={() => onPress(user)}
-      leftContent={<NameAvatar name={user.alias} size={48} />}
-      rightContent={
+      end={
         isBusy ? (
           <ActivityIndicator aria-label="Loading" color={colors.figure_secondary} />
         ) : isSelectable || isSelected ? (
           <CircleCheckbox selected={isSelected} />
         ) : null
       }
-      style={[styles.row, { backgroundColor: colors.background_grouped_secondary }]}
     >
-      <View style={styles.names}>
-        {name !== '' && (
-          <QueltText BodyRegular numberOfLines={1}>
-            {name}
-          </QueltText>
-        )}
-        <QueltText SubheadRegular numberOfLines={1} color={colors.figure_secondary}>
-          {`@${user.alias}`}
+      {name !== '' && (
+        <QueltText BodyRegular numberOfLines={1}>
+          {name}
         </QueltText>
-      </View>
-    </ConversationBaseButton>
+      )}
+      <QueltText SubheadRegular numberOfLines={1} color={colors.figure_secondary}>
+        {`@${user.alias}`}
+      </QueltText>
+    </PeopleRow>
   );
-});
-
-const styles = StyleSheet.create({
-  row: { paddingHorizontal: SPACING_16, paddingVertical: SPACING_8, minHeight: 64 },
-  names: { gap: 2, paddingLeft: 4 },
 });

@@ -8,7 +8,7 @@ import { shareText } from '@/platform/system/share-text';
 import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { useOverlay } from '@/ui/components/overlay/overlay';
-import { QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { CENTRED, QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { QrCard } from './QrCard';
 
 /** The person's own code: whoever scans it starts a conversation with them. */
@@ -53,5 +53,5 @@ export function MyQrCodeScreen() {
 
 const styles = StyleSheet.create({
   body: { width: '100%', maxWidth: 420, alignSelf: 'center', padding: SPACING_24, gap: SPACING_24 },
-  hint: { textAlign: 'center', paddingHorizontal: SPACING_16 },
+  hint: { ...CENTRED, paddingHorizontal: SPACING_16 },
 });

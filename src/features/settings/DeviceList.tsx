@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { CircleCard, cornersOf } from '@/ui/components/rows/CircleCard';
-import { GLYPHS, ListCard, QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
+import { CENTRED, GLYPHS, ListCard, QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 import { deviceDisplayName } from './device-display-name';
 import { SettingsSection } from './SettingsFrame';
 import type { DeviceListItem } from './use-devices';
@@ -102,6 +102,6 @@ const styles = StyleSheet.create({
   others: { gap: SPACING_8 },
   inset: { paddingHorizontal: SPACING_16 },
   none: { alignItems: 'center', gap: SPACING_8, padding: SPACING_16 * 2 },
-  centred: { textAlign: 'center', maxWidth: 320 },
+  centred: { ...CENTRED, maxWidth: 320 },
   dot: { width: 12, height: 12, borderRadius: 6 },
 });

@@ -1,9 +1,9 @@
 import { useState } from 'react';
-import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { useUser } from '@/chat/store/chat-store';
 import { useChannels } from '@/realtime/channels';
 import { Blank } from '@/ui/components/waiting/Blank';
-import { QueltText, SPACING_16, useTheme } from '@/ui/design';
+import { Waiting } from '@/ui/components/waiting/Waiting';
+import { useTheme } from '@/ui/design';
 import { DeviceList } from './DeviceList';
 import { deviceDisplayName } from './device-display-name';
 import { SettingsFrame } from './SettingsFrame';
@@ -30,15 +30,7 @@ function Content({ sync }: { sync: ReturnType<typeof useDeviceSync> }) {
   const { status, progress, error, sourceDeviceId } = sync.syncState;
   const selected = devices.find(({ deviceId }) => deviceId === selectedId);
 
-  if (loading)
-    return (
-      <View style={styles.centred}>
-        <ActivityIndicator aria-label="Loading" size="large" color={colors.primary_accent_blue} />
-        <QueltText BodyRegular color={colors.labels_secondary}>
-          Loading devices...
-        </QueltText>
-      </View>
-    );
+  if (loading) return <Waiting text="Loading devices..." />;
   if (!devices.length)
     return <Blank glyph="laptop-phone" title="No Devices Found" text="You don't have any other devices registered yet." />;
   if (sending.isPublishing)
@@ -105,7 +97,3 @@ function Content({ sync }: { sync: ReturnType<typeof useDeviceSync> }) {
     </>
   );
 }
-
-const styles = StyleSheet.create({
-  centred: { flexGrow: 1, alignItems: 'center', justifyContent: 'center', gap: SPACING_16 },
-});

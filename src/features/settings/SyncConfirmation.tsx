@@ -1,7 +1,7 @@
 import { Modal, Pressable, StyleSheet, View } from 'react-native';
 import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { useDialog } from '@/ui/components/overlay/use-dialog';
-import { QueltText, SPACING_8, SPACING_12, SPACING_24, useTheme } from '@/ui/design';
+import { CENTRED, QueltText, SPACING_8, SPACING_12, SPACING_24, useTheme } from '@/ui/design';
 
 type Props = { device: string; onCancel: () => void; onStart: () => void };
 
@@ -41,7 +41,7 @@ const styles = StyleSheet.create({
   layer: { flex: 1, alignItems: 'center', justifyContent: 'center', padding: SPACING_24 },
   backdrop: { backgroundColor: 'rgba(0, 0, 0, 0.5)' },
   card: { width: '100%', maxWidth: 400, borderRadius: 16, padding: SPACING_24, gap: SPACING_12 },
-  text: { textAlign: 'center' },
+  text: CENTRED,
   buttons: { flexDirection: 'row', gap: SPACING_12, marginTop: SPACING_8 },
   half: { flex: 1 },
 });

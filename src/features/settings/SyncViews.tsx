@@ -1,7 +1,7 @@
 import { ActivityIndicator, type ColorValue, StyleSheet, View } from 'react-native';
 import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
-import { GLYPHS, type GlyphName, QueltText, SPACING_4, SPACING_8, SPACING_16, SPACING_32, useTheme } from '@/ui/design';
+import { CENTRED, GLYPHS, type GlyphName, QueltText, SPACING_4, SPACING_8, SPACING_16, SPACING_32, useTheme } from '@/ui/design';
 
 type ProgressProps = { title: string; lines: string[]; percentage?: number; onCancel?: () => void };
 
@@ -76,7 +76,7 @@ const styles = StyleSheet.create({
   view: { flexGrow: 1, alignItems: 'center', justifyContent: 'center', gap: SPACING_8, paddingHorizontal: SPACING_32 },
   title: { textAlign: 'center', marginTop: SPACING_16 },
   track: { width: '100%', maxWidth: 320, height: 8, borderRadius: 4, overflow: 'hidden', marginVertical: SPACING_8 },
-  line: { textAlign: 'center', fontVariant: ['tabular-nums'], marginBottom: SPACING_4 },
+  line: { ...CENTRED, fontVariant: ['tabular-nums'], marginBottom: SPACING_4 },
   glyph: { fontSize: 64, lineHeight: 72 },
   button: { width: '100%', maxWidth: 320, marginTop: SPACING_16 },
 });

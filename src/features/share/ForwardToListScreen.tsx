@@ -19,7 +19,7 @@ export function ForwardToListScreen() {
   const composer = useMessageComposer({ conversations: selected, mode: 'forward', initialData, autoSaveDrafts: false });
   if (message === null)
     return (
-      <ScreenFrame title="Forward to" isList>
+      <ScreenFrame title="Forward to">
         <Blank glyph="trashcan-fill" title="Nothing to forward" text="This message is no longer there." />
       </ScreenFrame>
     );

@@ -75,7 +75,7 @@ export function SendToMany({ title, subtitle, composer, selected, onSelect, excl
   }
 
   return (
-    <ScreenFrame title={title} subtitle={subtitle} isList>
+    <ScreenFrame title={title} subtitle={subtitle}>
       <KeyboardAvoidingView behavior="padding" style={styles.screen}>
         <ConversationPicker
           selectedConversations={selected}

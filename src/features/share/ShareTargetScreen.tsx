@@ -22,7 +22,7 @@ export function ShareTargetScreen() {
   }, [service]);
   if (items.length) return <Shared key={count} items={items} />;
   return (
-    <ScreenFrame title="Share" isList>
+    <ScreenFrame title="Share">
       <Blank glyph="unarchive-fill" title="Nothing to share" text="Share a text, a link or a file from another app, and it shows here." />
     </ScreenFrame>
   );

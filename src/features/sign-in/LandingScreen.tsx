@@ -8,7 +8,7 @@ import { alerts } from '@/platform/system/alerts';
 import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { ScreenTitle } from '@/ui/components/frames/ScreenTitle';
 import { Logo } from '@/ui/components/headers/Logo';
-import { QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { CENTRED, QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { FormColumn } from './FormColumn';
 import { useDemo } from './use-complete-sign-in';
 
@@ -83,7 +83,7 @@ const styles = StyleSheet.create({
   screen: { flex: 1 },
   product: { flexGrow: 1, alignItems: 'center', justifyContent: 'center', gap: SPACING_12, paddingVertical: SPACING_16 },
   words: { gap: SPACING_8, marginBottom: SPACING_24 },
-  centred: { textAlign: 'center' },
+  centred: CENTRED,
   buttons: { flexDirection: 'row', gap: SPACING_12, marginBottom: SPACING_16 },
   half: { flex: 1 },
 });

@@ -6,7 +6,7 @@ import { onlyReads } from '@/chat/may-write';
 import { useUser } from '@/chat/store/chat-store';
 import { useBlock } from '@/features/block/use-block';
 import { Touchable } from '@/platform/screen/touchable';
-import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
+import { CENTRED, QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
 import { useHasLeft } from '../use-has-left';
 
 /** Shows its children, the composer, only to members who may write. All others read why they can't. */
@@ -40,5 +40,5 @@ export function MembersOnly({ conversation, children }: { conversation: ChatConv
 
 const styles = StyleSheet.create({
   note: { alignItems: 'center', gap: SPACING_8, padding: SPACING_16, borderTopWidth: StyleSheet.hairlineWidth },
-  text: { textAlign: 'center' },
+  text: CENTRED,
 });

@@ -6,7 +6,7 @@ import { getConversationName } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { Touchable } from '@/platform/screen/touchable';
-import { QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
+import { CENTRED, QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { useMessageRequest } from './use-message-request';
 
 /** While a request is open, asks in place of its children whether a stranger may write, or whether the person comes back to a group. */
@@ -53,7 +53,7 @@ const styles = StyleSheet.create({
     paddingHorizontal: SPACING_16,
     borderTopWidth: 1,
   },
-  text: { textAlign: 'center' },
+  text: CENTRED,
   buttons: { flexDirection: 'row', gap: SPACING_12, paddingTop: SPACING_8 },
   button: { flex: 1, minHeight: 48, borderRadius: 24, alignItems: 'center', justifyContent: 'center' },
 });

@@ -1,11 +1,12 @@
-import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import type { ChatConversation } from '@/chat/chat-message';
 import { getParticipantDisplayName } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
 import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { SheetScrollView } from '@/ui/components/sheets/SheetScrollView';
-import { QueltText, SPACING_4, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { Waiting } from '@/ui/components/waiting/Waiting';
+import { CENTRED, QueltText, SPACING_4, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { useSafetyNumber } from './use-safety-number';
 
 type Props = { visible: boolean; onClose: () => void; conversation: ChatConversation };
@@ -44,15 +45,7 @@ type ComparisonProps = { name: string } & ReturnType<typeof useSafetyNumber>;
 
 function Comparison({ name, number, isFound, busy, error, load, mark }: ComparisonProps) {
   const { colors } = useTheme();
-  if (busy === 'loading')
-    return (
-      <View role="status" style={styles.loading}>
-        <ActivityIndicator aria-label="Loading" color={colors.primary_accent_blue} />
-        <QueltText SubheadRegular color={colors.text_secondary}>
-          Loading safety number...
-        </QueltText>
-      </View>
-    );
+  if (busy === 'loading') return <Waiting text="Loading safety number..." />;
   const isVerified = number?.isVerified ?? false;
   const action = isVerified ? 'Mark Unverified' : 'Mark Verified';
   return (
@@ -92,8 +85,7 @@ const styles = StyleSheet.create({
   // Lower than other buttons, so that both fit into the sheet.
   button: { minHeight: 44 },
   content: { paddingHorizontal: SPACING_24, paddingBottom: SPACING_16, gap: SPACING_12 },
-  centred: { textAlign: 'center' },
-  loading: { alignItems: 'center', gap: SPACING_12, paddingVertical: SPACING_24 },
+  centred: CENTRED,
   card: { alignItems: 'center', gap: SPACING_4, padding: SPACING_12, borderRadius: 12 },
   // Four groups of digits in a line.
   number: { maxWidth: 240, textAlign: 'center', fontVariant: ['tabular-nums'] },

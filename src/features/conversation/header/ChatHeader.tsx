@@ -8,9 +8,10 @@ import { useUser } from '@/chat/store/chat-store';
 import { Touchable } from '@/platform/screen/touchable';
 import { useChannels } from '@/realtime/channels';
 import { ScreenTitle } from '@/ui/components/frames/ScreenTitle';
+import { BackButton } from '@/ui/components/headers/BackButton';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
-import { GLYPHS, QueltText, useTheme } from '@/ui/design';
+import { QueltText, useTheme } from '@/ui/design';
 import { useHasLeft } from '../use-has-left';
 import { ChatOptions, useShowDetails } from './ChatOptions';
 import { presenceLine } from './presence-line';
@@ -44,11 +45,7 @@ export const ChatHeader = memo(function ChatHeader({ conversation, title: givenT
     <View
       style={[styles.header, { paddingTop: top + 8, backgroundColor: colors.fill_primary, borderBottomColor: colors.border_secondary }]}
     >
-      <Touchable aria-label="Back" hitSlop={20} onPress={goBack}>
-        <QueltText Title2_Regular color={colors.labels_primary}>
-          {GLYPHS['chevron-left-strong'].char}
-        </QueltText>
-      </Touchable>
+      <BackButton onPress={goBack} />
       {conversation && <NameAvatar name={title} picture={getConversationAvatar(conversation, userId)} size={40} />}
       <Touchable disabled={!conversation || hasLeft} onPress={showDetails} style={styles.names}>
         <ScreenTitle title={title} tab="Conversation" HeadlineRegular />

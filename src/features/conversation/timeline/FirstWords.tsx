@@ -16,7 +16,7 @@ import { log } from '@/platform/basics/log';
 import Animated, { FadeIn } from '@/platform/motion/motion';
 import { Touchable } from '@/platform/screen/touchable';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
-import { QueltText, SPACING_4, SPACING_8, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { CENTRED, QueltText, SPACING_4, SPACING_8, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { useHasLeft } from '../use-has-left';
 import { SystemNotice } from './SystemNotice';
 
@@ -133,7 +133,7 @@ const styles = StyleSheet.create({
     pointerEvents: 'box-none',
   },
   invitation: { marginTop: SPACING_16, marginBottom: SPACING_4, textAlign: 'center' },
-  text: { textAlign: 'center' },
+  text: CENTRED,
   lost: { paddingVertical: SPACING_8 },
   way: { minHeight: 44, justifyContent: 'center' },
 });

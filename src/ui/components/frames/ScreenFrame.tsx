@@ -4,6 +4,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { Touchable } from '@/platform/screen/touchable';
 import { Header, QueltText, SPACING_16, SPACING_32, useTheme } from '@/ui/design';
+import { BackButton } from '../headers/BackButton';
 import { HeaderCenterTitle } from '../headers/HeaderCenterTitle';
 import { useGoBack } from '../headers/use-go-back';
 
@@ -64,13 +65,7 @@ export function ScreenHeader({ title, subtitle, action, wayBack, onLeave, goBack
   return (
     <Header statusBarValue={top} style={{ backgroundColor }}>
       <Header.Row rowStyle={styles.row}>
-        {wayBack ? (
-          <Header.Left>
-            <HeaderButton label={wayBack} onPress={leave} />
-          </Header.Left>
-        ) : (
-          <Header.Left backIcon onBackPress={leave} />
-        )}
+        <Header.Left>{wayBack ? <HeaderButton label={wayBack} onPress={leave} /> : <BackButton onPress={leave} />}</Header.Left>
         {title !== undefined && <HeaderCenterTitle title={title} subtitle={subtitle} />}
         <Header.Right>{action && <HeaderButton {...action} />}</Header.Right>
       </Header.Row>

@@ -3,7 +3,7 @@ import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 're
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from '@/platform/motion/motion';
 import { Touchable } from '@/platform/screen/touchable';
-import { QueltText, useTheme } from '@/ui/design';
+import { CENTRED, QueltText, useTheme } from '@/ui/design';
 import { Separator } from '@/ui/design/components/Separator';
 import type { OverlayAction, OverlayRecord } from './overlay-options';
 import { SHEET_WIDTH, useIsCentred, useSheetPlace } from './sheet-place';
@@ -104,7 +104,7 @@ const styles = StyleSheet.create({
   main: { flexShrink: 1 },
   handle: { alignSelf: 'center', width: 36, height: 5, borderRadius: 2.5, marginTop: 8, marginBottom: 4 },
   header: { alignItems: 'center', paddingHorizontal: 16, paddingVertical: 12 },
-  text: { textAlign: 'center' },
+  text: CENTRED,
   rows: { flexGrow: 0, flexShrink: 1 },
   row: { height: 50, alignItems: 'center', justifyContent: 'center', paddingHorizontal: 16 },
   last: { borderBottomLeftRadius: 16, borderBottomRightRadius: 16 },

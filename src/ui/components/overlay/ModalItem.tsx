@@ -2,7 +2,7 @@ import { Fragment, useEffect } from 'react';
 import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from '@/platform/motion/motion';
 import { Touchable } from '@/platform/screen/touchable';
-import { QueltText, type ThemeColorTokens, useTheme } from '@/ui/design';
+import { CENTRED, QueltText, type ThemeColorTokens, useTheme } from '@/ui/design';
 import type { OverlayAction, OverlayOptions } from './overlay-options';
 import { useSheetPlace } from './sheet-place';
 import { useDialog } from './use-dialog';
@@ -126,7 +126,7 @@ const styles = StyleSheet.create({
   layer: { position: 'absolute', inset: 0, zIndex: 10001, alignItems: 'center', justifyContent: 'center' },
   card: { minWidth: 240, padding: 24, borderRadius: 16 },
   shadow: { boxShadow: '0 4px 8px rgba(0, 0, 0, 0.25)' },
-  text: { textAlign: 'center' },
+  text: CENTRED,
   message: { flexGrow: 0, flexShrink: 1, marginBottom: 24 },
   buttons: { flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'center', gap: 12 },
   column: { flexDirection: 'column', flexWrap: 'nowrap', alignSelf: 'stretch' },

@@ -1,7 +1,8 @@
 import type { ReactNode } from 'react';
-import { StyleSheet, View } from 'react-native';
-import { GLYPHS, type GlyphName, QueltText, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
+import { StyleSheet } from 'react-native';
+import { type GlyphName, QueltText, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { ConversationBaseButton } from './ConversationBaseButton';
+import { RowDisc } from './RowDisc';
 import { RowEnd } from './SettingsCard';
 
 type Props = {
@@ -24,16 +25,7 @@ export function ActionRow({ icon, start, label, text, index, isInSheet = false, 
     <ConversationBaseButton
       onPress={onPress}
       index={index}
-      leftContent={
-        start ??
-        (icon && (
-          <View style={[styles.disc, { backgroundColor: colors.primary_accent_blue_15 }]}>
-            <QueltText BodyRegular aria-hidden color={colors.primary_accent_blue}>
-              {GLYPHS[icon].char}
-            </QueltText>
-          </View>
-        ))
-      }
+      leftContent={start ?? (icon && <RowDisc glyph={icon} />)}
       rightContent={<RowEnd />}
       style={[styles.row, { backgroundColor: isInSheet ? colors.background_tertiary : colors.background_grouped_secondary }]}
     >
@@ -50,6 +42,5 @@ export function ActionRow({ icon, start, label, text, index, isInSheet = false, 
 }
 
 const styles = StyleSheet.create({
-  disc: { width: 40, height: 40, borderRadius: 20, alignItems: 'center', justifyContent: 'center' },
   row: { gap: SPACING_12, paddingHorizontal: SPACING_16, paddingVertical: SPACING_12 },
 });

@@ -1,8 +1,8 @@
 import { type ReactNode, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
-import { GLYPHS, QueltText, useTheme } from '@/ui/design';
+import { useTheme } from '@/ui/design';
 import { OptionSheet } from '../sheets/OptionSheet';
 import { AutoDeleteModal, autoDeleteLabel } from './AutoDeleteModal';
+import { RowDisc } from './RowDisc';
 
 type Props = {
   value: string | undefined;
@@ -30,17 +30,4 @@ export function AutoDeleteSetting({ value, onChange, children }: Props) {
 }
 
 /** Stands before the setting's name. */
-export function TimerDisc() {
-  const { colors } = useTheme();
-  return (
-    <View style={[styles.timer, { backgroundColor: colors.colors_purple }]}>
-      <QueltText Title3_Regular aria-hidden color={colors.white}>
-        {GLYPHS.timer.char}
-      </QueltText>
-    </View>
-  );
-}
-
-const styles = StyleSheet.create({
-  timer: { width: 40, height: 40, borderRadius: 20, alignItems: 'center', justifyContent: 'center' },
-});
+export const TimerDisc = () => <RowDisc glyph="timer" color={useTheme().colors.colors_purple} />;

@@ -4,6 +4,7 @@ import { GLYPHS, type GlyphName, QueltText, SPACING_8, SPACING_12, SPACING_16, u
 import { Separator } from '@/ui/design/components/Separator';
 import { CardHeading } from './CardHeading';
 import { ConversationBaseButton } from './ConversationBaseButton';
+import { RowDisc } from './RowDisc';
 import { RowSwitch } from './RowSwitch';
 
 /** A group of rows under its title. */
@@ -26,18 +27,6 @@ export function SettingsCard({ title, note, children }: { title?: string; note?:
           {note}
         </QueltText>
       )}
-    </View>
-  );
-}
-
-/** The sign at the beginning of a row. */
-export function RowDisc({ glyph }: { glyph: GlyphName }) {
-  const { colors } = useTheme();
-  return (
-    <View style={[styles.disc, { backgroundColor: colors.fills_primary }]}>
-      <QueltText BodyRegular aria-hidden color={colors.figure_gray}>
-        {GLYPHS[glyph].char}
-      </QueltText>
     </View>
   );
 }
@@ -108,6 +97,5 @@ const styles = StyleSheet.create({
   card: { borderRadius: 16, overflow: 'hidden' },
   line: { marginLeft: SPACING_16 },
   row: { paddingHorizontal: SPACING_16, paddingVertical: SPACING_12, minHeight: 56, gap: SPACING_12 },
-  disc: { width: 32, height: 32, borderRadius: 16, alignItems: 'center', justifyContent: 'center' },
   end: { flexDirection: 'row', alignItems: 'center', gap: SPACING_8 },
 });

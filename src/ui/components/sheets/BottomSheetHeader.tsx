@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import { QueltText, SPACING_18, useTheme } from '@/ui/design';
+import { CENTRED, QueltText, SPACING_18, useTheme } from '@/ui/design';
 import { SheetButtons } from './SheetButtons';
 
 type Props = {
@@ -33,5 +33,5 @@ const styles = StyleSheet.create({
   header: { flexDirection: 'row', alignItems: 'center', justifyContent: 'center', minHeight: 44, paddingHorizontal: SPACING_18 },
   // Long titles end before the buttons that lie over the row's ends.
   texts: { flex: 1, alignItems: 'center', paddingHorizontal: 36 },
-  subtitle: { marginTop: 4, textAlign: 'center' },
+  subtitle: { marginTop: 4, ...CENTRED },
 });

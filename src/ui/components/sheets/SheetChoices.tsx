@@ -1,5 +1,5 @@
 import { FlatList, StyleSheet } from 'react-native';
-import { QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { CENTRED, QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { AppIconComponent } from '../icons/AppIconComponent';
 import { icons } from '../icons/icons';
 import { ConversationBaseButton, placeAmong } from '../rows/ConversationBaseButton';
@@ -46,6 +46,6 @@ export function SheetChoices<Option extends Choice<string | null>>({ options, se
 
 const styles = StyleSheet.create({
   list: { gap: 1, paddingHorizontal: SPACING_16, paddingBottom: SPACING_24 },
-  text: { textAlign: 'center', paddingHorizontal: SPACING_24, paddingBottom: SPACING_16 },
+  text: { ...CENTRED, paddingHorizontal: SPACING_24, paddingBottom: SPACING_16 },
   row: { paddingHorizontal: SPACING_16, minHeight: 52, paddingVertical: 0 },
 });

@@ -1,7 +1,8 @@
 import { StyleSheet, View } from 'react-native';
-import Animated, { FadeIn } from '@/platform/motion/motion';
+import Animated from '@/platform/motion/motion';
 import { QueltText, SPACING_2, SPACING_4, useTheme } from '@/ui/design';
 import { LoaderBar } from './LoaderBar';
+import { AFTER_A_MOMENT } from './Waiting';
 
 type Props = { status?: string; compact?: boolean; showProgress?: boolean };
 
@@ -10,8 +11,7 @@ export function AppLoader({ status = 'Loading...', compact = false }: Props) {
   const { colors } = useTheme();
   return (
     <View role="status" style={[styles.loader, { flex: compact ? 0 : 1, backgroundColor: colors.fill_primary }]}>
-      {/* Most waits are over before anybody could read it. */}
-      <Animated.View entering={FadeIn.delay(250).duration(150)} style={styles.content}>
+      <Animated.View entering={AFTER_A_MOMENT} style={styles.content}>
         <QueltText BodyRegular color={colors.figure_gray} style={styles.status}>
           {status}
         </QueltText>

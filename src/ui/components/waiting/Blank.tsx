@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import Animated, { FadeIn } from '@/platform/motion/motion';
-import { GLYPHS, type GlyphName, QueltText, SPACING_8, SPACING_16, SPACING_32, useTheme } from '@/ui/design';
+import { CENTRED, GLYPHS, type GlyphName, QueltText, SPACING_8, SPACING_16, SPACING_32, useTheme } from '@/ui/design';
 import { ActionButton } from '../buttons/ActionButton';
 
 type Props = { glyph: GlyphName; title: string; text: string; action?: string; onAction?: () => void };
@@ -30,5 +30,5 @@ const styles = StyleSheet.create({
   blank: { flexGrow: 1, alignItems: 'center', justifyContent: 'center', gap: SPACING_8, padding: SPACING_32 },
   disc: { width: 88, height: 88, borderRadius: 44, alignItems: 'center', justifyContent: 'center', marginBottom: SPACING_16 },
   button: { marginTop: SPACING_16 },
-  centred: { textAlign: 'center', maxWidth: 280 },
+  centred: { ...CENTRED, maxWidth: 280 },
 });
