@@ -67,6 +67,11 @@ describe.each(systems)('the app on %s', (os) => {
 
       await mara.press('Back');
       mara.show('background');
+      // It leads there once.
+      mara.show('active');
+      await setTimeout(300);
+      expect(mara.openConversation()).toBeUndefined();
+      mara.show('background');
       await mara.push(third);
       const [next] = mara.notifications();
       expect(next?.lines).toEqual(['Jonas: And of this']);
