@@ -12,8 +12,6 @@ export type TakingIn = {
   onStep?(step: 'checking' | 'closing' | 'replacing' | 'replaced', fraction: number): void;
   /** Throws when the person no longer wants it. Not asked any more once the copy is in force. */
   proceed?(): void;
-  /** What must be done once the copy is in force, before the windows are told and read again. */
-  conclude?(): Promise<void>;
 };
 
 /** Using one of these twice would use message keys twice: the other side drops what it takes for old, and secrecy is gone. */

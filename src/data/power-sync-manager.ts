@@ -75,7 +75,6 @@ export class PowerSyncManager {
       options.proceed?.();
     };
     await takeInCopy(this.getPowerSyncInstance().powerSync, path, { ...options, proceed });
-    await options.conclude?.();
     this.tabs.tell('restored');
     tellRestored();
   }

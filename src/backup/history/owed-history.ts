@@ -1,6 +1,7 @@
 import { lastPerson } from '@/api/session/last-person';
 import { isGuest, type UserData } from '@/chat/user-data';
 import { clock } from '@/platform/basics/clock';
+import { events } from '@/platform/basics/events';
 import { keyValue } from '@/platform/storage/key-value';
 
 const keyOf = (userId: string) => `@mivra_history_owed_${userId}`;
@@ -11,7 +12,14 @@ export type OwedHistory = { state: State /** when the person came to this device
 
 const write = (userId: string, owed: OwedHistory) => keyValue.write(keyOf(userId), JSON.stringify(owed));
 
+/** Windows hear of each other's restores before they can read what has been written down with it. */
+let isBack = false;
+events.on('databaseReinitialized', (restored) => {
+  isBack ||= restored !== undefined;
+});
+
 export async function owedHistory(userId: string): Promise<OwedHistory | null> {
+  if (isBack) return null;
   return JSON.parse((await keyValue.read(keyOf(userId))) ?? 'null');
 }
 
@@ -29,6 +37,7 @@ export async function oweLostHistory(userId: string) {
 }
 
 async function owe(userId: string) {
+  isBack = false;
   await keyValue.write(newHere(userId), 'yes');
   await write(userId, { state: 'sought', since: clock.iso() });
 }

@@ -23,10 +23,10 @@ export async function takeInHistory(path: string, { report, ...options }: Option
     replacing: (fraction) => report(RestoreStatus.REPLACING_DATABASE, 75 + 20 * fraction, 'Replacing database...'),
     replaced: () => report(RestoreStatus.RECONNECTING, 95, 'Reconnecting database...', { isFinal: true }),
   };
-  const conclude = () => settleHistory(options.userId).catch((failure) => log.warn('[Backup] The history is offered once more:', failure));
   try {
-    await PowerSyncManager.getInstance().takeInCopy(path, { ...options, conclude, onStep: (step, fraction) => steps[step](fraction) });
+    await PowerSyncManager.getInstance().takeInCopy(path, { ...options, onStep: (step, fraction) => steps[step](fraction) });
   } catch (failure) {
     throw failure instanceof UnfitCopy ? unfit[failure.reason]() : failure;
   }
+  await settleHistory(options.userId).catch((failure) => log.warn('[Backup] The history is offered once more:', failure));
 }
