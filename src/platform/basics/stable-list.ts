@@ -18,8 +18,11 @@ export function stableList<Source, Built>(
     const next = sources.map((source, place) => {
       const parts = partsOf(source);
       let entry = known.get(parts[0]);
-      if (entry?.parts.length === parts.length && entry.parts.every((part, index) => part === parts[index])) entry.round = round;
+      // Equal texts are kept as they are now: one that was cut out of a longer text keeps all of that in memory.
+      if (entry?.parts.length === parts.length && entry.parts.every((part, index) => part === parts[index]))
+        Object.assign(entry, { parts, round });
       else {
+        if (!entry) parts[0] = JSON.parse(JSON.stringify(parts[0]));
         entry = { parts, built: build(source), round };
         known.set(parts[0], entry);
       }
