@@ -31,6 +31,7 @@ export function BackupProgressModal({ visible, progress, mode, onCancel }: Props
       onClose={onCancel}
       headerTitle={titleOf(mode, progress.status)}
       isRenderBackdrop
+      backgroundStyle={{ backgroundColor: colors.fill_primary }}
       enableContentPanningGesture={false}
     >
       <View style={styles.body}>

@@ -3,10 +3,12 @@ import { dateText, sizeText, timeText } from '@/backup/backup-texts';
 import type { BackupListEntry } from '@/backup/history/backup-progress';
 import { Touchable } from '@/platform/screen/touchable';
 import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
+import { RowEnd } from '@/ui/components/rows/SettingsCard';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
 import { Waiting } from '@/ui/components/waiting/Waiting';
-import { CENTRED, SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, SwipeableComponent, useTheme } from '@/ui/design';
+import { SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, SwipeableComponent, useTheme } from '@/ui/design';
+import { CENTRED } from '@/ui/design/typography/line-ends';
 
 type Props = {
   visible: boolean;
@@ -29,6 +31,7 @@ export function BackupSelectionModal({ visible, onCancel, ...list }: Props) {
       enableDynamicSizing={false}
       enableContentPanningGesture={false}
       isRenderBackdrop
+      backgroundStyle={{ backgroundColor: colors.fill_primary }}
     >
       <ScrollView contentContainerStyle={styles.content}>
         <QueltResponsiveText Subhead color={colors.text_secondary} style={styles.centred}>
@@ -108,7 +111,7 @@ function BackupRow({ backup, isLatest, onSelect, onDelete }: RowProps) {
               {sizeText(backup.size)}
             </QueltResponsiveText>
           </View>
-          <AppIconComponent name="rightArrow" size={20} color={colors.labels_tertiary} />
+          <RowEnd />
         </Touchable>
       </SwipeableComponent>
     </View>

@@ -7,8 +7,9 @@ import { ButtonPair, half } from '@/ui/components/buttons/ButtonPair';
 import { useIsCentred } from '@/ui/components/overlay/sheet-place';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
-import { CENTRED, SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { SPACING_4, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
+import { CENTRED, EVEN } from '@/ui/design/typography/line-ends';
 
 /** Counted as the text field counts: no other rule, nothing trimmed. */
 const SHORTEST_PASSPHRASE = 8;
@@ -205,7 +206,7 @@ const styles = StyleSheet.create({
   badge: { width: 80, height: 80, borderRadius: 40, alignItems: 'center', justifyContent: 'center' },
   centred: CENTRED,
   warning: { flexDirection: 'row', gap: SPACING_8, padding: SPACING_12, borderRadius: 12, backgroundColor: 'rgba(255, 100, 100, 0.1)' },
-  warningText: { flex: 1 },
+  warningText: { flex: 1, ...EVEN },
   field: { gap: SPACING_4 },
   input: { height: 52, borderWidth: 1, borderRadius: 12, paddingHorizontal: SPACING_16, fontFamily: 'Quelt-Regular', fontSize: 17 },
 });

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { QueltResponsiveText } from '@/ui/components/texts/QueltResponsiveText';
-import { CENTRED, useTheme } from '@/ui/design';
+import { useTheme } from '@/ui/design';
+import { CENTRED } from '@/ui/design/typography/line-ends';
 import {
   KeySheet,
   KeySheetButtons,

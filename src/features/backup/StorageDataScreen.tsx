@@ -14,6 +14,7 @@ import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
 import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
 import { ProfileCard } from '@/ui/components/rows/ProfileCard';
 import { RowSwitch } from '@/ui/components/rows/RowSwitch';
+import { RowEnd } from '@/ui/components/rows/SettingsCard';
 import { QueltText, useTheme } from '@/ui/design';
 import { BackupProgressModal } from './BackupProgressModal';
 import { BackupSelectionModal } from './BackupSelectionModal';
@@ -71,11 +72,7 @@ export function StorageDataScreen() {
               />
             </ConversationBaseButton>
             {enabled && (
-              <ConversationBaseButton
-                role="button"
-                onPress={chooseFrequency}
-                rightContent={<AppIconComponent name="rightArrow" size={20} />}
-              >
+              <ConversationBaseButton role="button" onPress={chooseFrequency} rightContent={<RowEnd />}>
                 <Named name="Frequency" note={`Currently: ${capitalised(frequency)}`} />
               </ConversationBaseButton>
             )}
@@ -143,7 +140,7 @@ function FileRow({ name, onPress }: { name: string; onPress: () => void }) {
       role="button"
       onPress={onPress}
       leftContent={<AppIconComponent name="storage" size={24} />}
-      rightContent={<AppIconComponent name="rightArrow" size={20} />}
+      rightContent={<RowEnd />}
     >
       <QueltText BodyRegular>{name}</QueltText>
     </ConversationBaseButton>

@@ -8,7 +8,8 @@ import { alerts } from '@/platform/system/alerts';
 import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { ConversationBaseButton, placeAmong } from '@/ui/components/rows/ConversationBaseButton';
-import { CENTRED, QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { CENTRED } from '@/ui/design/typography/line-ends';
 import { useUpdateParticipant } from './use-update-participant';
 
 const options = {

@@ -3,7 +3,8 @@ import { StyleSheet, View } from 'react-native';
 import { ROUTES } from '@/navigation/routes';
 import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
-import { CENTRED, QueltText, useTheme } from '@/ui/design';
+import { QueltText, useTheme } from '@/ui/design';
+import { CENTRED } from '@/ui/design/typography/line-ends';
 import { ChatHeader } from './header/ChatHeader';
 
 type Props = { conversationId: string; error?: Error | null };

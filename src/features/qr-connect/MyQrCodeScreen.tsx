@@ -8,7 +8,8 @@ import { shareText } from '@/platform/system/share-text';
 import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { useOverlay } from '@/ui/components/overlay/overlay';
-import { CENTRED, QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { CENTRED } from '@/ui/design/typography/line-ends';
 import { QrCard } from './QrCard';
 
 /** The person's own code: whoever scans it starts a conversation with them. */

@@ -1,6 +1,7 @@
 import { StyleSheet, View } from 'react-native';
 import { CircleCard, cornersOf } from '@/ui/components/rows/CircleCard';
-import { CENTRED, GLYPHS, ListCard, QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
+import { GLYPHS, ListCard, QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
+import { CENTRED } from '@/ui/design/typography/line-ends';
 import { deviceDisplayName } from './device-display-name';
 import { SettingsSection } from './SettingsFrame';
 import type { DeviceListItem } from './use-devices';

@@ -4,6 +4,7 @@ import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { CardHeading } from '@/ui/components/rows/CardHeading';
 import { CircleCard } from '@/ui/components/rows/CircleCard';
 import { GLYPHS, QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
+import { EVEN } from '@/ui/design/typography/line-ends';
 
 type FrameProps = Omit<ComponentProps<typeof ScreenFrame>, 'scrolls' | 'isList'>;
 
@@ -43,7 +44,7 @@ export function NotKeptNote() {
 
 const styles = StyleSheet.create({
   section: { gap: SPACING_8 },
-  inset: { paddingHorizontal: SPACING_16 },
+  inset: { paddingHorizontal: SPACING_16, ...EVEN },
   note: { flexDirection: 'row', alignItems: 'center', gap: SPACING_12, borderRadius: 16, padding: SPACING_16 },
-  noteText: { flex: 1 },
+  noteText: { flex: 1, ...EVEN },
 });

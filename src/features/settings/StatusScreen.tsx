@@ -5,6 +5,7 @@ import { AppIconComponent } from '@/ui/components/icons/AppIconComponent';
 import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
 import { ProfileCard } from '@/ui/components/rows/ProfileCard';
 import { SelectableListItem } from '@/ui/components/rows/SelectableListItem';
+import { RowEnd } from '@/ui/components/rows/SettingsCard';
 import { BottomModal } from '@/ui/components/sheets/BottomModal';
 import { useAppTheme } from '@/ui/design/theme/app-theme';
 import { MivraText } from '@/ui/design/typography/MivraText';
@@ -46,7 +47,7 @@ export function StatusScreen() {
               </MivraText>
             </View>
           }
-          rightContent={<AppIconComponent name="rightArrow" size={20} />}
+          rightContent={<RowEnd />}
         >
           <MivraText Title3_medium color={appColors.figure_gray}>
             Clear after

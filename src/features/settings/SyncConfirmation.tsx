@@ -1,7 +1,8 @@
 import { Modal, Pressable, StyleSheet, View } from 'react-native';
 import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { useDialog } from '@/ui/components/overlay/use-dialog';
-import { CENTRED, QueltText, SPACING_8, SPACING_12, SPACING_24, useTheme } from '@/ui/design';
+import { QueltText, SPACING_8, SPACING_12, SPACING_24, useTheme } from '@/ui/design';
+import { CENTRED } from '@/ui/design/typography/line-ends';
 
 type Props = { device: string; onCancel: () => void; onStart: () => void };
 

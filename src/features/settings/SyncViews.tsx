@@ -1,7 +1,8 @@
 import { ActivityIndicator, type ColorValue, StyleSheet, View } from 'react-native';
 import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
-import { CENTRED, GLYPHS, type GlyphName, QueltText, SPACING_4, SPACING_8, SPACING_16, SPACING_32, useTheme } from '@/ui/design';
+import { GLYPHS, type GlyphName, QueltText, SPACING_4, SPACING_8, SPACING_16, SPACING_32, useTheme } from '@/ui/design';
+import { CENTRED } from '@/ui/design/typography/line-ends';
 
 type ProgressProps = { title: string; lines: string[]; percentage?: number; onCancel?: () => void };
 

@@ -8,7 +8,8 @@ import { alerts } from '@/platform/system/alerts';
 import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { ScreenTitle } from '@/ui/components/frames/ScreenTitle';
 import { Logo } from '@/ui/components/headers/Logo';
-import { CENTRED, QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { QueltText, SPACING_8, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { CENTRED } from '@/ui/design/typography/line-ends';
 import { FormColumn } from './FormColumn';
 import { useDemo } from './use-complete-sign-in';
 

@@ -5,10 +5,12 @@ const CONTROLS = 'a[href], button, input, textarea, [tabindex="0"]';
 const open: HTMLElement[] = [];
 
 let wasPointer = false;
+let wasKey = false;
 let wasFinger = false;
 let pressedByKey: HTMLElement | undefined;
 const remember = (pointer?: string) => {
   wasPointer = pointer !== undefined;
+  wasKey = !wasPointer;
   wasFinger = pointer === 'touch';
 };
 globalThis.document?.addEventListener('pointerdown', ({ pointerType }) => remember(pointerType), true);
@@ -27,10 +29,10 @@ export const isKept = () => open.some((box) => box.contains(document.activeEleme
 /** Whether the last thing done was done by mouse or finger. */
 export const isByPointer = () => wasPointer;
 
-/** A ring around the first control helps who uses the keyboard. After a press of the mouse it would look like a choice. */
+/** A ring around the first control helps who uses the keyboard. To anybody else it would look like a choice. */
 function enter(first: HTMLElement) {
   first.focus({ preventScroll: true });
-  if (!wasPointer || first.matches('input, textarea')) return;
+  if (wasKey || first.matches('input, textarea')) return;
   const { style } = first;
   style.outline = 'none';
   const show = () => style.removeProperty('outline');

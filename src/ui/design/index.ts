@@ -13,7 +13,6 @@ export { IconComponent, icons } from './icons/IconComponent';
 /** @public */
 export { default as useThemeColors, type ThemeColorTokens } from './theme/colors';
 export { ThemeContext, type ThemeContextValue, useTheme } from './theme/theme-context';
-export { CENTRED } from './typography/centred';
 export { type FontConfig, FontProvider, useFontConfig } from './typography/font-config';
 export { QueltText, type QueltTextProps } from './typography/QueltText';
 export * from './typography/spacing';

@@ -6,7 +6,8 @@ import { onlyReads } from '@/chat/may-write';
 import { useUser } from '@/chat/store/chat-store';
 import { useBlock } from '@/features/block/use-block';
 import { Touchable } from '@/platform/screen/touchable';
-import { CENTRED, QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
+import { QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
+import { CENTRED } from '@/ui/design/typography/line-ends';
 import { useHasLeft } from '../use-has-left';
 
 /** Shows its children, the composer, only to members who may write. All others read why they can't. */

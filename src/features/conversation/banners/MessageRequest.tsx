@@ -6,7 +6,8 @@ import { getConversationName } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { Touchable } from '@/platform/screen/touchable';
-import { CENTRED, QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
+import { QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
+import { CENTRED } from '@/ui/design/typography/line-ends';
 import { useMessageRequest } from './use-message-request';
 
 /** While a request is open, asks in place of its children whether a stranger may write, or whether the person comes back to a group. */

@@ -11,7 +11,7 @@ import { Touchable } from '@/platform/screen/touchable';
 import { alerts } from '@/platform/system/alerts';
 import { QueltText, SPACING_12, useTheme } from '@/ui/design';
 import { SafetyNumberBottomSheet } from './SafetyNumberBottomSheet';
-import { useRelease } from './use-safety-number';
+import { useRelease } from './use-release';
 import { WaitingNotice } from './WaitingNotice';
 
 /** Somebody in the conversation whom the person has not accepted in their new identity, with all identities that this is about. */

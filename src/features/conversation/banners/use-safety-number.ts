@@ -2,19 +2,8 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { getE2EErrorCode } from '@/crypto/e2e-error';
 import type { SafetyNumber } from '@/crypto/sessions/safety-number';
 import { useOwnDevice } from '@/device/device-provider';
-import { useMessageService } from '@/messaging/use-message-service';
 import { log } from '@/platform/basics/log';
-import { useDeviceListener } from '@/realtime/channels-provider';
-
-/** Sends the messages that were held back until the person accepted a contact's new identity. */
-export function useRelease() {
-  const listener = useDeviceListener();
-  const { retryPendingMessages } = useMessageService();
-  return (userId: string) => {
-    listener?.releaseFor(userId);
-    void retryPendingMessages();
-  };
-}
+import { useRelease } from './use-release';
 
 type State = { number?: SafetyNumber; isFound: boolean; busy?: 'loading' | 'updating'; error?: string };
 

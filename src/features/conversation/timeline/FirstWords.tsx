@@ -16,7 +16,8 @@ import { log } from '@/platform/basics/log';
 import Animated, { FadeIn } from '@/platform/motion/motion';
 import { Touchable } from '@/platform/screen/touchable';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
-import { CENTRED, QueltText, SPACING_4, SPACING_8, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { QueltText, SPACING_4, SPACING_8, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { CENTRED } from '@/ui/design/typography/line-ends';
 import { useHasLeft } from '../use-has-left';
 import { SystemNotice } from './SystemNotice';
 

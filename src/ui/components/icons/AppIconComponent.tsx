@@ -21,7 +21,6 @@ const ownColors: { [Name in AppIconName]?: keyof ThemeColorTokens } = {
   donot_disturb: 'colors_red',
   invisible: 'gray',
   pdf: 'red',
-  rightArrow: 'labels_tertiary',
   'message-sending': 'red',
 };
 const withFixedSize = new Set<AppIconName>(['playlist', 'plusLarge']);

@@ -3,8 +3,9 @@ import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 're
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from '@/platform/motion/motion';
 import { Touchable } from '@/platform/screen/touchable';
-import { CENTRED, QueltText, useTheme } from '@/ui/design';
+import { QueltText, useTheme } from '@/ui/design';
 import { Separator } from '@/ui/design/components/Separator';
+import { CENTRED } from '@/ui/design/typography/line-ends';
 import type { OverlayAction, OverlayRecord } from './overlay-options';
 import { SHEET_WIDTH, useIsCentred, useSheetPlace } from './sheet-place';
 import { useDialog } from './use-dialog';

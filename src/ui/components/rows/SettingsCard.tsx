@@ -2,6 +2,7 @@ import { Children, type ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { GLYPHS, type GlyphName, QueltText, SPACING_8, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { Separator } from '@/ui/design/components/Separator';
+import { EVEN } from '@/ui/design/typography/line-ends';
 import { CardHeading } from './CardHeading';
 import { ConversationBaseButton } from './ConversationBaseButton';
 import { RowDisc } from './RowDisc';
@@ -93,7 +94,7 @@ export function RowEnd({ value }: { value?: string }) {
 
 const styles = StyleSheet.create({
   group: { gap: SPACING_8 },
-  beside: { paddingHorizontal: SPACING_16 },
+  beside: { paddingHorizontal: SPACING_16, ...EVEN },
   card: { borderRadius: 16, overflow: 'hidden' },
   line: { marginLeft: SPACING_16 },
   row: { paddingHorizontal: SPACING_16, paddingVertical: SPACING_12, minHeight: 56, gap: SPACING_12 },

@@ -1,5 +1,6 @@
 import { StyleSheet, View } from 'react-native';
-import { CENTRED, QueltText, SPACING_18, useTheme } from '@/ui/design';
+import { QueltText, SPACING_18, useTheme } from '@/ui/design';
+import { CENTRED } from '@/ui/design/typography/line-ends';
 import { SheetButtons } from './SheetButtons';
 
 type Props = {

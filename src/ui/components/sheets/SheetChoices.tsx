@@ -1,5 +1,6 @@
 import { FlatList, StyleSheet } from 'react-native';
-import { CENTRED, QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { QueltText, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
+import { CENTRED } from '@/ui/design/typography/line-ends';
 import { AppIconComponent } from '../icons/AppIconComponent';
 import { icons } from '../icons/icons';
 import { ConversationBaseButton, placeAmong } from '../rows/ConversationBaseButton';

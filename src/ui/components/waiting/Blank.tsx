@@ -1,6 +1,7 @@
 import { StyleSheet, View } from 'react-native';
 import Animated, { FadeIn } from '@/platform/motion/motion';
-import { CENTRED, GLYPHS, type GlyphName, QueltText, SPACING_8, SPACING_16, SPACING_32, useTheme } from '@/ui/design';
+import { GLYPHS, type GlyphName, QueltText, SPACING_8, SPACING_16, SPACING_32, useTheme } from '@/ui/design';
+import { CENTRED } from '@/ui/design/typography/line-ends';
 import { ActionButton } from '../buttons/ActionButton';
 
 type Props = { glyph: GlyphName; title: string; text: string; action?: string; onAction?: () => void };

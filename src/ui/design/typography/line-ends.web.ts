@@ -1,0 +1,7 @@
+import type { TextStyle } from 'react-native';
+
+/** For a sentence beside a sign, or under a card: no last word stands alone. */
+export const EVEN = { textWrap: 'pretty' } as TextStyle;
+
+/** For sentences in the middle of something: their lines are about as long as one another. */
+export const CENTRED = { textAlign: 'center', textWrap: 'balance' } as TextStyle;
