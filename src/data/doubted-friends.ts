@@ -27,16 +27,14 @@ export async function findDoubted(tx: LockContext, userId: string, hasTrust: boo
      FROM main.${trust} AS t WHERE ${person} <> ? GROUP BY ${person} HAVING ${COMPARED} AND ${person} NOT IN (${verifiedThere})`,
     [userId],
   );
-  const messageIds: string[] = [];
-  for (const { id, since, identities } of friends) {
-    const found = await tx.getAll<{ id: string }>(
-      `SELECT old.id FROM copy.${messages} AS old WHERE json_valid(old.data) AND ${value('old', 'sender_id')} = ?
-       AND (ifnull(${value('old', 'updated_at')}, '') >= ? OR old.id IN (SELECT id FROM main.${messages}))
-       AND json_valid(${value('old', 'metadata')})
-       AND EXISTS (SELECT 1 FROM json_each(${value('old', 'metadata')}, '$.hands') AS hand WHERE hand.value NOT IN (SELECT value FROM json_each(?)))`,
-      [id, since, identities],
-    );
-    messageIds.push(...found.map((message) => message.id));
-  }
-  return { ids: friends.map(({ id }) => id), messageIds };
+  if (!friends.length) return { ids: [], messageIds: [] };
+  const found = await tx.getAll<{ id: string }>(
+    `WITH friends AS MATERIALIZED (SELECT value ->> 'id' AS id, value ->> 'since' AS since, value ->> 'identities' AS identities FROM json_each(?))
+     SELECT old.id FROM copy.${messages} AS old JOIN friends ON friends.id = CASE WHEN json_valid(old.data) THEN ${value('old', 'sender_id')} END
+     WHERE json_valid(old.data) AND json_valid(${value('old', 'metadata')})
+     AND (ifnull(${value('old', 'updated_at')}, '') >= since OR old.id IN (SELECT id FROM main.${messages}))
+     AND EXISTS (SELECT 1 FROM json_each(${value('old', 'metadata')}, '$.hands') AS hand WHERE hand.value NOT IN (SELECT value FROM json_each(identities)))`,
+    [JSON.stringify(friends)],
+  );
+  return { ids: friends.map(({ id }) => id), messageIds: found.map(({ id }) => id) };
 }
