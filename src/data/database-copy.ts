@@ -1,8 +1,10 @@
 import type { CommonPowerSyncDatabase, LockContext } from '@powersync/common';
+import { wait } from '@/platform/basics/clock';
 import { fileSystem } from '@/platform/disk/file-system';
 import { databaseCopies } from '@/platform/storage/database-copies';
 import { addHistory, type ReadOpen, replaceHistory } from './copied-history';
 import { checkHeader, checkRows, OWNER, UnfitCopy } from './copy-check';
+import { hiddenChats } from './messages/cleared-chats';
 import { rowsOf } from './search/search-index';
 
 export type TakingIn = {
@@ -16,6 +18,9 @@ export type TakingIn = {
 
 /** Using one of these twice would use message keys twice: the other side drops what it takes for old, and secrecy is gone. */
 const NEVER_USED_AGAIN = ['signal_sessions', 'signal_sender_keys'];
+
+/** A million messages are gone after a minute. */
+const [CLEARING_TRIES, CLEARING_PAUSE_MS] = [600, 200];
 
 const detached = async <Result>(tx: LockContext, use: () => Promise<Result>) => {
   try {
@@ -72,12 +77,19 @@ export async function takeInCopy(powerSync: CommonPowerSyncDatabase, path: strin
     });
     proceed();
     onStep('closing', 0);
+    // What the copy brings back of a chat that is still being cleared would go with the rest of it.
+    for (let tries = 0; tries < CLEARING_TRIES && (await hiddenChats(powerSync)).length; tries++) {
+      await wait(CLEARING_PAUSE_MS);
+      proceed();
+    }
     await powerSync.writeLock(async (tx) => {
       await attach(tx, name);
       await detached(tx, async () => {
         await tx.execute('BEGIN IMMEDIATE');
         try {
           proceed();
+          // Whoever was to go on with it is gone.
+          await tx.execute('DELETE FROM cleared_chats');
           for await (const fraction of options.clean ? addHistory(tx, options.userId, options.clean) : replaceHistory(tx, options.userId)) {
             onStep('replacing', fraction);
             proceed();

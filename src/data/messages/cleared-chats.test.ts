@@ -1,7 +1,10 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { wait } from '@/platform/basics/clock';
 import { openDatabase } from '../../../test/open-database';
 import { conversationListQuery } from '../conversations/conversation-list';
+import { takeInCopy, writeCopy } from '../database-copy';
 import { hiddenChats, hideChat, removeHidden } from './cleared-chats';
+import type { HistoryRecord } from './history';
 import { MessageRepository } from './message-repository';
 
 let device: Awaited<ReturnType<typeof openDatabase>>;
@@ -48,4 +51,21 @@ it('nothing of a cleared chat is found while its messages are removed, and what 
   expect(await messages.getMessagesByConversation('other')).toHaveLength(1);
   // A copy that comes later isn't taken for new.
   expect(await write('a', 2)).toBeUndefined();
+});
+
+it('a copy that is taken in while a chat is cleared brings all of it back', async () => {
+  const { db, powerSync } = device;
+  const messages = new MessageRepository(db, powerSync);
+  const ids = ['x', 'y', 'z'];
+  await messages.upsertMany(ids.map((id) => ({ id, conversationId: 'regretted', senderId: 'bo', content: id })));
+  const [{ file }] = (await powerSync.getAll('PRAGMA database_list')) as [{ file: string }];
+  await writeCopy(powerSync, `${file}-copy`, 'me');
+  await hideChat(powerSync, 'regretted');
+  const cleared = removeHidden(powerSync, 'regretted', async (part) => {
+    await wait(300);
+    await messages.hardDeleteMessages(part);
+  });
+  await takeInCopy(powerSync, `${file}-copy`, { userId: 'me', clean: (record) => record as HistoryRecord });
+  await cleared;
+  expect((await messages.getMessagesByConversation('regretted')).map(({ id }) => id).sort()).toEqual(ids);
 });

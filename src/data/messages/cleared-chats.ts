@@ -39,18 +39,20 @@ export async function removeHidden(
   conversationId: string,
   remove: (ids: string[]) => Promise<unknown>,
 ) {
-  const find = async (which: string) => {
-    const { ids, last } = await powerSync.get<{ ids: string; last: number | null }>(
-      `SELECT json_group_array(id) AS ids, max(last) AS last FROM (SELECT m.id, mark.last FROM cleared_chats mark
+  const find = async (which: string): Promise<string[]> => {
+    const { ids } = await powerSync.get<{ ids: string }>(
+      `SELECT json_group_array(id) AS ids FROM (SELECT m.id FROM cleared_chats mark
          CROSS JOIN ${rowsOf('messages')} m ON ${column('m', 'conversation_id')} = mark.id
          WHERE mark.id = ? AND m.rowid ${which} mark.last ORDER BY ${column('m', 'created_at')} LIMIT ${PART})`,
       [conversationId],
     );
-    return { ids: JSON.parse(ids) as string[], last };
+    return JSON.parse(ids);
   };
-  for (let { ids } = await find('<'); ids.length; { ids } = await find('<')) await remove(ids);
+  for (let ids = await find('<'); ids.length; ids = await find('<')) await remove(ids);
   // The row with the highest number goes last, and when nothing is sought any more: a new message would get its number, and go too.
-  const { ids, last } = await find('=');
-  await powerSync.execute('DELETE FROM cleared_chats WHERE id = ? AND last = coalesce(?, last)', [conversationId, last]);
+  const mark = await powerSync.getOptional<{ last: number }>('SELECT last FROM cleared_chats WHERE id = ?', [conversationId]);
+  const ids = await find('=');
+  await powerSync.execute('UPDATE cleared_chats SET last = -1 WHERE id = ? AND last = ?', [conversationId, mark?.last ?? -1]);
   if (ids.length) await remove(ids);
+  await powerSync.execute('DELETE FROM cleared_chats WHERE id = ? AND last = -1', [conversationId]);
 }
