@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
-import { CircleCard, cornersOf } from '@/ui/components/rows/CircleCard';
-import { GLYPHS, ListCard, QueltText, SPACING_8, SPACING_16, useTheme } from '@/ui/design';
+import { cornersOf } from '@/ui/components/rows/CircleCard';
+import { GLYPHS, ListCard, QueltText, SPACING_8, SPACING_24, useTheme } from '@/ui/design';
 import { CENTRED } from '@/ui/design/typography/line-ends';
 import { deviceDisplayName } from './device-display-name';
 import { SettingsSection } from './SettingsFrame';
@@ -23,35 +23,29 @@ function stateOf({ isCurrentDevice, isOnline, lastSeenAt }: DeviceListItem): str
 type Props = { devices: DeviceListItem[]; selectedId?: string; onSelect: (device: DeviceListItem) => void };
 
 export function DeviceList({ devices, selectedId, onSelect }: Props) {
-  const { colors } = useTheme();
   const others = devices.filter(({ isCurrentDevice }) => !isCurrentDevice);
   const current = devices.find(({ isCurrentDevice }) => isCurrentDevice);
   return (
     <>
-      <View style={styles.others}>
-        <QueltText role="heading" HeadlineRegular color={colors.labels_primary} style={styles.inset}>
-          Select a device to sync from
-        </QueltText>
-        <QueltText FootnoteRegular color={colors.labels_secondary} style={styles.inset}>
-          Syncs all messages from the selected device. Make sure the device is online.
-        </QueltText>
+      <SettingsSection
+        heading="Select a device to sync from"
+        footnote="Syncs all messages from the selected device. Make sure the device is online."
+      >
         {others.length > 0 ? (
-          <CircleCard type="settings">
-            {others.map((device, at) => (
-              <DeviceRow
-                key={device.id}
-                device={device}
-                isSelected={device.deviceId === selectedId}
-                at={at}
-                count={others.length}
-                onPress={device.isOnline ? () => onSelect(device) : undefined}
-              />
-            ))}
-          </CircleCard>
+          others.map((device, at) => (
+            <DeviceRow
+              key={device.id}
+              device={device}
+              isSelected={device.deviceId === selectedId}
+              at={at}
+              count={others.length}
+              onPress={device.isOnline ? () => onSelect(device) : undefined}
+            />
+          ))
         ) : (
           <NoOthers isAlone={devices.length === 1} />
         )}
-      </View>
+      </SettingsSection>
       {current && (
         <SettingsSection heading="Current Device">
           <DeviceRow device={current} at={0} count={1} />
@@ -100,9 +94,7 @@ function DeviceRow({ device, isSelected, at, count, onPress }: RowProps) {
 }
 
 const styles = StyleSheet.create({
-  others: { gap: SPACING_8 },
-  inset: { paddingHorizontal: SPACING_16 },
-  none: { alignItems: 'center', gap: SPACING_8, padding: SPACING_16 * 2 },
+  none: { alignItems: 'center', gap: SPACING_8, padding: SPACING_24 },
   centred: { ...CENTRED, maxWidth: 320 },
   dot: { width: 12, height: 12, borderRadius: 6 },
 });
