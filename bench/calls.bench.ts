@@ -1,7 +1,8 @@
-import type { BrowserContext, Page } from 'playwright';
-import { openWorld } from '../e2e/world';
+import type { Page } from 'playwright';
+import { openWorld, type Person } from '../e2e/world';
 import { inDatabase } from './inside-page';
 import { fillChats } from './many-chats';
+import { soundLine } from './sound-line';
 
 type Figure = { name: string; value: number; unit: string; budget: string; ok: boolean };
 
@@ -9,11 +10,12 @@ export const needsWebBuild = true;
 
 const RUNS = 5;
 const TALK_MS = 10_000;
+const LASTS_MS = 35_000;
 /** what each side sends before its voice, while keys are exchanged */
 const SILENT_MS = 1500;
 const middle = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] ?? 0;
 
-/** Speaks a steady tone in place of the test device's short beeps, and notes when the other side's tone is first heard. */
+/** Speaks a steady tone in place of the test device's short beeps. `hear()` answers when the other side's tone is heard from now on. */
 const SPEAK_AND_HEAR = `
   navigator.mediaDevices.getUserMedia = async () => {
     const context = new AudioContext();
@@ -23,27 +25,39 @@ const SPEAK_AND_HEAR = `
     voice.start();
     return out.stream;
   };
+  const voices = new Set();
   const Connection = RTCPeerConnection;
   globalThis.RTCPeerConnection = class extends Connection {
     constructor(...options) {
       super(...options);
-      this.addEventListener('track', ({ track }) => {
-        if (track.kind !== 'audio') return;
-        const context = new AudioContext();
-        const analyser = context.createAnalyser();
-        context.createMediaStreamSource(new MediaStream([track])).connect(analyser);
-        const samples = new Uint8Array(analyser.fftSize);
-        const timer = setInterval(() => {
-          analyser.getByteTimeDomainData(samples);
-          if (!samples.some((sample) => Math.abs(sample - 128) > 5)) return;
-          globalThis.heardAt = Date.now();
-          clearInterval(timer);
-          void context.close();
-        }, 5);
-      });
+      this.addEventListener('track', ({ track }) => track.kind === 'audio' && voices.add(track));
     }
   };
+  globalThis.hear = async () => {
+    const until = Date.now() + 30_000;
+    const context = new AudioContext();
+    const analysers = new Map();
+    const samples = new Uint8Array(2048);
+    const isLoud = (analyser) => {
+      analyser.getByteTimeDomainData(samples);
+      return samples.some((sample) => Math.abs(sample - 128) > 5);
+    };
+    while (![...analysers.values()].some(isLoud)) {
+      if (Date.now() > until) return Number.POSITIVE_INFINITY;
+      for (const voice of voices) {
+        if (analysers.has(voice) || voice.readyState === 'ended') continue;
+        const analyser = context.createAnalyser();
+        context.createMediaStreamSource(new MediaStream([voice])).connect(analyser);
+        analysers.set(voice, analyser);
+      }
+      await new Promise((done) => setTimeout(done, 5));
+    }
+    const heardAt = Date.now();
+    await context.close();
+    return heardAt;
+  };
 `;
+const hear = (page: Page) => page.evaluate<number>('hear()');
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 
@@ -64,17 +78,19 @@ const hangUp = (page: Page) =>
     return performance.now() - start;
   });
 
-/** The call's line is gone for some seconds. From its return until both sides are in the room again. */
-async function comeBack({ page, context }: { page: Page; context: BrowserContext }, drop: () => void) {
+/** The call's line is gone for some seconds. From its return until both hear each other, and are told so. */
+async function comeBack({ page, context }: Person, friend: Page, sound: { cut(is: boolean): void }, drop: () => void) {
   const lost = page.getByText('Reconnecting...').first();
   await context.setOffline(true);
+  sound.cut(true);
   drop();
   await lost.waitFor();
   await page.waitForTimeout(5000);
-  const start = performance.now();
+  const start = Date.now();
+  sound.cut(false);
   await context.setOffline(false);
-  await lost.waitFor({ state: 'detached' });
-  return performance.now() - start;
+  const told = lost.waitFor({ state: 'detached' }).then(Date.now, () => Number.POSITIVE_INFINITY);
+  return Math.max(...(await Promise.all([hear(page), hear(friend), told]))) - start;
 }
 
 /** The share of the time in which the page's own script ran. */
@@ -99,6 +115,7 @@ export async function measure(): Promise<Figure[]> {
     const [mara, jonas] = await Promise.all([world.enter('Mara'), world.enter('Jonas')]);
     const me = world.server.people.find(({ alias }) => alias === 'Mara')?.id ?? '';
     await inDatabase(mara.page, fillChats, { me, count: 1000 });
+    const line = await soundLine(mara.context);
     for (const { context, page } of [mara, jonas]) {
       await context.addInitScript(SPEAK_AND_HEAR);
       await page.reload();
@@ -115,13 +132,12 @@ export async function measure(): Promise<Figure[]> {
       await mara.page.getByRole('button', { name: 'Accept call' }).waitFor();
       // As long as somebody needs to see who calls.
       await mara.page.waitForTimeout(2000);
-      await jonas.page.evaluate('globalThis.heardAt = undefined');
+      const heard = hear(jonas.page);
       const accepted = await mara.page.evaluate(() => {
         document.querySelector<HTMLElement>('[aria-label="Accept call"]')?.click();
         return Date.now();
       });
-      await jonas.page.waitForFunction('globalThis.heardAt', undefined, { polling: 20 });
-      sounds.push((await jonas.page.evaluate<number>('heardAt')) - accepted);
+      sounds.push((await heard) - accepted);
       if (!run) script = await scriptShare(mara.page);
       returns.push(await hangUp(mara.page));
       await jonas.page.getByRole('button', { name: 'Hang up' }).waitFor({ state: 'detached' });
@@ -130,14 +146,18 @@ export async function measure(): Promise<Figure[]> {
     await press(mara.page, 'Accept call');
     await mara.page.waitForTimeout(5000);
     for (let run = 0; run < 3; run++) {
-      comebacks.push(await comeBack(mara, () => world.server.controls.dropCalls()));
+      comebacks.push(await comeBack(mara, jonas.page, line, () => world.server.controls.dropCalls()));
       await mara.page.waitForTimeout(2000);
     }
-    const [sound, free, back] = [middle(sounds) - SILENT_MS, middle(returns), middle(comebacks)];
+    // Half a minute after a new way was found, whoever may still send on it has been asked again.
+    await mara.page.waitForTimeout(LASTS_MS);
+    const lasts = Math.max(...(await Promise.all([hear(mara.page), hear(jonas.page)]))) < Number.POSITIVE_INFINITY;
+    line.close();
+    const [sound, free, back] = [middle(sounds) - SILENT_MS, middle(returns), lasts ? middle(comebacks) : Number.POSITIVE_INFINITY];
     return [
       { name: 'from "Accept" to the first sound, beyond the first silence', value: sound, unit: 'ms', budget: '< 1 s', ok: sound < 1000 },
       { name: 'from "Hang up" to a list of 1,000 chats', value: free, unit: 'ms', budget: '< 300 ms', ok: free < 300 },
-      { name: 'a call comes back after a lost line', value: back, unit: 'ms', budget: '2 s', ok: back <= 2000 },
+      { name: 'a call comes back after a lost line, and stays', value: back, unit: 'ms', budget: '2 s', ok: back <= 2000 },
       { name: "script on the page's thread while two talk", value: script, unit: '%', budget: '< 5 %', ok: script < 5 },
     ];
   } finally {

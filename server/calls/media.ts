@@ -18,6 +18,9 @@ export type Source = { stream: string; receiver: RTCRtpReceiver };
 export class Media {
   private readonly connection = new RTCPeerConnection({
     iceServers: [],
+    // The client alone looks for ways to the server, also after its address has changed. With both looking, the library never notices that
+    // the new way is open, and falls silent after half a minute.
+    iceLite: true,
     headerExtensions: { video: [useSdesRTPStreamId()] },
   });
   private readonly waiting = new Set<Source>();

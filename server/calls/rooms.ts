@@ -42,11 +42,12 @@ export class CallRooms {
     return seat && this.mayEnter(seat) ? seat : undefined;
   }
 
-  private join(seat: Seat, { reconnect, publisherOffer }: JoinRequest, socket: WebSocket) {
-    // A connection taken up again falls silent after 30 s: after an ICE restart the library can't renew its consent to send.
-    if (reconnect)
-      return send(socket, { case: 'leave', value: { reason: DisconnectReason.STATE_MISMATCH, action: LeaveRequest_Action.RECONNECT } });
+  private join(seat: Seat, { reconnect, participantSid, publisherOffer }: JoinRequest, socket: WebSocket) {
     const known = [...this.participants].find((other) => other.seat.room === seat.room && other.seat.identity === seat.identity);
+    if (reconnect) {
+      if (known?.info.sid === participantSid && known.isWhole) return known.comeBack(socket, SERVER);
+      return send(socket, { case: 'leave', value: { reason: DisconnectReason.STATE_MISMATCH, action: LeaveRequest_Action.RECONNECT } });
+    }
     known?.sendAway(DisconnectReason.DUPLICATE_IDENTITY);
     const participant = new Participant(seat, this.participants, () => this.onChange(seat, false));
     const { info, others, media } = participant;

@@ -58,6 +58,9 @@ const SILENT_MS = 1500;
 
 /** Left to itself, the client of the room lets more and more time pass: whoever comes out of a tunnel would wait long for a voice. */
 const RETRY_AFTER_MS = 300;
+const LISTENS_EVERY_MS = 250;
+/** Of somebody who says nothing comes a packet every 400 ms. */
+const SILENCE_MS = 1200;
 const COMES_BACK_WITHIN_MS = 50_000;
 const reconnectPolicy: livekit.ReconnectPolicy = {
   nextRetryDelayInMs: ({ retryCount, elapsedMs }) => (elapsedMs > COMES_BACK_WITHIN_MS ? null : retryCount && RETRY_AFTER_MS),
@@ -97,6 +100,8 @@ export class CallRoom {
   private wantsCamera = false;
   private facing: 'user' | 'environment' = 'user';
   private alone?: ReturnType<typeof setTimeout>;
+  private ear?: ReturnType<typeof setInterval>;
+  private isHeard = true;
   private readonly begunAt = clock.now();
   /** ends what serves only this call */
   private readonly over = new AbortController();
@@ -271,6 +276,7 @@ export class CallRoom {
   leave() {
     if (this.hasLeft) return;
     clearTimeout(this.alone);
+    this.stopListening();
     this.change({ connection: 'left', peerVideos: [], ownVideo: null, isCameraOn: false });
     for (const stop of this.voices.values()) stop();
     this.microphone?.stop();
@@ -327,15 +333,43 @@ export class CallRoom {
       room.on(event, this.readRoom);
   }
 
+  /**
+   * While it reconnects, the client of the room tells of a broken connection over which everybody is still heard, and two seconds late of one
+   * that is back. So people are told by what comes of the others' voices; silence sends a little too.
+   */
+  private listen() {
+    let received = 0;
+    let heardAt = clock.now();
+    this.ear ??= setInterval(async () => {
+      const reports = await Promise.all([...this.voices.keys()].map((voice) => (voice as livekit.RemoteAudioTrack).getReceiverStats()));
+      if (!this.ear) return;
+      const bytes = reports.reduce((sum, report) => sum + (report?.bytesReceived ?? 0), 0);
+      if (bytes > received) heardAt = clock.now();
+      received = bytes;
+      const isHeard = bytes > 0 && clock.now() - heardAt < SILENCE_MS;
+      if (isHeard === this.isHeard) return;
+      this.isHeard = isHeard;
+      this.readRoom();
+    }, LISTENS_EVERY_MS);
+  }
+
+  private stopListening() {
+    clearInterval(this.ear);
+    this.ear = undefined;
+    this.isHeard = true;
+  }
+
   /** Takes the state from the room as it is now, whatever happened to it. */
   private readRoom = () => {
     const { room } = this;
     if (!room || this.hasLeft) return;
     const peers = [...room.remoteParticipants.values()];
-    const isConnected = room.state === ConnectionState.Connected;
+    const wasConnected = this.state.connection === 'connected' || this.state.connection === 'reconnecting';
+    if (room.state === ConnectionState.Connected) this.stopListening();
+    else if (wasConnected) this.listen();
+    const isConnected = room.state === ConnectionState.Connected || (wasConnected && this.isHeard);
     const shown = (publication: livekit.TrackPublication | undefined) => (publication?.isMuted ? undefined : publication?.videoTrack);
     const own = shown(room.localParticipant.getTrackPublication(Track.Source.Camera));
-    const wasConnected = this.state.connection === 'connected' || this.state.connection === 'reconnecting';
     const hadPeer = this.state.hasPeer;
     this.change({
       connection: isConnected ? 'connected' : wasConnected ? 'reconnecting' : 'connecting',
