@@ -1,4 +1,4 @@
-import type { Page } from 'playwright';
+import type { CDPSession, Page } from 'playwright';
 import { openWorld } from '../e2e/world';
 
 export const needsWebBuild = true;
@@ -10,11 +10,28 @@ const WARM_UP = 10;
 /** Counts what runs by itself on the page. */
 const COUNT_TIMERS = `
   globalThis.fired = 0;
-  for (const name of ['setTimeout', 'setInterval']) {
+  for (const name of ['setTimeout', 'setInterval', 'requestAnimationFrame']) {
     const start = globalThis[name];
     globalThis[name] = (run, ...rest) => start((...given) => { globalThis.fired++; return run(...given); }, ...rest);
   }
 `;
+
+/** What the page's objects take. The browser goes on translating scripts that run often, which says nothing about what is left behind. */
+async function megabytes(devtools: CDPSession) {
+  const chunks: string[] = [];
+  const keep = ({ chunk }: { chunk: string }) => chunks.push(chunk);
+  devtools.on('HeapProfiler.addHeapSnapshotChunk', keep);
+  await devtools.send('HeapProfiler.takeHeapSnapshot', { reportProgress: false });
+  devtools.off('HeapProfiler.addHeapSnapshotChunk', keep);
+  const { snapshot, nodes }: { snapshot: { meta: { node_fields: string[]; node_types: [string[]] } }; nodes: number[] } = JSON.parse(
+    chunks.join(''),
+  );
+  const { node_fields: fields, node_types: kinds } = snapshot.meta;
+  const [kind, size, code] = [fields.indexOf('type'), fields.indexOf('self_size'), kinds[0].indexOf('code')];
+  let bytes = 0;
+  for (let at = 0; at < nodes.length; at += fields.length) if (nodes[at + kind] !== code) bytes += nodes[at + size] ?? 0;
+  return bytes / 1e6;
+}
 
 /** What the page holds when nothing happens on it. */
 async function stateOf(page: Page) {
@@ -25,9 +42,9 @@ async function stateOf(page: Page) {
   const timers = ((await fired()) - before) / 3;
   const devtools = await page.context().newCDPSession(page);
   for (let n = 0; n < 3; n++) await devtools.send('HeapProfiler.collectGarbage');
-  const { usedSize } = await devtools.send('Runtime.getHeapUsage');
+  const state = { timers, megabytes: await megabytes(devtools), workers: page.workers().length };
   await devtools.detach();
-  return { timers, megabytes: usedSize / 1e6, workers: page.workers().length };
+  return state;
 }
 
 /** Somebody's tab that has been open for a month: calls, details of a group, and tunnels. */

@@ -240,6 +240,9 @@ test('a call rings again after a reload, is not answered, declined, begun by bot
   await amina.page.getByText('Mara is busy.').waitFor();
   await talks(mara.page);
   expect(await rang).toBe(false);
+  await press(window, 'Voice call');
+  await window.getByText('You are in a call in another window.').waitFor();
+  await talks(mara.page);
   // Who signs out hangs up, also in another window than the call's.
   await window.getByRole('button', { name: 'Back' }).click();
   await window.getByRole('tab', { name: 'You' }).click();

@@ -58,9 +58,14 @@ export const enterCall: typeof callActions.setActiveCall = (call, ...rest) => {
 
 type Callee = { conversationId: string; name: string; callType?: CallType };
 
-/** Rings the others of a conversation. Fails when the server can't start the call; false says that the microphone was refused. */
+/** Rings the others of a conversation. Fails when the server can't start the call; false says that the microphone was refused, or that another call is under way. */
 export async function startCall({ conversationId, name, callType = 'voice' }: Callee): Promise<boolean> {
   if (state().activeCallId || !(await checkAndRequestCallPermissions(callType === 'video'))) return false;
+  // The server would end that call for this one.
+  if (await callWindow.isTaken()) {
+    events.emit('toast', 'You are in a call in another window.');
+    return false;
+  }
   await nativeCalls.allowHeadsets?.();
   const credentials = await initiateCall(conversationId, callType).catch(async (failure: CallError) => {
     // The call may be ringing already, and only the server's answer have been lost.

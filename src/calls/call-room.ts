@@ -1,3 +1,4 @@
+import { listeningUntil } from '@/platform/app/page-listeners';
 import { clock, wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
@@ -8,6 +9,7 @@ import { BACK_WITHIN_MS } from './call-records';
 const {
   ConnectionError,
   ConnectionErrorReason,
+  ConnectionQuality,
   ConnectionState,
   createLocalAudioTrack,
   DisconnectReason,
@@ -130,13 +132,18 @@ export class CallRoom {
     callMedia.prepare();
     const encryption = key ? (await this.persist(() => callMedia.encryption(livekit, key, this.over.signal))).encryption : undefined;
     if (this.hasLeft) return;
-    const room = new Room({
-      adaptiveStream: { pixelDensity: 'screen' },
-      videoCaptureDefaults: { resolution: VideoPresets.h720.resolution },
-      publishDefaults: { videoEncoding: { maxBitrate: 1_500_000, maxFramerate: 30 }, simulcast: true },
-      reconnectPolicy,
-      encryption,
-    });
+    // It goes on listening for new microphones, and would stay with all that it holds.
+    const room = listeningUntil(
+      this.over.signal,
+      () =>
+        new Room({
+          adaptiveStream: { pixelDensity: 'screen' },
+          videoCaptureDefaults: { resolution: VideoPresets.h720.resolution },
+          publishDefaults: { videoEncoding: { maxBitrate: 1_500_000, maxFramerate: 30 }, simulcast: true },
+          reconnectPolicy,
+          encryption,
+        }),
+    );
     this.room = room;
     this.follow(room);
     // Before the first connection, or the first frames would go out in the clear.
@@ -323,6 +330,7 @@ export class CallRoom {
       RoomEvent.ConnectionStateChanged,
       RoomEvent.ParticipantConnected,
       RoomEvent.ParticipantDisconnected,
+      RoomEvent.ConnectionQualityChanged,
       RoomEvent.TrackMuted,
       RoomEvent.TrackUnmuted,
       RoomEvent.LocalTrackPublished,
@@ -363,7 +371,8 @@ export class CallRoom {
   private readRoom = () => {
     const { room } = this;
     if (!room || this.hasLeft) return;
-    const peers = [...room.remoteParticipants.values()];
+    // Whoever has lost the line keeps their place for a while.
+    const peers = [...room.remoteParticipants.values()].filter((peer) => peer.connectionQuality !== ConnectionQuality.Lost);
     const wasConnected = this.state.connection === 'connected' || this.state.connection === 'reconnecting';
     if (room.state === ConnectionState.Connected) this.stopListening();
     else if (wasConnected) this.listen();

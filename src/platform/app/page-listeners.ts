@@ -3,7 +3,9 @@
  * for as long as the page is open.
  */
 export function listeningUntil<Made>(signal: AbortSignal, make: () => Made): Made {
-  const page = [globalThis, globalThis.document].filter((target) => typeof target?.addEventListener === 'function') as EventTarget[];
+  const page = [globalThis, globalThis.document, globalThis.navigator?.mediaDevices].filter(
+    (target) => typeof target?.addEventListener === 'function',
+  ) as EventTarget[];
   for (const target of page)
     target.addEventListener = (type, listener, options) =>
       EventTarget.prototype.addEventListener.call(target, type, listener, {

@@ -1,4 +1,4 @@
-import { type Ref, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
+import { type Ref, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { type StyleProp, View, type ViewProps, type ViewStyle } from 'react-native';
 import { type Curve, Easing, type Frame, type Play, type SpringSettings, spring, timing } from './motion-curves';
 
@@ -124,7 +124,12 @@ class Value<Kind> {
   }
 }
 
-export const useSharedValue = <Kind,>(first: Kind) => useState(() => new Value(first))[0];
+export function useSharedValue<Kind>(first: Kind) {
+  const [value] = useState(() => new Value(first));
+  // What moves without end would go on for as long as the page is open.
+  useEffect(() => () => value.set(value.get()), [value]);
+  return value;
+}
 export const cancelAnimation = (value: Value<number>) => value.set(value.get());
 
 /** What a style makes of the values that it reads, drawn past React whenever one of them changes. */
