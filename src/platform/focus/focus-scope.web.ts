@@ -139,6 +139,7 @@ export function useFocusScope(ref: RefObject<View | null>, isOpen: boolean, keys
           const [late] = controlsOf(box);
           if (!late) return;
           loading?.disconnect();
+          giveName(box);
           if (open.at(-1) === box && !box.contains(document.activeElement)) enter(late);
         });
         loading.observe(box, { childList: true, subtree: true });
