@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { View } from 'react-native';
 import { ActionButton } from '@/ui/components/buttons/ActionButton';
+import { ListSearch } from '@/ui/components/fields/ListSearch';
 import { MivraTextInput } from '@/ui/components/fields/MivraTextInput';
 import { SearchBox } from '@/ui/components/fields/SearchBox';
 import { HeaderCenterTitle } from '@/ui/components/headers/HeaderCenterTitle';
@@ -17,6 +18,7 @@ import { ProgressiveImage } from '@/ui/components/pictures/ProgressiveImage';
 import { BorderedListCard } from '@/ui/components/rows/BorderedListCard';
 import { CircleCard } from '@/ui/components/rows/CircleCard';
 import { ConversationBaseButton } from '@/ui/components/rows/ConversationBaseButton';
+import { RowDisc } from '@/ui/components/rows/RowDisc';
 import { RowSwitch } from '@/ui/components/rows/RowSwitch';
 import { SelectableListItem } from '@/ui/components/rows/SelectableListItem';
 import { Toggle } from '@/ui/components/rows/Toggle';
@@ -24,6 +26,7 @@ import { RTEParser } from '@/ui/components/texts/RTEParser';
 import { AppLoader } from '@/ui/components/waiting/AppLoader';
 import { Blank } from '@/ui/components/waiting/Blank';
 import { LoaderAnimation } from '@/ui/components/waiting/LoaderAnimation';
+import { Waiting as Wait } from '@/ui/components/waiting/Waiting';
 import { Header, QueltText, useTheme } from '@/ui/design';
 import { picture, Sample } from './Sample';
 
@@ -92,6 +95,9 @@ function Fields() {
       <Sample name="SearchBox">
         <SearchBox searchText={query} onChangeText={setQuery} onClose={() => setQuery('')} placeholder="Search" />
         <SearchBox onChangeText={nothing} placeholder="Search messages..." />
+      </Sample>
+      <Sample name="ListSearch">
+        <ListSearch placeholder="Search" text={query} onChange={setQuery} />
       </Sample>
     </>
   );
@@ -194,6 +200,13 @@ function Rows() {
           <ActionButton title="disabled" disabled onPress={nothing} />
         </View>
       </Sample>
+      <Sample name="RowDisc">
+        <View style={row}>
+          <RowDisc glyph="person-2-fill" />
+          <RowDisc glyph="timer" color="#AF52DE" />
+          <RowDisc glyph="photo-fill" color="#FF9500" size={28} />
+        </View>
+      </Sample>
       <Sample name="RowSwitch">
         <RowSwitch aria-label="On" isOn={isOn} onChange={setOn} />
       </Sample>
@@ -211,6 +224,9 @@ const Waiting = () => (
   <>
     <Sample name="Blank">
       <Blank glyph="bubble-left-and-bubble-right" title="No chats yet" text="Find somebody by name and say hello." />
+    </Sample>
+    <Sample name="Waiting">
+      <Wait text="Loading devices..." />
     </Sample>
     <Sample name="AppLoader">
       <View style={{ height: 96 }}>
