@@ -120,11 +120,9 @@ export class ConversationEvents {
 
   private shown = (conversationId: string, messages: ChatMessage[]) => {
     endMissing(messages);
-    // What hasn't left has neither readers nor reactions.
-    const sent = messages.filter(({ status }) => status !== 'sending');
-    if (!sent.length || !this.device.shown.isOpen(conversationId)) return;
-    void this.reactions.refresh(conversationId, sent);
-    void showReaders(this.device, conversationId, sent);
+    if (!this.device.shown.isOpen(conversationId)) return;
+    void this.reactions.refresh(conversationId, messages);
+    void showReaders(this.device, conversationId, messages);
   };
 
   private arrived = (conversationId: string, arrivals: ChatMessage[]) => {
