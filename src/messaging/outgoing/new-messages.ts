@@ -3,6 +3,7 @@ import type { ChatMessage } from '@/chat/chat-message';
 import { mergeMessages } from '@/chat/merge-messages';
 import { EMPTY_QUOTE } from '@/data/messages/message-upserts';
 import { countUnsent } from '@/data/messages/unsent-messages';
+import type { Message } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
 import { showChange } from '@/device/shown-messages';
 import { events } from '@/platform/basics/events';
@@ -96,14 +97,14 @@ export class NewMessages {
   /** Ends when the message is stored. Each commit takes many times as long as a message: who writes fast doesn't wait for one after the other. */
   private store = together(async (written: OutgoingMessage[]) => {
     const { messages, otherTabs, userId } = this.device;
+    let rows: Message[] = [];
     // With their attachments: once a message is stored, any retry may send it, and it would leave without them.
     await messages.inTransaction(async (tx) => {
-      for (const { id, replyToMessageId, replyPreview, replyMedia } of await messages.storeWithin(tx, written)) {
-        const message = written.find((known) => known.id === id);
-        // The quoted message may have been deleted since.
-        if (message && replyToMessageId && !replyPreview && !replyMedia?.length) showChange(this.device, message, EMPTY_QUOTE);
-      }
+      rows = await messages.storeWithin(tx, written);
     });
+    // The quoted message may have been deleted since.
+    for (const row of rows)
+      if (row.replyToMessageId && !row.replyPreview && !row.replyMedia?.length) showChange(this.device, row, EMPTY_QUOTE);
     for (const message of written) {
       otherTabs.tell({ conversationId: message.conversationId, arrived: [message.id] });
       events.emit('textsStored', { userId, conversationId: message.conversationId, messages: [message] });
