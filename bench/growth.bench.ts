@@ -35,7 +35,8 @@ async function megabytes(devtools: CDPSession) {
 
 /** What the page holds when nothing happens on it. */
 async function stateOf(page: Page) {
-  await page.waitForTimeout(3000);
+  // What the last tunnel has set in motion, such as a notice that fades, comes to its end by itself.
+  await page.waitForTimeout(10_000);
   const fired = () => page.evaluate<number>('globalThis.fired');
   const before = await fired();
   await page.waitForTimeout(3000);
