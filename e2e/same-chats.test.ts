@@ -141,14 +141,19 @@ test('who signs out, comes back, restores, imports and closes windows has the sa
 
     // Taken out here, and brought in again from her own file.
     await phone.goto(backups);
+    // A page behind another one hardly moves, and its dialogs take long to open.
+    await phone.bringToFront();
     await press(phone, 'Export backup');
     const saving = phone.waitForEvent('download');
     await press(phone, 'Export');
     const file = await readFile(await (await saving).path());
+    await window.bringToFront();
     await choose(window, 'from the tablet', 'Delete');
     await press(window, 'Delete for me');
     await message(window, 'from the tablet').waitFor({ state: 'detached' });
+    await phone.bringToFront();
     await importFile(phone, file);
+    await window.bringToFront();
     await message(window, 'from the tablet').waitFor();
 
     isGone = true;
