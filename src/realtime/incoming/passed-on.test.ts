@@ -87,6 +87,7 @@ async function writeFor(readers: ChattingDevice[], by: ChattingDevice, task: () 
       if (!readers.some(({ deviceId }) => deviceId === entry.deviceId)) entry.ciphertext = `${entry.ciphertext.slice(0, -8)}spoilt!!`;
     return messages;
   });
+  vi.spyOn(by.device.groups.distribution, 'sendDirectMessageRedelivery').mockRejectedValue(new Error('It gives nothing again.'));
   await by.on(task);
   by.goOffline();
   spoiling.mockRestore();
