@@ -9,6 +9,28 @@ installPackages();
 process.env.CHROME_PATH = findBrowser();
 const json = process.argv.includes('--json');
 const wanted = process.argv.slice(2).filter((word) => !word.startsWith('--'));
+const files = readdirSync(join(root, 'bench')).filter(
+  (file) => file.endsWith('.bench.ts') && (!wanted.length || wanted.some((word) => file.includes(word))),
+);
+
+// What is measured in the browser is the client as it is now, unless MIVRA_DIST names a build.
+function buildForWeb() {
+  if (process.env.MIVRA_DIST) return;
+  copyWorker();
+  const env = { ...process.env, EXPO_OFFLINE: '1', EXPO_NO_TELEMETRY: '1', ...features };
+  // Its words go beside the figures, not among them.
+  const expo = join(root, 'node_modules', '.bin', 'expo');
+  if (spawnSync(expo, ['export', '--platform', 'web'], { cwd: root, stdio: ['ignore', 2, 2], env }).status !== 0)
+    stop('The web build failed.');
+  process.env.MIVRA_DIST = join(root, 'dist');
+}
+
+// Each file has a process of its own: who was signed in for one, and what one left in memory, would count in the next.
+if (files.length > 1) {
+  buildForWeb();
+  const run = (file) => spawnSync(process.execPath, [process.argv[1], file, ...(json ? ['--json'] : [])], { stdio: 'inherit' }).status;
+  process.exit(files.sort().map(run).some(Boolean) ? 1 : 0);
+}
 
 const vite = await createServer({
   root,
@@ -21,23 +43,8 @@ const vite = await createServer({
 });
 
 const figure = (value) => (value >= 100 ? value.toFixed(0) : value >= 1 ? value.toFixed(1) : value.toFixed(3));
-// What is measured in the browser is the client as it is now, unless MIVRA_DIST names a build.
-let isBuilt = Boolean(process.env.MIVRA_DIST);
-function buildForWeb() {
-  if (isBuilt) return;
-  copyWorker();
-  const env = { ...process.env, EXPO_OFFLINE: '1', EXPO_NO_TELEMETRY: '1', ...features };
-  // Its words go beside the figures, not among them.
-  const expo = join(root, 'node_modules', '.bin', 'expo');
-  if (spawnSync(expo, ['export', '--platform', 'web'], { cwd: root, stdio: ['ignore', 2, 2], env }).status !== 0)
-    stop('The web build failed.');
-  isBuilt = true;
-}
-
 let slipped = 0;
-for (const file of readdirSync(join(root, 'bench')).sort()) {
-  if (!file.endsWith('.bench.ts')) continue;
-  if (wanted.length && !wanted.some((word) => file.includes(word))) continue;
+for (const file of files) {
   const { measure, needsWebBuild } = await vite.ssrLoadModule(`/bench/${file}`);
   if (needsWebBuild) buildForWeb();
   for (const row of await measure()) {
