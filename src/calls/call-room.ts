@@ -349,7 +349,9 @@ export class CallRoom {
     let received = 0;
     let heardAt = clock.now();
     this.ear ??= setInterval(async () => {
-      const reports = await Promise.all([...this.voices.keys()].map((voice) => (voice as livekit.RemoteAudioTrack).getReceiverStats()));
+      // A voice that ends meanwhile has nothing to tell.
+      const told = [...this.voices.keys()].map((voice) => (voice as livekit.RemoteAudioTrack).getReceiverStats().catch(() => undefined));
+      const reports = await Promise.all(told);
       if (!this.ear) return;
       const bytes = reports.reduce((sum, report) => sum + (report?.bytesReceived ?? 0), 0);
       if (bytes > received) heardAt = clock.now();

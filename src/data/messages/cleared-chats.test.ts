@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { wait } from '@/platform/basics/clock';
+import { clock, wait } from '@/platform/basics/clock';
 import { openDatabase } from '../../../test/open-database';
 import { conversationListQuery } from '../conversations/conversation-list';
 import { takeInCopy, writeCopy } from '../database-copy';
@@ -51,6 +51,23 @@ it('nothing of a cleared chat is found while its messages are removed, and what 
   expect(await messages.getMessagesByConversation('other')).toHaveLength(1);
   // A copy that comes later isn't taken for new.
   expect(await write('a', 2)).toBeUndefined();
+});
+
+it('what the end of the app has kept from being removed goes with the next start, and stays hidden until then', async () => {
+  const { db, powerSync } = device;
+  const messages = new MessageRepository(db, powerSync);
+  for (const id of ['first', 'last'])
+    await messages.upsertMessage({ id, conversationId: 'broken off', senderId: 'bo', content: id, createdAt: clock.iso() });
+  await hideChat(powerSync, 'broken off');
+  const ending = removeHidden(powerSync, 'broken off', async (ids) => {
+    if (ids.includes('last')) throw new Error('The app has ended');
+    await messages.hardDeleteMessages(ids);
+  });
+  await expect(ending).rejects.toThrow('The app has ended');
+  expect(await messages.getMessagesByConversation('broken off')).toEqual([]);
+  await removeHidden(powerSync, 'broken off', (ids) => messages.hardDeleteMessages(ids));
+  expect(await hiddenChats(powerSync)).toEqual([]);
+  expect(await messages.getMessagesByConversation('broken off')).toEqual([]);
 });
 
 it('a copy that is taken in while a chat is cleared brings all of it back', async () => {

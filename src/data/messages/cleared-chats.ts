@@ -43,16 +43,19 @@ export async function removeHidden(
     const { ids } = await powerSync.get<{ ids: string }>(
       `SELECT json_group_array(id) AS ids FROM (SELECT m.id FROM cleared_chats mark
          CROSS JOIN ${rowsOf('messages')} m ON ${column('m', 'conversation_id')} = mark.id
-         WHERE mark.id = ? AND m.rowid ${which} mark.last ORDER BY ${column('m', 'created_at')} LIMIT ${PART})`,
+         WHERE mark.id = ? AND m.rowid ${which} ORDER BY ${column('m', 'created_at')} LIMIT ${PART})`,
       [conversationId],
     );
     return JSON.parse(ids);
   };
-  for (let ids = await find('<'); ids.length; ids = await find('<')) await remove(ids);
-  // The row with the highest number goes last, and when nothing is sought any more: a new message would get its number, and go too.
+  for (let ids = await find('< abs(mark.last)'); ids.length; ids = await find('< abs(mark.last)')) await remove(ids);
+  // The row with the highest number goes last, and what is sought is settled before: a new message gets its number, and would go too.
+  // Should the app end in between, the mark leads here again, and tells an old row from a new one by its age.
   const mark = await powerSync.getOptional<{ last: number }>('SELECT last FROM cleared_chats WHERE id = ?', [conversationId]);
-  const ids = await find('=');
-  await powerSync.execute('UPDATE cleared_chats SET last = -1 WHERE id = ? AND last = ?', [conversationId, mark?.last ?? -1]);
+  if (!mark) return;
+  const ids = await find(`= abs(mark.last) AND (mark.last > 0 OR ${column('m', 'created_at')} <= mark.until)`);
+  const goes = -Math.abs(mark.last);
+  await powerSync.execute('UPDATE cleared_chats SET last = ? WHERE id = ? AND last = ?', [goes, conversationId, mark.last]);
   if (ids.length) await remove(ids);
-  await powerSync.execute('DELETE FROM cleared_chats WHERE id = ? AND last = -1', [conversationId]);
+  await powerSync.execute('DELETE FROM cleared_chats WHERE id = ? AND last = ?', [conversationId, goes]);
 }
