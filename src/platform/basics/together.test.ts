@@ -14,6 +14,6 @@ test('what comes while the task is busy is handled together next, and each hears
   await first;
   await new Promise((done) => setTimeout(done, 0));
   calls.push(store('c'));
-  expect((await Promise.allSettled(calls)).map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'rejected', 'fulfilled']);
-  expect(handled).toEqual([['a'], ['b', 'bad'], ['c']]);
+  expect((await Promise.allSettled(calls)).map(({ status }) => status)).toEqual(['fulfilled', 'fulfilled', 'rejected', 'fulfilled']);
+  expect(handled).toEqual([['a'], ['b', 'bad'], ['b'], ['bad'], ['c']]);
 });
