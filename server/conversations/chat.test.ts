@@ -239,9 +239,11 @@ it('tells edits, deletions, pins, reactions and typing to those whom they concer
 
   const opposite = other.open(chat);
   await opposite.joined;
-  await opposite.push('typing', { typing: true });
+  // Said again by whoever types on.
+  for (const typing of [false, true, true]) await opposite.push('typing', { typing });
   opposite.channel.leave();
-  await soon(() => expect(phone.presence.got('typing_indicator')).toMatchObject([{ typing: true, userName: 'Jonas' }, { typing: false }]));
+  const isTyping = { typing: true, userName: 'Jonas' };
+  await soon(() => expect(phone.presence.got('typing_indicator')).toMatchObject([isTyping, isTyping, { typing: false }]));
   await open.push('reaction:add', { reaction: { id: 'r', messageId: 'm', emoji: '👍' } });
   expect((await jonas.ask('POST', '/api/message-reactions', { id: 'r' })).status).toBe(409);
 });

@@ -49,7 +49,8 @@ export function conversationTopic(services: ConversationServices): Topic {
     let isTyping = false;
     const setTyping = (typing: boolean) => {
       const { userId } = channel.caller;
-      if (typing === isTyping || isRequest(store, channel.id, userId)) return;
+      // Whoever types for long says so again and again: the others' devices end the sign by themselves when they hear nothing.
+      if (!(typing || isTyping) || isRequest(store, channel.id, userId)) return;
       if (typing && membership.isBlocked(membership.conversation(channel.id), userId)) return;
       isTyping = typing;
       tellTyping(channel, typing);
