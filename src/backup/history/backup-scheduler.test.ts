@@ -61,6 +61,17 @@ it('runs nothing after the app went to the background, the setting was switched 
   expect(backup).not.toHaveBeenCalled();
 });
 
+it('backs up for somebody who only ever looks in for a minute', async () => {
+  for (let visit = 1; visit <= 4; visit++) {
+    expect(backup).not.toHaveBeenCalled();
+    appState.becomes('active');
+    await vi.advanceTimersByTimeAsync(60_000);
+    appState.becomes('background');
+    await vi.advanceTimersByTimeAsync(3_600_000);
+  }
+  expect(backup).toHaveBeenCalledOnce();
+});
+
 it('makes no backup before the history that the device lacks is back', async () => {
   await oweHistory({ ...initialUserData, _id: 'ada' });
   const pass = async () => {

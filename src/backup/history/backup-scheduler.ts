@@ -23,6 +23,9 @@ const SETTLING_MS = 1000;
 export class BackupScheduler {
   private status: 'idle' | 'scheduled' | 'running' = 'idle';
   private debounceTimer: ReturnType<typeof setTimeout> | undefined;
+  private scheduledAt = 0;
+  /** What is left of the delay. It adds up over several visits: whoever never stays for the whole of it would never get a backup. */
+  private delayMs: number = BACKUP_CONSTANTS.DEBOUNCE_DELAY_MS;
   private stopAppStateListener: (() => void) | undefined;
 
   constructor(private readonly service: BackupService | null) {}
@@ -37,6 +40,7 @@ export class BackupScheduler {
 
   cleanup() {
     this.cancelScheduledBackup();
+    this.delayMs = BACKUP_CONSTANTS.DEBOUNCE_DELAY_MS;
     this.stopAppStateListener?.();
     this.stopAppStateListener = undefined;
     useBackupSettingsStore.getState().clearForUser();
@@ -57,18 +61,23 @@ export class BackupScheduler {
 
   private scheduleWithDebounce(userId: string, isForced: boolean) {
     this.status = 'scheduled';
-    this.debounceTimer = setTimeout(() => void this.executeBackup(userId, isForced), BACKUP_CONSTANTS.DEBOUNCE_DELAY_MS);
+    this.scheduledAt = clock.now();
+    this.debounceTimer = setTimeout(() => void this.executeBackup(userId, isForced), this.delayMs);
   }
 
   /** A running backup goes on. */
   cancelScheduledBackup() {
     clearTimeout(this.debounceTimer);
-    if (this.status === 'scheduled') this.status = 'idle';
+    if (this.status !== 'scheduled') return;
+    this.status = 'idle';
+    const waitedMs = clock.now() - this.scheduledAt;
+    this.delayMs = Math.max(0, this.delayMs - Math.max(0, waitedMs));
   }
 
   /** Tabs take turns, and each reads the settings anew: only the first makes the backup that is due. */
   private async executeBackup(userId: string, isForced: boolean) {
     this.status = 'running';
+    this.delayMs = BACKUP_CONSTANTS.DEBOUNCE_DELAY_MS;
     try {
       await exclusively('automatic backup', async () => {
         await wait(SETTLING_MS);
