@@ -1,6 +1,6 @@
 import { useNavigation } from '@react-navigation/native';
 import { useEffect, useMemo, useState } from 'react';
-import { StyleSheet } from 'react-native';
+import { StyleSheet, type TextStyle } from 'react-native';
 import type { InAppNotification } from '@/api/notifications/notifications-store';
 import { type OwedHistory, owedHistory } from '@/backup/history/owed-history';
 import type { ChatConversation } from '@/chat/chat-message';
@@ -23,10 +23,12 @@ import { SystemNotice } from './SystemNotice';
 
 const BACKUP = { text: 'Older messages are in your backup.', screen: ROUTES.STORAGE_DATA_SCREEN, place: 'in your backup' };
 const DEVICE = { text: 'Older messages are on your other device.', screen: ROUTES.DEVICE_SYNC_SCREEN, place: 'on your other device' };
+/** Neither a backup nor another device has them. */
+const LOST = 'lost';
 type Source = typeof BACKUP | typeof DEVICE;
 
 /** Where older messages can be had from: a backup or another device. A new device learns of those only with its first sync. */
-function usePlaceOfOlder({ id }: ChatConversation): Source | undefined {
+function usePlaceOfOlder({ id }: ChatConversation): Source | typeof LOST | undefined {
   const device = useOwnDevice();
   const [owed, setOwed] = useState<OwedHistory | null>(null);
   useEffect(() => {
@@ -45,7 +47,7 @@ function usePlaceOfOlder({ id }: ChatConversation): Source | undefined {
   if (!older) return undefined;
   if (owed?.state === 'found') return BACKUP;
   if (older.has_other_device) return DEVICE;
-  return owed?.state === 'left' ? BACKUP : undefined;
+  return owed?.state === 'left' ? BACKUP : LOST;
 }
 
 function Way({ text, screen }: Pick<Source, 'text' | 'screen'>) {
@@ -63,19 +65,23 @@ function Way({ text, screen }: Pick<Source, 'text' | 'screen'>) {
 /** Above notices that stand alone, as on a new device: leads to where the older messages are. */
 export function WayToOlder({ conversation }: { conversation: ChatConversation }) {
   const place = usePlaceOfOlder(conversation);
-  return place ? <Way {...place} /> : null;
+  return place && place !== LOST ? <Way {...place} /> : null;
+}
+
+function NotHere({ style }: { style?: TextStyle }) {
+  const { colors } = useTheme();
+  return (
+    <QueltText SubheadRegular color={colors.figure_secondary} style={[styles.text, style]}>
+      What was written here before isn’t on this device.
+    </QueltText>
+  );
 }
 
 /** Between messages, at the place of those that were written before the person came to this device. */
 export function EarlierElsewhere({ conversation }: { conversation: ChatConversation }) {
-  const { colors } = useTheme();
   const source = usePlaceOfOlder(conversation);
-  if (source) return <Way {...source} text={`What was written here before is ${source.place}.`} />;
-  return (
-    <QueltText SubheadRegular color={colors.figure_secondary} style={[styles.text, styles.lost]}>
-      What was written here before isn’t on this device.
-    </QueltText>
-  );
+  if (!source || source === LOST) return <NotHere style={styles.lost} />;
+  return <Way {...source} text={`What was written here before is ${source.place}.`} />;
 }
 
 /** Below a message whose correction nobody gives this device any more. */
@@ -113,7 +119,9 @@ export function FirstWords({ conversation }: { conversation: ChatConversation })
             ? `Say hello to ${name}`
             : 'Say hello to everyone'}
       </QueltText>
-      {place ? (
+      {place === LOST ? (
+        <NotHere />
+      ) : place ? (
         <Way {...place} />
       ) : (
         <QueltText SubheadRegular color={colors.figure_secondary} style={styles.text}>
