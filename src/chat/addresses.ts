@@ -10,8 +10,14 @@ export const ADDRESS = new RegExp(
   'gi',
 );
 
-/** Without the signs that end a sentence. */
-export const withoutEnd = (address: string) => address.replace(/[.,;:!?'"’”»)\]}…]+$/, '');
+const count = (text: string, sign: string) => text.split(sign).length;
+
+/** Without the signs that end a sentence. A bracket that the address itself has opened is closed in it too. */
+export function withoutEnd(address: string): string {
+  const bare = address.replace(/[.,;:!?'"’”»)\]}…]+$/, '');
+  const [closing = ''] = /^\)*/.exec(address.slice(bare.length)) ?? [];
+  return bare + closing.slice(0, Math.max(0, count(bare, '(') - count(bare, ')')));
+}
 
 /** What a press on it opens. */
 export function linkOf(address: string): string {

@@ -22,6 +22,7 @@ test.each([
   ['*Ask @[Ida *](u1) now*', '<i>Ask </i><at><i>@Ida *</i></at><i> now</i>'],
   ['one<br/>two <b>tag</b> 1 < 2', 'one\ntwo tag 1 < 2'],
   ['See https://mivra.example/a_b_c.', 'See <a>https://mivra.example/a_b_c</a>.'],
+  ['(a map: https://a.example/Lake_(North)).', '(a map: <a>https://a.example/Lake_(North)</a>).'],
   ['www.lake.example, or *ida_b@lake.example*.', '<a>www.lake.example</a>, or <a><i>ida_b@lake.example</i></a>.'],
   ['https://[ leads nowhere', 'https://[ leads nowhere'],
   ['[a](https://x.example) # > ---', '[a](<a>https://x.example</a>) # > —'],
