@@ -10,14 +10,18 @@ keepWhole(join(__dirname, 'src/app/whole.ts'));
 const phoneOnly =
   /^(@livekit\/react-native.*|react-native-(gesture-handler|keyboard-controller|reanimated|svg|worklets|quick-crypto|quick-base64|nitro-modules|callkeep|voip-push-notification|zip-archive|compressor)|@react-native-(documents|firebase)\/.*|@powersync\/react-native|@op-engineering\/op-sqlite|expo-(secure-store|file-system|media-library))(\/|$)/;
 // What some packages make at every start of the page and no screen uses.
-const madeForNobody =
-  /^\.\/abstract\/(frost|oprf|hash-to-curve)\.js$|\/db\/MultiDatabaseServer\.js$|^@journeyapps\/wa-sqlite|^\.\/benchmark\/|\/pg-core\/(primary-keys|columns\/enum)\.js$|\/(useBlurhash|thumbhash|AnimatedSectionList|HeaderSearchBar\.js)$|^color$/;
+const madeForNobody = [
+  /^\.\/abstract\/(frost|oprf|hash-to-curve)\.js$|\/db\/MultiDatabaseServer\.js$|^@journeyapps\/wa-sqlite|^\.\/benchmark\//,
+  /\/pg-core\/(primary-keys|columns\/enum)\.js$|\/(useBlurhash|thumbhash|AnimatedSectionList|HeaderSearchBar\.js)$|^color$/,
+  /^\.\/attachments\/\w+\.js$|^\.\/hooks\/(suspense\/|watched\/|streams\.js|useStatus\.js|useMMKV)/,
+  /^\.\/(hydration|streamedQuery|HydrationBoundary|use(Suspense|Prefetch)\w+)\.js$/,
+];
 const oldIds = /^\.\/v(1|3|6|1ToV6|6ToV1)\.js$/;
 config.resolver.resolveRequest = (context, name, platform) => {
   if (platform === 'web' && phoneOnly.test(name) && !context.originModulePath.includes('/node_modules/'))
     throw new Error(`${name} is for phones only: import it in a file that has a .web.ts twin (${context.originModulePath})`);
   if (platform !== 'web') return context.resolveRequest(context, name, platform);
-  const isForNobody = madeForNobody.test(name) || (oldIds.test(name) && context.originModulePath.includes('/uuid/'));
+  const isForNobody = madeForNobody.some((names) => names.test(name)) || (oldIds.test(name) && context.originModulePath.includes('/uuid/'));
   if (isForNobody) return { type: 'sourceFile', filePath: join(__dirname, 'scripts/unused-in-browsers.js') };
   // In one file instead of two dozen.
   return context.resolveRequest(context, name === '@zip.js/zip.js' ? '@zip.js/zip.js/index.min.js' : name, platform);

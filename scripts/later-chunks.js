@@ -2,11 +2,11 @@ const { readFileSync } = require('node:fs');
 const Module = require('node:module');
 const { dirname, join } = require('node:path');
 
-const PLACE = 'removeEntryDepsFromAsyncChunks(entryChunk, chunks);';
+const PLACE = 'const commonChunk = extractCommonChunk(chunks, graph, options);';
 
 /**
  * Expo's bundler puts what two later parts have in common among the scripts that the page loads first. The part named here comes before
- * all others, so that is the place for what they share with it or among themselves.
+ * all others, which therefore lack what it has. What only they share stands in each of them: the page takes the first that comes.
  */
 exports.keepWhole = (entry) => {
   const file = join(dirname(require.resolve('@expo/metro-config')), 'serializer/serializeChunks.js');
@@ -18,14 +18,9 @@ exports.keepWhole = (entry) => {
   changed._compile(
     source.replace(
       PLACE,
-      `${PLACE}
-      const whole = [...chunks].find(({ entries }) => [...entries].some(({ path }) => path === ${JSON.stringify(entry)}));
-      if (whole) {
-        const later = [...chunks].filter((chunk) => chunk !== whole && chunk.isAsync && !chunk.sealed);
-        for (const chunk of later)
-          for (const dep of chunk.deps) if (later.some((other) => other !== chunk && other.deps.has(dep))) whole.deps.add(dep);
-        removeEntryDepsFromAsyncChunks(whole, later);
-      }`,
+      `const whole = [...chunks].find(({ entries }) => [...entries].some(({ path }) => path === ${JSON.stringify(entry)}));
+      if (whole) removeEntryDepsFromAsyncChunks(whole, [...chunks].filter((chunk) => chunk !== whole));
+      const commonChunk = whole ? undefined : extractCommonChunk(chunks, graph, options);`,
     ),
     file,
   );

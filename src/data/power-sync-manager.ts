@@ -1,3 +1,4 @@
+import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
@@ -5,7 +6,6 @@ import { databasePlatform } from '@/platform/storage/database';
 import { databaseCopies } from '@/platform/storage/database-copies';
 import { joinTabs } from '@/platform/tabs/tab-channel';
 import { type PowerSyncInstance, wrap } from './database';
-import { type TakingIn, takeInCopy, writeCopy } from './database-copy';
 import { emptyDatabase } from './empty-database';
 import { AppSchema } from './schema/schema';
 
@@ -61,20 +61,16 @@ export class PowerSyncManager {
     await this.executeRaw('VACUUM INTO ?', [path]);
   }
 
-  /** Writes a copy that can be taken in again, here or on another device of the same person. */
-  writeCopy(path: string, userId: string) {
-    return writeCopy(this.getPowerSyncInstance().powerSync, path, userId);
-  }
-
-  /** Puts the history of a copy in force and tells all windows, or fails and leaves everything as it was. */
-  async takeInCopy(path: string, options: TakingIn) {
+  /**
+   * Lets a history from elsewhere be put in force, and tells all windows of it. `proceed` has to be asked until it is, and throws once it
+   * mustn't be any more.
+   */
+  async takeIn(take: (powerSync: CommonPowerSyncDatabase, proceed: () => void) => Promise<void>) {
     const { clearings } = this;
-    const proceed = () => {
+    await take(this.getPowerSyncInstance().powerSync, () => {
       // Somebody has signed out meanwhile, and the history isn't the next person's.
       if (clearings !== this.clearings) throw new Error('The database was cleared.');
-      options.proceed?.();
-    };
-    await takeInCopy(this.getPowerSyncInstance().powerSync, path, { ...options, proceed });
+    });
     this.tabs.tell('restored');
     tellRestored();
   }

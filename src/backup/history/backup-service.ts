@@ -1,4 +1,5 @@
-import { PowerSyncManager } from '@/data/power-sync-manager';
+import { writeCopy } from '@/data/database-copy';
+import { getPowerSyncInstance, PowerSyncManager } from '@/data/power-sync-manager';
 import { clock } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { fileSystem } from '@/platform/disk/file-system';
@@ -114,7 +115,7 @@ export class PowerSyncBackupService {
     await manager().checkpointWAL();
     this.checkCancelled();
     report(BackupStatus.CREATING_SNAPSHOT, 20, 'Creating database snapshot...');
-    await manager().writeCopy(at(snapshot), userId);
+    await writeCopy(getPowerSyncInstance().powerSync, at(snapshot), userId);
     this.checkCancelled();
     const databaseSize = (await fileSystem.sizeOf(at(snapshot))) ?? 0;
     const tableStats = await manager().getTableStats();

@@ -1,6 +1,7 @@
 import { readSession } from '@/api/session/session';
 import { cleanStored } from '@/chat/clean-incoming';
-import { PowerSyncManager } from '@/data/power-sync-manager';
+import { writeCopy } from '@/data/database-copy';
+import { getPowerSyncInstance } from '@/data/power-sync-manager';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { fileSystem } from '@/platform/disk/file-system';
@@ -48,7 +49,7 @@ export async function exportBackup({ onProgress, signal }: Running = {}) {
       const [database, archive] = [`${folder}/${DATABASE}`, `${folder}/db-export.zip`];
       await aloneWithWorkingFiles(async () => {
         onProgress?.({ status: 'creating_snapshot', progress: 20, currentStep: 'Creating database snapshot...' });
-        await PowerSyncManager.getInstance().writeCopy(database, userId);
+        await writeCopy(getPowerSyncInstance().powerSync, database, userId);
         stopIfAborted(signal);
         complaint = '[backup] zip failed';
         onProgress?.({ status: 'compressing', progress: 70, currentStep: 'Compressing backup...' });

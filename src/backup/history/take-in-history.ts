@@ -1,5 +1,5 @@
 import { UnfitCopy } from '@/data/copy-check';
-import type { TakingIn } from '@/data/database-copy';
+import { type TakingIn, takeInCopy } from '@/data/database-copy';
 import { PowerSyncManager } from '@/data/power-sync-manager';
 import { log } from '@/platform/basics/log';
 import { BackupError } from '../backup-error';
@@ -24,7 +24,16 @@ export async function takeInHistory(path: string, { report, ...options }: Option
     replaced: () => report(RestoreStatus.RECONNECTING, 95, 'Reconnecting database...', { isFinal: true }),
   };
   try {
-    await PowerSyncManager.getInstance().takeInCopy(path, { ...options, onStep: (step, fraction) => steps[step](fraction) });
+    await PowerSyncManager.getInstance().takeIn((powerSync, proceed) =>
+      takeInCopy(powerSync, path, {
+        ...options,
+        onStep: (step, fraction) => steps[step](fraction),
+        proceed() {
+          proceed();
+          options.proceed?.();
+        },
+      }),
+    );
   } catch (failure) {
     throw failure instanceof UnfitCopy ? unfit[failure.reason]() : failure;
   }
