@@ -87,7 +87,7 @@ async function uploadThumbnail(path: unknown, fileName: string) {
 /** What is forwarded may never have been on this device: then it comes from where it was sent to. */
 async function stageForwardedMedia(item: MessageMedia): Promise<{ item: MessageMedia; temporary?: string }> {
   const { isForwarded, originalUri } = item.metadata ?? {};
-  if (!isForwarded || item.metadata?.isProcessed) return { item };
+  if (!isForwarded) return { item };
   if (originalUri && (await fileSystem.sizeOf(pathOfFile(originalUri))) !== undefined) return { item };
   const temporary = await fetchAttachment(item);
   return { item: { ...item, metadata: { ...item.metadata, originalUri: addressOfFile(temporary) } }, temporary };
@@ -95,12 +95,13 @@ async function stageForwardedMedia(item: MessageMedia): Promise<{ item: MessageM
 
 /** Makes what was picked quick to send. */
 async function processed(item: MessageMedia, { keep, onProgress }: UploadSteps): Promise<MessageMedia> {
-  const { originalUri, isProcessed } = item.metadata ?? {};
-  if (isProcessed || !originalUri) return item;
+  // The keys of a forwarded file are its first sender's: they have opened it, and from here on it is a file of this device.
+  const { isForwarded, e2eeAttachment: _, ...metadata } = item.metadata ?? {};
+  const { originalUri, isProcessed } = metadata;
+  if (!originalUri || (isProcessed && !isForwarded)) return item;
   onProgress(0);
-  const made = await MediaProcessingService.processShareIntentDirect(originalUri, item.name, item.type, (percent) =>
-    onProgress(percent / 4),
-  );
+  const make = isProcessed ? MediaProcessingService.processForwarded : MediaProcessingService.processShareIntentDirect;
+  const made = await make(originalUri, item.name, item.type, (percent) => onProgress(percent / 4));
   const { width = item.metadata?.width, height = item.metadata?.height, thumbnailPath, stableFileName, duration, waveform } = made;
   const changes = {
     url: made.filePath,
@@ -108,7 +109,7 @@ async function processed(item: MessageMedia, { keep, onProgress }: UploadSteps):
     name: nameOf(made, item.type),
     size: made.compressedSize,
     metadata: {
-      ...item.metadata,
+      ...metadata,
       ...{ isProcessed: true, originalUri: made.filePath, width, height, thumbnailPath, stableFileName },
       ...(duration && { duration, waveform }),
     },

@@ -253,7 +253,10 @@ test('what was chosen and never sent goes at the next start; what a message show
 });
 
 test('what Jonas forwards without having opened it goes out anew, under a key of its own, and before his words about it', async () => {
-  await send('for Jonas', [await picked('map.pdf', words(5000))]);
+  // Another app has shared it on a phone, where it keeps moving.
+  const moving = await photo('moving.gif');
+  const metadata = { ...moving.metadata, isProcessed: true };
+  await send('for Jonas', [await picked('map.pdf', words(5000)), { ...moving, type: 'image/gif', metadata }]);
   const source = await find(jonas, 'for Jonas');
   jonas.store.getState().setComposerForwardContext(chat, { type: 'media', content: 'and back', media: source.media, forwardCount: 1 });
   const id = newId();
@@ -283,6 +286,7 @@ test('what Jonas forwards without having opened it goes out anew, under a key of
   const address = await mara.on(() => new Attachments(mara.device).downloadMedia(back, back.media[0]));
   expect((await read(address ?? '')).equals(Buffer.from(words(5000)))).toBe(true);
   expect(attachmentKeys(back.media[0])?.key).not.toBe(attachmentKeys(source.media[0])?.key);
+  expect(back.media[1]).toMatchObject({ name: 'moving.gif', type: 'image/gif' });
 });
 
 test('who signs in anew, without files, has their own ones back from the server; what never got there is missing', async () => {
@@ -356,6 +360,8 @@ test('words that follow a photo arrive after it, and nobody waits for a large vi
   line = new Promise((_, fail) => {
     breakLine = () => fail(new RequestError('The line broke.'));
   });
+  // On a busy machine the upload may not have begun by then.
+  line.catch(() => {});
   const film = send('too much for this line', [await picked('film.pdf', words(900))]);
   await wait(100);
   breakLine();

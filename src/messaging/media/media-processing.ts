@@ -40,7 +40,16 @@ export type ProcessedMedia = {
 export const nameOf = ({ originalName, mimeType }: ProcessedMedia, typeBefore: string) =>
   mimeType === typeBefore ? originalName : originalName.replace(/(\.[^.]*)?$/, '.jpg');
 
-type Source = { path: string; name: string; mimeType: string; size: number; mediaId: string; onProgress?: (percent: number) => void };
+type Source = {
+  path: string;
+  name: string;
+  mimeType: string;
+  size: number;
+  mediaId: string;
+  /** Somebody has made it quick to send before. */
+  isMade?: boolean;
+  onProgress?: (percent: number) => void;
+};
 type StorageKind = 'images' | 'thumbnails' | 'videos' | 'files';
 
 const MEGABYTE = 1 << 20;
@@ -92,17 +101,16 @@ async function copyFileToStorage({ path, name, mimeType, size, mediaId, onProgre
   return { mediaId, ...stored, originalName: name, mimeType, originalSize: size, compressedSize: size };
 }
 
+/** Made smaller once more, a photo would lose a little with each forward, and a moving picture would stand still. */
 const compressAndStoreImage = (source: Source) =>
-  withWorkingFiles(async (picture, thumbnail): Promise<ProcessedMedia> => {
-    const { path, name, size, mediaId } = source;
-    const mimeType = 'image/jpeg';
-    const { width, height } = await pictures.shrink(path, picture, PICTURE.most, PICTURE.quality);
-    await pictures.shrink(picture, thumbnail, THUMBNAIL.most, THUMBNAIL.quality);
-    const compressedSize = (await fileSystem.sizeOf(picture)) ?? 0;
-    const stored = await moveToStorage(picture, name, 'images', mediaId, mimeType);
-    const preview = await moveToStorage(thumbnail, `thumb_${name}`, 'thumbnails', mediaId, mimeType);
-    const dimensions = { width, height, thumbnailPath: preview.filePath };
-    return { mediaId, ...stored, ...dimensions, originalName: name, mimeType, originalSize: size, compressedSize };
+  withWorkingFiles(async (smaller, thumbnail): Promise<ProcessedMedia> => {
+    const { path, name, size, mediaId, isMade } = source;
+    const { width, height } = isMade ? await pictures.sizeOf(path) : await pictures.shrink(path, smaller, PICTURE.most, PICTURE.quality);
+    const picture = isMade ? source : { ...source, path: smaller, mimeType: 'image/jpeg', size: (await fileSystem.sizeOf(smaller)) ?? 0 };
+    await pictures.shrink(picture.path, thumbnail, THUMBNAIL.most, THUMBNAIL.quality);
+    const stored = await copyFileToStorage(picture, 'images');
+    const preview = await moveToStorage(thumbnail, `thumb_${name}`, 'thumbnails', mediaId, 'image/jpeg');
+    return { ...stored, width, height, thumbnailPath: preview.filePath, originalSize: size };
   });
 
 /** Whoever gets it sees how long it is before it is there. */
@@ -120,10 +128,12 @@ async function storeSound(source: Source): Promise<ProcessedMedia> {
 /** A video that can't be made smaller, or not even be played here, may well be played by others. */
 const compressAndStoreVideo = (source: Source) =>
   withWorkingFiles(async (smaller, thumbnail): Promise<ProcessedMedia> => {
-    const isSmaller = await videos.compress(source.path, smaller, source.onProgress).catch((failure) => {
-      log.error('MediaProcessingService: Video compression failed, falling back to original:', failure);
-      return false;
-    });
+    const compress = () =>
+      videos.compress(source.path, smaller, source.onProgress).catch((failure) => {
+        log.error('MediaProcessingService: Video compression failed, falling back to original:', failure);
+        return false;
+      });
+    const isSmaller = !source.isMade && (await compress());
     const path = isSmaller ? smaller : source.path;
     const stored = await copyFileToStorage({ ...source, path, size: (await fileSystem.sizeOf(path)) ?? 0 }, 'videos');
     const { mediaId, size: originalSize } = source;
@@ -166,6 +176,11 @@ async function take(address: string, name: string, mimeType: string, onProgress?
 export const MediaProcessingService = {
   processShareIntentDirect: take,
   processPickedMedia: take,
+
+  /** For what comes out of another message. */
+  async processForwarded(address: string, name: string, mimeType: string, onProgress?: Source['onProgress']) {
+    return process({ ...(await described(address, name, mimeType, onProgress)), isMade: true });
+  },
 
   /** For the temporary copy that another app handed over: it is gone afterwards, whatever comes of it. A moving picture keeps moving. */
   async processShareIntent(path: string, name: string, mimeType: string) {

@@ -62,7 +62,7 @@ const forwardedCopy = (item: ChatMedia): ChatMedia => {
   if (isGif(item)) return item;
   const { isReceiverDownload, receiverFilename, thumbnailPath, ...metadata } = item.metadata ?? {};
   const originalUri = isLocalAddress(item.url) ? item.url : undefined;
-  return { ...item, status: 'pending', metadata: { ...metadata, isForwarded: true, isProcessed: false, originalUri } };
+  return { ...item, status: 'pending', metadata: { ...metadata, isForwarded: true, originalUri } };
 };
 
 /** The message as it is stored and shown before anybody is asked anything. */
