@@ -19,6 +19,7 @@ import { type RunningServer, startServer } from '../../../server/start';
 import { onRequest } from '../../../test/on-request';
 import { openDatabase } from '../../../test/open-database';
 import { type SignedInDevice, signedInDevice } from '../../../test/signed-in-device';
+import { getBackupSettings } from '../backup-settings';
 import { cloudStorage, resetCloudAuth } from '../cloud-storage';
 import { isHistoryOwed } from '../history/owed-history';
 import { KeyBootstrap } from './key-bootstrap';
@@ -258,6 +259,11 @@ test('a backup that is put off is offered again after a week, and a passphrase t
   vi.spyOn(cloudStorage(), 'upload').mockRejectedValueOnce(new Error('the line is gone'));
   await expect(device.on(() => again.completeBackupOnboarding('battery staple'))).rejects.toThrow('Failed to backup keys to cloud');
   expect(await device.on(() => again.handleVerifyPassphrase('correct horse'))).toBe(true);
+
+  // With the passphrase's key gone, nobody may go on counting on it.
+  await device.on(() => Promise.all(['mivra-backup-key', 'mivra-backup-key-salt'].map((service) => secrets.remove(service))));
+  expect((await start()).getState().showBackupOnboarding).toBe(true);
+  expect(getBackupSettings()).toMatchObject({ passphraseConfigured: false, enabled: false });
   await cloudStorage().remove('e2e-keys/signal-keys-backup.enc');
 });
 

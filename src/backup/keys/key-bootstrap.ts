@@ -194,6 +194,13 @@ export class KeyBootstrap {
     return new KeyRecoveryService(this.db);
   }
 
+  /** A browser may lose its key store and keep the settings. Backups would go on under a key that is nowhere else, and never open again. */
+  private async forgetLostPassphrase() {
+    if (!settings().passphraseConfigured || (await this.recovery().isPassphraseConfigured())) return;
+    settings().setPassphraseConfigured(false);
+    settings().setEnabled(false);
+  }
+
   private async recover(options: Parameters<KeyRecoveryService['checkAndRecoverKeys']>[0], complaint: string) {
     if (!this.db) return undefined;
     const recovery = this.recovery();
@@ -234,6 +241,7 @@ export class KeyBootstrap {
       try {
         proceed();
         await settings().initializeForUser(userId);
+        await this.forgetLostPassphrase();
         const deviceId = await getDeviceId();
         if (this.isDatabaseRestored) {
           await forgetSessions(db);
