@@ -188,7 +188,8 @@ export function useStorageData() {
       else run.onProgress(report);
     };
     await work({ onProgress, signal: abort.signal });
-    if (run) close('progress');
+    // A browser reads an exported file for a while longer, and a backup may show its progress by then.
+    if (run && running.current?.signal === run.signal) close('progress');
   };
 
   const passphraseMode: PassphraseMode = purpose.for === 'restore' ? 'enter' : 'set';
