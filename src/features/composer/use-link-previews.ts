@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { type ComposerLinkPreview, EMPTY_ARRAY } from '@/chat/store/chat-state';
 import { useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
-import { extractLinksFromText } from '@/messaging/links/find-links';
+import { pagesIn } from '@/messaging/links/find-links';
 import { fetchOpenGraphData } from '@/messaging/links/open-graph';
 import { log } from '@/platform/basics/log';
 
@@ -16,7 +16,7 @@ export function useLinkPreviews(composerKey: string, text: string): ComposerLink
     const timer = setTimeout(() => {
       const { getComposerLinkPreviews, setComposerLinkPreviews, updateComposerLinkPreview } = store.getState();
       const known = getComposerLinkPreviews(composerKey);
-      const urls = new Set(extractLinksFromText(text).map(({ url }) => url));
+      const urls = pagesIn(text);
       if (!known.length && !urls.size) return;
       const kept = known.filter(({ url }) => urls.delete(url));
       if (kept.length === known.length && !urls.size) return;

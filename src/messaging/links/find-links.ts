@@ -1,4 +1,4 @@
-import { OF_ADDRESS } from '@/chat/addresses';
+import { OF_ADDRESS, withoutEnd } from '@/chat/addresses';
 import { toBase64 } from '@/platform/crypto/base64';
 
 export type ExtractedLink = {
@@ -31,6 +31,9 @@ export const extractLinksFromText = (text: string): ExtractedLink[] =>
       originalText,
       position: { start: index, end: index + originalText.length },
     }));
+
+/** The pages that a text names, each once. Where a sentence ends after an address, its comma or full stop leads to no page. */
+export const pagesIn = (text: string) => new Set(extractLinksFromText(text).map(({ url }) => withoutEnd(url)));
 
 /** The same address in the same message always has the same one. */
 export function generateLinkId(messageId: string, url: string): string {

@@ -4,7 +4,7 @@ import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { claim } from '@/platform/tabs/claim';
 import { reverseGeocode } from '../places/reverse-geocode';
-import { extractLinksFromText, generateLinkId } from './find-links';
+import { generateLinkId, pagesIn } from './find-links';
 import { copyLinkPicture } from './link-picture';
 import { isMapsUrl } from './maps-links';
 import { fetchOpenGraphData } from './open-graph';
@@ -28,8 +28,7 @@ export class LinkProcessingService {
   ) {}
 
   async processMessageLinks(messageId: string, conversationId: string, text: string) {
-    const urls = new Set(extractLinksFromText(text).map(({ url }) => url));
-    for (const url of [...urls].slice(0, MOST_LINKS)) await this.processLink(messageId, conversationId, url);
+    for (const url of [...pagesIn(text)].slice(0, MOST_LINKS)) await this.processLink(messageId, conversationId, url);
   }
 
   async batchProcessMessageLinks(messages: Text[]) {

@@ -137,7 +137,7 @@ test('a sent link gets its preview, a hostile one none, and a request is not loo
   const chat = await chatWith('Jonas');
   mara.openConversation(chat);
   const paths = ['beans', 'inside', 'endless', 'gone'];
-  const content = paths.map((path) => `http://garden.example/${path}`).join(' ');
+  const content = paths.map((path) => `http://garden.example/${path}`).join(', ');
   void mara.say(chat, `${content} http://10.0.0.1/`);
   const links = () =>
     Object.fromEntries((mara.store.getState().messages[chat]?.[0]?.links ?? []).map(({ url, status, title }) => [url, [status, title]]));
