@@ -13,6 +13,7 @@ const direct = { type: 'direct' } as ChatConversation;
 it.each<[string, object, ChatConversation | undefined, DeliveryStatus | null]>([
   ['failed, whoever has read it', { status: 'failed', ...readBy('bo') }, direct, 'failed'],
   ['on its way', { status: 'sending' }, direct, 'sending'],
+  ['deleted before it had left', { status: 'sending', deletedAt: at(2) }, direct, null],
   ['"read" without a reader', { status: 'read' }, direct, 'sent'],
   ['on the other device', { status: 'sent', deliveredAt: at(1) }, direct, 'delivered'],
   ['read by the other', { status: 'sent', ...readBy('bo') }, direct, 'read'],

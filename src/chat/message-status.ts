@@ -12,7 +12,8 @@ const readersOf = ({ senderId, createdAt }: ChatMessage, participants: ChatParti
 /** How far an own message has come. In a group it is read when everybody else has read it. */
 export function messageStatus({ message, conversation }: Input): DeliveryStatus | null {
   const { status, deliveredAt, readReceipts = [] } = message;
-  if (status === 'failed' || status === 'sending') return status;
+  // Deleted before it had left, it waits for nothing any more.
+  if (status === 'failed' || status === 'sending') return message.deletedAt ? null : status;
   if (!readReceipts.length) return deliveredAt ? 'delivered' : 'sent';
   if (!conversation) return null;
   if (conversation.type === 'direct') return 'read';
