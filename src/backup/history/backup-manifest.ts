@@ -38,7 +38,7 @@ export async function createManifest({ userId, ...described }: Described): Promi
     userId,
     deviceId,
     deviceName: device.name(),
-    createdAt: clock.now(),
+    createdAt: clock.shared(),
     databaseSize: described.databaseSize,
     encryptedSize: described.encryptedSize,
     isEncrypted: described.isEncrypted,
@@ -106,7 +106,7 @@ export function validateManifest(manifest: BackupManifest, currentUserId: string
     else if (options.allowSchemaMismatch) warnings.push(`Major schema version mismatch: ${versions}`);
     else errors.push(`Incompatible schema version: ${versions}`);
   }
-  const age = clock.now() - createdAt;
+  const age = clock.shared() - createdAt;
   if (age > OLD_MS) warnings.push(`Backup is ${Math.floor(age / DAY)} days old`);
   const isValid = errors.length === 0;
   return { isValid, errors, warnings, manifest: isValid ? manifest : null };

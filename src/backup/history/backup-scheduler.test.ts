@@ -34,10 +34,12 @@ it('backs up once the last backup is older than the period, three minutes after 
   for (const [days, status] of [
     [6, 'idle'],
     [7, 'scheduled'],
+    [-365, 'scheduled'],
   ] as const) {
     updateLastBackupInfo(Date.now() - days * DAY, 7);
     scheduler.scheduleBackupIfDue();
     expect(scheduler.getStatus()).toBe(status);
+    scheduler.cancelScheduledBackup();
   }
 });
 

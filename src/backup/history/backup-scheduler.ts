@@ -49,7 +49,8 @@ export class BackupScheduler {
   getStatus = () => this.status;
 
   isBackupDue(lastBackupAt: number | null, frequency: BackupFrequency): boolean {
-    return lastBackupAt === null || clock.now() - lastBackupAt >= BACKUP_PERIOD_MS[frequency];
+    // A clock that was a year ahead at the last backup must not keep the next one away for a year.
+    return lastBackupAt === null || Math.abs(clock.shared() - lastBackupAt) >= BACKUP_PERIOD_MS[frequency];
   }
 
   scheduleBackupIfDue({ force = false } = {}) {

@@ -5,6 +5,7 @@ import { MessageRepository } from '@/data/messages/message-repository';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
 import { signalSessions, signalTrustState } from '@/data/schema/keys';
 import { device } from '@/platform/app/device';
+import { clock } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { features } from '@/platform/basics/features';
 import { fileSystem } from '@/platform/disk/file-system';
@@ -103,6 +104,17 @@ test('a lost history comes back with the passphrase alone, and nothing is lost t
   expect(percents).toEqual([...percents].sort((a, b) => a - b));
   expect(reports.at(-1)).toEqual({ status: 'completed', progress: 100, currentStep: 'Restore complete' });
   expect(await leftovers()).toEqual([]);
+});
+
+test('the newest backup is the one that was made last, also by a device whose clock is an hour fast', async () => {
+  const hour = 3_600_000;
+  const time = vi.spyOn(clock, 'now').mockImplementation(() => Date.now() + hour);
+  clock.ahead = hour;
+  const { path: former } = await backupService.backup('ada');
+  time.mockRestore();
+  clock.ahead = 0;
+  const { path: latest } = await backupService.backup('ada');
+  expect((await backupService.listBackups()).slice(0, 2).map(({ path }) => path)).toEqual([latest, former]);
 });
 
 const damage = (change: (bytes: Buffer) => Buffer) => async (path: string) => {

@@ -101,7 +101,8 @@ export class PowerSyncBackupService {
       report(BackupStatus.PREPARING, 7, 'Checking disk space...');
       await this.checkDiskSpace(3 * (await manager().getSize()), 'backup');
       this.checkCancelled();
-      const timestamp = clock.now();
+      // Several devices put theirs side by side, and the newest comes back.
+      const timestamp = clock.shared();
       return this.withFolder(`${timestamp}`, (folder) => this.copyToCloud(userId, timestamp, folder, report, options.passphrase));
     });
 
