@@ -1,4 +1,7 @@
+import { once } from 'node:events';
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -200,6 +203,27 @@ test('what the server refuses is missing from then on, and an own photo is shown
   }
   expect(places.map(([address]) => address)).toEqual(places.map(([, url]) => url));
   expect(places[0]?.[0]).not.toBe(places[1]?.[0]);
+});
+
+test('whoever saves a GIF gets it from the service that has it, and everybody goes on seeing it there', async () => {
+  const service = createServer((_, answer) => answer.end('GIF89a')).listen(0, '127.0.0.1');
+  await once(service, 'listening');
+  const gifUrl = `http://127.0.0.1:${(service.address() as AddressInfo).port}`;
+  Object.assign(settings, { gifUrl });
+  const gif = { id: newId(), name: 'wave.gif', type: 'image/gif', size: 0, url: `${gifUrl}/wave.gif`, metadata: { isGif: true } };
+  await mara.on(() =>
+    mara.service.sendMessage({ conversationId: chat, content: 'wave', type: 'media', media: [{ ...gif, status: 'uploaded' }] }),
+  );
+  const message = await find(jonas, 'wave');
+  const attachments = jonas.on(() => new Attachments(jonas.device));
+  await jonas.on(() => attachments.locate(message, message.media[0]));
+  const address = await jonas.on(() => attachments.downloadMedia(message, message.media[0]));
+  expect(String(await read(address ?? ''))).toBe('GIF89a');
+  service.close();
+  expect(await jonas.on(() => attachments.downloadMedia(message, message.media[0]))).toBeUndefined();
+  expect(attachments.known.getState().files[message.media[0].id]).toEqual({ availability: 'available' });
+  expect((await find(jonas, 'wave')).media[0].url).toBe(gif.url);
+  await jonas.on(() => fileSystem.remove(fileSystem.folders.temporary));
 });
 
 test('a changed byte is refused and leaves nothing', async () => {

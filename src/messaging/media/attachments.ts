@@ -191,7 +191,8 @@ export class Attachments {
 
   /** What can't be had is missing, until it is looked for anew: whoever wanted it reads so in its place. */
   private giveUp(item: MessageMedia, failure: unknown) {
-    if (!tellOfDownload(failure) && !(failure instanceof NotNow)) this.learn(item.id, { availability: 'missing' });
+    const isToldOrShown = tellOfDownload(failure) || isGif(item);
+    if (!isToldOrShown && !(failure instanceof NotNow)) this.learn(item.id, { availability: 'missing' });
   }
 
   private attempt(message: ChatMessage, item: MessageMedia, onProgress?: (share: number) => void): Promise<string> {
@@ -206,6 +207,8 @@ export class Attachments {
 
   private async fetch(message: ChatMessage, item: MessageMedia, onProgress?: (share: number) => void): Promise<string> {
     const plain = await fetchAttachment(item, onProgress);
+    // Everybody gets a GIF from its own address. This copy, which somebody saves, goes with the other working files.
+    if (isGif(item)) return addressOfFile(plain);
     try {
       const receiverFilename = FilenameGenerationService.generateReceiverFilename(item);
       const url = await saveDecryptedFileForReceiver(plain, receiverFilename, item);

@@ -3,18 +3,26 @@ import { attachmentKeys } from '@/chat/encrypted-attachment';
 import { AttachmentEncryptionService } from '@/crypto/attachment-encryption';
 import { newId } from '@/platform/basics/ids';
 import { NotNow } from '@/platform/basics/not-now';
+import { loadable } from '@/platform/basics/settings';
 import { fileSystem } from '@/platform/disk/file-system';
 import { downloadFile } from '@/platform/transfer/download';
-import { serverAddress } from './attachment-address';
+import { isGif, serverAddress } from './attachment-address';
 
 const ASKS_FOR_PATIENCE = [408, 429];
 
-/** Fetches an attachment's file from the server and opens it. The path that it gives is the caller's to move or remove. */
+/** A GIF lies with the service that it was chosen from. */
+function sourceOf(item: ChatMedia): string {
+  const address = isGif(item) ? loadable(item.url ?? '') : serverAddress(item);
+  if (!address) throw new Error('This GIF lies with no service that is known here.');
+  return address;
+}
+
+/** Fetches an attachment's file from where it lies and opens it. The path that it gives is the caller's to move or remove. */
 export async function fetchAttachment(item: ChatMedia, onProgress: (share: number) => void = () => {}): Promise<string> {
   const arrived = `${fileSystem.folders.temporary}/download-${newId()}`;
   const keys = attachmentKeys(item);
   try {
-    const status = await downloadFile(serverAddress(item), arrived, (bytes) => onProgress(Math.min(1, bytes / (item.size || bytes))));
+    const status = await downloadFile(sourceOf(item), arrived, (bytes) => onProgress(Math.min(1, bytes / (item.size || bytes))));
     if (status >= 500 || ASKS_FOR_PATIENCE.includes(status)) throw new NotNow(`The server can't hand over a file for now: ${status}`);
     if (status !== 200) throw new Error(`${keys ? 'Encrypted media download' : 'Download'} failed with status ${status}`);
     return keys ? await AttachmentEncryptionService.decryptAttachment(arrived, { ...keys, fileName: 'attachment' }) : arrived;
