@@ -59,7 +59,8 @@ test('photos are there at once, for the other in a moment, full screen with a pr
   await jonas.page.getByRole('button', { name: 'Save' }).click();
   expect((await saving).suggestedFilename()).toMatch(/\.jpg$/);
 
-  // Whoever closes it has thought better of the answer.
+  // Loaded anew, it still stands above its conversation. Whoever closes it has thought better of the answer.
+  await jonas.page.reload();
   await jonas.page.getByRole('button', { name: 'Reply' }).click();
   await jonas.page.getByRole('button', { name: 'Close' }).click();
   await message(jonas.page, 'the lake').getByRole('button').first().click();

@@ -44,7 +44,7 @@ const NAMED = Object.fromEntries(Object.values(ROUTES).flatMap((name) => (name.e
 
 /** Which screens lead to which others. Back arrows lead there also when the page was loaded anew, as phones do with one put aside. */
 const LEADS_TO: Record<string, string[]> = {
-  [ROUTES.CONVERSATION]: [ROUTES.CONVERSATION_INFO_SCREEN],
+  [ROUTES.CONVERSATION]: [ROUTES.CONVERSATION_INFO_SCREEN, ROUTES.MEDIA_PREVIEW_SCREEN, ROUTES.FORWARD],
   [ROUTES.CONVERSATION_INFO_SCREEN]: [
     ROUTES.CONVERSATION_EDIT_SCREEN,
     ROUTES.GROUP_SETTINGS_PERMISSIONS_SCREEN,
@@ -80,7 +80,10 @@ function layBeneath({ routes: found }: PartialState<NavigationState>): PartialSt
   const routes = found.flatMap((route) => {
     const stack = [route.state ? { ...route, state: layBeneath(route.state) } : route];
     for (let name = BENEATH[route.name]; name; name = BENEATH[name]) stack.unshift({ name, params: route.params });
-    return stack;
+    // A link may name none.
+    const isWhole = ({ name, params }: (typeof stack)[number]) =>
+      name !== ROUTES.CONVERSATION || idsIn({ routes: [{ name, params }] }).length;
+    return stack.filter(isWhole);
   });
   return { index: routes.length - 1, routes };
 }

@@ -15,6 +15,7 @@ const MOST = 500;
 export function usePreviewEntries({
   conversationId = '',
   messageId,
+  mediaId,
 }: Partial<RouteParams['mediaPreviewScreen']>): PreviewEntry[] | undefined {
   const { messagesRepo } = useDatabase();
   const shown = useMessages(conversationId);
@@ -27,14 +28,17 @@ export function usePreviewEntries({
         const message = await messagesRepo.getMessage(messageId);
         return message ? entriesOf(message) : [];
       }
-      const rows = await messagesRepo.getMediaByConversation(conversationId, MOST, undefined, ['image', 'video']);
+      const page = (before?: MessageMedia) => messagesRepo.getMediaByConversation(conversationId, MOST, before, ['image', 'video']);
+      let rows = await page();
+      // Somebody may have come to a photo from years ago.
+      while (mediaId && rows.length === MOST && !rows.some(({ id }) => id === mediaId)) rows = await page(rows.at(-1));
       return rows.flatMap(({ message, ...item }) => (message && !message.deletedAt ? { message, item } : []));
     };
     read().then(setStored, (failure) => {
       log.error('The attachments could not be read:', failure);
       setStored([]);
     });
-  }, [messagesRepo, conversationId, messageId]);
+  }, [messagesRepo, conversationId, messageId, mediaId]);
 
   // Prefers the messages on the screen, which are newer than their rows.
   return useMemo(() => {
