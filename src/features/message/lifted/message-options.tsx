@@ -49,7 +49,8 @@ const OPTIONS: MessageOption[] = [
   {
     text: 'Copy',
     icon: { path: marks.copy },
-    isOffered: isReadable,
+    // Of anything else nothing would be copied, and what was copied before would be lost.
+    isOffered: (context) => isReadable(context) && Boolean(context.message.content?.trim()),
     action: ({ message }) => copyText(withoutMarkup(message.content ?? '')),
   },
   {
