@@ -10,6 +10,9 @@ const RIGHT_TO_LEFT = /^[^\p{L}]*[\u0591-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/u;
 /** Gives each half the direction of the whole name, whatever it begins with. */
 const TURN = '\u200f';
 
+/** Where a name is cut between two words, browsers would leave the blank out. */
+const withBlanks = (half: string) => half.replace(/^ | $/g, '\u00a0');
+
 /** A file's name on one line. Where it is too long, its middle is missing: the end says what it is. */
 export function FileName({ name, ...text }: Omit<QueltTextProps, 'children' | 'numberOfLines'> & { name: string }) {
   const cut = name.length > SHORT ? signStart(name, name.length - END) : name.length;
@@ -20,11 +23,11 @@ export function FileName({ name, ...text }: Omit<QueltTextProps, 'children' | 'n
   return (
     <View {...whole} style={[styles.line, isTurned && styles.turned]}>
       <QueltText {...text} numberOfLines={1} style={[text.style, styles.beginning]}>
-        {mark + name.slice(0, cut)}
+        {mark + withBlanks(name.slice(0, cut))}
       </QueltText>
       {cut < name.length && (
         <QueltText {...text} numberOfLines={1} style={[text.style, styles.end]}>
-          {mark + name.slice(cut)}
+          {mark + withBlanks(name.slice(cut))}
         </QueltText>
       )}
     </View>
