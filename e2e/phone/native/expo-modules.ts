@@ -319,11 +319,16 @@ export function expoModules({ host, SharedObject }: Given): Record<string, Recor
     },
     ExpoSharing: {
       ...(host.os === 'ios' && ofExtension),
-      /** The person saves what they are offered. */
+      /** The person saves what they are offered. On Android the app that they choose reads it after this has ended. */
       async shareAsync(uri: string) {
-        const path = join(host.folder, `saved-${basename(pathOf(uri))}`);
-        fs.copyFileSync(pathOf(uri), path);
-        saved.set(basename(pathOf(uri)), path);
+        const save = () => {
+          if (!fs.existsSync(pathOf(uri))) return;
+          const path = join(host.folder, `saved-${basename(pathOf(uri))}`);
+          fs.copyFileSync(pathOf(uri), path);
+          saved.set(basename(pathOf(uri)), path);
+        };
+        if (host.os === 'android') setTimeout(save, 300);
+        else save();
       },
     },
     ExpoLocation: {
