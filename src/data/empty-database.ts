@@ -21,25 +21,25 @@ async function forgetTables(connection: LockContext, schema: string): Promise<bo
   return true;
 }
 
-/** Leaves the open database as a new one, with empty search tables where there were any. Whoever holds it goes on with it. */
+/** Leaves the open database as a new one, with empty tables for searching and noting changes where there were any. Whoever holds it goes on with it. */
 export async function emptyDatabase(powerSync: CommonPowerSyncDatabase) {
   const schema = JSON.stringify(powerSync.schema.toJSON());
   await powerSync.writeLock(async (connection) => {
     // The sync client makes all the others.
-    const search = await connection.getAll<Made>(
+    const own = await connection.getAll<Made>(
       `SELECT type, name, sql FROM sqlite_master
-       WHERE sql LIKE 'CREATE VIRTUAL TABLE%fts5%' OR (type = 'trigger' AND sql LIKE '%\\_fts%' ESCAPE '\\')
+       WHERE sql LIKE 'CREATE VIRTUAL TABLE%fts5%' OR (type = 'trigger' AND sql LIKE '%\\_fts%' ESCAPE '\\') OR name LIKE 'changed\\_chats%' ESCAPE '\\'
        OR (type = 'index' AND name NOT LIKE 'ps\\_%' ESCAPE '\\' AND sql IS NOT NULL) ORDER BY type`,
     );
     await connection.execute('BEGIN IMMEDIATE');
     try {
       if (!(await forgetTables(connection, schema))) {
-        // Otherwise each deleted row would be looked for in the search tables.
-        for (const { type, name } of [...search].reverse())
+        // Otherwise each deleted row would be looked for in the search tables, and be noted.
+        for (const { type, name } of [...own].reverse())
           await (type === 'table' ? dropSearchTable(connection, name) : connection.execute(`DROP ${type} "${name}"`));
         await connection.execute('SELECT powersync_clear(1)');
       }
-      for (const { sql } of search) await connection.execute(sql);
+      for (const { sql } of own) await connection.execute(sql);
       await connection.execute('COMMIT');
     } catch (failure) {
       await connection.execute('ROLLBACK');

@@ -16,7 +16,6 @@ export function useThrottledWatchedQuery<Rows>(queryKey: QueryKey, query: Watcha
   const key = JSON.stringify(queryKey);
   const statement = useMemo(() => query && JSON.stringify(query.toSQL()), [query]);
 
-  useEffect(() => query?.follow?.(), [query]);
   useEffect(() => {
     if (!statement) return;
     const filter = { queryKey: JSON.parse(key) as QueryKey, exact: true };

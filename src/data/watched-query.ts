@@ -5,8 +5,6 @@ import { log } from '@/platform/basics/log';
 export type WatchableQuery<Rows> = {
   toSQL(): { sql: string; params: unknown[] };
   execute(): Promise<Rows>;
-  /** Called for as long as somebody keeps the rows current: the query may hold on to what hasn't changed. Gives what ends it. */
-  follow?(): () => void;
   /** Rows without a change stay the same objects. The cache would compare by place instead, and copy all that have moved. */
   keepsRows?: boolean;
 };

@@ -3,6 +3,7 @@ import { createStore, type StoreApi, useStore } from 'zustand';
 import { shallow } from 'zustand/shallow';
 import type { Message } from '@/data/schema/messages';
 import { onClearPersonalData } from '@/platform/basics/clearing-steps';
+import { perObject } from '@/platform/basics/stable-list';
 import type { ChatConversation, ChatMedia, ChatMessage } from '../chat-message';
 import type { UserSession } from '../user-data';
 import {
@@ -21,6 +22,9 @@ import { reactionActions } from './reaction-actions';
 import { searchActions } from './search-actions';
 import { typingActions } from './typing-actions';
 
+// There may be thousands, of which one has changed.
+const copyOf = perObject((conversation: ChatConversation): ChatConversation => ({ ...conversation }));
+
 function screenActions(set: Change<ChatState>, get: () => ChatState) {
   return {
     /** Who is signed in, token and person in one step. Everything on screen that asks for either reads them here. */
@@ -31,7 +35,7 @@ function screenActions(set: Change<ChatState>, get: () => ChatState) {
     setChannel: (channel: ChatState['channel']) => set((state) => (state.channel === channel ? state : { channel })),
     getChannel: () => get().channel,
     setInboxChannel: (inboxChannel: ChatState['inboxChannel']) => set({ inboxChannel }),
-    setConversations: (list: ChatConversation[]) => set({ conversations: list.map((conversation) => ({ ...conversation })) }),
+    setConversations: (list: ChatConversation[]) => set({ conversations: list.map(copyOf) }),
     setActiveConversation: (activeConversation: ChatConversation | null) => set({ activeConversation }),
     setActiveThread: (id: string | null) =>
       set(({ conversations }) => ({ activeThread: conversations.find((conversation) => conversation.id === id) })),

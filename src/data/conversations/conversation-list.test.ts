@@ -1,10 +1,13 @@
 import { desc } from 'drizzle-orm';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { openDatabase } from '../../../test/open-database';
+import { emptyDatabase } from '../empty-database';
+import { hideChat } from '../messages/cleared-chats';
 import { MessageRepository } from '../messages/message-repository';
 import { messageRows } from '../messages/message-rows';
 import { conversations } from '../schema/conversations';
 import { conversationListQuery, LISTED_MEMBERS } from './conversation-list';
+import { unreadCounts } from './unread';
 
 let device: Awaited<ReturnType<typeof openDatabase>>;
 beforeAll(async () => {
@@ -51,22 +54,15 @@ it('reads what the query layer reads, and keeps every conversation without a cha
     const filled = (message: object) => ({ ...message, ...messageRows.complete(omitNull(message)) });
     return found.map((row) => ({ ...row, lastMessage: row.lastMessage && filled(row.lastMessage) }));
   };
-  const stopFollowing = query.follow?.();
-  const asked = vi.spyOn(device.powerSync, 'get');
   const before = await query.execute();
   expect(before).toEqual(await byQueryLayer());
   await messages.updateMessageStatus('m1', 'read');
-  asked.mockClear();
-  await query.execute();
-  // A message changes nobody: the people aren't read again.
-  expect(asked).toHaveBeenCalledTimes(1);
   expect(before.map(({ id }) => id)).toEqual(['c', 'b', 'a']);
 
   await stream('contacts', 'k', { owner_user_id: 'me', contact_user_id: 'bo', alias: 'Boris' });
   const after = await query.execute();
   expect(after).toEqual(await byQueryLayer());
   expect(after.map((conversation, n) => conversation === before[n])).toEqual([true, true, false]);
-  stopFollowing?.();
 
   // The row of the conversation may still name the one before.
   await messages.upsertMessage({
@@ -100,6 +96,60 @@ it('has the person among the members of a group that are too many for a list, an
   expect(crowd?.participants.some(({ userId }) => userId === 'me')).toBe(true);
   expect(crowd?.lastMessage?.readReceipts).toHaveLength(1);
   expect(nameless?.participants).toHaveLength(LISTED_MEMBERS + 6);
+});
+
+it('reads again only what has changed, whoever changes it, and misses nothing', async () => {
+  const { powerSync, db } = device;
+  const messages = new MessageRepository(db, powerSync);
+  const write = (id: string, conversationId: string) => messages.upsertMessage({ id, conversationId, senderId: 'ann', content: id });
+  for (const id of ['r', 's', 't']) {
+    await stream('conversations', id, { type: 'group', name: id, updated_at: '2026-02-01' });
+    for (const user of ['me', 'ann']) await stream('conversation_participants', `${id}-${user}`, { conversation_id: id, user_id: user });
+    await write(`first in ${id}`, id);
+  }
+  const list = conversationListQuery(powerSync, 'me');
+  const unread = unreadCounts(powerSync, 'me');
+  const byId = (counts: { id: string }[]) => [...counts].sort((a, b) => (a.id < b.id ? -1 : 1));
+  const compare = async () => {
+    expect(await list.execute()).toEqual(await conversationListQuery(powerSync, 'me').execute());
+    expect(byId(await unread.execute())).toEqual(byId(await unreadCounts(powerSync, 'me').execute()));
+  };
+  await compare();
+
+  const run = (sql: string) => powerSync.execute(sql);
+  const changes: Record<string, () => Promise<unknown>> = {
+    'a message': () => write('second', 'r'),
+    'the same one, read by its reader': () => messages.updateMessageStatus('second', 'read'),
+    'its receipt': () => messages.createReadReceipt({ messageId: 'second', userId: 'me', readAt: new Date(), conversationId: 'r' }),
+    'its picture': () => messages.addMediaToMessage('second', 'r', [{ name: 'cat.jpg', type: 'image/jpeg', size: 7 }]),
+    'messages of two chats': () => Promise.all([write('third', 'r'), write('third in s', 's')]),
+    'a deleted message': () => messages.hardDeleteMessages(['third']),
+    'a chat that is being cleared': () => hideChat(powerSync, 's'),
+    'what was read on another device': () =>
+      stream('conversation_participants', 't-me', { conversation_id: 't', user_id: 'me', last_read_at: '2099', is_pinned: 1 }),
+    'a muted chat': () => run("UPDATE conversation_participants SET is_muted = 1 WHERE id = 'r-me'"),
+    'a new contact': () => stream('contacts', 'ann', { owner_user_id: 'me', contact_user_id: 'ann', alias: 'Ann' }),
+    'their new name': () => run("UPDATE contacts SET custom_nickname = 'Anna' WHERE id = 'ann'"),
+    'a contact who is gone': () => run("DELETE FROM contacts WHERE id = 'ann'"),
+    'a new conversation': () => stream('conversations', 'new', { type: 'group', updated_at: '2026-03-01' }),
+    'a deleted one': () => run("DELETE FROM conversations WHERE id = 's'"),
+    'a member who has left': () => run("DELETE FROM conversation_participants WHERE id = 'r-ann'"),
+    'everything, when somebody signs out': () => emptyDatabase(powerSync),
+    'the first chat of the next one': () => stream('conversations', 'r', { type: 'group', name: 'fresh', updated_at: '2026-01-01' }),
+  };
+  for (const [what, change] of Object.entries(changes)) {
+    await change();
+    await compare().catch((failure) => {
+      throw new Error(`The list misses ${what}.`, { cause: failure });
+    });
+  }
+
+  const asked = vi.spyOn(powerSync, 'get');
+  const before = await list.execute();
+  await stream('conversations', 'u', { type: 'group', updated_at: '2025-01-01' });
+  const after = await list.execute();
+  expect([after.length, after[0] === before[0]]).toEqual([2, true]);
+  expect(asked.mock.lastCall?.[1]?.at(-1)).toBe('["r","u"]');
 });
 
 it('no row takes the others along, whatever its id or its text holds', async () => {

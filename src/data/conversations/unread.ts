@@ -2,6 +2,7 @@ import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { clock } from '@/platform/basics/clock';
 import { isShown } from '../messages/cleared-chats';
 import type { WatchableQuery } from '../watched-query';
+import { changedChats } from './changed-chats';
 
 const FROM_OTHERS = 'm.sender_id <> p.user_id AND m.deleted_at IS NULL';
 const READ_UNTIL = "coalesce(p.last_read_at, p.joined_at, '')";
@@ -22,10 +23,24 @@ const COUNTS = `SELECT p.conversation_id AS id, (SELECT count(*) ${UNREAD}) + (S
 export type UnreadCount = { id: string; count: number };
 
 /** How many messages are unread in each conversation; those with none are left out. */
-export const unreadCounts = (powerSync: CommonPowerSyncDatabase, userId: string): WatchableQuery<UnreadCount[]> => ({
-  toSQL: () => ({ sql: COUNTS, params: [userId] }),
-  execute: async () => (await powerSync.getAll<UnreadCount>(COUNTS, [userId])).filter(({ count }) => count > 0),
-});
+export function unreadCounts(powerSync: CommonPowerSyncDatabase, userId: string): WatchableQuery<UnreadCount[]> {
+  const inTurn = changedChats(powerSync);
+  const counts = new Map<string, number>();
+  async function read(given?: string) {
+    const rows = await (given
+      ? powerSync.getAll<UnreadCount>(`${COUNTS} AND p.conversation_id IN (SELECT value FROM json_each(?))`, [userId, given])
+      : powerSync.getAll<UnreadCount>(COUNTS, [userId]));
+    const found = new Map(rows.map(({ id, count }) => [id, count]));
+    const ids: Iterable<string> = given ? JSON.parse(given) : new Set([...counts.keys(), ...found.keys()]);
+    for (const id of ids) {
+      const count = found.get(id);
+      if (count) counts.set(id, count);
+      else counts.delete(id);
+    }
+    return [...counts].map(([id, count]) => ({ id, count }));
+  }
+  return { toSQL: () => ({ sql: COUNTS, params: [userId] }), execute: () => inTurn(read) };
+}
 
 type Unread = { id: string; createdAt: string };
 const OF_PERSON = 'FROM conversation_participants p WHERE p.conversation_id = ? AND p.user_id = ?';

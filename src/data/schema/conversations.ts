@@ -73,7 +73,7 @@ export const conversationParticipants = sqliteTable(
     createdAt: text('created_at').notNull(),
     updatedAt: text('updated_at').notNull(),
   },
-  (t) => [index('participants_conversation_idx').on(t.conversationId), index('participants_user_idx').on(t.userId)],
+  (t) => [index('participants_conversation_idx').on(t.conversationId), index('participants_user_idx').on(t.userId, t.conversationId)],
 );
 
 /** To whom this device writes in a chat for two, under the chat's id. */

@@ -16,7 +16,7 @@ import { ArchivedConversationsButton } from './ArchivedConversationsButton';
 import { HomeEntry } from './HomeEntry';
 import { FirstStep, NoHits } from './home-blanks';
 import { useConversationsWithNotifications } from './home-conversations';
-import { conversationEntries, type HomeSearchListItem, isInArchive, sortHomeList } from './home-list';
+import { conversationEntry, type HomeSearchListItem, isInArchive, sortHomeList } from './home-list';
 import { type HomeSnapshot, keepHomeSnapshot } from './home-snapshot';
 import { useHomeSearch } from './use-home-search';
 import { useMuteSheet } from './use-mute-sheet';
@@ -52,8 +52,7 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
       ),
     [all, userId],
   );
-  const [toEntries] = useState(conversationEntries);
-  const homeList = useMemo(() => toEntries(sorted), [toEntries, sorted]);
+  const homeList = useMemo(() => sorted.map(conversationEntry), [sorted]);
 
   const setConversations = useSetConversations();
   useEffect(() => setConversations(conversations), [conversations, setConversations]);

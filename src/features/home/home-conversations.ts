@@ -21,6 +21,7 @@ import { useDatabase } from '@/data/use-database';
 import { useThrottledWatchedQuery } from '@/data/use-throttled-watched-query';
 import { features } from '@/platform/basics/features';
 import { groupBy } from '@/platform/basics/group-by';
+import { once } from '@/platform/basics/once';
 import { stableList } from '@/platform/basics/stable-list';
 import { useStoreWhenSeen } from '@/platform/screen/sight';
 
@@ -84,8 +85,8 @@ export function useConversationsWithNotifications({ filterType = 'active' }: { f
   const stored = useThrottledWatchedQuery(conversationKeys.withParticipants, query);
   const conversations: ChatConversation[] = stored.data ?? EMPTY_ARRAY;
 
-  const conversationIds = useMemo(() => conversations.map(({ id }) => id).sort(), [conversations]);
-  const told = useToldNotifications(conversationIds, userId);
+  const conversationIds = useMemo(() => once(() => conversations.map(({ id }) => id).sort()), [conversations]);
+  const told = useToldNotifications(features.notificationService ? conversationIds() : EMPTY_ARRAY, userId);
 
   const notices = useMemo(() => {
     const silent = held.filter(({ notificationLevel }) => notificationLevel === 'SILENT');
@@ -108,10 +109,6 @@ export function useConversationsWithNotifications({ filterType = 'active' }: { f
       ),
     [items, listed, userId, typingUsers, notices],
   );
-  const chatNotifications = useMemo(
-    () => conversationsWithNotifications.flatMap(({ notifications }) => notifications),
-    [conversationsWithNotifications],
-  );
   const getUnreadCount = useCallback(
     (id: string) => conversationsWithNotifications.find((item) => item.id === id)?.unreadCount ?? 0,
     [conversationsWithNotifications],
@@ -124,10 +121,7 @@ export function useConversationsWithNotifications({ filterType = 'active' }: { f
   return {
     conversationsWithNotifications,
     conversations,
-    chatNotifications,
     getUnreadCount,
-    totalUnreadCount: conversationsWithNotifications.reduce((sum, { unreadCount }) => sum + unreadCount, 0),
-    conversationIds,
     rawNotificationsData: told,
     // One page holds all of them.
     hasNextPage: false,
@@ -136,7 +130,17 @@ export function useConversationsWithNotifications({ filterType = 'active' }: { f
     refreshNotifications: refresh,
     isLoading: stored.isLoading,
     error: stored.error,
-    // Getters: the query draws whoever reads these anew at every fetch.
+    // Getters: thousands of conversations are gone through only for those who ask.
+    get chatNotifications() {
+      return conversationsWithNotifications.flatMap(({ notifications }) => notifications);
+    },
+    get totalUnreadCount() {
+      return conversationsWithNotifications.reduce((sum, { unreadCount }) => sum + unreadCount, 0);
+    },
+    get conversationIds() {
+      return conversationIds();
+    },
+    // The query draws whoever reads these anew at every fetch.
     get isFetching() {
       return stored.isFetching;
     },

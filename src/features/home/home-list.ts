@@ -4,7 +4,7 @@ import { timeOf } from '@/chat/message-order';
 import type { MessageWithRelations } from '@/data/messages/message-reader';
 import type { ConversationHit } from '@/data/search/conversation-search';
 import type { SectionKey } from '@/data/search/match-strength';
-import { stableList } from '@/platform/basics/stable-list';
+import { perObject } from '@/platform/basics/stable-list';
 import { askedAt } from './derive-row';
 import type { ConversationWithNotifications } from './home-conversations';
 
@@ -44,11 +44,9 @@ export type HomeSearchListItem =
   | { type: 'message'; id: string; message: ChatMessage; conversation: Item };
 
 /** Entries of unchanged conversations stay the same objects, so that the list skips their rows. */
-export const conversationEntries = () =>
-  stableList(
-    (conversation: Item) => [conversation.id, conversation],
-    (conversation): HomeSearchListItem => ({ type: 'conversation', id: conversation.id, conversation }),
-  );
+export const conversationEntry = perObject(
+  (conversation: Item): HomeSearchListItem => ({ type: 'conversation', id: conversation.id, conversation }),
+);
 
 type Hits = {
   conversationResults: ConversationHit[];

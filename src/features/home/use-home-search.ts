@@ -125,12 +125,14 @@ export function useHomeSearch({ items, byId, userId }: Listed) {
   const { conversationsRepo, messagesRepo } = useDatabase();
   const text = useHomeSearchText((state) => state.text);
   const deferredText = useDeferredValue(text);
+  // While nothing is searched, thousands of chats needn't be gone through for it at every message.
+  const listed = text ? items : NOTHING;
   const search = useUnifiedHomeSearch({
     conversationsRepo,
     messagesRepo,
     userId,
-    allowedConversationIds: useMemo(() => items.map(({ id }) => id), [items]),
-    conversationPrimaryTextById: useMemo(() => Object.fromEntries(items.map(({ id, name }) => [id, name])), [items]),
+    allowedConversationIds: useMemo(() => listed.map(({ id }) => id), [listed]),
+    conversationPrimaryTextById: useMemo(() => Object.fromEntries(listed.map(({ id, name }) => [id, name])), [listed]),
   });
   const { handleSearch, clearSearch, isSearchActive, searchQuery, conversationResults, messageResults, orderedSections } = search;
   useEffect(() => handleSearch(deferredText), [handleSearch, deferredText]);

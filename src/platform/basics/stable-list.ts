@@ -19,13 +19,13 @@ export function stableList<Source, Built>(
       const parts = partsOf(source);
       let entry = known.get(parts[0]);
       // Equal texts are kept as they are now: one that was cut out of a longer text keeps all of that in memory.
-      if (entry?.parts.length === parts.length && entry.parts.every((part, index) => part === parts[index]))
-        Object.assign(entry, { parts, round });
+      if (entry?.parts.length === parts.length && entry.parts.every((part, index) => part === parts[index])) entry.parts = parts;
       else {
         if (!entry) parts[0] = JSON.parse(JSON.stringify(parts[0]));
         entry = { parts, built: build(source), round };
         known.set(parts[0], entry);
       }
+      entry.round = round;
       isSame &&= entry.built === list[place];
       return entry.built;
     });
@@ -42,5 +42,15 @@ export function remember<Args extends unknown[], Result>(work: (...args: Args) =
   return (...args: Args): Result => {
     if (!last?.args.every((arg, index) => arg === args[index])) last = { args, result: work(...args) };
     return last.result;
+  };
+}
+
+/** Works something out once for each object, and keeps it for as long as that exists. Nobody changes the object in place. */
+export function perObject<Source extends object, Result extends object>(work: (source: Source) => Result) {
+  const known = new WeakMap<Source, Result>();
+  return (source: Source): Result => {
+    const result = known.get(source) ?? work(source);
+    known.set(source, result);
+    return result;
   };
 }
