@@ -94,6 +94,16 @@ test('a sentence is found again, and a conversation is put away, found, muted an
   await page.getByRole('radio', { name: 'Unmute' }).click();
   await row.getByLabel('Muted').waitFor({ state: 'detached' });
 
+  // What is deleted is found no more, also by a search that had found it.
+  await page.getByPlaceholder('Search').fill('e-mail');
+  await page.getByRole('button', { name: /Send me an e-mail/ }).click();
+  await message(mara, 'Send me an e-mail').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Delete' }).click();
+  await page.getByRole('button', { name: 'Delete for me' }).click();
+  await back(page);
+  await page.getByRole('button', { name: 'Search all people' }).waitFor();
+  await page.getByPlaceholder('Search').fill('');
+
   // What somebody has left stays readable, and is found.
   await open(page, 'Jonas');
   await choose(page, 'Leave Chat');

@@ -46,7 +46,13 @@ test('signing in says what is wrong, and lets the right password in', async () =
   await page.getByLabel('Email').fill(` ${person.email} `);
   const password = page.getByLabel('Password', { exact: true });
   await password.fill('not the password');
-  await password.press('Enter');
+  // An impatient person presses again before the answer is there.
+  const tries: (() => Promise<void>)[] = [];
+  await page.route('**/auth/login', (route) => void tries.push(() => route.continue()));
+  for (let press = 0; press < 3; press++) await password.press('Enter');
+  await expect.poll(() => tries.length).toBe(1);
+  await tries[0]?.();
+  await page.unroute('**/auth/login');
   await page.getByText('Login Error').waitFor();
   await page.getByRole('button', { name: 'OK' }).press('Enter');
   await expect.poll(() => password.evaluate((field) => field === document.activeElement)).toBe(true);

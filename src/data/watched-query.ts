@@ -74,3 +74,7 @@ export function watchTables(
     stopListening();
   };
 }
+
+/** Calls back when any message has changed, or is gone. */
+export const watchMessages = (powerSync: CommonPowerSyncDatabase, untilSeen: () => Promise<void>, onChange: () => Promise<void>) =>
+  watchTables(powerSync, { sql: 'SELECT * FROM messages', params: [], throttleMs: 300, untilSeen }, onChange);

@@ -48,6 +48,24 @@ describe('the search field', () => {
     expect(shown()).toEqual([true, ['d'], ['m1']]);
   });
 
+  it('lets go of what was deleted since, and shows what was corrected as it is now', async () => {
+    const texts: Record<string, string | null> = { m2: 'two', m1: 'one' };
+    const getMessagesByIds = async (ids: string[]) =>
+      ids.filter((id) => id in texts).map((id) => ({ id, content: texts[id] })) as MessageWithRelations[];
+    search.scope = { ...search.scope, messagesRepo: { ...messagesRepo, getMessagesByIds } };
+    search.handleSearch('word');
+    await vi.advanceTimersByTimeAsync(400);
+    const found = search.getState().messageResults;
+    await search.refresh();
+    expect(search.getState().messageResults).toBe(found);
+    Object.assign(texts, { m2: null, m1: 'won' });
+    await search.refresh();
+    expect(search.getState().messageResults).toEqual([{ id: 'm1', content: 'won' }]);
+    delete texts.m1;
+    await search.refresh();
+    expect(shown()).toEqual([true, ['word', 'word'], []]);
+  });
+
   it.each([
     ['a newer question', () => search.handleSearch('quick'), [true, ['quick', 'quick'], ['m2', 'm1']]],
     ['emptying the field', () => search.handleSearch(' '), [false, [], []]],

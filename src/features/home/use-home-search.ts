@@ -7,8 +7,10 @@ import { getOrderedSectionsByRelevance } from '@/data/search/match-strength';
 import { TypedQuestion } from '@/data/search/typed-question';
 import { type SearchKind, useLazySearch } from '@/data/search/use-lazy-search';
 import { useDatabase } from '@/data/use-database';
+import { watchMessages } from '@/data/watched-query';
 import { useHomeSearchText } from '@/navigation/home-search';
 import { log } from '@/platform/basics/log';
+import { useSight } from '@/platform/screen/sight';
 import type { ConversationWithNotifications } from './home-conversations';
 import { buildSearchList } from './home-list';
 
@@ -52,6 +54,16 @@ export class HomeSearch {
   clearSearch = () => {
     this.question.drop();
     this.publish(IDLE);
+  };
+
+  /** What was deleted or corrected since it was found isn't shown as it was. */
+  refresh = async () => {
+    const { messageResults } = this.state;
+    const stored = (await this.scope.messagesRepo?.getMessagesByIds(messageResults.map(({ id }) => id))) ?? [];
+    const texts = new Map(stored.map((message) => [message.id, message]));
+    const current = messageResults.flatMap(({ id }) => texts.get(id) ?? []).filter(({ content }) => content);
+    const isSame = messageResults.every(({ content }, at) => content === current[at]?.content);
+    if (!isSame && messageResults === this.state.messageResults) this.publish({ messageResults: current });
   };
 
   private publish(change: Partial<HomeSearchState>) {
@@ -113,7 +125,8 @@ export function useUnifiedHomeSearch(inputs: HomeSearchInputs) {
     );
   }, [isSearchActive, searchQuery, conversationResults, messageResults, titles]);
 
-  return { ...state, orderedSections, handleSearch: search.handleSearch, clearSearch: search.clearSearch };
+  const { handleSearch, clearSearch, refresh } = search;
+  return { ...state, orderedSections, handleSearch, clearSearch, refresh };
 }
 
 const setText = (text: string) => useHomeSearchText.setState({ text });
@@ -122,7 +135,7 @@ type Listed = { items: ConversationWithNotifications[]; byId: Map<string, Conver
 
 /** The search field over the listed conversations and their messages. `hits` is null while nothing is searched. */
 export function useHomeSearch({ items, byId, userId }: Listed) {
-  const { conversationsRepo, messagesRepo } = useDatabase();
+  const { powerSync, conversationsRepo, messagesRepo } = useDatabase();
   const text = useHomeSearchText((state) => state.text);
   const deferredText = useDeferredValue(text);
   // While nothing is searched, thousands of chats needn't be gone through for it at every message.
@@ -134,8 +147,12 @@ export function useHomeSearch({ items, byId, userId }: Listed) {
     allowedConversationIds: useMemo(() => listed.map(({ id }) => id), [listed]),
     conversationPrimaryTextById: useMemo(() => Object.fromEntries(listed.map(({ id, name }) => [id, name])), [listed]),
   });
-  const { handleSearch, clearSearch, isSearchActive, searchQuery, conversationResults, messageResults, orderedSections } = search;
+  const { handleSearch, clearSearch, refresh, isSearchActive, searchQuery, conversationResults, messageResults, orderedSections } = search;
   useEffect(() => handleSearch(deferredText), [handleSearch, deferredText]);
+
+  const { untilSeen } = useSight();
+  const hasMessages = messageResults.length > 0;
+  useEffect(() => (hasMessages ? watchMessages(powerSync, untilSeen, refresh) : undefined), [hasMessages, powerSync, untilSeen, refresh]);
 
   const query = searchQuery.trim();
   const hits = useMemo(

@@ -48,6 +48,8 @@ export function LoginScreen({ ended }: { ended: LastPerson | null }) {
   };
 
   const logIn = async () => {
+    // The keyboard's own key is there while the button isn't.
+    if (isRunning) return;
     setSubmitted(true);
     if (emailCheck.isValid && passwordCheck.isValid) {
       await attempt(async () => completeSignIn(await signInWithPassword(email, password)));
