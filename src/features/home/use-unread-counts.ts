@@ -31,7 +31,12 @@ function useLastVisit(rows: UnreadCount[] | undefined): Visit {
       const { current: left } = current;
       startTransition(() => setVisit((last) => (id ? { id, isOpen: true } : { ...last, isOpen: false, rows: left })));
       clearTimeout(timer);
-      if (!id) timer = setTimeout(() => setVisit({ isOpen: false }), ROWS_KNOW_MS);
+      // The notification service has counted what came to an open conversation, and has heard since that it was read.
+      if (before.activeConversation) void refreshNotifications();
+      const end = () => {
+        if (!store.getState().activeConversation) startTransition(() => setVisit({ isOpen: false }));
+      };
+      if (!id) timer = setTimeout(() => void refreshNotifications().finally(end), ROWS_KNOW_MS);
     });
     return () => {
       clearTimeout(timer);
