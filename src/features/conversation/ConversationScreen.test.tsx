@@ -12,6 +12,7 @@ import type { ChatStoreApi } from '@/chat/store/chat-store';
 import { MessageRepository } from '@/data/messages/message-repository';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
 import { wait } from '@/platform/basics/clock';
+import { events } from '@/platform/basics/events';
 import { newId } from '@/platform/basics/ids';
 import { screenKit } from '../../../test/screen-kit';
 import { ConversationScreen } from './ConversationScreen';
@@ -175,6 +176,13 @@ it('leads to a message of long ago and back, and shows at once what its reader w
   await expect.poll(() => store.getState().scrollToMessage).toBe('');
   store.getState().addMessage('jumps', { ...(await messagesRepo.createMessage({ ...message('jumps', 300, 'me'), status: 'sending' })) });
   await expect.element(screen.getByText('Message 300')).toBeInViewport();
+
+  // Such as the one that is answered, and older than this device.
+  const told: string[] = [];
+  const stop = events.on('toast', (text) => told.push(text));
+  store.getState().setScrollToMessage('elsewhere');
+  await expect.poll(() => told).toEqual(["This message isn't on this device."]);
+  stop();
 
   // Whoever comes back starts at the newest messages again, with nothing left of the last visit.
   store.getState().setScrollToMessage(message('jumps', 100).id);

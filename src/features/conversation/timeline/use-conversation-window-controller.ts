@@ -52,12 +52,13 @@ export function useConversationWindowController(conversationId: string, history:
     [store, conversationId, showNewest, setFetchNextPage],
   );
 
-  /** Makes sure that the message can be scrolled to. Tells whether the device has it. */
+  /** Makes sure that the message can be scrolled to. Tells whether the device has it, once its database is open. */
   const bringIntoWindow = useCallback(
     async (id: string) => {
       const { messages, end } = readWindow(store, conversationId);
       if (shownMessages(messages, end).some((message) => message.id === id)) return true;
-      const page = (await messagesRepo?.getMessagesAroundMessage(conversationId, id, PAGE)) ?? [];
+      const page = await messagesRepo?.getMessagesAroundMessage(conversationId, id, PAGE);
+      if (!page) return undefined;
       if (!page.length) return false;
       writeWindow(store, conversationId, placeAround(readWindow(store, conversationId), page, id, PAGE));
       setFetchNextPage(true);

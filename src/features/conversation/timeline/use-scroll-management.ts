@@ -13,7 +13,7 @@ type Input = {
   saw: (message: ChatMessage) => void;
   /** where the reader comes from */
   source?: string;
-  bringIntoWindow: (messageId: string) => Promise<boolean>;
+  bringIntoWindow: (messageId: string) => Promise<boolean | undefined>;
   restoreLatestWindow: () => Promise<void>;
 };
 
@@ -96,7 +96,11 @@ export function useScrollManagement(input: Input) {
       log.warn(`[useScrollManagement] Message ${target} not found in timeline after retries`);
       forget();
     }, PATIENCE_MS);
-    void bringIntoWindow(target);
+    void bringIntoWindow(target).then((isHere) => {
+      if (isHere !== false || source.startsWith(LINK) || store.getState().scrollToMessage !== target) return;
+      forget();
+      events.emit('toast', "This message isn't on this device.");
+    });
     // From the home search the list jumps instead of scrolling.
     place.toRow(target, source !== 'home_search_message', () => {
       clearTimeout(patience);
