@@ -140,8 +140,9 @@ const said: Readers = {
 
 function read(readers: Readers, value: Fields): Fields {
   const clean: Fields = {};
-  for (const [field, reader] of Object.entries(readers)) {
-    const found = reader(value[field]);
+  for (const field in readers) {
+    // Most fields of most messages are empty, and there may be a million of these.
+    const found = value[field] == null ? undefined : readers[field as keyof Readers]?.(value[field]);
     if (found !== undefined) clean[field] = found;
   }
   return clean;
@@ -164,7 +165,7 @@ export function cleanIncoming(value: unknown): IncomingMessage | undefined {
   const message = { id, conversationId, senderId, createdAt, ...read(noted, value) };
   if (isKnown(type)) {
     const kept = words === value ? {} : { details: null };
-    return withLinks({ ...message, type, ...kept, ...read({ ...said, ...kindOf(type).fields }, words) }, words.media);
+    return withLinks({ ...message, type, ...kept, ...read(said, words), ...read(kindOf(type).fields, words) }, words.media);
   }
   const rest = Object.entries(words).filter(([field]) => !(field in message || field in noted));
   return { ...message, type: 'unknown', details: data(Object.fromEntries(rest)) };

@@ -1,9 +1,10 @@
 import type { LockContext, Transaction } from '@powersync/common';
+import { nextTask } from '@/platform/basics/clock';
 import { groupBy } from '@/platform/basics/group-by';
 import { type Circle, findCircle, rememberGroup } from './conversations/friend';
 import { tablesOf } from './copy-check';
 import { findDoubted } from './doubted-friends';
-import { type HistoryRecord, storeHistoryWithin } from './messages/history';
+import { type HistoryRecord, NewHistory } from './messages/history';
 import { messageRows } from './messages/message-rows';
 import { emptyTakenBack } from './messages/taken-back';
 import { rowCodec } from './row-codec';
@@ -13,6 +14,7 @@ import { rowsOf } from './search/search-index';
 /** Reads a message out of an open file, which anybody can have written. Gives nothing for what doesn't come in. */
 export type ReadOpen = (record: unknown) => HistoryRecord | undefined;
 
+type Part = { taken: NewHistory; end: number /** how many are read after the next ones */; next: number };
 type StoredRow = { id: string; data: string };
 const media = rowCodec(messageMedia);
 const links = rowCodec(messageLinks);
@@ -27,8 +29,10 @@ const readable = <Row>({ parse }: { parse(row: StoredRow): Row }, rows: StoredRo
     }
   });
 
-/** messages that are read at once out of an open file */
-const READ = 500;
+/** messages that are read at once out of an open file: as many as hold about so much text, which may be pictures of links */
+const [FEWEST, MOST, TEXT] = [250, 2500, 1_000_000];
+/** messages that are looked at before taps and frames get their turn */
+const AT_ONCE = 100;
 
 /**
  * Takes over the messages of an open file that aren't here yet, as those of another device are. Nobody can say who has written it: it
@@ -37,17 +41,17 @@ const READ = 500;
 export async function* addHistory(tx: LockContext, userId: string, clean: ReadOpen): AsyncGenerator<number> {
   // Looked up before the first message is added: whoever has written in a chat for two counts as the friend there.
   const circles = new Map<string, Circle | undefined>();
-  const mayHaveWritten = async ({ conversationId, senderId }: HistoryRecord) => {
-    if (!circles.has(conversationId)) circles.set(conversationId, await findCircle(tx, conversationId, { userId, deviceId: '' }));
+  const mayHaveWritten = ({ conversationId, senderId }: HistoryRecord) => {
     const circle = circles.get(conversationId);
     return !circle || circle.isGroup || senderId === userId || circle.friendIds.includes(senderId);
   };
   const there = await tablesOf(tx);
-  const [messages, ...tables] = ['messages', 'message_media', 'message_links'].map(rowsOf) as [string, string, string];
+  const [messages, deleted] = [rowsOf('messages'), rowsOf('deleted_messages')];
+  const tables = [rowsOf('message_media'), rowsOf('message_links')] as const;
   const attached = tables.filter((table) => there.has(table));
   // They are found by their messages here: the file's own indexes may say anything.
   await tx.execute('CREATE TEMP TABLE attached_in_copy (message_id TEXT, source TEXT, place INTEGER)');
-  let next: Promise<HistoryRecord[]> | undefined;
+  let next: Promise<Part> | undefined;
   try {
     for (const table of attached)
       await tx.execute(
@@ -55,44 +59,61 @@ export async function* addHistory(tx: LockContext, userId: string, clean: ReadOp
         [table],
       );
     await tx.execute('CREATE INDEX temp.attached_in_copy_idx ON attached_in_copy (message_id)');
-    const end = (await tx.get<{ last: number | null }>(`SELECT max(rowid) AS last FROM copy.${messages}`)).last ?? 0;
-    /** What comes in of the messages after a row. */
-    const readAfter = async (from: number) => {
-      const part = `copy.${messages} AS old WHERE old.rowid > ${from} AND old.rowid <= ${from + READ}`;
-      const rows = await tx.getAll<StoredRow>(
-        `SELECT old.id, old.data FROM ${part} AND json_valid(old.data) AND old.id NOT IN (SELECT id FROM main.${messages})`,
-      );
-      if (!rows.length) return [];
-      const read = async <Row extends { messageId: string }>(table: string, codec: { parse(row: StoredRow): Row }) => {
-        const rows = attached.includes(table)
-          ? await tx.getAll<StoredRow>(
+    // A file may number its rows as it likes.
+    const last = async (rows: string) => (await tx.get<{ last: number | null }>(`SELECT max(rowid) AS last FROM ${rows}`)).last;
+    const end = (await last(`copy.${messages} WHERE rowid <= ${Number.MAX_SAFE_INTEGER}`)) ?? 0;
+    /** What comes in of the messages after a row. `before` are being stored meanwhile. */
+    const readAfter = async (from: number, count: number, before?: NewHistory): Promise<Part> => {
+      const numbers = `(SELECT rowid FROM copy.${messages} WHERE rowid > ${from} AND rowid <= ${end} ORDER BY rowid LIMIT ${count})`;
+      const part = `copy.${messages} AS old WHERE old.rowid > ${from} AND old.rowid <= (SELECT max(rowid) FROM ${numbers})`;
+      const attachedTo = (table: string) =>
+        attached.includes(table)
+          ? tx.getAll<StoredRow>(
               `SELECT id, data FROM copy.${table} WHERE rowid IN
                (SELECT place FROM attached_in_copy WHERE source = ? AND message_id IN (SELECT old.id FROM ${part}))`,
               [table],
             )
           : [];
-        return groupBy(readable(codec, rows), ({ messageId }) => messageId);
-      };
-      const [itemsOf, linksOf] = [await read(tables[0] as string, media), await read(tables[1] as string, links)];
-      const records = readable(messageRows, rows).map((row) => ({ ...row, media: itemsOf(row.id), links: linksOf(row.id) }));
-      const taken: HistoryRecord[] = [];
-      for (const record of records.flatMap((row) => clean(row) ?? [])) if (await mayHaveWritten(record)) taken.push(record);
-      return taken;
-    };
-    next = readAfter(0);
-    for (let from = 0; from < end; from += READ) {
-      const taken = await next;
-      // The database stores these while the next ones are looked at here.
-      next = readAfter(from + READ);
-      next.catch(() => {});
-      if (taken.length) {
-        // Whoever opens the file wants what is in it, also what they had removed here.
-        await tx.execute('DELETE FROM deleted_messages WHERE id IN (SELECT value FROM json_each(?))', [
-          JSON.stringify(taken.map(({ id }) => id)),
-        ]);
-        await storeHistoryWithin(tx as Transaction, taken);
+      // Asked for together: afterwards the database is busy with the messages before these.
+      const [rows, items, itsLinks, reached] = await Promise.all([
+        tx.getAll<StoredRow>(
+          `SELECT old.id, old.data FROM ${part} AND json_valid(old.data) AND old.id NOT IN (SELECT id FROM main.${messages})`,
+        ),
+        attachedTo(tables[0]),
+        attachedTo(tables[1]),
+        last(numbers),
+      ]);
+      const size = [rows, items, itsLinks].flat().reduce((sum, { data }) => sum + data.length, 1);
+      const itemsOf = groupBy(readable(media, items), ({ messageId }) => messageId);
+      const linksOf = groupBy(readable(links, itsLinks), ({ messageId }) => messageId);
+      const taken = new NewHistory();
+      for (let at = 0; at < rows.length; at += AT_ONCE) {
+        await nextTask();
+        const records = readable({ parse: messageRows.parseGiven }, rows.slice(at, at + AT_ONCE)).flatMap(
+          (row) => clean(Object.assign(row, { media: itemsOf(row.id), links: linksOf(row.id) })) ?? [],
+        );
+        for (const { conversationId } of records)
+          if (!circles.has(conversationId)) circles.set(conversationId, await findCircle(tx, conversationId, { userId, deviceId: '' }));
+        // A file may give two messages the same id.
+        for (const record of records)
+          if (mayHaveWritten(record) && !taken.ids.has(record.id) && !before?.ids.has(record.id)) taken.add(record);
       }
-      yield Math.min(from + READ, end) / (end + 1);
+      return { taken, end: reached ?? end, next: Math.round(Math.min(MOST, Math.max(FEWEST, (count * TEXT) / size))) };
+    };
+    next = readAfter(0, FEWEST);
+    for (let from = 0; from < end; ) {
+      const part = await next;
+      const { taken } = part;
+      from = part.end;
+      // The database stores these while the next ones are looked at here.
+      next = readAfter(from, part.next, taken);
+      next.catch(() => {});
+      if (taken.ids.size) {
+        // Whoever opens the file wants what is in it, also what they had removed here.
+        await tx.execute(`DELETE FROM main.${deleted} WHERE id IN (SELECT value FROM json_each(?))`, [JSON.stringify([...taken.ids])]);
+        await taken.store(tx as Transaction);
+      }
+      yield from / (end + 1);
     }
     await emptyTakenBack(tx);
   } finally {

@@ -119,6 +119,24 @@ test('an open file says nothing about whom the person has verified', async () =>
   expect([outcome, await powerSync.getAll("SELECT id FROM signal_trust_state WHERE user_id = 'bo'")]).toEqual(['Restore Complete', []]);
 });
 
+test('a file that numbers its rows as it likes, or gives two messages one id, comes in like any other', async () => {
+  const data = (content: string) =>
+    JSON.stringify({ type: 'text', content, conversation_id: 'c', sender_id: 'ada', created_at: '2026-05-01T10:00:00.000Z' });
+  const outcome = await takeChanged((file) => {
+    file.exec('DROP TABLE ps_data_local__messages; CREATE TABLE ps_data_local__messages (id TEXT, data TEXT)');
+    const add = file.prepare('INSERT INTO ps_data_local__messages (rowid, id, data) VALUES (?, ?, ?)');
+    const rows = [
+      [1, 'm1'],
+      [2, 'm1'],
+      [2 ** 50, 'm2'],
+      [2 ** 50 + 1, 'm1'],
+      [2n ** 62n, 'm3'],
+    ] as const;
+    for (const [number, id] of rows) add.run(number, id, data(`${id} as ${number}`));
+  });
+  expect([outcome, await texts()]).toEqual(['Restore Complete', ['m1 as 1', `m2 as ${2 ** 50}`, 'marzipan']]);
+});
+
 test('what an open file wants sent, says of files on this device or of messages that are here stays out', async () => {
   const path = `${fileSystem.folders.documents}/powersync-prod.db`;
   const row = { conversation_id: 'c', sender_id: 'ada', sender_device_id: 'd', created_at: '2026-05-01T10:00:00.000Z', type: 'media' };

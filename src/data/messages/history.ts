@@ -2,8 +2,9 @@ import type { CommonPowerSyncDatabase, Transaction } from '@powersync/common';
 import { rowCodec } from '../row-codec';
 import { type Message, type MessageLink, type MessageMedia, messageLinks, messageMedia } from '../schema/messages';
 import type { MediaItem } from './message-attachments';
-import type { MessageRecord } from './message-copies';
-import { storeAll } from './message-upserts';
+import { type MessageRecord, normalizeDateFields, withoutDeletedText } from './message-copies';
+import { messageRows } from './message-rows';
+import { emptyQuotes, storeAll } from './message-upserts';
 
 type Attached<Row> = Partial<Row> & { id: string };
 /** A message with all that another of the person's devices keeps of it. */
@@ -31,27 +32,51 @@ export async function storeHistoryWithin(tx: Transaction, records: HistoryRecord
   const stored = await storeAll(tx, current);
   const alive = new Map(stored.flatMap((row) => (row.deletedAt ? [] : [[row.id, row]])));
   const attached = current.filter(({ id }) => alive.has(id));
-  const place = (message: MessageRecord) => ({ messageId: message.id, conversationId: message.conversationId });
-  const placed = <Row>(message: HistoryRecord, items: Attached<Row>[] = []) =>
-    items.map((item) => ({ createdAt: isoTime(message.createdAt), ...item, ...place(message) }));
-  await addMissing<MessageMedia>(
-    tx,
-    'message_media',
-    media,
-    attached.flatMap((message) => placed(message, message.media as Attached<MessageMedia>[])),
-  );
   // Each device finds the links of a text by itself, and gives them ids of its own.
   const unseen = attached.filter(({ id, updatedAt }) => known.get(id)?.updatedAt !== isoTime(updatedAt));
   const replaced = unseen.filter(({ id }) => known.has(id)).map(({ id }) => id);
   if (replaced.length)
     await tx.execute('DELETE FROM message_links WHERE message_id IN (SELECT value FROM json_each(?))', [JSON.stringify(replaced)]);
+  await attach(tx, attached, unseen);
+  return stored;
+}
+
+/**
+ * Messages of which none is here yet. They are gathered and stored with one statement: the search index writes what it holds to the disk
+ * after each.
+ */
+export class NewHistory {
+  private readonly rows: unknown[][] = [];
+  private readonly answers: Message[] = [];
+  private readonly attached: HistoryRecord[] = [];
+  readonly ids = new Set<string>();
+
+  add(record: HistoryRecord) {
+    const row = withoutDeletedText(messageRows.complete(normalizeDateFields(record)));
+    this.ids.add(row.id);
+    this.rows.push(messageRows.insertParameters(row));
+    if (row.replyToMessageId) this.answers.push(row);
+    if (!row.deletedAt && (record.media?.length || record.links?.length)) this.attached.push(record);
+  }
+
+  async store(tx: Transaction) {
+    await tx.execute(messageRows.insertAllSql, [JSON.stringify(this.rows)]);
+    await emptyQuotes(tx, this.answers);
+    await attach(tx, this.attached, this.attached);
+  }
+}
+
+async function attach(tx: Transaction, withMedia: HistoryRecord[], withLinks: HistoryRecord[]) {
+  const placed = <Row>({ id, conversationId, createdAt }: HistoryRecord, items: Attached<Row>[] = []) =>
+    items.map((item) => ({ createdAt: isoTime(createdAt), ...item, messageId: id, conversationId }));
+  const items = withMedia.flatMap((message) => placed(message, message.media as Attached<MessageMedia>[]));
+  await addMissing<MessageMedia>(tx, 'message_media', media, items);
   await addMissing<MessageLink>(
     tx,
     'message_links',
     links,
-    unseen.flatMap((message) => placed(message, message.links)),
+    withLinks.flatMap((message) => placed(message, message.links)),
   );
-  return stored;
 }
 
 function withNewestStatus(record: HistoryRecord, known: Known | undefined): HistoryRecord {

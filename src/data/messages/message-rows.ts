@@ -23,6 +23,18 @@ function decode(stored: Record<string, unknown>): Message {
   return codec.decode(stored);
 }
 
+const named = new Map(columns.map(([field, column]) => [column.name, { field, column }]));
+
+/** Only what the row says of the message: most columns of most messages are blank. */
+function parseGiven({ id, data }: Stored) {
+  const given: Record<string, unknown> = {};
+  for (const [name, value] of Object.entries(JSON.parse(data))) {
+    const known = value === null ? undefined : named.get(name);
+    if (known) given[known.field] = known.column.mapFromDriverValue(value);
+  }
+  return Object.assign(given as Partial<Message>, { id });
+}
+
 /** Under the names of the columns. What is blank is left out of a whole row, and taken away by a change. */
 function textOf(given: Partial<Message>, isChange = false) {
   const stored: Record<string, unknown> = {};
@@ -45,6 +57,7 @@ export const messageRows = {
   complete: codec.complete,
   decode,
   parse: ({ id, data }: Stored) => decode(Object.assign(JSON.parse(data), { id })),
+  parseGiven,
   insertSql: `INSERT INTO ${rows}(id, data) VALUES (?, ?)`,
   insertParameters: (row: Message) => [row.id, textOf(row)],
   /** Many at once. With a statement for each, the search index would write what it holds to the disk after every message. */
