@@ -12,7 +12,26 @@ test('a friend is found by name, wherever they are looked for, and both are in t
   // Who isn't among the chats yet is found from there all the same.
   await jonas.page.getByPlaceholder('Search').fill('amina@mivra.example');
   await jonas.page.getByRole('button', { name: 'Search all people' }).click();
+  let letGo = () => {};
+  const isHeld = new Promise<void>((done) => {
+    letGo = done;
+  });
+  await jonas.page.route('**/api/conversations', async (request) => {
+    await isHeld;
+    await request.continue();
+  });
   await jonas.page.getByRole('button', { name: /Amina Diallo/ }).click();
+  // Whoever writes to somebody else by the time the chat is made goes on there.
+  await jonas.page.getByRole('button', { name: 'Back' }).click();
+  await jonas.page.getByRole('button', { name: /Mara/ }).click();
+  await jonas.page.getByPlaceholder('Message Mara').fill('Are you');
+  const made = jonas.page.waitForResponse('**/api/conversations');
+  letGo();
+  await made;
+  await jonas.page.waitForTimeout(500);
+  await jonas.page.getByPlaceholder('Message Mara').fill('');
+  await jonas.page.getByRole('button', { name: 'Back' }).click();
+  await jonas.page.getByRole('button', { name: /Amina/ }).click();
   await jonas.page.getByPlaceholder('Message Amina').fill('Hello from the station');
   await jonas.page.getByRole('button', { name: 'Send', exact: true }).click();
 

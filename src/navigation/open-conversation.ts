@@ -1,5 +1,5 @@
 import { CommonActions, type NavigationState } from '@react-navigation/native';
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import { navigationRef } from './navigation-ref';
 import type { RouteParams } from './route-params';
 import { ROUTES } from './routes';
@@ -17,6 +17,23 @@ let wanted: Wanted | null = null;
  */
 export function openConversation(conversationId: string, source?: string) {
   openWhenSignedIn({ name: ROUTES.CONVERSATION, params: { conversationId, ...(source && { source }) } });
+}
+
+/**
+ * For a conversation that has yet to be made, which takes a while on a slow line: `ask` with the request, `open` with the answer. Whoever
+ * has gone into another conversation meanwhile stays there, or the rest of what they are writing would go to the wrong people.
+ */
+export function useOpenMade() {
+  const askedAt = useRef<string>(undefined);
+  return {
+    ask() {
+      askedAt.current = navigationRef.getCurrentRoute()?.key;
+    },
+    open(conversationId: string, source?: string) {
+      const shown = navigationRef.getCurrentRoute();
+      if (shown?.key === askedAt.current || !conversationIn(shown?.params)) openConversation(conversationId, source);
+    },
+  };
 }
 
 /** A screen without parameters shows above whatever is there. */

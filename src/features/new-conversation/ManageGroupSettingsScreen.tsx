@@ -3,7 +3,7 @@ import type { NativeStackNavigationProp } from '@react-navigation/native-stack';
 import { useCallback, useEffect } from 'react';
 import { useCreateConversation } from '@/api/queries/server-conversation';
 import { useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
-import { openConversation } from '@/navigation/open-conversation';
+import { useOpenMade } from '@/navigation/open-conversation';
 import type { RouteParams } from '@/navigation/route-params';
 import { ROUTES } from '@/navigation/routes';
 import { alerts } from '@/platform/system/alerts';
@@ -17,10 +17,12 @@ export function ManageGroupSettingsScreen() {
   const choosePeople = useWayToChoice();
   const { name, ...settings } = useChatStore((state) => state.newConversationSettings);
   const resetSettings = useChatStore((state) => state.setNewConversationSettings);
+  const { ask, open } = useOpenMade();
   const { mutate, isPending } = useCreateConversation({
     retry: false,
+    onMutate: ask,
     onSuccess({ id }) {
-      openConversation(id);
+      open(id);
       clear();
       resetSettings(null);
     },
