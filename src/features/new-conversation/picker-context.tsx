@@ -5,7 +5,7 @@ import { useConversationQuery } from '@/api/queries/server-conversation';
 import type { ChatUser } from '@/chat/store/chat-state';
 import { useChatStoreApi, useConversations } from '@/chat/store/chat-store';
 import { log } from '@/platform/basics/log';
-import { directPartners, membersOf, toggleParticipant } from './picker-rules';
+import { directPartners, membersOf, preselect, toggleParticipant } from './picker-rules';
 import type { SelectableUser } from './selectable-user';
 import { useSelection } from './use-selection';
 
@@ -35,7 +35,7 @@ export function useAddConversationContext(): AddConversationContextValue {
   return value;
 }
 
-/** Selects the people with these ids, in their order; all of them or nobody. */
+/** Selects the people with these ids, in their order; all of them or none of them. */
 function usePreselection(ids: string[]) {
   const cache = useQueryClient();
   const store = useChatStoreApi();
@@ -45,8 +45,7 @@ function usePreselection(ids: string[]) {
     const find = (id: string) => cache.fetchQuery({ queryKey: peopleKeys.user(id), queryFn: () => getChatUser({ id }) });
     Promise.all(ids.map(find)).then(
       (people) => {
-        const found = people.filter(Boolean);
-        if (isCurrent && found.length) store.getState().setParticipants(found);
+        if (isCurrent) preselect(store, people.filter(Boolean));
       },
       (failure) => log.error('Failed to load initial participants:', failure),
     );

@@ -14,6 +14,13 @@ export function toggleParticipant(store: ChatStoreApi, user: SelectableUser | un
   else if (selected.length < MOST_MEMBERS) setParticipants([...selected, user]);
 }
 
+/** Puts these people first. Whoever was picked while their records were on their way stays picked. */
+export function preselect(store: ChatStoreApi, people: { id: string }[]) {
+  const { getParticipants, setParticipants } = store.getState();
+  const picked = (getParticipants() as SelectableUser[]).filter(({ id }) => people.every((user) => user.id !== id));
+  setParticipants([...people, ...picked].slice(0, MOST_MEMBERS));
+}
+
 /** With whom the person has a direct conversation in their list. One that is out of sight, archived or left, opens again from here. */
 export function directPartners(conversations: ChatConversation[], userId: string): Set<string> {
   const direct = conversations.filter((conversation) => conversation.type === 'direct' && isListed(conversation, userId, 'active'));

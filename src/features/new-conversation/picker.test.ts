@@ -4,7 +4,7 @@ import { createChatStore } from '@/chat/store/chat-store';
 import type { Contact } from '@/data/schema/people';
 import type { DeviceContact } from '@/features/contacts/contact-config';
 import { invitableContacts } from './invitable-contacts';
-import { directPartners, MOST_MEMBERS, membersOf, toggleParticipant } from './picker-rules';
+import { directPartners, MOST_MEMBERS, membersOf, preselect, toggleParticipant } from './picker-rules';
 import { fromContact, fromHit, type SelectableUser, toSections } from './selectable-user';
 
 const user = (id: string) => ({ id }) as SelectableUser;
@@ -14,6 +14,9 @@ it('a tap selects, another takes back, and a full group takes nobody more', () =
   const ids = () => (store.getState().participants as SelectableUser[]).map(({ id }) => id);
   for (const id of ['a', 'b', 'c', 'b']) toggleParticipant(store, user(id));
   expect(ids()).toEqual(['a', 'c']);
+  // On a slow line the people that a group begins with come after the first taps.
+  preselect(store, [user('d'), user('c')]);
+  expect(ids()).toEqual(['d', 'c', 'a']);
   store.getState().setParticipants(Array.from({ length: MOST_MEMBERS }, (_, n) => user(String(n))));
   toggleParticipant(store, user('one too many'));
   expect(ids()).toHaveLength(MOST_MEMBERS);
