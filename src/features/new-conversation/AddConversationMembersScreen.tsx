@@ -6,6 +6,7 @@ import { conversationKeys } from '@/data/conversations/conversation-queries';
 import { useRouteParams } from '@/navigation/route-params';
 import { alerts } from '@/platform/system/alerts';
 import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
+import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { AddConversation } from './AddConversation';
 import { useSelectionOfScreen } from './use-selection';
 
@@ -14,7 +15,8 @@ const isRefusal = (failure: unknown) => failure instanceof RequestError && failu
 
 /** Picks more people for a conversation that exists. */
 export function AddConversationMembersScreen() {
-  const { navigation, selected } = useSelectionOfScreen();
+  const { selected } = useSelectionOfScreen();
+  const goBack = useGoBack();
   const { conversationId = '' } = useRouteParams<'addConversationMembersScreen'>();
   const cache = useQueryClient();
   const { mutate: add, isPending } = useMutation({
@@ -27,7 +29,7 @@ export function AddConversationMembersScreen() {
     onSuccess() {
       void cache.invalidateQueries({ queryKey: conversationKeys.one(conversationId) });
       void cache.invalidateQueries({ queryKey: conversationKeys.list() });
-      navigation.goBack();
+      goBack();
     },
     onError: (failure) => alerts.show("Couldn't add the members", isRefusal(failure) ? REFUSED : 'Check your connection and try again.'),
   });

@@ -55,14 +55,12 @@ export function useShowDetails(conversationId?: string) {
 function useLeaveChat({ id, participants }: ChatConversation) {
   const userId = useUser()?.id;
   const goBack = useGoBack();
-  const { isFocused } = useNavigation();
   const { mutateAsync } = useUpdateParticipantStatus();
   const leave = () => {
     const own = participants?.find((participant) => participant.userId === userId);
     if (!own) return;
-    mutateAsync({ participantId: own.id, status: 'left' }).then(
-      () => isFocused() && goBack(),
-      () => alerts.show("Couldn't leave the chat", 'Try again in a moment.'),
+    mutateAsync({ participantId: own.id, status: 'left' }).then(goBack, () =>
+      alerts.show("Couldn't leave the chat", 'Try again in a moment.'),
     );
   };
   const { ask, isSending } = useFarewell({
