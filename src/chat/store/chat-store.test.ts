@@ -130,3 +130,18 @@ describe('reactions', () => {
     expect(await db.select().from(messageReactions)).toEqual([]);
   });
 });
+
+it('a search goes on with what is left of its hits, and a newer one keeps all of its own', () => {
+  const place = () => [state().messageSearchResults?.map(({ id }) => id), state().messageSearchIndex];
+  const hits = ['a', 'b', 'c'].map((id) => ({ id }));
+  state().setMessageSearchResults(hits);
+  for (let step = 0; step < 2; step++) state().nextSearchResult();
+  state().dropSearchResults(hits, new Set());
+  expect(state().messageSearchResults).toBe(hits);
+  state().dropSearchResults(hits, new Set(['a', 'c']));
+  expect(place()).toEqual([['b'], 0]);
+  state().dropSearchResults(hits, new Set(['b']));
+  expect(place()).toEqual([['b'], 0]);
+  state().dropSearchResults(state().messageSearchResults, new Set(['b']));
+  expect(place()).toEqual([undefined, 0]);
+});

@@ -14,6 +14,15 @@ export function searchActions(set: Change<ChatState>) {
   return {
     setMessageSearchResults: (messageSearchResults: ChatState['messageSearchResults']) =>
       set({ messageSearchResults, messageSearchIndex: 0 }),
+    /** Leaves the hits out that have been deleted. Those of a newer search stay. */
+    dropSearchResults: (hits: ChatState['messageSearchResults'], gone: Set<string>) =>
+      set((state) => {
+        if (!hits || hits !== state.messageSearchResults || !gone.size) return state;
+        const isLeft = ({ id }: { id: string }) => !gone.has(id);
+        const left = hits.filter(isLeft);
+        const before = hits.slice(0, state.messageSearchIndex).filter(isLeft).length;
+        return { messageSearchResults: left.length ? left : null, messageSearchIndex: before % (left.length || 1) };
+      }),
     nextSearchResult: step(1),
     previousSearchResult: step(-1),
   };

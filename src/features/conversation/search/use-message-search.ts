@@ -5,13 +5,15 @@ import { useChatStore, useChatStoreApi } from '@/chat/store/chat-store';
 import { TypedQuestion } from '@/data/search/typed-question';
 import { type SearchKind, useLazySearch } from '@/data/search/use-lazy-search';
 import { useDatabase } from '@/data/use-database';
+import { watchMessages } from '@/data/watched-query';
 import { onBack } from '@/platform/screen/back';
+import { useSight } from '@/platform/screen/sight';
 
 const KINDS: SearchKind[] = ['messages'];
 
 /** Searches the open conversation. The best hit is shown at once; `source` is where the reader comes from. */
 export function useMessageSearch(conversationId: string, source?: string) {
-  const { messagesRepo } = useDatabase();
+  const { powerSync, messagesRepo } = useDatabase();
   const store = useChatStoreApi();
   const [isSearchActive, setSearchActive] = useState(source === 'search');
   /** The question that was answered last; the hits belong to it. */
@@ -40,6 +42,18 @@ export function useMessageSearch(conversationId: string, source?: string) {
     },
     [question, store],
   );
+
+  const { untilSeen } = useSight();
+  const hasHits = messageSearchResults !== null;
+  useEffect(() => {
+    if (!hasHits) return;
+    return watchMessages(powerSync, untilSeen, async () => {
+      const hits = store.getState().messageSearchResults;
+      const stored = await messagesRepo.getMessagesByIds((hits ?? []).map(({ id }) => id));
+      const texts = new Map(stored.map(({ id, content }) => [id, content]));
+      store.getState().dropSearchResults(hits, new Set((hits ?? []).flatMap(({ id }) => (texts.get(id) ? [] : id))));
+    });
+  }, [hasHits, powerSync, untilSeen, messagesRepo, store]);
 
   const closeSearch = useCallback(() => {
     question.drop();
