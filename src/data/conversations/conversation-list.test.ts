@@ -7,6 +7,7 @@ import { MessageRepository } from '../messages/message-repository';
 import { messageRows } from '../messages/message-rows';
 import { conversations } from '../schema/conversations';
 import { conversationListQuery, LISTED_MEMBERS } from './conversation-list';
+import { everyConversation } from './every-conversation';
 import { unreadCounts } from './unread';
 
 let device: Awaited<ReturnType<typeof openDatabase>>;
@@ -161,4 +162,31 @@ it('no row takes the others along, whatever its id or its text holds', async () 
   const after = await conversationListQuery(device.powerSync, 'me').execute();
   expect(after.map(({ id }) => id)).toEqual(['named', ...before.map(({ id }) => id)]);
   expect(after[0]?.name).toBe(signs);
+});
+
+it('whoever picks a conversation to send to has it with their own role, the newest message first', async () => {
+  await stream('conversation_roles', 'admin', { conversation_id: 'led', name: 'Admin' });
+  for (const [id, last] of [
+    ['led', 'm1'],
+    ['later', 'm2'],
+  ] as const) {
+    await stream('conversations', id, { type: 'group', name: id, last_message_id: last, updated_at: '2026-01-01' });
+    for (const user of ['me', 'bo'])
+      await stream('conversation_participants', `${id}-${user}`, {
+        conversation_id: id,
+        user_id: user,
+        role_id: id === 'led' ? 'admin' : null,
+      });
+  }
+  const query = everyConversation(device.powerSync, 'me');
+  const roles = async () =>
+    (await query.execute())
+      .filter(({ lastMessageId }) => lastMessageId)
+      .map(({ id, participants }) => [id, participants.find(({ userId }) => userId === 'me')?.conversationRole?.name]);
+  expect(await roles()).toEqual([
+    ['later', undefined],
+    ['led', 'Admin'],
+  ]);
+  await stream('conversation_roles', 'admin', { conversation_id: 'led', name: 'Member' });
+  expect((await roles())[1]).toEqual(['led', 'Member']);
 });

@@ -6,11 +6,9 @@ import {
   useMutation,
   useQuery,
 } from '@tanstack/react-query';
-import { useMemo } from 'react';
 import type { PageEnd } from '../page-end';
 import type { Message, MessageMedia } from '../schema/messages';
 import { useDatabase } from '../use-database';
-import { useThrottledWatchedQuery } from '../use-throttled-watched-query';
 import type { ConversationWithRelations } from './conversation-repository';
 
 /** The keys of everything cached about conversations. An invalidation of `lists` reaches every list. */
@@ -48,22 +46,6 @@ export function useConversationsQuery({ limit = 20, enabled = true }: { limit?: 
     queryFn: async ({ pageParam }) => (await conversationsRepo?.getConversationsPaginated(limit, pageParam * limit)) ?? [],
     enabled: enabled && Boolean(conversationsRepo),
   });
-}
-
-const EVERY = 10_000;
-
-/** Every conversation on the device with its people and their roles, current with the local database. */
-export function useAllConversationsQuery() {
-  const { conversationsRepo } = useDatabase();
-  const query = useMemo(
-    () =>
-      conversationsRepo && {
-        toSQL: () => ({ sql: 'SELECT * FROM conversations, conversation_participants, contacts, conversation_roles', params: [] }),
-        execute: (): Promise<ConversationWithRelations[]> => conversationsRepo.getConversationsPaginated(EVERY),
-      },
-    [conversationsRepo],
-  );
-  return useThrottledWatchedQuery(conversationKeys.every, query);
 }
 
 type SharedPages = InfiniteData<ConversationWithRelations[], number>;

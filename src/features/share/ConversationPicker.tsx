@@ -4,7 +4,7 @@ import type { ChatConversation } from '@/chat/chat-message';
 import { getConversationName } from '@/chat/people-names';
 import { EMPTY_ARRAY } from '@/chat/store/chat-state';
 import { useUser } from '@/chat/store/chat-store';
-import { useAllConversationsQuery } from '@/data/conversations/conversation-queries';
+import { useEveryConversation } from '@/data/conversations/every-conversation';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { ListSearch } from '@/ui/components/fields/ListSearch';
 import { marks } from '@/ui/components/icons/drawings';
@@ -28,7 +28,7 @@ type Props = {
 export function ConversationPicker({ selectedConversations = EMPTY_ARRAY, onSelectConversations, excludeConversationId }: Props) {
   const userId = useUser()?.id ?? '';
   const [search, setSearch] = useState('');
-  const { data, isPending, error } = useAllConversationsQuery();
+  const { data, isPending, error } = useEveryConversation(userId);
   const sections = useMemo(
     () => pickerSections(data ?? [], { userId, search, excludedId: excludeConversationId }),
     [data, userId, search, excludeConversationId],
