@@ -156,8 +156,9 @@ export function useHomeSearch({ items, byId, userId }: Listed) {
 
   const query = searchQuery.trim();
   const hits = useMemo(
-    () => (isSearchActive && query ? buildSearchList({ conversationResults, messageResults, orderedSections }, byId) : null),
-    [isSearchActive, query, conversationResults, messageResults, orderedSections, byId],
+    // An emptied field brings the list back at once, without the pause in which somebody may go on typing.
+    () => (isSearchActive && query && text ? buildSearchList({ conversationResults, messageResults, orderedSections }, byId) : null),
+    [isSearchActive, query, text, conversationResults, messageResults, orderedSections, byId],
   );
   const clear = () => {
     setText('');
