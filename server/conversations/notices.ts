@@ -68,7 +68,10 @@ export class Notices {
       conversationId,
       userId,
     );
-    return found.map(recordOf);
+    // Whoever cleared the conversation has put these away as well.
+    const isGone = ({ id }: Notice) =>
+      this.store.get('SELECT 1 FROM notification_marks WHERE user_id = ? AND notification_id = ? AND is_deleted', userId, id);
+    return found.filter((notice) => !isGone(notice)).map(recordOf);
   }
 }
 

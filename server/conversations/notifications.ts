@@ -100,11 +100,9 @@ export class Notifications {
 
   /** The lines between the messages, which count nowhere. */
   silent(userID: string, conversationId: string, after = 0, before = Number.MAX_SAFE_INTEGER) {
-    const isGone = (id: string) =>
-      this.store.get('SELECT 1 FROM notification_marks WHERE user_id = ? AND notification_id = ? AND is_deleted', userID, id);
     return this.notices
       .list(conversationId, userID)
-      .filter(({ notificationId: id, createdAt }) => createdAt > after && createdAt < before && !isGone(id))
+      .filter(({ createdAt }) => createdAt > after && createdAt < before)
       .map((notice) => ({ ...notice, _id: notice.notificationId, userID, messageTimestamp: Math.floor(notice.createdAt) }));
   }
 

@@ -104,6 +104,17 @@ it('the service answers each operation, to each person about their own alone', a
   expect((await mara.on(others)).ChatNotifications.edges).toEqual([]);
 });
 
+it('whoever clears a chat puts away the lines between its messages, too', async () => {
+  const { userToken } = jonas.store.getState();
+  const lines = async () => (await request(server, 'GET', `/api/conversations/${chat}/notices`, undefined, userToken)).body.notices;
+  await mara.on(() => mara.service.sendMessage({ conversationId: chat, content: 'the address', type: 'text' }));
+  const [message] = await mara.device.messages.getMessagesByConversation(chat, 1);
+  await mara.on(() => mara.service.pinMessage(message?.id ?? ''));
+  await vi.waitFor(async () => expect(await lines()).toMatchObject([{ notificationType: 'MESSAGE_PINNED' }]), 5000);
+  await ask(operations.useDeleteChatNotificationsByConversationMutation, { conversation: chat });
+  expect(await lines()).toEqual([]);
+});
+
 it('what was marked as read counts again when the service refuses it', async () => {
   const record = { _id: 'n', conversationID: chat, senderID: mara.userId, userID: jonas.userId, isRead: false };
   const { setNotifications, getUnreadCount } = useNotificationsStore.getState();
