@@ -9,9 +9,10 @@ installPackages();
 process.env.CHROME_PATH = findBrowser();
 const json = process.argv.includes('--json');
 const wanted = process.argv.slice(2).filter((word) => !word.startsWith('--'));
-const files = readdirSync(join(root, 'bench')).filter(
-  (file) => file.endsWith('.bench.ts') && (!wanted.length || wanted.some((word) => file.includes(word))),
-);
+const known = readdirSync(join(root, 'bench')).filter((file) => file.endsWith('.bench.ts'));
+// A whole name means that file only.
+const isMeant = (file) => wanted.some((word) => (known.includes(word) ? file === word : file.includes(word)));
+const files = wanted.length ? known.filter(isMeant) : known;
 
 // What is measured in the browser is the client as it is now, unless MIVRA_DIST names a build.
 function buildForWeb() {
