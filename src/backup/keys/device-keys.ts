@@ -2,6 +2,8 @@ import { KeyGenerationService } from '@/crypto/keys/key-generation';
 import { getDeviceStatus, publishPreKeys, updateSignedPreKey } from '@/crypto/keys/key-server';
 import { published, registerKeys } from '@/crypto/keys/register-keys';
 import type { Database } from '@/data/database';
+import { features } from '@/platform/basics/features';
+import { network } from '@/platform/network/network';
 import { KeyRecoveryService } from './key-recovery-service';
 
 /** How a device stands once its keys were looked after. */
@@ -37,6 +39,8 @@ export async function settleKeys(db: Database, deviceId: string, proceed: () => 
   const { status, details } = await recovery.getKeyIntegrityStatus();
   if (status === 'sqlite_only' || status === 'mismatch' || status === 'none') {
     const { exists } = await recovery.getCloudBackupStatus();
+    // In a tunnel nobody can say whether there is a copy, and new keys would take its place for good.
+    if (!exists && features.cloudBackup && !network.isReachable()) throw new Error('Whether the keys are in the cloud is not known yet.');
     if (exists || status !== 'none') return { outcome: 'undecided', hasCloudBackup: exists };
   }
   proceed();

@@ -293,7 +293,14 @@ test('a new device gets the keys back from the cloud; now and then the person co
 
   device = await signedInDevice(server, server.people[0]?.email ?? '', 'new-phone');
   stops.push(device.close);
+  // A line that breaks right after the sign-in doesn't cost the person their former keys.
+  const exists = vi.spyOn(cloudStorage(), 'exists').mockRejectedValue(new Error('the line is gone'));
+  device.on(() => network.goes('offline'));
   const fresh = await start();
+  expect(fresh.getState()).toMatchObject({ isInitialized: false, needsKeyRecovery: false, error: expect.any(Error) });
+  exists.mockRestore();
+  device.on(() => network.goes('online'));
+  await settled(fresh);
   expect(fresh.getState()).toMatchObject({ isInitialized: false, needsKeyRecovery: true, hasCloudBackup: true });
   expect(await device.on(() => fresh.recoverWithPassphrase('correct house'))).toBe(false);
   expect(fresh.getState().needsKeyRecovery).toBe(true);
