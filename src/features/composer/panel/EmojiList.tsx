@@ -78,12 +78,21 @@ export function EmojiList({ place, recent, onSelectEmoji, onDeleteCharacter }: P
   const [chosenStop, setStop] = useState<Cell>();
   const movesUntil = useRef(0);
 
-  useLayoutEffect(() => list.current?.scrollTo({ y: begin?.top ?? 0, animated: false }), [begin]);
+  const offset = useRef(begin?.top ?? 0);
+  useLayoutEffect(() => list.current?.scrollTo({ y: offset.current, animated: false }), []);
+  // What was just sent takes its place above, and must not push aside what the finger is about to press.
+  const lastHeight = useRef(height);
+  useLayoutEffect(() => {
+    const grown = height - lastHeight.current;
+    lastHeight.current = height;
+    if (grown && offset.current > 0) list.current?.scrollTo({ y: offset.current + grown, animated: false });
+  }, [height]);
   useEffect(() => {
     place.current.category = selected;
   }, [place, selected]);
 
   const look = (y: number) => {
+    offset.current = y;
     setFrom(Math.round(y / STEP) * STEP);
     const first = rows.find((row) => row.top + heightOf(row) / 2 >= y);
     if (first && Date.now() > movesUntil.current) setSelected(first.section);
