@@ -113,13 +113,11 @@ export class PowerSyncManager {
   async clearInPlace() {
     this.clearings++;
     const { powerSync } = this.getPowerSyncInstance();
-    await powerSync.disconnect();
     await powerSync.waitForReady();
     const size = await this.getSize();
     await emptyDatabase(powerSync);
+    // Whoever signs in next needn't wait for this.
     void databaseCopies.writeOver(size);
-    // There is nothing left to clear, but the sync client has to know it.
-    await powerSync.disconnectAndClear();
   }
 
   async deleteCorruptedDatabase(): Promise<boolean> {

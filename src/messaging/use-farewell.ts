@@ -48,8 +48,12 @@ export function useFarewell({ title, question, action, verb, isDestructive, conv
 
   const unsent = async (): Promise<Unsent> => {
     try {
-      const messages = await countUnsent(conversationId);
-      return { messages, changes: conversationId || !powerSync ? 0 : await countUntold(powerSync) };
+      // Together: each of them waits while something long has the database.
+      const [messages, changes] = await Promise.all([
+        countUnsent(conversationId),
+        conversationId || !powerSync ? 0 : countUntold(powerSync),
+      ]);
+      return { messages, changes };
     } catch (failure) {
       log.error('What is still to be sent could not be counted:', failure);
       return NOTHING;

@@ -57,14 +57,15 @@ export const isClearingOwed = async () => Boolean(await keyValue.read(OWED));
 export const settleOwedClearing = () =>
   exclusively('clearing', async () => {
     const failed: string[] = [];
-    for (const name of JSON.parse((await keyValue.read(OWED)) ?? '[]') as string[]) {
+    const clear = async (name: string) => {
       try {
         await clearingSteps.get(name)?.();
       } catch (failure) {
         log.error(`Clearing "${name}" failed and is owed:`, failure);
         failed.push(name);
       }
-    }
+    };
+    await Promise.all((JSON.parse((await keyValue.read(OWED)) ?? '[]') as string[]).map(clear));
     await owe(failed).catch((failure) => log.error('What is still to be cleared could not be written down:', failure));
     return failed;
   });
