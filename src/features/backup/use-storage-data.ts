@@ -192,13 +192,16 @@ export function useStorageData() {
     if (run && running.current?.signal === run.signal) close('progress');
   };
 
+  /** Between two sheets the focus is on the screen for a moment, and a second press on Enter would put another one in their place. */
+  const onScreen = (act: () => void) => () => sheet || act();
+
   const passphraseMode: PassphraseMode = purpose.for === 'restore' ? 'enter' : 'set';
   return {
-    askForPassphrase: () => ask({ for: 'setup' }),
-    backUpNow: () => (useBackupSettingsStore.getState().passphraseConfigured ? void startBackup() : ask({ for: 'backup' })),
-    restoreFromCloud: () => void restoreFromCloud(),
-    exportFile: () => void withFile('backup', exportBackup)(),
-    importFile: () => void withFile('restore', importBackup)(),
+    askForPassphrase: onScreen(() => ask({ for: 'setup' })),
+    backUpNow: onScreen(() => (useBackupSettingsStore.getState().passphraseConfigured ? void startBackup() : ask({ for: 'backup' }))),
+    restoreFromCloud: onScreen(() => void restoreFromCloud()),
+    exportFile: onScreen(() => void withFile('backup', exportBackup)()),
+    importFile: onScreen(() => void withFile('restore', importBackup)()),
     progressSheet: { visible: sheet === 'progress', progress, mode, onCancel: leave('progress') },
     passphraseSheet: {
       visible: sheet === 'passphrase',
