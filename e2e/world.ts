@@ -12,8 +12,8 @@ const args = [
   // a test picture and a beep in place of camera and microphone, allowed without a question
   '--use-fake-device-for-media-stream',
   '--use-fake-ui-for-media-stream',
-  // Half of a flow's processor time went into making the database's code faster, anew for each person: it is fast enough as it is.
-  '--js-flags=--liftoff-only',
+  // Half of a flow's processor time went into making the database's code faster, anew for each person. Only who measures needs that.
+  ...(process.env.MIVRA_MEASURES ? [] : ['--js-flags=--liftoff-only']),
 ];
 
 export type Person = { page: Page; context: BrowserContext; problems: string[] };

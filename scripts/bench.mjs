@@ -7,6 +7,7 @@ import { copyWorker, features, findBrowser, installPackages, root, stop } from '
 
 installPackages();
 process.env.CHROME_PATH = findBrowser();
+process.env.MIVRA_MEASURES = '1';
 const json = process.argv.includes('--json');
 const wanted = process.argv.slice(2).filter((word) => !word.startsWith('--'));
 const known = readdirSync(join(root, 'bench')).filter((file) => file.endsWith('.bench.ts'));
@@ -26,8 +27,8 @@ function buildForWeb() {
   process.env.MIVRA_DIST = join(root, 'dist');
 }
 
-/** These mostly wait, for lines and for people: they do it at the same time. */
-const PATIENT = ['calls.bench.ts', 'growth.bench.ts', 'lines.bench.ts'];
+/** What these measure has room to spare, or is no time at all: they run beside each other. */
+const BESIDE = ['calls.bench.ts', 'growth.bench.ts', 'million.bench.ts'];
 
 // Each file has a process of its own: who was signed in for one, and what one left in memory, would count in the next.
 if (files.length > 1) {
@@ -37,9 +38,9 @@ if (files.length > 1) {
       const words = [process.argv[1], file, ...(json ? ['--json'] : [])];
       spawn(process.execPath, words, { stdio: ['ignore', 'inherit', 'inherit'] }).on('exit', (code) => ended(code !== 0));
     });
-  const isPatient = (file) => PATIENT.includes(file);
-  const failed = await Promise.all(files.filter(isPatient).map(run));
-  for (const file of files.filter((file) => !isPatient(file)).sort()) failed.push(await run(file));
+  const isBeside = (file) => BESIDE.includes(file);
+  const failed = await Promise.all(files.filter(isBeside).map(run));
+  for (const file of files.filter((file) => !isBeside(file)).sort()) failed.push(await run(file));
   process.exit(failed.some(Boolean) ? 1 : 0);
 }
 
