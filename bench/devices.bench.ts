@@ -16,7 +16,7 @@ const openDevices = async (page: Page) => {
 
 type Stretch = { startTime: number; duration: number };
 type Watching = { tasks: Stretch[]; ours: Stretch[] };
-type TraceEvent = { name: string; ph: string; pid: number; ts: number; dur?: number };
+type TraceEvent = { name: string; ph: string; pid: number; tid: number; ts: number; dur?: number };
 
 /** From now on the page notes how long it stands still. */
 const watch = (page: Page) =>
@@ -49,7 +49,8 @@ async function collections(browser: Browser, pages: Page[]): Promise<Stretch[][]
     if (!start) throw new Error('The browser noted nothing.');
     const at = (ts: number) => Number(mark?.split(' ').at(-1)) + (ts - start.ts) / 1000;
     return traceEvents
-      .filter(({ name, pid, ph }) => pid === start.pid && ph === 'X' && (name === 'MajorGC' || name === 'MinorGC'))
+      .filter(({ pid, tid }) => pid === start.pid && tid === start.tid)
+      .filter(({ name, ph }) => ph === 'X' && (name === 'MajorGC' || name === 'MinorGC'))
       .map(({ ts, dur = 0 }) => ({ startTime: at(ts), duration: dur / 1000 }));
   });
 }
