@@ -27,8 +27,13 @@ function buildForWeb() {
   process.env.MIVRA_DIST = join(root, 'dist');
 }
 
-/** What these measure has room to spare, or is no time at all: they run beside each other. */
-const BESIDE = ['calls.bench.ts', 'growth.bench.ts', 'million.bench.ts'];
+/** What these measure has room to spare, is no time at all, or is compared with work done beside it: the rows run at the same time. */
+const BESIDE = [
+  ['growth.bench.ts'],
+  ['calls.bench.ts'],
+  ['million.bench.ts', 'backup.bench.ts'],
+  ['crypto.bench.ts', 'data.bench.ts', 'files.bench.ts', 'groups.bench.ts', 'queue.bench.ts'],
+];
 
 // Each file has a process of its own: who was signed in for one, and what one left in memory, would count in the next.
 if (files.length > 1) {
@@ -38,9 +43,12 @@ if (files.length > 1) {
       const words = [process.argv[1], file, ...(json ? ['--json'] : [])];
       spawn(process.execPath, words, { stdio: ['ignore', 'inherit', 'inherit'] }).on('exit', (code) => ended(code !== 0));
     });
-  const isBeside = (file) => BESIDE.includes(file);
-  const failed = await Promise.all(files.filter(isBeside).map(run));
-  for (const file of files.filter((file) => !isBeside(file)).sort()) failed.push(await run(file));
+  const failed = [];
+  const runAll = async (row) => {
+    for (const file of row) if (files.includes(file)) failed.push(await run(file));
+  };
+  await Promise.all(BESIDE.map(runAll));
+  await runAll(files.filter((file) => !BESIDE.flat().includes(file)).sort());
   process.exit(failed.some(Boolean) ? 1 : 0);
 }
 
