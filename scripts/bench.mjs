@@ -7,7 +7,6 @@ import { copyWorker, features, findBrowser, installPackages, root, stop } from '
 
 installPackages();
 process.env.CHROME_PATH = findBrowser();
-process.env.MIVRA_MEASURES = '1';
 const json = process.argv.includes('--json');
 const wanted = process.argv.slice(2).filter((word) => !word.startsWith('--'));
 const known = readdirSync(join(root, 'bench')).filter((file) => file.endsWith('.bench.ts'));
@@ -51,6 +50,9 @@ if (files.length > 1) {
   await runAll(files.filter((file) => !BESIDE.flat().includes(file)).sort());
   process.exit(failed.some(Boolean) ? 1 : 0);
 }
+
+// People have the database's code at its fastest. Only where three of them share this machine, making it so would take the time that is measured.
+process.env.MIVRA_MEASURES = files[0] === 'lines.bench.ts' ? '' : '1';
 
 const vite = await createServer({
   root,
