@@ -28,6 +28,4 @@ export type Primitives = {
   fromBase64(text: string): Bytes;
   /** milliseconds */
   now(): number;
-  /** Between agreements, of which a few in a row can take longer than a frame. */
-  rest(): Promise<void>;
 };

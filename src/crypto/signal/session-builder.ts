@@ -27,8 +27,7 @@ export class SessionBuilder {
     if (!p.curve.signatureIsValid(identityKey, signedPreKey.publicKey, signedPreKey.signature))
       throw new ProtocolError('forged', 'Wrong signature of the signed prekey');
 
-    await p.rest();
-    const session = await startSession(p, await store.getIdentityKeyPair(), bundle);
+    const session = startSession(p, await store.getIdentityKeyPair(), bundle);
     const record = readRecord(await store.loadSession(address));
     addSession(record, toBinary(p.fromBase64(session.indexInfo.baseKey)), session, p.now());
     await store.storeSession(address, writeRecord(record));

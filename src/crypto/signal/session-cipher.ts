@@ -131,9 +131,8 @@ export class SessionCipher {
 
     if (!(await store.isTrustedIdentity(address, first.identityKey, 'receiving'))) throw untrustedIdentity();
     const ours = await this.ownKeys(first);
-    const session = await acceptSession(p, ours, first.identityKey, first.baseKey, first.registrationId);
+    const session = acceptSession(p, ours, first.identityKey, first.baseKey, first.registrationId);
     const plaintext = open(p, session, ours.identity.pubKey, message);
-    await p.rest();
     // Prevents a replay: a key has several encodings, and with an altered base key the same message would be read a second time.
     const same = findByAgreement(p, record, first.baseKey);
     if (same) return this.openFirstOn(same, record, first, message);

@@ -50,11 +50,11 @@ export type Bundle = {
 };
 
 /** A session that we start. Its first ratchet step is against their signed prekey. */
-export async function startSession(p: Primitives, identity: KeyPair, bundle: Bundle): Promise<Session> {
+export function startSession(p: Primitives, identity: KeyPair, bundle: Bundle): Session {
   const { signedPreKey, preKey } = bundle;
   const baseKey = generateKeyPair(p);
   const theirs = { identity: bundle.identityKey, signedPreKey: signedPreKey.publicKey, preKey: preKey?.publicKey };
-  const rootKey = await startersRootKey(p, identity, baseKey, theirs);
+  const rootKey = startersRootKey(p, identity, baseKey, theirs);
   const base = p.toBase64(baseKey.pubKey);
   const session: Session = {
     indexInfo: { closed: -1, remoteIdentityKey: p.toBase64(bundle.identityKey), baseKey: base, baseKeyType: OURS },
@@ -72,8 +72,8 @@ export async function startSession(p: Primitives, identity: KeyPair, bundle: Bun
 type OwnKeys = Parameters<typeof receiversRootKey>[1];
 
 /** A session that they started. Our signed prekey is its first ratchet key; their first message turns the ratchet. */
-export async function acceptSession(p: Primitives, ours: OwnKeys, identity: Uint8Array, baseKey: Uint8Array, registrationId: number) {
-  const rootKey = await receiversRootKey(p, ours, identity, baseKey);
+export function acceptSession(p: Primitives, ours: OwnKeys, identity: Uint8Array, baseKey: Uint8Array, registrationId: number): Session {
+  const rootKey = receiversRootKey(p, ours, identity, baseKey);
   const base = p.toBase64(baseKey);
   const { pubKey, privKey } = ours.signedPreKey;
   const session: Session = {

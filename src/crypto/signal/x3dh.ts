@@ -15,12 +15,7 @@ const PREFIX = new Uint8Array(32).fill(0xff);
  *
  * IK are the identity keys, EK is A's base key, SPK B's signed prekey and OPK B's one-time prekey.
  */
-async function rootKey(p: Primitives, pairs: [ours: KeyPair, theirs: Uint8Array][]): Promise<Bytes> {
-  const agreements: Bytes[] = [];
-  for (const [ours, theirs] of pairs) {
-    agreements.push(agree(p, ours.privKey, theirs));
-    await p.rest();
-  }
+function rootKey(p: Primitives, agreements: Bytes[]): Bytes {
   const input = concat(PREFIX, ...agreements);
   const root = hkdf(p, NO_SALT, input, TEXT, 32);
   wipe(input, ...agreements);
@@ -29,22 +24,24 @@ async function rootKey(p: Primitives, pairs: [ours: KeyPair, theirs: Uint8Array]
 
 type PublicKeys = { identity: Uint8Array; signedPreKey: Uint8Array; preKey: Uint8Array | undefined };
 
-export function startersRootKey(p: Primitives, identity: KeyPair, baseKey: KeyPair, theirs: PublicKeys): Promise<Bytes> {
+export function startersRootKey(p: Primitives, identity: KeyPair, baseKey: KeyPair, theirs: PublicKeys): Bytes {
+  const dh = (ours: KeyPair, key: Uint8Array) => agree(p, ours.privKey, key);
   return rootKey(p, [
-    [identity, theirs.signedPreKey],
-    [baseKey, theirs.identity],
-    [baseKey, theirs.signedPreKey],
-    ...(theirs.preKey ? [[baseKey, theirs.preKey] as [KeyPair, Uint8Array]] : []),
+    dh(identity, theirs.signedPreKey),
+    dh(baseKey, theirs.identity),
+    dh(baseKey, theirs.signedPreKey),
+    ...(theirs.preKey ? [dh(baseKey, theirs.preKey)] : []),
   ]);
 }
 
 type OwnKeys = { identity: KeyPair; signedPreKey: KeyPair; preKey: KeyPair | undefined };
 
-export function receiversRootKey(p: Primitives, ours: OwnKeys, identity: Uint8Array, baseKey: Uint8Array): Promise<Bytes> {
+export function receiversRootKey(p: Primitives, ours: OwnKeys, identity: Uint8Array, baseKey: Uint8Array): Bytes {
+  const dh = (own: KeyPair, key: Uint8Array) => agree(p, own.privKey, key);
   return rootKey(p, [
-    [ours.signedPreKey, identity],
-    [ours.identity, baseKey],
-    [ours.signedPreKey, baseKey],
-    ...(ours.preKey ? [[ours.preKey, baseKey] as [KeyPair, Uint8Array]] : []),
+    dh(ours.signedPreKey, identity),
+    dh(ours.identity, baseKey),
+    dh(ours.signedPreKey, baseKey),
+    ...(ours.preKey ? [dh(ours.preKey, baseKey)] : []),
   ]);
 }

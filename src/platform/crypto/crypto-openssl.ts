@@ -70,7 +70,6 @@ export function primitivesOver(openSsl: OpenSsl): { primitives: Primitives; asyn
         return join(cipher.update(ciphertext), cipher.final());
       },
     },
-    rest: async () => {},
   };
 
   async function inSlices(cipher: { update(data: Uint8Array): Uint8Array }, from: Uint8Array, to: Uint8Array) {

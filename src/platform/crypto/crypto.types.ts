@@ -23,8 +23,6 @@ export type Primitives = {
     encrypt(key: Uint8Array, iv: Uint8Array, plaintext: Uint8Array): Bytes;
     decrypt(key: Uint8Array, iv: Uint8Array, ciphertext: Uint8Array): Bytes;
   };
-  /** between agreements: gives the interface its turn where these are computed in a script, and costs nothing elsewhere */
-  rest(): Promise<void>;
 };
 
 /** The long work: passphrases and whole files. */

@@ -2,7 +2,6 @@ import { cbc } from '@noble/ciphers/aes.js';
 import { ed25519, x25519 } from '@noble/curves/ed25519.js';
 import { hmac } from '@noble/hashes/hmac.js';
 import { sha256, sha512 } from '@noble/hashes/sha2.js';
-import { nextTask } from '../basics/clock';
 import type { AsyncPrimitives, Bytes, Primitives } from './crypto.types';
 
 // The compiler doesn't know that these libraries never hand out shared memory.
@@ -36,7 +35,6 @@ export const primitives: Primitives = {
     encrypt: (key, iv, plaintext) => own(cbc(key, iv).encrypt(plaintext)),
     decrypt: (key, iv, ciphertext) => own(cbc(key, iv).decrypt(ciphertext)),
   },
-  rest: nextTask,
 };
 
 const view = (bytes: Uint8Array) => bytes as Uint8Array<ArrayBuffer>;
