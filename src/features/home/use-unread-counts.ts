@@ -31,8 +31,9 @@ function useLastVisit(rows: UnreadCount[] | undefined): Visit {
       const { current: left } = current;
       startTransition(() => setVisit((last) => (id ? { id, isOpen: true } : { ...last, isOpen: false, rows: left })));
       clearTimeout(timer);
-      // The notification service has counted what came to an open conversation, and has heard since that it was read.
-      if (before.activeConversation) void refreshNotifications();
+      // The notification service has counted what came to an open conversation, and has heard since that it was read. Whoever goes home
+      // sees no badge there until it is asked below.
+      if (id && before.activeConversation) void refreshNotifications();
       const end = () => {
         if (!store.getState().activeConversation) startTransition(() => setVisit({ isOpen: false }));
       };
