@@ -38,7 +38,7 @@ test('an add link that was opened signed out ends in the conversation; links to 
   expect(begun).toContain('/api/conversations');
   const { pathname } = new URL(page.url());
 
-  await page.getByRole('heading', { name: 'Jonas' }).click();
+  await page.getByRole('heading', { name: 'Jonas', exact: true }).click();
   await page.getByRole('button', { name: 'More' }).click();
   await page.getByRole('button', { name: 'Block' }).click();
   await page.getByRole('alertdialog', { name: 'Block Jonas?' }).getByRole('button', { name: 'Block' }).click();
