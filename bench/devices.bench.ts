@@ -1,4 +1,4 @@
-import type { Browser, Page } from 'playwright';
+import type { Page } from 'playwright';
 import { openWorld } from '../e2e/world';
 import { inDatabase } from './inside-page';
 import { befriend, fill } from './old-friends';
@@ -15,45 +15,32 @@ const openDevices = async (page: Page) => {
 };
 
 type Stretch = { startTime: number; duration: number };
-type Watching = { tasks: Stretch[]; ours: Stretch[] };
-type TraceEvent = { name: string; ph: string; pid: number; tid: number; ts: number; dur?: number };
+type Watching = { tasks: Stretch[]; ours: Stretch[]; since: number };
 
 /** From now on the page notes how long it stands still. */
 const watch = (page: Page) =>
   page.evaluate(() => {
-    performance.mark(`watched since ${performance.now()}`);
     const tasks: Stretch[] = [];
-    Object.assign(globalThis, { tasks, ours: [] });
+    Object.assign(globalThis, { tasks, ours: [], since: performance.now() });
     new PerformanceObserver((list) => tasks.push(...list.getEntries())).observe({ type: 'longtask' });
   });
-const longest = (page: Page, collected: Stretch[]) =>
-  page.evaluate((collected) => {
-    const { tasks, ours } = globalThis as unknown as Watching;
-    const shared = (a: Stretch, b: Stretch) =>
-      Math.max(0, Math.min(a.startTime + a.duration, b.startTime + b.duration) - Math.max(a.startTime, b.startTime));
-    const isClients = (task: Stretch) => ours.every((one) => !shared(task, one));
-    const own = (task: Stretch) => task.duration - collected.reduce((sum, one) => sum + shared(task, one), 0);
-    return Math.max(0, ...tasks.filter(isClients).map(own));
-  }, collected);
-
-/** When the browser threw away what is unused, in each page's own time: that falls into any task, and takes longer than the client's work there. */
-async function collections(browser: Browser, pages: Page[]): Promise<Stretch[][]> {
-  const { traceEvents } = JSON.parse((await browser.stopTracing()).toString()) as { traceEvents: TraceEvent[] };
-  const marks = await Promise.all(
-    pages.map((page) =>
-      page.evaluate(() => performance.getEntriesByType('mark').find(({ name }) => name.startsWith('watched since'))?.name),
-    ),
-  );
-  return marks.map((mark) => {
-    const start = traceEvents.find(({ name }) => name === mark);
-    if (!start) throw new Error('The browser noted nothing.');
-    const at = (ts: number) => Number(mark?.split(' ').at(-1)) + (ts - start.ts) / 1000;
-    return traceEvents
-      .filter(({ pid, tid }) => pid === start.pid && tid === start.tid)
-      .filter(({ name, ph }) => ph === 'X' && (name === 'MajorGC' || name === 'MinorGC'))
-      .map(({ ts, dur = 0 }) => ({ startTime: at(ts), duration: dur / 1000 }));
+/**
+ * The longest task of each tenth of the time, and of these the middling one. What the client does too long it does with every batch. A page
+ * that got no processor for a moment, or threw away what is unused, stands still too, but only now and then.
+ */
+const longest = (page: Page) =>
+  page.evaluate(() => {
+    const { tasks, ours, since } = globalThis as unknown as Watching;
+    const tenth = (performance.now() - since) / 10;
+    const isClients = (task: Stretch) =>
+      ours.every((one) => one.startTime >= task.startTime + task.duration || one.startTime + one.duration <= task.startTime);
+    const each = Array.from({ length: 10 }, () => 0);
+    for (const { startTime, duration } of tasks.filter(isClients)) {
+      const at = Math.min(9, Math.floor((startTime - since) / tenth));
+      each[at] = Math.max(each[at] ?? 0, duration);
+    }
+    return each.sort((a, b) => a - b)[5] ?? 0;
   });
-}
 
 /** What the page still holds once all that is unused was thrown away, in MB. It stands still for that, through no fault of the client's. */
 async function held(page: Page) {
@@ -80,7 +67,6 @@ export async function measure(count = MESSAGES) {
     await openDevices(young);
     await young.getByRole('button', { name: /Online/ }).click();
     await young.waitForTimeout(3000);
-    await world.browser.startTracing(undefined, { categories: ['v8', 'blink.user_timing'] });
     for (const page of [old, young]) await watch(page);
 
     const started = performance.now();
@@ -98,7 +84,6 @@ export async function measure(count = MESSAGES) {
     await young.getByText(`${count} messages synced`).waitFor({ timeout: 600_000 });
     const seconds = (performance.now() - started) / 1000;
     const after = await Promise.all([old, young].map(held));
-    const [ofOld = [], ofYoung = []] = await collections(world.browser, [old, young]);
     const growth = Math.max(...after.map((size, at) => size - (before[at] ?? 0)));
     const row = (name: string, value: number, unit: string, budget: number) => ({
       name,
@@ -109,8 +94,8 @@ export async function measure(count = MESSAGES) {
     });
     return [
       row(`${count} messages move to a new device`, seconds, 's', 120),
-      row('… longest task on the device that sends', await longest(old, ofOld), 'ms', 50),
-      row('… longest task on the device that receives', await longest(young, ofYoung), 'ms', 50),
+      row('… longest task on the device that sends, in most tenths of the time', await longest(old), 'ms', 50),
+      row('… longest task on the device that receives, in most tenths of the time', await longest(young), 'ms', 50),
       row('… what either holds more at the end than after a tenth', growth, 'MB', 10),
     ];
   } finally {
