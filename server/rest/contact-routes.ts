@@ -33,8 +33,18 @@ export function contactRoutes(store: Store, presence: Presence): Route[] {
     route('POST', '/api/contacts', ({ body, caller }) => {
       const personId = requiredText(body, 'contact_user_id');
       if (personId === caller.userId) throw badRequest("You can't add yourself.");
-      if (store.get('SELECT 1 FROM contacts WHERE owner_user_id = ? AND contact_user_id = ?', caller.userId, personId))
-        throw new Refusal(409, 'This person is a contact already.');
+      const known = store.get<{ id: string; is_blocked: number }>(
+        'SELECT id, is_blocked FROM contacts WHERE owner_user_id = ? AND contact_user_id = ?',
+        caller.userId,
+        personId,
+      );
+      // Blocked on a device that hadn't heard yet that another one had made this person a contact: a block is never lost.
+      if (known && body.is_blocked && !known.is_blocked && known.id !== body.id) {
+        update(known.id, { is_blocked: true, status: 'blocked' });
+        presence.showTo(personId, caller.userId);
+        return asRecord(find(known.id, caller.userId));
+      }
+      if (known) throw new Refusal(409, 'This person is a contact already.');
       const id = addContact(store, caller.userId, personId, optionalId(body, 'id'));
       if (!id) throw notFound('Person');
       update(id, body);

@@ -225,6 +225,20 @@ it('finishes once what a killed client had begun', async () => {
   await killed.close();
 });
 
+it('keeps away whom the person blocks in a tunnel while their other device makes them a contact', async () => {
+  const contacts = async () => (await other.ask('GET', '/api/contacts')).body.data as { id: string; contact_user_id: string }[];
+  const [stranger] = await contacts();
+  const contactUserId = stranger?.contact_user_id ?? '';
+  await other.ask('DELETE', `/api/contacts/${stranger?.id}`);
+  await agreed();
+  await device().powerSync.disconnect();
+  await other.ask('POST', '/api/contacts', { contact_user_id: contactUserId });
+  await device().contacts.blockStranger({ ownerUserId: other.id, contactUserId, alias: 'Amina', avatarUrl: null });
+  await connect();
+  await agreed();
+  expect(await contacts()).toContainEqual(expect.objectContaining({ contact_user_id: contactUserId, is_blocked: true }));
+});
+
 it('is connected as soon as it hears that another window syncs for this one', async () => {
   // Its own turn would come when that window closes.
   const served = {
