@@ -97,7 +97,7 @@ export async function run(
   const reading = new Reading(store, log, connections);
   const delivery = new Delivery(store, log, membership, connections, reading, options.storedAfterMs ?? 60_000);
   const autoDelete = new AutoDelete(store, log, delivery);
-  const news = new MembershipNews(store, membership, connections, mailbox, delivery);
+  const news = new MembershipNews(store, membership, connections, delivery);
   const notices = new Notices(store, membership, connections);
   const callServer = options.callServer ?? {
     key: 'development',

@@ -99,6 +99,20 @@ it('keeps keys and messages of their time for a device that was away, and nothin
   expect(ids(two)).toEqual(['m1', 'm2']);
   await soon(() => expect(ids(three)).toEqual(['m4']));
   expect(three.presence.got('sender_key_received')).toEqual([]);
+
+  // He comes back and goes again while that device is away: it must not forget the new keys before it has opened what they are for.
+  await two.leave();
+  await mara.ask('POST', `/api/conversations/${group.id}/participants`, { participant_ids: [jonas.id] });
+  await open.push('sender_key_distribution', { distribution_messages: [key(jonas, 'k5')] });
+  await open.push('new:local_message', message('m5'));
+  await mara.ask('PUT', `/api/participants/${place(jonas)}`, { status: 'left' });
+  // What somebody takes back goes from those who have left, too.
+  await open.push('message:update', { action: 'delete', message_ids: ['m1'], is_deleted_for_all: true });
+  const again = await goOnline(server, jonas);
+  await soon(() => expect(again.presence.got('group_membership_changed')).toHaveLength(1));
+  const events = again.presence.received.filter(({ event }) => !event.startsWith('presence_'));
+  expect(events.map(({ event, payload }) => payload.ciphertext ?? event).slice(-2)).toEqual(['k5', 'group_membership_changed']);
+  expect(again.sync.got('message:update')).toEqual([expect.objectContaining({ action: 'delete', messageIds: ['m1'], senderId: mara.id })]);
 });
 
 it('says who came and who left, and by whom, to those who were there; an owner who leaves is followed by the admin', async () => {

@@ -1,6 +1,6 @@
 import type { Channel } from '../realtime/channel';
 import type { Connections } from '../realtime/connections';
-import { type Mailbox, presenceTopic } from '../realtime/mailbox';
+import { presenceTopic } from '../realtime/mailbox';
 import type { Store } from '../store/store';
 import type { Delivery } from './delivery';
 import type { Membership, MembershipChange } from './membership';
@@ -15,7 +15,6 @@ export class MembershipNews {
     private readonly store: Store,
     private readonly membership: Membership,
     private readonly connections: Connections,
-    private readonly mailbox: Mailbox,
     private readonly delivery: Delivery,
   ) {}
 
@@ -34,14 +33,17 @@ export class MembershipNews {
       }
   }
 
-  /** Somebody's own removal makes their device forget the group's keys, so it may first open what was sent in their time. */
+  /**
+   * Somebody's own removal makes their device forget the group's keys, so it may first open what was sent in their time. That also is why it isn't
+   * kept for a device that leaves meanwhile: said again at its return, it would come before what was sent after the person's own return.
+   */
   private sayFarewell(channel: Channel, change: Change) {
-    const { userId, deviceId } = channel.caller;
+    const { userId } = channel.caller;
     const timer = setTimeout(() => {
       this.timers.delete(timer);
-      const isHere = channel.connection.channels.get(channel.topic) === channel;
-      if (!isHere || this.membership.isIn(change.conversation.id, userId)) return;
-      this.mailbox.send([{ userId, deviceId, event: 'group_membership_changed', payload: news(change) }]);
+      const { channels } = channel.connection;
+      if (channels.get(channel.topic) !== channel || this.membership.isIn(change.conversation.id, userId)) return;
+      channels.get(presenceTopic(userId))?.push('group_membership_changed', news(change));
     }, this.delivery.busyFor(channel));
     this.timers.add(timer);
   }
