@@ -2,7 +2,7 @@ import { now } from '../accounts/sessions';
 import { type Channel, Refused } from '../realtime/channel';
 import { camelKeys } from '../rest/camel';
 import { entryOf, type Input, isId, textList } from '../rest/input';
-import type { Entry } from './log';
+import type { Entry, NewEntry } from './log';
 import { isEncrypted, refuseLarge } from './messages';
 import { announcePin } from './notices';
 import { isRequest } from './reading';
@@ -21,19 +21,28 @@ export function receiveUpdate(services: ConversationServices, channel: Channel, 
   refuseLarge(update);
   const isOwnOnly = update.action === 'delete' && update.isDeletedForAll !== true;
   const details = apply(services, channel, update);
-  const entry = log.append({
+  const change: NewEntry = {
     kind: 'update',
     conversationId: channel.id,
     senderId: userId,
     senderDeviceId: deviceId,
     payload: { action: update.action, ...details, conversationId: channel.id, senderId: userId, senderDeviceId: deviceId },
-    ...(isOwnOnly && { onlyUserId: userId }),
-  });
+  };
+  const entry = log.append({ ...change, ...(isOwnOnly && { onlyUserId: userId }) });
+  const isForAll = update.action === 'delete' && !isOwnOnly;
+  const others = isForAll ? formerReaders(services, channel, update).map((onlyUserId) => log.append({ ...change, onlyUserId })) : [];
   channel.afterReply(() => {
-    delivery.send(entry);
+    for (const one of [entry, ...others]) delivery.send(one);
     if (update.action === 'pin' || update.action === 'unpin') announcePin(services, entry);
   });
   return {};
+}
+
+/** Whoever has left a group since still has what was sent in their time. */
+function formerReaders({ log, membership }: ConversationServices, channel: Channel, { messageIds }: Input) {
+  if (membership.conversation(channel.id).type === 'direct') return [];
+  const numbers = textList(messageIds).flatMap((id) => log.message(id)?.number ?? []);
+  return log.readersOf(channel.id, Math.min(...numbers)).filter((userId) => !membership.isIn(channel.id, userId));
 }
 
 type Action = (services: ConversationServices, channel: Channel, update: Input) => Input;
