@@ -260,8 +260,9 @@ export async function startPhone(os: System, serverUrl: string, { storage, ...st
     goBack(): void;
   };
   const navigator = () => moduleOf<{ navigationRef: Navigator }>('src/navigation/navigation-ref.ts').navigationRef;
-  /** Somebody opens the app: its scripts may run already, woken by a push, and so may its window be open. */
-  function openApp() {
+  /** Somebody opens the app, maybe by a link: its scripts may run already, woken by a push, and so may its window be open. */
+  function openApp(link?: string) {
+    start.link = link;
     if (!hasWindow) open();
     hasWindow = true;
     host.show('active');
@@ -321,7 +322,8 @@ export async function startPhone(os: System, serverUrl: string, { storage, ...st
       const before = notes.get('push taken') ?? 0;
       const task = os === 'android' && host.startTask('ReactNativeFirebaseMessagingHeadlessTask', { data });
       if (!task) phone.emit('rnfb_messaging_message_received_background', { data });
-      await until(() => (task ? !tasks.has(task) : (notes.get('push taken') ?? 0) > before), 'The push is not taken');
+      const isTaken = () => (task ? !tasks.has(task) : (notes.get('push taken') ?? 0) > before);
+      await until(() => hasEnded || isTaken(), 'The push is not taken');
     },
     pushToken: host.pushToken,
     hasEnded: () => hasEnded,

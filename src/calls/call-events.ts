@@ -1,7 +1,7 @@
 import { callIsOver } from './call-control';
 import { type CallEvent, givenText, readCall } from './call-records';
 import { callActions, useCallStore } from './call-store';
-import { dismissCall, isAnswering, ring } from './incoming-calls';
+import { dismissCall, isAnswering, ring, ringForPush } from './incoming-calls';
 
 type Told = Record<string, unknown>;
 
@@ -52,8 +52,10 @@ export function receiveCallEvent(type: string, told: Told, ownId?: string) {
 
 /** Takes a push that is about a call, whether anybody looks at the app or not; false leaves it to others. */
 export async function receiveCallPush(data: Told): Promise<boolean> {
-  if (data.type === 'voip_call') await receiveRinging(data);
-  else if (data.type === 'voip_call_cancelled') receiveCallEvent('cancelled', data);
+  if (data.type === 'voip_call') {
+    const call = readCall(data);
+    if (call) await ringForPush(call);
+  } else if (data.type === 'voip_call_cancelled') receiveCallEvent('cancelled', data);
   else return false;
   return true;
 }

@@ -127,6 +127,31 @@ async function start() {
   return (await import('./call-store')).useCallStore;
 }
 
+it.each(['ios', 'android'] as const)('%s rings for a push only while its person is called', async (kind) => {
+  const another = server.people.find(({ email }) => email === 'amina@mivra.example');
+  const anothers = await signInWithPassword(another?.email ?? '', another?.password ?? '');
+  for (const [what, signedIn, isOver, rings] of [
+    ['a call', session, false, true],
+    ['one that is over when the push comes', session, true, false],
+    ['one for somebody who has signed out', null, false, false],
+    ['one for somebody who was signed in before', anothers, false, false],
+  ] as const) {
+    const { body } = await caller.ask('POST', '/api/calls/initiate', { conversation_id: conversationId });
+    const call = { callId: body.call_id, callerId: caller.id, callerName: 'Jonas', conversationId, roomName: body.room_name, hasVideo: false };
+    if (isOver) await caller.ask('POST', `/api/calls/${call.callId}/end`);
+    const store = await start();
+    const { removeUserSession, storeUserSession } = await import('@/api/session/session');
+    await (signedIn ? storeUserSession(signedIn) : removeUserSession());
+    const phone = new (await import('@/platform/calls/native-calls.node')).TestPhone(kind);
+    await (await import('./follow-phone')).followPhone();
+    if (kind === 'ios') phone.push(call);
+    else await (await import('./call-events')).receiveCallPush({ type: 'voip_call', ...call });
+    await phone.settle();
+    expect([Boolean(store.getState().incomingCall), phone.shown.has(call.callId)], what).toEqual([rings, kind === 'ios' && rings]);
+    await caller.ask('POST', `/api/calls/${call.callId}/end`);
+  }
+});
+
 it('leaves a second call to the person’s other devices while somebody talks here', async () => {
   const store = await start();
   const { enterCall } = await import('./call-control');

@@ -2,7 +2,7 @@ import { once } from '@/platform/basics/once';
 import { androidCallService } from './android-call-service';
 import { callKeepService } from './call-keep-service';
 import { callActions, useCallStore } from './call-store';
-import { answerFromPhone, endFromPhone, isAnswering, ring } from './incoming-calls';
+import { answerFromPhone, endFromPhone, isAnswering, ring, ringForPush } from './incoming-calls';
 import { voipPushService } from './voip-push-service';
 
 /**
@@ -10,7 +10,7 @@ import { voipPushService } from './voip-push-service';
  * event names its call, so that their order doesn't matter.
  */
 export const followPhone = once(() => {
-  voipPushService.initialize(ring);
+  voipPushService.initialize(ringForPush);
   androidCallService.start({
     answered: answerFromPhone,
     declined: ({ callId, callActionToken }) => endFromPhone(callId, callActionToken),

@@ -1,3 +1,4 @@
+import { retrieveUserSessionWithStatus } from '@/api/session/session';
 import { clock, wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
@@ -71,6 +72,17 @@ export function ring(call: IncomingCallInfo): Promise<void> | undefined {
   // The end of the one that rang until now may have been told while the line was away.
   if (incomingCall) dismissCall(incomingCall.callId);
   ringOut(callId);
+}
+
+/**
+ * A push may be late, or for somebody who has signed out here without a line. Who calls waits, so the phone rings before the server has said
+ * whether it still should.
+ */
+export async function ringForPush(call: IncomingCallInfo) {
+  const { session, isLocked } = await retrieveUserSessionWithStatus();
+  if (!session && !isLocked) return dismissCall(call.callId);
+  await ring(call);
+  await dismissWhatIsOver();
 }
 
 /** The phone's own interface may have answered already; then the call has a token for whoever answered. */
@@ -192,6 +204,11 @@ export async function catchUpOnRinging() {
     const { callId } = JSON.parse(untold) as { callId: string };
     await endCall(callId).catch((failure) => log.error('[App] Failed to call decline API:', failure));
   }
+  await dismissWhatIsOver();
+}
+
+/** Asks the server whether what rings here is still to ring. */
+async function dismissWhatIsOver() {
   const { incomingCall } = state();
   if (!incomingCall || isAnswering(incomingCall.callId)) return;
   // 409 says that the call still rings. With a token, or with 403 or 404, it was answered elsewhere or is over.
