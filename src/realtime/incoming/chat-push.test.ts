@@ -178,6 +178,9 @@ test('what cannot be opened names nobody; what is for somebody else, or for nobo
   expect(chatNotifications.shown).toMatchObject([{ body: 'New message', senderName: 'Mivra', senderId: '' }]);
 
   expect(await push({ ...data, user_id: 'somebody-else' })).toMatchObject({ code: 'session_unavailable' });
+  // Not every push says for whom it is.
+  const recipients_json = data.recipients_json?.replaceAll(jonas.userId, 'somebody-else') ?? '';
+  expect(await push({ ...data, user_id: '', recipients_json })).toMatchObject({ code: 'session_unavailable' });
   const session = await jonas.on(readSession);
   await jonas.on(removeUserSession);
   expect(await push(data)).toMatchObject({ code: 'session_unavailable' });

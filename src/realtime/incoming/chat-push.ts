@@ -73,11 +73,11 @@ export async function handleEncryptedChatPush(
     const messageId = String(data.message_id ?? '').trim();
     return { code: 'invalid_payload', ...(messageId && { messageId }), ...(envelope && { detail: envelope }) };
   }
-  const { messageId, targetUserId } = envelope;
+  const { messageId, targetUserIds } = envelope;
   try {
     const userId = (await readSession())?.user._id;
     // A push for somebody who was signed in before is dropped.
-    if (!userId || (targetUserId && targetUserId !== userId)) return { code: 'session_unavailable', messageId };
+    if (!userId || (targetUserIds.length && !targetUserIds.includes(userId))) return { code: 'session_unavailable', messageId };
     // Also notes by how much this phone's clock is off.
     await isTokenValid();
     let deviceId: string;

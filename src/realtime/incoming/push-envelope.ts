@@ -8,7 +8,8 @@ type Fields = Record<string, unknown>;
 
 /** A message as a push brings it, in the form in which the socket would, and what the push says about it besides. */
 export type ChatPushEnvelope = {
-  targetUserId: string;
+  /** For whom it says that it is; nobody when it doesn't say. */
+  targetUserIds: string[];
   messageId: string;
   conversationId: string;
   senderId: string;
@@ -91,8 +92,9 @@ export function parseEnvelope(data: Fields): ChatPushEnvelope | string {
   const messageTimestampSec = seconds(textIn(data, 'message_timestamp', 'messageTimestamp'));
   const createdAt = new Date(messageTimestampSec * 1000).toISOString();
   const written = encryptionVersion === 1 ? { recipients } : { groupCiphertext };
+  const targetUserId = textIn(data, 'user_id', 'userId');
   return {
-    targetUserId: textIn(data, 'user_id', 'userId'),
+    targetUserIds: targetUserId ? [targetUserId] : recipients.map(({ userId }) => userId),
     messageId,
     conversationId,
     senderId,
