@@ -43,6 +43,10 @@ describe.each(systems)('the app on %s', (os) => {
     await mara.find('Jonas');
     await setTimeout(500);
     expect(mara.openConversation()).toBeUndefined();
+    // Pressed again it leads there again.
+    await mara.closeWindow();
+    mara.open(link);
+    await mara.find('Message Jonas');
   });
 
   it('says who wrote what while it is closed, without a line, and a press on that opens the chat', async () => {

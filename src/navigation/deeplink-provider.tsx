@@ -19,17 +19,12 @@ function handleBackgroundNavigation(url: string) {
 /** Holds no screen state and may be called anywhere. @public */
 export const useDeeplink = () => ({ handleBackgroundNavigation });
 
-/** Android hands over a link once more when it makes the app's window anew. */
-const followed = new Set<string>();
-
 async function followLaunchLink() {
   try {
     const pressed = await pushMessages.launchAddress();
     if (pressed) return handleBackgroundNavigation(pressed);
     const url = await launchLink();
-    if (!url || followed.has(url)) return;
-    followed.add(url);
-    followLink(url);
+    if (url) followLink(url);
   } catch (failure) {
     log.error('[App] Error in getInitialURL:', failure);
   }
