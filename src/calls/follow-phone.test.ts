@@ -137,7 +137,14 @@ it.each(['ios', 'android'] as const)('%s rings for a push only while its person 
     ['one for somebody who was signed in before', anothers, false, false],
   ] as const) {
     const { body } = await caller.ask('POST', '/api/calls/initiate', { conversation_id: conversationId });
-    const call = { callId: body.call_id, callerId: caller.id, callerName: 'Jonas', conversationId, roomName: body.room_name, hasVideo: false };
+    const call = {
+      callId: body.call_id,
+      callerId: caller.id,
+      callerName: 'Jonas',
+      conversationId,
+      roomName: body.room_name,
+      hasVideo: false,
+    };
     if (isOver) await caller.ask('POST', `/api/calls/${call.callId}/end`);
     const store = await start();
     const { removeUserSession, storeUserSession } = await import('@/api/session/session');
