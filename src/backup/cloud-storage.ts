@@ -99,6 +99,9 @@ export async function getCloudFileInfo(path: string): Promise<CloudFileInfo> {
   }
 }
 
+/** The person has no drive here, or doesn't open it to the app. Every other failure says nothing about what is in it. */
+export class NoCloudDrive extends BackupError {}
+
 /** Call it before every use of the drive. What it throws is shown to people as it stands. */
 export async function ensureCloudAuth() {
   if (isSignedIn) return;
@@ -106,7 +109,7 @@ export async function ensureCloudAuth() {
   if (cloud.signIn === 'google') await signInToGoogleDrive();
   if (cloud.signIn === 'session') await useSession();
   if (cloud.signIn === 'system' && !(await isCloudStorageAvailable()))
-    throw new BackupError('iCloud is not configured. Please sign in to iCloud in Settings.', 'ICLOUD_NOT_CONFIGURED');
+    throw new NoCloudDrive('iCloud is not configured. Please sign in to iCloud in Settings.', 'ICLOUD_NOT_CONFIGURED');
   isSignedIn = true;
 }
 
@@ -126,7 +129,7 @@ async function useSession() {
 async function signInToGoogleDrive() {
   const { google } = cloud;
   await google.hasPlayServices().catch((failure) => {
-    throw refused('Google Play Services are not available', failure);
+    throw new NoCloudDrive('Google Play Services are not available', 'CLOUD_AUTH_FAILED', failure);
   });
   try {
     if ((await google.signInSilently()) === 'no-saved-credential') await chooseAccount();
@@ -146,5 +149,5 @@ async function signInToGoogleDrive() {
 }
 
 async function chooseAccount() {
-  if ((await cloud.google.signIn()) !== 'success') throw refused('Google sign-in was cancelled or failed');
+  if ((await cloud.google.signIn()) !== 'success') throw new NoCloudDrive('Google sign-in was cancelled or failed', 'CLOUD_AUTH_FAILED');
 }

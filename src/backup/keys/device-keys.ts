@@ -1,9 +1,8 @@
+import { readSession } from '@/api/session/session';
 import { KeyGenerationService } from '@/crypto/keys/key-generation';
-import { getDeviceStatus, publishPreKeys, updateSignedPreKey } from '@/crypto/keys/key-server';
+import { fetchUserDevices, getDeviceStatus, publishPreKeys, updateSignedPreKey } from '@/crypto/keys/key-server';
 import { published, registerKeys } from '@/crypto/keys/register-keys';
 import type { Database } from '@/data/database';
-import { features } from '@/platform/basics/features';
-import { network } from '@/platform/network/network';
 import { KeyRecoveryService } from './key-recovery-service';
 
 /** How a device stands once its keys were looked after. */
@@ -12,6 +11,12 @@ export type KeysOutcome =
   | { outcome: 'undecided'; hasCloudBackup: boolean }
   /** Others can write to this device. */
   | { outcome: 'published'; sessionsReset: boolean; mayOfferBackup: boolean };
+
+/** The keys may be in the cloud drive, which doesn't say so just now. */
+export class SilentCloudDrive extends Error {}
+
+/** Who has never published any keys has none in the cloud. */
+const hasEverHadKeys = async () => (await fetchUserDevices((await readSession())?.user._id ?? '')).length > 0;
 
 /** After the database was restored or emptied. Throws before anything is cleared when the key store can't be read. */
 export async function forgetSessions(db: Database) {
@@ -38,9 +43,9 @@ export async function settleKeys(db: Database, deviceId: string, proceed: () => 
 
   const { status, details } = await recovery.getKeyIntegrityStatus();
   if (status === 'sqlite_only' || status === 'mismatch' || status === 'none') {
-    const { exists } = await recovery.getCloudBackupStatus();
-    // In a tunnel nobody can say whether there is a copy, and new keys would take its place for good.
-    if (!exists && features.cloudBackup && !network.isReachable()) throw new Error('Whether the keys are in the cloud is not known yet.');
+    const { exists, isUnknown } = await recovery.getCloudBackupStatus();
+    // New keys would take the place of a copy for good.
+    if (isUnknown && (await hasEverHadKeys())) throw new SilentCloudDrive('Whether the keys are in the cloud is not known yet.');
     if (exists || status !== 'none') return { outcome: 'undecided', hasCloudBackup: exists };
   }
   proceed();

@@ -298,12 +298,24 @@ test('a new device gets the keys back from the cloud; now and then the person co
   device.on(() => network.goes('offline'));
   const fresh = await start();
   expect(fresh.getState()).toMatchObject({ isInitialized: false, needsKeyRecovery: false, error: expect.any(Error) });
-  exists.mockRestore();
   device.on(() => network.goes('online'));
   await settled(fresh);
-  expect(fresh.getState()).toMatchObject({ isInitialized: false, needsKeyRecovery: true, hasCloudBackup: true });
+  // Nor does a drive that is out of order. In the end the person may go on without it.
+  for (let tries = 1; tries < 3; tries++) {
+    expect(fresh.getState()).toMatchObject({ isInitialized: false, needsKeyRecovery: false });
+    device.on(fresh.retry);
+    await settled(fresh);
+  }
+  expect(fresh.getState()).toMatchObject({ isInitialized: false, needsKeyRecovery: true, isCloudSilent: true });
+  exists.mockRestore();
+  device.on(fresh.retry);
+  await settled(fresh);
+  expect(fresh.getState()).toMatchObject({ isInitialized: false, needsKeyRecovery: true, hasCloudBackup: true, isCloudSilent: false });
   expect(await device.on(() => fresh.recoverWithPassphrase('correct house'))).toBe(false);
-  expect(fresh.getState().needsKeyRecovery).toBe(true);
+  expect(fresh.getState()).toMatchObject({ needsKeyRecovery: true, isCloudSilent: false });
+  vi.spyOn(cloudStorage(), 'download').mockRejectedValueOnce(new Error('out of order'));
+  expect(await device.on(() => fresh.recoverWithPassphrase('correct horse'))).toBe(false);
+  expect(fresh.getState()).toMatchObject({ needsKeyRecovery: true, isCloudSilent: true });
   expect(await device.on(() => fresh.recoverWithPassphrase('correct horse'))).toBe(true);
   expect(fresh.getState()).toMatchObject({ isInitialized: true, needsKeyRecovery: false, error: null });
   expect((await bundle())?.identityKey).toBe(backedUp);

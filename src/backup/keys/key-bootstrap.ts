@@ -14,7 +14,7 @@ import { verifyPassphrase } from '../backup-encryption';
 import { useBackupSettingsStore } from '../backup-settings';
 import { oweLostHistory } from '../history/owed-history';
 import { isOfferDue, putOffOffer } from './backup-offer';
-import { forgetSessions, type KeysOutcome, settleKeys } from './device-keys';
+import { forgetSessions, type KeysOutcome, SilentCloudDrive, settleKeys } from './device-keys';
 import { KeyRecoveryService } from './key-recovery-service';
 import { setUpPassphrase, startBackups } from './passphrase-setup';
 
@@ -26,6 +26,8 @@ export type E2EInitializationState = {
   /** the person has to say where the keys are to come from */
   needsKeyRecovery: boolean;
   hasCloudBackup: boolean;
+  /** The cloud drive hasn't said for a while whether it has the keys. It is asked again, unless the person goes on without them. */
+  isCloudSilent: boolean;
   error: Error | null;
   /** sessions or the identity were replaced since the sign-in */
   sessionsReset: boolean;
@@ -39,6 +41,7 @@ const INITIAL: E2EInitializationState = {
   isInitialized: false,
   needsKeyRecovery: false,
   hasCloudBackup: false,
+  isCloudSilent: false,
   error: null,
   sessionsReset: false,
   showBackupOnboarding: false,
@@ -49,6 +52,8 @@ const INITIAL: E2EInitializationState = {
 const VERIFIED_FOR_MS = 2_592_000_000;
 const FIRST_PAUSE_MS = 5000;
 const LONGEST_PAUSE_MS = 5 * 60_000;
+/** So often the cloud drive is asked before the person is. */
+const PATIENCE = 3;
 
 /** Whenever one of these changes, the person may be due to confirm the passphrase. */
 const BEFORE_VERIFICATION = ['isInitialized', 'showBackupOnboarding', 'needsKeyRecovery'] as const;
@@ -92,14 +97,18 @@ export class KeyBootstrap {
   /** Follows the app from here on. Gives back the function that ends it. */
   start = () => {
     const repeatFailed = () => {
-      if (this.state.error && !this.state.needsKeyRecovery) this.retry();
+      if (this.state.error && this.mayRun()) this.retry();
     };
     const stops = [
       events.on('databaseReinitialized', (restored) => {
         this.isDatabaseRestored ||= !restored?.keepsSessions;
         this.startOver();
       }),
-      network.onChange((isReachable) => isReachable && repeatFailed()),
+      network.onChange((isReachable) => {
+        if (!isReachable) return;
+        this.failures = 0;
+        repeatFailed();
+      }),
       appState.onChange((app) => app === 'active' && repeatFailed()),
     ];
     const tabs = joinTabs<string | null>('backup offer', (userId) => void this.answeredElsewhere(userId));
@@ -142,7 +151,7 @@ export class KeyBootstrap {
   /** When it fails, `needsKeyRecovery` stays set, and the sheet open. */
   skipRecoveryAndRegenerate = async () => {
     if (!(await this.recover({ forceRegenerate: true }, '[E2E] Regeneration failed:'))) return;
-    this.change({ needsKeyRecovery: false, sessionsReset: true });
+    this.change({ needsKeyRecovery: false, isCloudSilent: false, sessionsReset: true });
     await this.settle();
     if (!settings().passphraseConfigured) this.change({ showBackupOnboarding: features.cloudBackup });
   };
@@ -208,7 +217,8 @@ export class KeyBootstrap {
     try {
       const result = await alone(() => recovery.checkAndRecoverKeys(options));
       if (result.status !== 'failed') return result;
-      this.change({ isInitializing: false, error: new Error(result.message) });
+      const isCloudSilent = Boolean(result.isCloudSilent) && network.isReachable();
+      this.change({ isInitializing: false, isCloudSilent, error: new Error(result.message) });
     } catch (failure) {
       log.error(complaint, failure);
       this.change({ isInitializing: false, error: asError(failure) });
@@ -218,12 +228,14 @@ export class KeyBootstrap {
 
   private startOver() {
     this.run = undefined;
-    this.change({ isInitializing: false, needsKeyRecovery: false, hasCloudBackup: false, error: null });
+    this.change({ isInitializing: false, needsKeyRecovery: false, hasCloudBackup: false, isCloudSilent: false, error: null });
     this.trigger();
   }
 
+  private mayRun = () => !this.state.needsKeyRecovery || this.state.isCloudSilent;
+
   private trigger() {
-    if (!this.run && !this.state.needsKeyRecovery) void this.settle();
+    if (!this.run && this.mayRun()) void this.settle();
   }
 
   private async settle() {
@@ -262,6 +274,9 @@ export class KeyBootstrap {
         log.error('[E2E] Initialization failed:', failure);
         this.change({ isInitializing: false, error: asError(failure) });
         this.timer = setTimeout(this.retry, growingPause(this.failures++, FIRST_PAUSE_MS, LONGEST_PAUSE_MS));
+        // Without a connection there is nothing to decide.
+        if (failure instanceof SilentCloudDrive && this.failures >= PATIENCE && network.isReachable())
+          this.change({ needsKeyRecovery: true, isCloudSilent: true });
       }
     });
   }
@@ -269,13 +284,15 @@ export class KeyBootstrap {
   private conclude(result: KeysOutcome, isOffered: boolean) {
     this.failures = 0;
     if (result.outcome === 'undecided') {
-      this.change({ isInitializing: false, needsKeyRecovery: true, hasCloudBackup: result.hasCloudBackup });
+      this.change({ isInitializing: false, needsKeyRecovery: true, hasCloudBackup: result.hasCloudBackup, isCloudSilent: false });
       return;
     }
     const { sessionsReset, showBackupOnboarding } = this.state;
     this.change({
       isInitializing: false,
       isInitialized: true,
+      needsKeyRecovery: false,
+      isCloudSilent: false,
       sessionsReset: sessionsReset || result.sessionsReset,
       showBackupOnboarding: result.mayOfferBackup ? features.cloudBackup : showBackupOnboarding || isOffered,
     });

@@ -5,18 +5,20 @@ import { KeyGenerationService } from '@/crypto/keys/key-generation';
 import { finishKeyReplacement } from '@/crypto/keys/key-set';
 import type { Database } from '@/data/database';
 import { signalIdentity, signalPrekeys, signalSignedPrekey } from '@/data/schema/keys';
-import { clock } from '@/platform/basics/clock';
+import { clock, wait } from '@/platform/basics/clock';
 import { features } from '@/platform/basics/features';
 import { log } from '@/platform/basics/log';
 import { fromBase64, toBase64 } from '@/platform/crypto/base64';
 import { temporaryFiles } from '@/platform/disk/files';
 import { secrets } from '@/platform/storage/secrets';
-import { cloudStorage, ensureCloudAuth, getCloudFileInfo } from '../cloud-storage';
+import { cloudStorage, ensureCloudAuth, getCloudFileInfo, NoCloudDrive } from '../cloud-storage';
 import { BUILT_ON_KEYS, KeyBackupService } from './key-backup-service';
 
 const FOLDER = 'e2e-keys';
 const FILE = `${FOLDER}/signal-keys-backup.enc`;
 const DAY = 86_400_000;
+/** So long the drive may take to say what is in it. */
+const LOOKING_MS = 10_000;
 
 /** How the two halves of the keys stand to each other: private ones in the key store, public ones in the database. */
 export const KeyIntegrityStatus = {
@@ -40,13 +42,21 @@ export type KeyIntegrityReport = {
   };
 };
 
-export type CloudBackupStatus = { exists: boolean; createdAt?: Date; size?: number };
+export type CloudBackupStatus = {
+  exists: boolean;
+  /** The drive didn't say: there may be a copy. */
+  isUnknown?: boolean;
+  createdAt?: Date;
+  size?: number;
+};
 
 export type KeyRecoveryResult = {
   status: 'valid' | 'restored' | 'regenerated' | 'failed';
   /** sessions and sender keys are gone */
   sessionsReset: boolean;
   message: string;
+  /** The drive is to blame, not the passphrase. */
+  isCloudSilent?: boolean;
   error?: E2EError;
 };
 
@@ -102,7 +112,7 @@ export class KeyRecoveryService {
       return await this.findCloudBackup();
     } catch (failure) {
       log.warn('[KeyRecoveryService] Failed to check cloud backup status:', failure);
-      return { exists: false };
+      return failure instanceof NoCloudDrive ? { exists: false } : { exists: false, isUnknown: true };
     }
   }
 
@@ -122,18 +132,21 @@ export class KeyRecoveryService {
     }
   }
 
-  /** Whether the cloud copy is in place. A wrong passphrase or a lost connection leaves every key alone. */
-  async restoreKeysFromCloud(passphrase: string): Promise<boolean> {
+  /** Whether the cloud copy is in place. @public */
+  restoreKeysFromCloud = async (passphrase: string): Promise<boolean> => (await this.fetchKeys(passphrase)) === 'restored';
+
+  /** A wrong passphrase or a lost connection leaves every key alone. */
+  private async fetchKeys(passphrase: string): Promise<'restored' | 'refused' | 'silent'> {
     try {
       await ensureCloudAuth();
       await withWorkingFile('e2e-restore', async (path) => {
         await cloudStorage().download(FILE, path);
         await this.backup.restoreFromData(toBase64(await temporaryFiles.readBytes(path)), passphrase);
       });
-      return true;
+      return 'restored';
     } catch (failure) {
       log.warn('[KeyRecoveryService] Failed to restore keys from cloud:', failure);
-      return false;
+      return failure instanceof E2EError ? 'refused' : 'silent';
     }
   }
 
@@ -223,7 +236,8 @@ export class KeyRecoveryService {
       log.warn('[KeyRecoveryService] Failed to check cloud backup status:', failure);
     });
     if (cloudCopy?.exists === false) return status === 'none' ? ready : failed;
-    if (!cloudCopy || !(await this.restoreKeysFromCloud(passphrase))) return failed;
+    const outcome = cloudCopy ? await this.fetchKeys(passphrase) : 'silent';
+    if (outcome !== 'restored') return { ...failed, isCloudSilent: outcome === 'silent' };
     if ((await this.getKeyIntegrityStatus()).status !== 'valid') return failed;
     const message = 'E2E keys restored from cloud backup';
     return { status: 'restored', sessionsReset: true, message: status === 'none' ? message : `${message} with fresh session reset` };
@@ -231,10 +245,17 @@ export class KeyRecoveryService {
 
   private async findCloudBackup(): Promise<CloudBackupStatus> {
     if (!features.cloudBackup) return { exists: false };
+    // Here the person may have an account to choose, in their own time.
     await ensureCloudAuth();
-    if (!(await cloudStorage().exists(FILE))) return { exists: false };
-    const { size, modifiedAt } = await getCloudFileInfo(FILE);
-    return { exists: true, size, ...(modifiedAt && { createdAt: modifiedAt }) };
+    const look = async () => {
+      if (!(await cloudStorage().exists(FILE))) return { exists: false };
+      const { size, modifiedAt } = await getCloudFileInfo(FILE);
+      return { exists: true, size, ...(modifiedAt && { createdAt: modifiedAt }) };
+    };
+    const tooLate = wait(LOOKING_MS).then(() => {
+      throw new Error('The cloud drive takes too long to answer.');
+    });
+    return Promise.race([look(), tooLate]);
   }
 
   private async localIdentity() {

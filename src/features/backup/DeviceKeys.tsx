@@ -39,6 +39,8 @@ export function DeviceKeys() {
       <E2EKeyRecoveryModal
         visible={keys.needsKeyRecovery}
         hasCloudBackup={keys.hasCloudBackup}
+        isCloudSilent={keys.isCloudSilent}
+        onLookAgain={keys.retry}
         onRecoverWithPassphrase={recover}
         onSkipAndRegenerate={keys.skipRecoveryAndRegenerate}
         isLoading={keys.isInitializing}

@@ -13,6 +13,7 @@ const sheet = (props: Partial<Props>) => (
     <E2EKeyRecoveryModal
       visible
       hasCloudBackup
+      onLookAgain={() => {}}
       onRecoverWithPassphrase={async () => true}
       onSkipAndRegenerate={async () => {}}
       {...props}
@@ -47,6 +48,24 @@ test('new keys in place of those in the cloud are made only once the person has 
   expect(onSkipAndRegenerate).not.toHaveBeenCalled();
   ask.mock.lastCall?.[2]?.find(({ text }) => text === 'Start Fresh')?.onPress?.();
   expect(onSkipAndRegenerate).toHaveBeenCalledOnce();
+});
+
+test('while the drive doesn’t answer nobody is told that their keys are lost', async () => {
+  const onLookAgain = vi.fn();
+  const silent = { hasCloudBackup: false, isCloudSilent: true, onLookAgain };
+  const { rerender } = await render(sheet(silent));
+  await button('Try Again').click();
+  expect(onLookAgain).toHaveBeenCalledOnce();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(button('Try Again')).not.toBeInTheDocument();
+  const attempt = Promise.withResolvers<boolean>();
+  await rerender(sheet({ onRecoverWithPassphrase: () => attempt.promise }));
+  await page.getByLabelText('Backup Passphrase').fill('correct horse');
+  await button('Restore Keys').click();
+  await rerender(sheet(silent));
+  attempt.resolve(false);
+  await expect.element(button('Try Again')).toBeEnabled();
+  expect(page.getByRole('alert').elements()).toEqual([]);
 });
 
 test('without a cloud backup the person makes new keys; a failure leaves them another try', async () => {

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { getCloudProviderName } from '@/backup/cloud-storage';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 import { network } from '@/platform/network/network';
@@ -11,6 +12,9 @@ type Props = {
   visible: boolean;
   /** The keys can come back from the cloud; without a copy there only new ones help. */
   hasCloudBackup: boolean;
+  /** Whether there is a copy isn't known: the drive doesn't answer. */
+  isCloudSilent?: boolean;
+  onLookAgain: () => void;
   /** Answers whether the keys are back. Whoever owns the sheet then hides it. */
   onRecoverWithPassphrase: (passphrase: string) => Promise<boolean>;
   /** With new keys in place the owner hides the sheet; while it stays, making them has failed. */
@@ -20,32 +24,36 @@ type Props = {
 
 /** Comes up when this device's encryption keys are missing or don't fit, and lets the person say where they are to come from. */
 export function E2EKeyRecoveryModal({ visible, ...form }: Props) {
-  const isShown = useRef(visible);
+  const now = useRef({ visible, ...form });
   useEffect(() => {
-    isShown.current = visible;
-  }, [visible]);
+    now.current = { visible, ...form };
+  });
   // Whoever has closed it learns here why nothing leaves.
   const sheet = useRef<{ present(): void; dismiss(): void }>(null);
   useEffect(() => (visible ? events.on('messageFailed', () => sheet.current?.present()) : undefined), [visible]);
+  // Somebody may have closed it before it was known that the keys are there.
+  useEffect(() => {
+    if (visible && form.hasCloudBackup) sheet.current?.present();
+  }, [visible, form.hasCloudBackup]);
   return (
     <KeySheet ref={sheet} visible={visible} height={form.hasCloudBackup ? 480 : 420}>
-      <RecoveryForm {...form} isShown={() => isShown.current} />
+      <RecoveryForm {...form} now={() => now.current} />
     </KeySheet>
   );
 }
 
 const NO_LINE = 'There is no connection just now, so your keys can’t be fetched. Try again when there is one.';
 
-type FormProps = Omit<Props, 'visible'> & { isShown: () => boolean };
+type FormProps = Omit<Props, 'visible'> & { /** what holds once an attempt has ended */ now: () => Props };
 
-function RecoveryForm({ hasCloudBackup, onRecoverWithPassphrase, onSkipAndRegenerate, isLoading = false, isShown }: FormProps) {
+function RecoveryForm({ hasCloudBackup, isCloudSilent, onLookAgain, isLoading = false, now, ...choice }: FormProps) {
   const { colors } = useTheme();
   const [passphrase, setPassphrase] = useState('');
   const [error, setError] = useState('');
   const [isBusy, setBusy] = useState(false);
   const disabled = isLoading || isBusy;
 
-  const attempt = async (run: () => Promise<string>, complaint: string) => {
+  const attempt = async (run: () => Promise<string | undefined>, complaint: string) => {
     setError('');
     setBusy(true);
     const problem = await run().catch((failure) => {
@@ -53,7 +61,7 @@ function RecoveryForm({ hasCloudBackup, onRecoverWithPassphrase, onSkipAndRegene
       return complaint;
     });
     // On success the buttons stay disabled until the owner hides the sheet.
-    if (!problem) return;
+    if (problem === undefined) return;
     setError(problem);
     setBusy(false);
   };
@@ -62,7 +70,9 @@ function RecoveryForm({ hasCloudBackup, onRecoverWithPassphrase, onSkipAndRegene
     const tooShort = passphraseError(passphrase);
     if (tooShort) return setError(tooShort);
     void attempt(async () => {
-      if (await onRecoverWithPassphrase(passphrase)) return '';
+      if (await choice.onRecoverWithPassphrase(passphrase)) return undefined;
+      // The sheet says so itself; the passphrase may be right.
+      if (now().isCloudSilent) return '';
       // Whoever starts afresh for want of a line would lose the keys for good.
       return network.isReachable() ? 'Failed to restore keys. Check your passphrase and try again.' : NO_LINE;
     }, 'Recovery failed. Please try again.');
@@ -71,8 +81,8 @@ function RecoveryForm({ hasCloudBackup, onRecoverWithPassphrase, onSkipAndRegene
   const regenerate = () => {
     const failed = 'Failed to regenerate keys. Please try again.';
     void attempt(async () => {
-      await onSkipAndRegenerate();
-      return isShown() ? failed : '';
+      await choice.onSkipAndRegenerate();
+      return now().visible ? failed : undefined;
     }, failed);
   };
 
@@ -84,6 +94,21 @@ function RecoveryForm({ hasCloudBackup, onRecoverWithPassphrase, onSkipAndRegene
         { text: 'Cancel', style: 'cancel' },
         { text: 'Start Fresh', style: 'destructive', onPress: regenerate },
       ],
+    );
+
+  if (isCloudSilent)
+    return (
+      <>
+        <KeySheetHead
+          icon={WARNING_SIGN}
+          badge={colors.primary_yellow}
+          title="Looking for Your Keys"
+          description={`${getCloudProviderName()} doesn’t answer just now. If you have backed up your encryption keys, they are there.`}
+        />
+        <KeySheetError>{error}</KeySheetError>
+        <ActionButton title={disabled ? 'Looking...' : 'Try Again'} onPress={onLookAgain} disabled={disabled} />
+        <ActionButton title="Start Fresh Instead" onPress={startFresh} disabled={disabled} look="plain" />
+      </>
     );
 
   if (!hasCloudBackup)
