@@ -1,3 +1,4 @@
+import { pbkdf2Sync } from 'node:crypto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { temporaryFiles } from '@/platform/disk/files';
 import { secrets } from '@/platform/storage/secrets';
@@ -49,6 +50,25 @@ test('the backup key is random until a passphrase is set, whose salt then opens 
   await expect(encryption.getEncryptionKeyForBackup()).rejects.toMatchObject({ code: 'KEYCHAIN_ERROR' });
   await expect(encryption.getEncryptionKeyForRestore('sealed')).rejects.toMatchObject({ code: 'DECRYPTION_FAILED' });
   expect(await encryption.getEncryptionKeyForRestore('sealed', 'correct horse')).toEqual(key);
+});
+
+test('a passphrase opens its backup from every keyboard', async () => {
+  // On the first keyboard tones are characters of their own.
+  const [typed, elsewhere] = ['cà phê sữa đá'.normalize('NFD'), 'cà phê sữa đá'.normalize('NFC')];
+  expect(typed).not.toBe(elsewhere);
+  await temporaryFiles.writeBytes('plain', new Uint8Array(3));
+  const { key, salt } = await encryption.storePassphraseDerivedKey(typed);
+  await encryption.encryptFile('plain', 'sealed', key, salt);
+  for (const passphrase of [typed, elsewhere]) {
+    expect(await encryption.verifyPassphrase(passphrase)).toBe(true);
+    await encryption.openBackup('sealed', 'opened', passphrase);
+  }
+  await expect(encryption.openBackup('sealed', 'never', 'cà phê đen')).rejects.toMatchObject({ code: 'WRONG_PASSPHRASE' });
+
+  // An earlier version took the characters as they came.
+  const former = new Uint8Array(pbkdf2Sync(typed, salt, 100_000, 32, 'sha256'));
+  await encryption.encryptFile('plain', 'sealed', former, salt);
+  await encryption.openBackup('sealed', 'opened', typed);
 });
 
 test.each([KEY, SALT])('when %s cannot be written, the former key and salt are in place', async (failing) => {

@@ -34,12 +34,29 @@ export const generateEncryptionKey = () => primitives.randomBytes(KEY_LENGTH);
 export const generateSalt = () => primitives.randomBytes(SALT_LENGTH);
 export const generateIV = () => primitives.randomBytes(IV_LENGTH);
 
-export async function deriveKeyFromPassphrase(passphrase: string, salt: Uint8Array): Promise<Bytes> {
+async function derive(text: string, salt: Uint8Array): Promise<Bytes> {
   try {
-    return await asyncPrimitives.pbkdf2Sha256(new TextEncoder().encode(passphrase), salt, PBKDF2_ITERATIONS, KEY_LENGTH);
+    return await asyncPrimitives.pbkdf2Sha256(new TextEncoder().encode(text), salt, PBKDF2_ITERATIONS, KEY_LENGTH);
   } catch (failure) {
     throw new BackupError('Failed to derive key from passphrase', 'ENCRYPTION_FAILED', failure);
   }
+}
+
+/** Some keyboards write "é" as one character, others as two. */
+const composed = (passphrase: string) => passphrase.normalize('NFC');
+
+export const deriveKeyFromPassphrase = (passphrase: string, salt: Uint8Array) => derive(composed(passphrase), salt);
+
+/** Earlier versions made the key from the characters as they were typed. */
+const keysOf = (passphrase: string, salt: Uint8Array) =>
+  Promise.all([...new Set([composed(passphrase), passphrase])].map((text) => derive(text, salt)));
+
+export async function withPassphrase<Result>(passphrase: string, salt: Uint8Array, open: (key: Bytes) => Promise<Result>): Promise<Result> {
+  const [key, former] = await keysOf(passphrase, salt);
+  return open(key as Bytes).catch((failure) => {
+    if (!former) throw failure;
+    return open(former);
+  });
 }
 
 // ---- the file: salt, IV, tag, ciphertext
@@ -208,6 +225,12 @@ export async function getEncryptionKeyForRestore(encryptedFile: string, passphra
   throw new BackupError('No encryption key found in Keychain - backup may require a passphrase', 'DECRYPTION_FAILED');
 }
 
+/** Opens a backup with its passphrase, or with this device's own key. */
+export async function openBackup(source: string, target: string, passphrase?: string) {
+  const open = (key: Bytes) => decryptFile(source, target, key);
+  return passphrase ? withPassphrase(passphrase, await saltOfFile(source), open) : open(await getEncryptionKeyForRestore(source));
+}
+
 /** When any step fails, the former key and salt are in place. */
 export async function storePassphraseDerivedKey(passphrase: string): Promise<PassphraseKey> {
   const salt = generateSalt();
@@ -232,7 +255,7 @@ export async function storePassphraseDerivedKey(passphrase: string): Promise<Pas
 
 export async function verifyPassphrase(passphrase: string): Promise<boolean> {
   const stored = await getPassphraseKey();
-  return stored !== null && equal(await deriveKeyFromPassphrase(passphrase, stored.salt), stored.key);
+  return stored !== null && (await keysOf(passphrase, stored.salt)).some((key) => equal(key, stored.key));
 }
 
 /** @public */

@@ -7,7 +7,7 @@ import { temporaryFiles } from '@/platform/disk/files';
 import { cloud } from '@/platform/outside/cloud-drive';
 import { archives } from '@/platform/sealed/archive';
 import { BACKUP_CONSTANTS } from '../backup-constants';
-import { decryptFile, encryptFile, getEncryptionKeyForBackup, getEncryptionKeyForRestore } from '../backup-encryption';
+import { encryptFile, getEncryptionKeyForBackup, openBackup } from '../backup-encryption';
 import { BackupError } from '../backup-error';
 import { cloudStorage, ensureCloudAuth } from '../cloud-storage';
 import { backupLogger } from './backup-logger';
@@ -190,8 +190,7 @@ export class PowerSyncBackupService {
     report(RestoreStatus.DECRYPTING, 50, 'Decrypting backup...');
     if (manifest.hasPassphrase && !options.passphrase)
       throw new BackupError('This backup requires a passphrase to restore', 'WRONG_PASSPHRASE');
-    const key = await getEncryptionKeyForRestore(encrypted, options.passphrase);
-    await decryptFile(encrypted, restored, key).catch((failure) => {
+    await openBackup(encrypted, restored, options.passphrase).catch((failure) => {
       if (!manifest.hasPassphrase || !(failure instanceof BackupError) || failure.code !== 'WRONG_PASSPHRASE') throw failure;
       throw new BackupError(`${failure.message}. ${describePassphrase(manifest)}`, failure.code, failure);
     });

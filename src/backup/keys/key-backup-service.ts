@@ -23,6 +23,7 @@ import {
   HEADER_LENGTH,
   packFile,
   unpackFile,
+  withPassphrase,
 } from '../backup-encryption';
 import { isWholeExport, type KeyExport, toKeySet } from './key-export';
 
@@ -126,10 +127,11 @@ export class KeyBackupService {
   private async open(file: Bytes, passphrase: string): Promise<KeyExport> {
     if (file.length < HEADER_LENGTH) throw refused('Backup file is corrupted - too small');
     const { encrypted, iv, authTag } = unpackFile(file);
-    const key = await deriveKeyFromPassphrase(passphrase, extractSaltFromFile(file));
-    const plaintext = await decryptBuffer(encrypted, key, iv, authTag).catch((failure) => {
-      throw refused('Wrong passphrase or corrupted backup', failure);
-    });
+    const plaintext = await withPassphrase(passphrase, extractSaltFromFile(file), (key) =>
+      decryptBuffer(encrypted, key, iv, authTag).catch((failure) => {
+        throw refused('Wrong passphrase or corrupted backup', failure);
+      }),
+    );
     const keys = JSON.parse(new TextDecoder().decode(plaintext));
     if (keys?.version !== 1) throw refused(`Unsupported backup version: ${keys?.version}`);
     return keys;
