@@ -1,5 +1,6 @@
 import { forgetNotificationsOf } from '@/api/notifications/unread-notifications';
 import type { ChatMessage } from '@/chat/chat-message';
+import { endEdit } from '@/chat/editing';
 import { mergeMessages } from '@/chat/merge-messages';
 import { addArrivals, hasOlderMessages } from '@/chat/message-window';
 import type { ChatStoreApi } from '@/chat/store/chat-store';
@@ -10,6 +11,12 @@ import type { OtherTabs } from './other-tabs';
 /** What of the device has to do with the screen. */
 export type Showing = { store: ChatStoreApi; otherTabs: OtherTabs; shown: { isOpen(conversationId: string): boolean } };
 
+/** Nobody can finish correcting what is deleted, wherever that was done. */
+export function endEditOf({ store }: Pick<Showing, 'store'>, conversationId: string, gone: string[]) {
+  const edited = store.getState().getComposerEditContext(conversationId)?.messageId;
+  if (edited && gone.includes(edited)) endEdit(store, conversationId);
+}
+
 /** Lays what was stored over a message on the screen, when it is there, and tells the other tabs to do the same. */
 export function showChange(
   { store, otherTabs }: Pick<Showing, 'store'> & Partial<Pick<Showing, 'otherTabs'>>,
@@ -19,12 +26,14 @@ export function showChange(
   otherTabs?.tell({ conversationId, changed: [id] });
   const { messages, setMessage } = store.getState();
   if (messages[conversationId]?.some((message) => message.id === id)) setMessage(conversationId, id, changes);
+  if (changes.deletedAt) endEditOf({ store }, conversationId, [id]);
 }
 
 /** Takes messages that are no longer stored off the screen, in all tabs. */
 export function hideMessages({ store, otherTabs }: Pick<Showing, 'store' | 'otherTabs'>, conversationId: string, ids: string[]) {
   otherTabs.tell({ conversationId, changed: ids });
   forgetNotificationsOf(ids);
+  endEditOf({ store }, conversationId, ids);
   const gone = new Set(ids);
   const { messages, setMessages } = store.getState();
   if (messages[conversationId]?.some(({ id }) => gone.has(id)))

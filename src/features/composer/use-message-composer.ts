@@ -181,7 +181,7 @@ export function useMessageComposer(options: Options): MessageComposerApi {
     setEditMode: (message) => startEdit(store, composerKey, message),
     cancelEdit: () => endEdit(store, composerKey),
     async handleEditMessage() {
-      const { getComposerText, getComposerEditContext } = store.getState();
+      const { getComposerText, getComposerEditContext, messages } = store.getState();
       const context = getComposerEditContext(composerKey);
       if (!context) throw new Error('Cannot edit: no edit context');
       const { messageId, originalContent } = context;
@@ -189,7 +189,9 @@ export function useMessageComposer(options: Options): MessageComposerApi {
       if (!words) throw new Error('Cannot edit: message content cannot be empty');
       if (isTooLong(words)) return;
       endEdit(store, composerKey);
-      if (words === originalContent || (await whileSending(editMessage(messageId, words))) === 'done') return;
+      // It may have been corrected on another device meanwhile.
+      const content = messages[composerKey]?.find(({ id }) => id === messageId)?.content ?? originalContent;
+      if (words === content || (await whileSending(editMessage(messageId, words))) === 'done') return;
       if (!getComposerEditContext(composerKey)) startEdit(store, composerKey, { id: messageId, content: originalContent }, words);
     },
     async sendMessage({ gif, onProgress } = {}) {

@@ -88,9 +88,9 @@ test.each(['direct', 'group'] as const)('in a %s chat everybody sees what is cor
   };
   const answerId = await answer('Fine');
   await everywhere(answerId, { replyPreview: 'See you at seven' }, chat);
-  startEdit(mara.store, chat, { id, content: 'See you at seven' });
+  for (const { store } of [mara, tablet]) startEdit(store, chat, { id, content: 'See you at seven' });
   await mara.on(() => mara.service.deleteMessage(id, true));
-  expect(mara.store.getState().getComposerEditContext(chat)).toBeNull();
+  for (const { store } of [mara, tablet]) await soon(() => expect(store.getState().getComposerEditContext(chat)).toBeNull());
   await everywhere(id, { content: null, isDeletedForAll: true, editHistory: [] }, chat);
   await everywhere(answerId, { content: 'Fine', replyPreview: null }, chat);
   // One that was begun before.

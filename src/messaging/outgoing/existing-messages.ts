@@ -1,4 +1,4 @@
-import { ageOf, EDIT_TIME_LIMIT_MS, endEdit } from '@/chat/editing';
+import { ageOf, EDIT_TIME_LIMIT_MS } from '@/chat/editing';
 import type { Queries } from '@/data/database';
 import { hideChat } from '@/data/messages/cleared-chats';
 import type { Message, MessageChange, WaitingChange } from '@/data/schema/messages';
@@ -83,7 +83,6 @@ export class ExistingMessages {
         for (const change of overtaken) await this.changes.waiting.drop(change);
         await messages.hardDeleteMessage(messageId);
         hideMessages(this.device, message.conversationId, [messageId]);
-        this.endEditOf(message);
         return 'done';
       }
       let waiting = undefined as WaitingChange | undefined;
@@ -93,15 +92,8 @@ export class ExistingMessages {
         waiting = await this.changes.waiting.keep(message.conversationId, deletion, tx);
       });
       for (const row of changed) showChange(this.device, row, row.id === messageId ? { ...row, media: [], links: [] } : row);
-      this.endEditOf(message);
       return waiting ?? 'done';
     });
-
-  /** Nobody can finish correcting what is deleted. */
-  private endEditOf({ id, conversationId }: Message) {
-    const { store } = this.device;
-    if (store.getState().getComposerEditContext(conversationId)?.messageId === id) endEdit(store, conversationId);
-  }
 
   pinMessage = (messageId: string) => this.setPinned(messageId, true);
   unpinMessage = (messageId: string) => this.setPinned(messageId, false);

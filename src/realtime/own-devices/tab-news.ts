@@ -2,7 +2,7 @@ import type { ChatMessage } from '@/chat/chat-message';
 import { newestFirst } from '@/chat/message-order';
 import type { StoredNews } from '@/device/other-tabs';
 import type { OwnDevice } from '@/device/own-device';
-import { showHistory } from '@/device/shown-messages';
+import { endEditOf, showHistory } from '@/device/shown-messages';
 import { log } from '@/platform/basics/log';
 import { workQueue } from '@/platform/basics/work-queue';
 
@@ -29,6 +29,11 @@ async function showStored(device: OwnDevice, { conversationId, arrived = [], cha
     const found = new Map<string, ChatMessage>(rows.map((row) => [row.id, row]));
     const isChanged = new Set(others);
     // A message without a row was deleted.
+    endEditOf(
+      device,
+      conversationId,
+      others.filter((id) => found.get(id)?.deletedAt !== null),
+    );
     store
       .getState()
       .setMessages(conversationId, (current) =>

@@ -84,6 +84,8 @@ function MessagePortal({ lifted, message, conversation }: Props) {
   }, [width, openedAt]);
 
   const context = { message, conversation, userId, store, service, messagesRepo, composer: composerRef };
+  // It may be corrected, deleted or reacted to meanwhile: the menu makes room.
+  const [grown, setGrown] = useState(box.height);
   const isOwn = message.senderId === userId;
   const bar = message.deletedAt || !takesPart(conversation, ownPlace(conversation, userId)) ? 0 : PICKER_HEIGHT;
   const room = { top: top + EDGE, bottom: height - bottom - 32 };
@@ -91,7 +93,7 @@ function MessagePortal({ lifted, message, conversation }: Props) {
   const fitsBeside = width >= OPTIONS_WIDTH + PICKER_WIDTH + GAP + 2 * EDGE;
   const options = Math.min(optionsHeight(context), room.bottom - room.top - (bar && !fitsBeside ? bar + GAP : 0));
   const above = spaceAbove(lifted);
-  const shown = box.height - above - (message.reactions?.length ? 0 : spaceBelow(message, lifted));
+  const shown = grown - above - (message.reactions?.length ? 0 : spaceBelow(message, lifted));
   const place: LiftedPlace = pointer
     ? placeLifted(pointer.y - GAP, { bar, message: 0, menu: options }, room)
     : placeLifted(box.y + above, { bar, message: shown, menu: options }, room);
@@ -115,7 +117,12 @@ function MessagePortal({ lifted, message, conversation }: Props) {
       <Moving shift={pointer ? 0 : place.shift}>
         {!pointer && (
           <View aria-hidden style={[styles.seen, { top: seen.top, height: seen.bottom - seen.top }, place.isCovered && styles.cut]}>
-            <View style={[styles.piece, { left: x, top: box.y - seen.top, width: box.width }]}>
+            <View
+              onLayout={({ nativeEvent: { layout } }) =>
+                setGrown((before) => (Math.abs(layout.height - before) > 1 ? layout.height : before))
+              }
+              style={[styles.piece, { left: x, top: box.y - seen.top, width: box.width }]}
+            >
               <MessageBox
                 message={message}
                 activeDM={conversation}
