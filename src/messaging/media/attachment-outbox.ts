@@ -2,15 +2,18 @@ import { type Addressees, findUploading } from '@/data/messages/unsent-messages'
 import type { Message, MessageMedia } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
 import { showChange } from '@/device/shown-messages';
-import { growingPause, wait } from '@/platform/basics/clock';
+import { clock, growingPause, wait } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { exclusively } from '@/platform/tabs/exclusively';
 import { SendFailure } from '../outgoing/send-failure';
 import { handleUpload } from './attachment-upload';
 import { removeForgottenFiles, removeOldWorkingFiles } from './working-files';
 
-/** So long do later messages wait for an upload: words about a photo arrive after it, and a large video holds up nobody. */
-const PATIENCE_MS = 5000;
+/** So long do later messages wait for an upload: words about a photo arrive after it also on a slow line, and a large video holds up nobody. */
+const PATIENCE_MS = { small: 30_000, large: 5000 };
+const SMALL = 2_000_000;
+/** A photo is made smaller before it leaves. */
+const isSmall = ({ type, size }: MessageMedia) => type.startsWith('image/') || size <= SMALL;
 
 const isWaiting = ({ status, metadata }: MessageMedia) => status !== 'uploaded' && !metadata?.isGif;
 
@@ -30,6 +33,8 @@ export class AttachmentOutbox {
   private readonly running = new Map<string, Promise<boolean>>();
   private readonly awaited = new Set<Awaited>();
   private readonly tried = new Set<string>();
+  /** how long others have waited for a message, in milliseconds */
+  private readonly heldUp = new Map<string, number>();
   private readonly pauses = new Map<string, { timer: ReturnType<typeof setTimeout>; tries: number }>();
 
   constructor(
@@ -39,25 +44,33 @@ export class AttachmentOutbox {
     Promise.all([removeOldWorkingFiles(), removeForgottenFiles(device)]).catch((failure) =>
       log.warn('Files that nobody needs stay until the next start:', failure),
     );
+    device.whenConnected(() => this.tried.clear());
   }
 
   /** Gives whether the message can leave; it may also have to wait. Fails with a `SendFailure` when its writer has to decide. */
   bring(message: Message): Promise<boolean> {
-    const known = this.running.get(message.id);
-    if (known) return known;
-    const run = this.attempt(message).finally(() => this.running.delete(message.id));
+    const run = this.running.get(message.id) ?? this.attempt(message).finally(() => this.running.delete(message.id));
     this.running.set(message.id, run);
     this.holdUpLaterOnes(message, run);
     return run;
   }
 
-  /** Once: on a line that breaks again and again each new try would hold them up anew. */
+  /** Once with each connection: what was written in a tunnel leaves in order, and a server that takes no files holds up nobody for long. */
   private holdUpLaterOnes({ id, conversationId }: Message, run: Promise<unknown>) {
-    if (this.tried.has(id)) return;
+    if (this.tried.has(id) || !this.device.socket()) return;
     this.tried.add(id);
-    const ended = Promise.race([run.catch(() => {}), wait(PATIENCE_MS)]).then(() => void this.awaited.delete(upload));
+    const begun = clock.now();
+    const ended = Promise.race([run.catch(() => {}), this.endOfPatience(id)]).then(() => {
+      this.heldUp.set(id, (this.heldUp.get(id) ?? 0) + clock.now() - begun);
+      this.awaited.delete(upload);
+    });
     const upload = { id, conversationId, ended };
     this.awaited.add(upload);
+  }
+
+  private async endOfPatience(id: string) {
+    const isQuick = (await this.device.messages.getMediaByMessage(id)).every(isSmall);
+    await wait((isQuick ? PATIENCE_MS.small : PATIENCE_MS.large) - (this.heldUp.get(id) ?? 0));
   }
 
   /** The oldest upload of the conversation that later messages wait for. */

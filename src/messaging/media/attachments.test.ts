@@ -349,7 +349,7 @@ test('of three uploads one is refused; the next try sends only that one, and not
   expect(uploads()).toBe(before + 3);
 });
 
-test('words that follow a photo arrive after it, and nobody waits for a large video', async () => {
+test('words that follow a photo arrive after it, also out of a tunnel, and nobody waits for a large video', async () => {
   const post = apiClient.post.bind(apiClient) as (...given: unknown[]) => Promise<never>;
   let line = wait(500);
   vi.spyOn(apiClient, 'post').mockImplementation(async (...given) => {
@@ -368,11 +368,18 @@ test('words that follow a photo arrive after it, and nobody waits for a large vi
   expect(outcomes).toEqual(['sent', 'sent', 'sent']);
   await soon(() => expect(order('the lake', 'the boat', 'both this morning')).toEqual(['both this morning', 'the boat', 'the lake']));
 
+  mara.goOffline();
+  expect(await send('a bat', [await picked('bat.pdf', words(900))])).toBe('waiting');
+  expect(await mara.say(chat, 'it sleeps')).toBe('waiting');
+  line = wait(500);
+  mara.goOnline();
+  await soon(() => expect(order('a bat', 'it sleeps')).toEqual(['it sleeps', 'a bat']));
+
   let arrive = () => {};
   line = new Promise((done) => {
     arrive = done;
   });
-  const video = send('the whole trip', [await picked('trip.pdf', words(900))]);
+  const video = send('the whole trip', [{ ...(await picked('trip.pdf', words(900))), size: 90_000_000 }]);
   await wait(100);
   expect(await mara.say(chat, 'a video will follow')).toBe('sent');
   arrive();
@@ -390,12 +397,16 @@ test('words that follow a photo arrive after it, and nobody waits for a large vi
   await wait(100);
   breakLine();
   expect(await film).toBe('waiting');
-  line = new Promise(() => {});
+  line = new Promise((done) => {
+    arrive = done;
+  });
   void mara.on(() => mara.service.retryPendingMessages());
   await wait(100);
   const begin = Date.now();
   expect(await mara.say(chat, 'I am on the train')).toBe('sent');
   expect(Date.now() - begin).toBeLessThan(4000);
+  arrive();
+  await find(jonas, 'too much for this line');
 });
 
 test('a photo whose line breaks during its preview waits for it, and goes up once', async () => {
