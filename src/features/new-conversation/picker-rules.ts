@@ -28,5 +28,6 @@ export function directPartners(conversations: ChatConversation[], userId: string
   return new Set(partners.filter((id) => id !== userId));
 }
 
+/** Who has left can be added again, also after deleting what they had of the conversation. */
 export const membersOf = (conversation: ChatConversation | null | undefined) =>
-  new Set((conversation?.participants ?? []).filter(({ status }) => status !== 'left').map(({ userId }) => userId));
+  new Set((conversation?.participants ?? []).filter(({ status }) => status !== 'left' && status !== 'deleted').map(({ userId }) => userId));

@@ -51,7 +51,7 @@ it('whoever has a chat with the person isn’t offered for a new one, unless it 
   const chats = [
     chat('1', 'direct', ['me', 'active'], ['bo', 'active']),
     chat('2', 'direct', ['me', 'deleted'], ['ada', 'active']),
-    chat('3', 'group', ['me', 'active'], ['eve', 'active'], ['ian', 'left']),
+    chat('3', 'group', ['me', 'active'], ['eve', 'active'], ['ian', 'left'], ['ann', 'deleted']),
     chat('4', 'direct', ['me', 'active']),
     {
       ...chat('5', 'direct', ['cy', 'active']),
