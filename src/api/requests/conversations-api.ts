@@ -71,11 +71,13 @@ export async function deleteConversation(id: string): Promise<unknown> {
   return convertResponseToCamelCase(data);
 }
 
-/** The group's key epoch: it moves on whenever somebody joins or leaves. */
+/** The group's key epoch: it moves on whenever somebody joins or leaves. Under anything but a number nobody could read what is written. */
 export async function fetchGroupEpoch(id: string): Promise<number> {
   try {
     const { data } = await apiClient.get(address(id, '/group-epoch'));
-    return convertResponseToCamelCase<{ groupEpoch?: number | null }>(data).groupEpoch ?? 0;
+    const groupEpoch = Number(convertResponseToCamelCase<{ groupEpoch?: unknown }>(data).groupEpoch ?? 0);
+    if (!Number.isSafeInteger(groupEpoch)) throw new Error('This is no epoch.');
+    return groupEpoch;
   } catch (failure) {
     log.error('Fetch group epoch request failed:', failure);
     throw new Error('Failed to fetch group epoch', { cause: failure });

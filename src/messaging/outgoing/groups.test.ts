@@ -164,6 +164,22 @@ test('who is taken out reads nothing new, even if the server keeps quiet about i
   await soon(async () => expect((await texts(amina)).slice(-2)).toEqual(['with Jonas', 'without him']));
 }, 60_000);
 
+test('nothing leaves under an epoch that is none: nobody could read it', async () => {
+  const { get } = apiClient;
+  const epoch = await mara.on(() => mara.device.groups.cipher.fetchGroupEpoch(group));
+  const asked = vi.spyOn(apiClient, 'get');
+  const answer = (group_epoch: unknown) =>
+    asked.mockImplementation(async (url, ...rest) =>
+      url.endsWith('/group-epoch') ? ({ data: { group_epoch } } as never) : get.call(apiClient, url, ...rest),
+    );
+  answer('soon');
+  await expect(mara.say(group, 'never')).rejects.toThrow('Please try again');
+  answer(String(epoch));
+  await mara.say(group, 'now');
+  asked.mockRestore();
+  await soon(async () => expect((await texts(amina)).at(-1)).toBe('now'));
+}, 60_000);
+
 test('a device that lost its keys, or the text before it was stored, gets it from the sender', async () => {
   const before = await Promise.all([mara, amina].map(texts));
   const haveBoth = (...news: string[]) =>
