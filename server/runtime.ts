@@ -99,6 +99,7 @@ export async function run(
   const autoDelete = new AutoDelete(store, log, delivery);
   const news = new MembershipNews(store, membership, connections, delivery);
   const notices = new Notices(store, membership, connections);
+  const notifications = new Notifications(store, notices);
   const callServer = options.callServer ?? {
     key: 'development',
     secret: store.setting('call_secret', () => randomBytes(32).toString('base64url')),
@@ -143,7 +144,7 @@ export async function run(
       token: sessions.token('sync', caller),
       endpoint: `http://${address}`,
     })),
-    ...conversationRoutes({ store, membership, log, presence, notices }),
+    ...conversationRoutes({ store, membership, log, presence, notices, notifications }),
     ...participantRoutes(store, membership),
     ...peopleRoutes(store, membership),
     ...contactRoutes(store, presence),
@@ -156,7 +157,7 @@ export async function run(
 
   const files = new StoredFiles(store, filesFolder);
   const cloud = new CloudFolders(join(filesFolder, 'cloud'));
-  const answerGraphQL = graphqlEndpoint(files, new Notifications(store, notices), store);
+  const answerGraphQL = graphqlEndpoint(files, notifications, store);
 
   const { entrances = {} } = options;
   const http = createServer((request, response) => {

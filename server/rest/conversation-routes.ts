@@ -3,6 +3,7 @@ import { conversationRecord, createGroup, openDirect } from '../conversations/co
 import type { ConversationLog } from '../conversations/log';
 import type { Conversation, Membership } from '../conversations/membership';
 import type { Notices } from '../conversations/notices';
+import type { Notifications } from '../conversations/notifications';
 import type { Presence } from '../realtime/presence';
 import { SETTINGS } from '../store/settings';
 import type { Store } from '../store/store';
@@ -26,9 +27,16 @@ function seconds(duration: unknown): number | null {
   return count && unit ? Number(count) * (UNITS[unit] ?? 1) : null;
 }
 
-type Services = { store: Store; membership: Membership; log: ConversationLog; presence: Presence; notices: Notices };
+type Services = {
+  store: Store;
+  membership: Membership;
+  log: ConversationLog;
+  presence: Presence;
+  notices: Notices;
+  notifications: Notifications;
+};
 
-export function conversationRoutes({ store, membership, log, presence, notices }: Services): Route[] {
+export function conversationRoutes({ store, membership, log, presence, notices, notifications }: Services): Route[] {
   const record = (id: string, viewerId: string) => conversationRecord(store, membership.conversationFor(id, viewerId), viewerId);
 
   /** People who meet see at once who of them is here. */
@@ -108,6 +116,9 @@ export function conversationRoutes({ store, membership, log, presence, notices }
         membership.conversationFor(id, caller.userId);
       return { notices: notices.list(id, caller.userId) };
     }),
+    route('DELETE', '/api/conversations/:id/notices', ({ params, caller }) => ({
+      cleared: notifications.clear(caller.userId, params.id as string),
+    })),
     route('POST', '/api/conversations/:id/participants', ({ params, body, caller }) => {
       const conversation = membership.conversationFor(params.id as string, caller.userId);
       const people = textList(body.participant_ids);

@@ -7,12 +7,13 @@ import {
   useMutation,
   useQuery,
 } from '@tanstack/react-query';
+import { isRecord } from '@/platform/basics/is-record';
 import type { GraphQLClient } from '../requests/graphql-client';
-import type { InAppNotification } from './notifications-store';
+import { type InAppNotification, readNotices } from './notifications-store';
 
 /** A notification as the service keeps it. */
 export type ChatNotification = InAppNotification & { _id: string; conversationID: string };
-export type UnreadNotifications = { conversationID: string; unreadCount: number; notifications: ChatNotification[] };
+export type UnreadNotifications = { conversationID: string; unreadCount: number; notifications: InAppNotification[] };
 
 export const SHORT = `_id userID conversationID senderID senderName senderAvatar messageContent messageType messageTimestamp
     notificationType notificationLevel isRead isViewed createdAt url`;
@@ -43,19 +44,22 @@ export const MarkChatNotificationsAsReadDocument = `mutation MarkChatNotificatio
 
 type Headers = Record<string, string>;
 
+/** Makes of an answer what it should be, whatever it is. */
+type Read<Data> = (answer: { [Name in keyof Data]?: unknown }) => Data;
+
 const fetcherOf =
-  <Data, Variables extends object | undefined>(document: string) =>
+  <Data, Variables extends object | undefined>(document: string, read: Read<Data> = (answer) => answer as Data) =>
   (client: GraphQLClient, variables?: Variables, headers?: Headers) =>
-  () =>
-    client.request<Data>(document, variables, headers);
+  async () =>
+    read(await client.request(document, variables, headers));
 
 /** The hook that reads once, and the one that reads page by page. What the caller's options say holds. */
-export function queryHooks<Data, Variables extends object | undefined>(name: string, document: string) {
+export function queryHooks<Data, Variables extends object | undefined>(name: string, document: string, read?: Read<Data>) {
   const keyOf =
     (operation: string) =>
     (variables?: Variables): QueryKey =>
       variables === undefined ? [operation] : [operation, variables];
-  const fetcher = fetcherOf<Data, Variables>(document);
+  const fetcher = fetcherOf<Data, Variables>(document, read);
   const getKey = keyOf(name);
   const getPagesKey = keyOf(`${name}.infinite`);
 
@@ -68,7 +72,7 @@ export function queryHooks<Data, Variables extends object | undefined>(name: str
     headers?: Headers,
   ) =>
     useInfiniteQuery<Data>({
-      queryFn: ({ pageParam }) => client.request<Data>(document, { ...variables, ...(pageParam as object | undefined) }, headers),
+      queryFn: ({ pageParam }) => fetcher(client, { ...variables, ...(pageParam as object | undefined) } as Variables, headers)(),
       ...options,
       queryKey: options.queryKey ?? getPagesKey(variables),
     });
@@ -86,23 +90,36 @@ export function mutationHook<Data, Variables extends object | undefined>(name: s
   return Object.assign(useOperation, { fetcher });
 }
 
+const readUnread = (told: unknown): UnreadNotifications[] =>
+  (Array.isArray(told) ? told.filter(isRecord) : []).map(({ conversationID, unreadCount, notifications }) => ({
+    conversationID: String(conversationID),
+    unreadCount: Number(unreadCount),
+    notifications: readNotices(notifications),
+  }));
+
 export type Ids = { notifications: string[] };
 
 /** @public */
 export const [useGetSilentNotificationsByConversationQuery, useInfiniteGetSilentNotificationsByConversationQuery] = queryHooks<
-  { GetSilentNotificationsByConversation: ChatNotification[] },
+  { GetSilentNotificationsByConversation: InAppNotification[] },
   { conversationID: string; after?: number; before?: number }
->('GetSilentNotificationsByConversation', GetSilentNotificationsByConversationDocument);
+>('GetSilentNotificationsByConversation', GetSilentNotificationsByConversationDocument, (answer) => ({
+  GetSilentNotificationsByConversation: readNotices(answer.GetSilentNotificationsByConversation),
+}));
 /** @public */
 export const [useGetUnreadChatNotificationsQuery, useInfiniteGetUnreadChatNotificationsQuery] = queryHooks<
-  { GetUnreadChatNotifications: (ChatNotification | null)[] },
+  { GetUnreadChatNotifications: InAppNotification[] },
   { limit: number }
->('GetUnreadChatNotifications', GetUnreadChatNotificationsDocument);
+>('GetUnreadChatNotifications', GetUnreadChatNotificationsDocument, (answer) => ({
+  GetUnreadChatNotifications: readNotices(answer.GetUnreadChatNotifications),
+}));
 /** @public */
 export const [useGetUnreadChatNotificationsByConversationsQuery, useInfiniteGetUnreadChatNotificationsByConversationsQuery] = queryHooks<
   { GetUnreadChatNotificationsByConversations: UnreadNotifications[] },
   { conversationIDs: string[] }
->('GetUnreadChatNotificationsByConversations', GetUnreadChatNotificationsByConversationsDocument);
+>('GetUnreadChatNotificationsByConversations', GetUnreadChatNotificationsByConversationsDocument, (answer) => ({
+  GetUnreadChatNotificationsByConversations: readUnread(answer.GetUnreadChatNotificationsByConversations),
+}));
 
 export const useDeleteChatNotificationsByConversationMutation = mutationHook<unknown, { conversation: string }>(
   'DeleteChatNotificationsByConversation',

@@ -11,6 +11,7 @@ import { queryClient } from '../query-client';
 import { apiClient, SessionOver } from '../requests/api-client';
 import { graphqlNotificationClient } from '../requests/graphql-client';
 import { saveAuthToken } from '../session/auth-token';
+import { clearNotices, fetchNotices } from './conversation-notices';
 import * as further from './further-operations';
 import * as used from './notification-operations';
 import { keepNotices, useNotificationsStore } from './notifications-store';
@@ -104,15 +105,52 @@ it('the service answers each operation, to each person about their own alone', a
   expect((await mara.on(others)).ChatNotifications.edges).toEqual([]);
 });
 
-it('whoever clears a chat puts away the lines between its messages, too', async () => {
-  const { userToken } = jonas.store.getState();
-  const lines = async () => (await request(server, 'GET', `/api/conversations/${chat}/notices`, undefined, userToken)).body.notices;
-  await mara.on(() => mara.service.sendMessage({ conversationId: chat, content: 'the address', type: 'text' }));
-  const [message] = await mara.device.messages.getMessagesByConversation(chat, 1);
-  await mara.on(() => mara.service.pinMessage(message?.id ?? ''));
-  await vi.waitFor(async () => expect(await lines()).toMatchObject([{ notificationType: 'MESSAGE_PINNED' }]), 5000);
-  await ask(operations.useDeleteChatNotificationsByConversationMutation, { conversation: chat });
-  expect(await lines()).toEqual([]);
+it.each([true, false])(
+  'whoever clears a chat puts away the lines between its messages, also after a tunnel (service: %s)',
+  async (service) => {
+    Object.assign(features, { notificationService: service });
+    const lines = () => useNotificationsStore.getState().notifications.filter((notice) => notice.notificationType === 'MESSAGE_PINNED');
+    useNotificationsStore.getState().clearNotifications();
+    await mara.on(() => mara.service.sendMessage({ conversationId: chat, content: 'the address', type: 'text' }));
+    const [message] = await mara.device.messages.getMessagesByConversation(chat, 1);
+    await mara.on(() => mara.service.pinMessage(message?.id ?? ''));
+    const read = () => jonas.on(() => fetchNotices(chat));
+    await vi.waitFor(async () => {
+      await read();
+      expect(lines()).not.toEqual([]);
+    }, 5000);
+    const [kept] = lines();
+    server.controls.refuseChanges(503, { path: service ? '/graphql' : `/api/conversations/${chat}/notices` });
+    await jonas.on(() => clearNotices(chat));
+    expect(lines()).toEqual([]);
+    // Another device of his still shows them, until it asks again.
+    useNotificationsStore.getState().setNotifications([kept as never]);
+    await read();
+    expect(lines()).toEqual([]);
+    Object.assign(features, { notificationService: true });
+  },
+);
+
+it('whatever the service answers, screens get notices and nothing else', async () => {
+  const notice = { _id: 'n', conversationID: chat, isRead: 'no', senderName: { first: 'Mara' }, createdAt: 1e300, messageTimestamp: 7 };
+  const own = { _id: 'missing:m', conversationID: chat, notificationType: 'MESSAGE_LOST' };
+  const list = [null, 'text', own, notice];
+  const read = [{ _id: 'n', conversationID: chat, messageTimestamp: 7 }];
+  const post = vi.spyOn(apiClient, 'post');
+  for (const [hook, name, told, result] of [
+    [operations.useGetUnreadChatNotificationsQuery, 'GetUnreadChatNotifications', list, read],
+    [operations.useGetSilentNotificationsByConversationQuery, 'GetSilentNotificationsByConversation', null, []],
+    [
+      operations.useGetUnreadChatNotificationsByConversationsQuery,
+      'GetUnreadChatNotificationsByConversations',
+      [null, { conversationID: chat, unreadCount: 1, notifications: list }],
+      [{ conversationID: chat, unreadCount: 1, notifications: read }],
+    ],
+  ] as const) {
+    post.mockResolvedValueOnce({ status: 200, data: { data: { [name]: told } }, request: { headers: {} } } as never);
+    expect(await ask(hook)).toEqual({ [name]: result });
+  }
+  post.mockRestore();
 });
 
 it('what was marked as read counts again when the service refuses it', async () => {

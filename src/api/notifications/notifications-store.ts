@@ -1,6 +1,7 @@
 import type { Channel } from 'phoenix';
 import { create } from 'zustand';
 import { onClearPersonalData } from '@/platform/basics/clearing-steps';
+import { isRecord } from '@/platform/basics/is-record';
 
 export type NotificationLevel = 'IN_APP' | 'PUSH' | 'SILENT';
 
@@ -24,9 +25,33 @@ export type InAppNotification = {
   [further: string]: unknown;
 };
 
+/** How the ids of the lines begin that stand in place of messages which this device can't open. Only the device itself knows of those. */
+export const MISSING = 'missing:';
+const OWN_TYPES = ['MESSAGES_EARLIER', 'MESSAGE_AWAITED', 'MESSAGE_LOST', 'CORRECTION_LOST'];
+const FLAGS = ['isRead', 'isViewed', 'isGroupChat'];
+const TIMES = ['messageTimestamp', 'createdAt', 'updatedAt'];
+/** in seconds; later ones are no dates */
+const LAST_DATE = 8.64e12;
+
+function isOfItsKind([name, value]: [string, unknown]) {
+  if (FLAGS.includes(name)) return typeof value === 'boolean';
+  return typeof value === 'string' || (TIMES.includes(name) && typeof value === 'number' && Math.abs(value) < LAST_DATE);
+}
+
+/** What the server or its notification service tells. It may be anything: what no screen could show is left out. */
+export function readNotice(told: unknown): InAppNotification | undefined {
+  if (!isRecord(told)) return undefined;
+  const { _id, notificationId, notificationType } = told;
+  if (OWN_TYPES.includes(String(notificationType)) || [_id, notificationId].some((id) => String(id).startsWith(MISSING))) return undefined;
+  return Object.fromEntries(Object.entries(told).filter(isOfItsKind));
+}
+
+export const readNotices = (told: unknown): InAppNotification[] =>
+  (Array.isArray(told) ? told : []).map(readNotice).filter((notice) => notice !== undefined);
+
 /** As the server sends one over the person's line. */
-export function notificationOf(payload: Record<string, unknown>, userId: string | undefined): InAppNotification {
-  const { notificationId, id, notificationLevel, isRead, isViewed, createdAt } = payload;
+export function notificationOf(payload: InAppNotification, userId: string | undefined): InAppNotification {
+  const { notificationId, id, notificationLevel, isRead, isViewed, createdAt } = payload as Record<string, unknown>;
   return {
     ...payload,
     _id: notificationId as string,
@@ -104,14 +129,24 @@ export const useNotificationsStore = create<NotificationsStore>()((set, get) => 
   };
 });
 
-/** Adds the lines between a conversation's messages. They come by several ways, each of which may know more of one than the others. */
-export function keepNotices(conversationId: string, told: InAppNotification[]) {
-  const { notifications, setNotifications } = useNotificationsStore.getState();
+/**
+ * Adds the lines between a conversation's messages. They come by several ways, each of which may know more of one than the others. Where
+ * `told` are all of them, those that were there `before` they were asked for and aren't among them have been put away on another device.
+ */
+export function keepNotices(conversationId: string, told: InAppNotification[], before: InAppNotification[] = []) {
   // Drops notices of other conversations from the server's answer.
   const own = new Map(
     told.filter((notice) => notice._id && idOf(notice, 'conversation') === conversationId).map((notice) => [notice._id, notice]),
   );
-  if (!own.size) return;
+  const isGone = (notice: InAppNotification) =>
+    notice.notificationLevel === 'SILENT' &&
+    idOf(notice, 'conversation') === conversationId &&
+    !own.has(notice._id) &&
+    !notice._id?.startsWith(MISSING);
+  const gone = new Set(before.filter(isGone).map(({ _id }) => _id));
+  const { notifications: all, setNotifications } = useNotificationsStore.getState();
+  const notifications = gone.size ? all.filter(({ _id }) => !gone.has(_id)) : all;
+  if (!own.size && !gone.size) return;
   const known = new Set(notifications.map(({ _id }) => _id));
   setNotifications([
     ...notifications.map((notice) => (own.has(notice._id) ? { ...notice, ...own.get(notice._id) } : notice)),

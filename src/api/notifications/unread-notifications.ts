@@ -84,7 +84,7 @@ export function useUnreadNotifications() {
     if (!told) return;
     const { notifications, setNotifications } = useNotificationsStore.getState();
     const silent = notifications.filter(({ notificationLevel }) => notificationLevel === 'SILENT');
-    setNotifications([...told.filter((record) => record !== null), ...silent]);
+    setNotifications([...told, ...silent]);
   }, [told]);
   return query;
 }

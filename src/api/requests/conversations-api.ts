@@ -2,10 +2,8 @@ import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import type { NewConversationSettings } from '@/chat/store/chat-state';
 import type { Conversation, ConversationType } from '@/data/schema/conversations';
 import { newId } from '@/platform/basics/ids';
-import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
 import { apiUrl } from '@/platform/basics/settings';
-import { keepNotices, notificationOf } from '../notifications/notifications-store';
 import { apiClient } from './api-client';
 import { convertRequestToSnakeCase, convertResponseToCamelCase } from './key-case';
 import { isUnanswered } from './unanswered';
@@ -21,12 +19,12 @@ export type CreateConversationRequest = {
 /** A page of the server's history, with the position of the next one. */
 export type ServerMessagePage = { messages: ChatMessage[]; hasMore: boolean; cursor?: string | null };
 
-const address = (id: string, rest = '') => `${apiUrl()}/conversations/${encodeURIComponent(id)}${rest}`;
+export const conversationAddress = (id: string, rest = '') => `${apiUrl()}/conversations/${encodeURIComponent(id)}${rest}`;
 
 export async function getConversation(id: string): Promise<ChatConversation> {
   let cause: unknown;
   try {
-    const { data } = await apiClient.get(address(id));
+    const { data } = await apiClient.get(conversationAddress(id));
     if (data) return convertResponseToCamelCase(data);
   } catch (failure) {
     log.error('Fetch conversation request failed:', failure);
@@ -57,7 +55,7 @@ export async function updateConversation(change: {
   conversation: Partial<Conversation> & { id: string };
 }): Promise<ChatConversation | undefined> {
   try {
-    const { data } = await apiClient.put(address(change.conversation.id), convertRequestToSnakeCase(change));
+    const { data } = await apiClient.put(conversationAddress(change.conversation.id), convertRequestToSnakeCase(change));
     return convertResponseToCamelCase<{ data?: ChatConversation }>(data).data;
   } catch (failure) {
     log.error('Update conversation request failed:', failure);
@@ -67,14 +65,14 @@ export async function updateConversation(change: {
 
 /** @public */
 export async function deleteConversation(id: string): Promise<unknown> {
-  const { data } = await apiClient.delete(address(id));
+  const { data } = await apiClient.delete(conversationAddress(id));
   return convertResponseToCamelCase(data);
 }
 
 /** The group's key epoch: it moves on whenever somebody joins or leaves. Under anything but a number nobody could read what is written. */
 export async function fetchGroupEpoch(id: string): Promise<number> {
   try {
-    const { data } = await apiClient.get(address(id, '/group-epoch'));
+    const { data } = await apiClient.get(conversationAddress(id, '/group-epoch'));
     const groupEpoch = Number(convertResponseToCamelCase<{ groupEpoch?: unknown }>(data).groupEpoch ?? 0);
     if (!Number.isSafeInteger(groupEpoch)) throw new Error('This is no epoch.');
     return groupEpoch;
@@ -86,26 +84,12 @@ export async function fetchGroupEpoch(id: string): Promise<number> {
 
 export async function getConversationMessages(id: string, limit: number, cursor?: string | null): Promise<ServerMessagePage> {
   const query = new URLSearchParams({ ...(cursor && { cursor }), limit: String(limit) });
-  const { data } = await apiClient.get(address(id, `/messages?${query}`));
+  const { data } = await apiClient.get(conversationAddress(id, `/messages?${query}`));
   return convertResponseToCamelCase(data);
 }
 
 /** @public */
 export async function getConversationMedia(id: string, limit: number, cursor: string): Promise<unknown> {
-  const { data } = await apiClient.get(address(id, `/media?${new URLSearchParams({ limit: String(limit), cursor })}`));
+  const { data } = await apiClient.get(conversationAddress(id, `/media?${new URLSearchParams({ limit: String(limit), cursor })}`));
   return convertResponseToCamelCase(data);
-}
-
-/** The lines about a group's members, which also came while the device was away. */
-export async function fetchNotices(conversationId: string) {
-  try {
-    const { data } = await apiClient.get(address(conversationId, '/notices'));
-    const told: unknown[] = Array.isArray(data?.notices) ? data.notices : [];
-    keepNotices(
-      conversationId,
-      told.filter(isRecord).map((notice) => notificationOf(notice, undefined)),
-    );
-  } catch (failure) {
-    log.warn('[Messages] Who came and left is unknown:', failure);
-  }
 }

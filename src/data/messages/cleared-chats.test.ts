@@ -6,6 +6,7 @@ import { takeInCopy, writeCopy } from '../database-copy';
 import { hiddenChats, hideChat, removeHidden } from './cleared-chats';
 import type { HistoryRecord } from './history';
 import { MessageRepository } from './message-repository';
+import { MissingMessageStore } from './missing-message-store';
 
 let device: Awaited<ReturnType<typeof openDatabase>>;
 beforeAll(async () => {
@@ -36,8 +37,15 @@ it('nothing of a cleared chat is found while its messages are removed, and what 
     return [...(await Promise.all(ids)).map((rows) => rows.map(({ id }) => id)), list?.lastMessage?.id, media.length];
   };
   expect((await found()).slice(3)).toEqual(['b', 1]);
+  const missing = new MissingMessageStore(device);
+  const row = { kind: 'direct' as const, conversationId: 'chat', senderId: 'bo', senderDeviceId: '', refusedBy: [] as string[], tries: 3 };
+  await missing.keep([
+    { ...row, id: 'lost', createdAt: at(2), askAt: null },
+    { ...row, id: 'awaited', createdAt: at(2), askAt: 7 },
+  ]);
   expect(await hideChat(powerSync, 'chat')).toBe(true);
   expect(await found()).toEqual([[], [], [], undefined, 0]);
+  expect((await missing.toTell('chat')).map(({ id }) => id)).toEqual(['awaited']);
   expect(await hiddenChats(powerSync)).toEqual(['chat']);
 
   await removeHidden(powerSync, 'chat', async (ids) => {

@@ -12,6 +12,12 @@ export const isShown = (conversationId: string, createdAt: string) =>
 /** From here on what the conversation holds now is found no more. Gives whether that is anything. */
 export const hideChat = (powerSync: CommonPowerSyncDatabase, conversationId: string): Promise<boolean> =>
   powerSync.writeTransaction(async (tx) => {
+    // Nor does it say any more which messages are lost. Those that are still on their way will come.
+    await tx.execute(
+      `INSERT INTO deleted_messages (id, deleted_at) SELECT id, ? FROM missing_messages WHERE conversation_id = ? AND ask_at IS NULL
+       AND kind IN ('direct', 'group') AND id NOT IN (SELECT id FROM deleted_messages)`,
+      [clock.iso(), conversationId],
+    );
     const newest = await tx.getOptional<{ id: string; until: string }>(
       'SELECT id, created_at AS until FROM messages WHERE conversation_id = ? ORDER BY created_at DESC LIMIT 1',
       [conversationId],

@@ -1,11 +1,8 @@
-import { useDeleteChatNotificationsByConversationMutation } from '@/api/notifications/notification-operations';
-import { idOf, useNotificationsStore } from '@/api/notifications/notifications-store';
+import { clearNotices } from '@/api/notifications/conversation-notices';
 import { useUpdateParticipantStatus } from '@/api/queries/server-conversation';
-import { graphqlNotificationClient } from '@/api/requests/graphql-client';
 import type { ChatConversation } from '@/chat/chat-message';
 import { useChatStoreApi } from '@/chat/store/chat-store';
 import { useMessageService } from '@/messaging/use-message-service';
-import { features } from '@/platform/basics/features';
 import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
 
@@ -15,18 +12,12 @@ type Chat = Pick<ChatConversation, 'id' | 'participants'>;
 export function useClearChat() {
   const store = useChatStoreApi();
   const { deleteConversationMessages } = useMessageService();
-  const { mutateAsync: deleteNotifications } = useDeleteChatNotificationsByConversationMutation(graphqlNotificationClient);
   const { mutateAsync: updateStatus } = useUpdateParticipantStatus();
 
   /** Gives whether it is empty. */
   const empty = async (conversationId: string) => {
     if ((await deleteConversationMessages(conversationId)) === 'refused') return false;
-    const { notifications, setNotifications } = useNotificationsStore.getState();
-    setNotifications(notifications.filter((notice) => idOf(notice, 'conversation') !== conversationId));
-    if (features.notificationService)
-      deleteNotifications({ conversation: conversationId }).catch((failure) =>
-        log.warn('[ChatHeader] Failed to delete notifications:', failure),
-      );
+    void clearNotices(conversationId);
     const { user, setLinkPreviews, setMedia, removeTypingUser, clearComposerState } = store.getState();
     setLinkPreviews(conversationId, []);
     setMedia(conversationId, []);

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { View } from 'react-native';
-import { fetchNotices } from '@/api/requests/conversations-api';
+import { fetchNotices } from '@/api/notifications/conversation-notices';
 import type { ChatConversation } from '@/chat/chat-message';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { useChatStore, useTypingUsers, useUser } from '@/chat/store/chat-store';
@@ -88,15 +88,15 @@ function Conversation({ conversation, messageId, source, search }: Props & { sea
     if (messageId) setScrollToMessage(messageId);
   }, [messageId, setScrollToMessage]);
 
+  const shown = useShownConversation(conversation, hasLeft);
+  const hasOnlyNotices = rows.length > 0 && !history.fetchNextPage && !timeline.some(({ type }) => type === 'message');
   // Somebody who was removed can't join the topic, but still fetches the notice that says so.
   const { isConnected } = useSocket();
   const readsNotices = hasLeft ? isConnected : channel.isConnected;
+  // Where only lines are left, another device may just have put them away too.
   useEffect(() => {
     if (readsNotices) void fetchNotices(id);
-  }, [readsNotices, id]);
-
-  const shown = useShownConversation(conversation, hasLeft);
-  const hasOnlyNotices = rows.length > 0 && !history.fetchNextPage && !timeline.some(({ type }) => type === 'message');
+  }, [readsNotices, hasOnlyNotices, id]);
   const beginning = useMemo(() => (hasOnlyNotices ? <WayToOlder conversation={shown} /> : undefined), [hasOnlyNotices, shown]);
   const renderRow = useCallback(
     (row: TimelineRow) => <TimelineRowView row={row} conversation={shown} composerRef={composerRef} />,

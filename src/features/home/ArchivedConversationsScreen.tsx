@@ -23,11 +23,11 @@ export function ArchivedConversationsScreen() {
   const { bottom } = useSafeAreaInsets();
   const userId = useUser()?.id;
   const { conversationsRepo } = useDatabase();
-  const { conversationsWithNotifications, rawNotificationsData, isLoading, error, refetch } = useConversationsWithNotifications({
+  const { conversationsWithNotifications, isLoading, error, refetch } = useConversationsWithNotifications({
     filterType: 'archived',
   });
   const byId = useMemo(() => new Map(conversationsWithNotifications.map((item) => [item.id, item])), [conversationsWithNotifications]);
-  const { counts, setRead } = useUnreadCounts(userId, rawNotificationsData);
+  const { counts, setRead } = useUnreadCounts(userId);
   const { chooseMute, muteSheet } = useMuteSheet(byId);
   const actions = useRowActions({ byId, chooseMute, setRead });
 

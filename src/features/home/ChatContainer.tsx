@@ -35,8 +35,9 @@ const SNAPSHOT_DELAY_MS = 250;
 /** The person's conversations, and one search over them and their messages. */
 export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) {
   const userId = useUser()?.id;
-  const { conversations, conversationsWithNotifications, rawNotificationsData, isLoading, error, refetch } =
-    useConversationsWithNotifications({ filterType: 'with-archive' });
+  const { conversations, conversationsWithNotifications, isLoading, error, refetch } = useConversationsWithNotifications({
+    filterType: 'with-archive',
+  });
   const cache = useQueryClient();
   const navigation = useNavigation();
 
@@ -68,7 +69,7 @@ export function ChatContainer({ isSelection, setIsSelection, snapshot }: Props) 
   const list = useRef<View>(null);
   useListKeys(list);
   const search = useHomeSearch({ items: all, byId, userId });
-  const { counts, setRead } = useUnreadCounts(userId, rawNotificationsData, snapshot?.unread);
+  const { counts, setRead } = useUnreadCounts(userId, snapshot?.unread);
   const { chooseMute, muteSheet } = useMuteSheet(byId);
   const [marked, setMarked] = useState<string[]>([]);
   const startSelection = (id: string) => {

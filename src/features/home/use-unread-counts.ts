@@ -1,6 +1,4 @@
 import { startTransition, useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import type { UnreadNotifications } from '@/api/notifications/notification-operations';
-import { refreshNotifications } from '@/api/notifications/unread-notifications';
 import { useChatStoreApi } from '@/chat/store/chat-store';
 import { findUnread, setReadUntil, type UnreadCount, unreadCounts } from '@/data/conversations/unread';
 import { useDatabase } from '@/data/use-database';
@@ -31,13 +29,7 @@ function useLastVisit(rows: UnreadCount[] | undefined): Visit {
       const { current: left } = current;
       startTransition(() => setVisit((last) => (id ? { id, isOpen: true } : { ...last, isOpen: false, rows: left })));
       clearTimeout(timer);
-      // The notification service has counted what came to an open conversation, and has heard since that it was read. Whoever goes home
-      // sees no badge there until it is asked below.
-      if (id && before.activeConversation) void refreshNotifications();
-      const end = () => {
-        if (!store.getState().activeConversation) startTransition(() => setVisit({ isOpen: false }));
-      };
-      if (!id) timer = setTimeout(() => void refreshNotifications().finally(end), ROWS_KNOW_MS);
+      if (!id) timer = setTimeout(() => startTransition(() => setVisit({ isOpen: false })), ROWS_KNOW_MS);
     });
     return () => {
       clearTimeout(timer);
@@ -48,21 +40,14 @@ function useLastVisit(rows: UnreadCount[] | undefined): Visit {
 }
 
 /**
- * What others have written since the person last looked, by conversation: as the notification service tells it, and where there is none
- * or it is out of reach, as the rows do. They also know what came while the app was closed or away, and what was read on another
- * device. Until they are read, the last known counts hold.
+ * What others have written since the person last looked, by conversation. The device counts what it has: that is there at once and in a
+ * tunnel, and no service can say that there is nothing new, or something that nobody has written. The rows also know what came while the
+ * app was closed or away, and what was read on another device. Until they are read, the last known counts hold.
  */
-export function useUnreadCounts(userId: string | undefined, told?: UnreadNotifications[], known: HomeSnapshot['unread'] = NONE) {
+export function useUnreadCounts(userId: string | undefined, known: HomeSnapshot['unread'] = NONE) {
   const { powerSync } = useDatabase();
   const query = useMemo(() => (userId ? unreadCounts(powerSync, userId) : null), [powerSync, userId]);
-  const { data: stored } = useThrottledWatchedQuery(['unread-messages', userId], query);
-  // The rows have changed, by a new message or because another device has read one: the service's counts are out of date.
-  const last = useRef(stored);
-  useEffect(() => {
-    if (last.current) void refreshNotifications();
-    last.current = stored;
-  }, [stored]);
-  const rows = useMemo(() => told?.map(({ conversationID: id, unreadCount: count }) => ({ id, count })) ?? stored, [told, stored]);
+  const { data: rows } = useThrottledWatchedQuery(['unread-messages', userId], query);
   const visit = useLastVisit(rows);
   const counts = useMemo(() => {
     if (!rows) return new Map(known);

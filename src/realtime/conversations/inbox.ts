@@ -1,7 +1,6 @@
-import { notificationOf, useNotificationsStore } from '@/api/notifications/notifications-store';
+import { notificationOf, readNotice, useNotificationsStore } from '@/api/notifications/notifications-store';
 import type { ChatStoreApi } from '@/chat/store/chat-store';
 import type { Topic } from '@/line/topic-registry';
-import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
 
 export type NotificationListener = (payload: unknown) => void;
@@ -9,8 +8,9 @@ export type NotificationListener = (payload: unknown) => void;
 /** Turns what arrives for the person into notifications, and tells the listeners. */
 export function followInbox(topic: Topic, store: ChatStoreApi, listeners: ReadonlySet<NotificationListener>): () => void {
   topic.on('notification:msg', (payload) => {
-    if (!isRecord(payload)) return;
-    useNotificationsStore.getState().addNotification(notificationOf(payload, store.getState().user?.id));
+    const notice = readNotice(payload);
+    if (!notice) return;
+    useNotificationsStore.getState().addNotification(notificationOf(notice, store.getState().user?.id));
     for (const listener of [...listeners]) {
       try {
         listener(payload);

@@ -1,4 +1,4 @@
-import { type InAppNotification, idOf, keepNotices, useNotificationsStore } from '@/api/notifications/notifications-store';
+import { type InAppNotification, idOf, keepNotices, MISSING, useNotificationsStore } from '@/api/notifications/notifications-store';
 import { getParticipantName } from '@/chat/people-names';
 import { EDIT } from '@/data/messages/missing-message-store';
 import type { MissingMessage } from '@/data/schema/messages';
@@ -6,7 +6,6 @@ import type { OwnDevice } from '@/device/own-device';
 import { log } from '@/platform/basics/log';
 import { isToldOf, type MissingMessages } from '../incoming/missing-messages';
 
-const MISSING = 'missing:';
 const TYPES: Partial<Record<MissingMessage['kind'], string>> = { earlier: 'MESSAGES_EARLIER', edit: 'CORRECTION_LOST' };
 
 /** The messages have come after all. */

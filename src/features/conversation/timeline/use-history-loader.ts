@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { isClearing } from '@/api/notifications/conversation-notices';
 import { useGetSilentNotificationsByConversationQuery } from '@/api/notifications/notification-operations';
 import { keepNotices } from '@/api/notifications/notifications-store';
 import { graphqlNotificationClient } from '@/api/requests/graphql-client';
@@ -23,7 +24,7 @@ function useSilentNotices(conversationID: string) {
   );
   const told = data?.GetSilentNotificationsByConversation;
   useEffect(() => {
-    if (told) keepNotices(conversationID, told);
+    if (told && !isClearing(conversationID)) keepNotices(conversationID, told);
   }, [told, conversationID]);
   return isLoading;
 }
