@@ -3,6 +3,7 @@ import { ScrollView, StyleSheet, TextInput, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation, ChatParticipant } from '@/chat/chat-message';
 import { hasAdminRole } from '@/chat/roles';
+import { KeyboardAvoidingView } from '@/platform/screen/keyboard-space';
 import { COLUMN } from '@/platform/screen/screen-size';
 import { ScreenFrame } from '@/ui/components/frames/ScreenFrame';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
@@ -48,49 +49,53 @@ function Form({ conversation, own }: { conversation: ChatConversation; own: Chat
       title={isGroup ? 'Edit Group' : 'Edit Conversation'}
       action={{ label: isPending ? 'Saving...' : 'Save', isDisabled: isPending, onPress: save }}
     >
-      <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={[styles.page, { paddingBottom: bottom + SPACING_24 }]}>
-        <SettingsCard title={isGroup ? 'Group Info' : 'Conversation Info'}>
-          <View style={styles.row}>
-            <RowDisc glyph="person-2-fill" />
-            <TextInput
-              aria-label={isGroup ? 'Group name' : 'Conversation name'}
-              placeholder={isGroup ? 'Group name' : 'Conversation name'}
-              placeholderTextColor={colors.figure_secondary}
-              maxLength={100}
-              value={values.name}
-              onChangeText={(name) => set({ name })}
-              style={field}
-            />
-          </View>
-          <View style={styles.row}>
-            <TextInput
-              aria-label="Description"
-              placeholder={isGroup ? 'Add a group description...' : 'Add a description...'}
-              placeholderTextColor={colors.figure_secondary}
-              multiline
-              numberOfLines={3}
-              value={values.description}
-              onChangeText={(description) => set({ description })}
-              style={[field, styles.lines]}
-            />
-          </View>
-        </SettingsCard>
-        {isGroup && hasAdminRole(own) && (
-          <SettingsCard title="Admin settings" note="When turned on, admin must approve anyone who want to join this group.">
-            <SwitchRow
-              glyph="person-add-fill"
-              label="Approve new members"
-              isOn={values.requireAdminApproval}
-              onChange={(requireAdminApproval) => set({ requireAdminApproval })}
-            />
+      {/* A long description grows, and stays in sight while it is written. */}
+      <KeyboardAvoidingView behavior="padding" style={styles.screen}>
+        <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={[styles.page, { paddingBottom: bottom + SPACING_24 }]}>
+          <SettingsCard title={isGroup ? 'Group Info' : 'Conversation Info'}>
+            <View style={styles.row}>
+              <RowDisc glyph="person-2-fill" />
+              <TextInput
+                aria-label={isGroup ? 'Group name' : 'Conversation name'}
+                placeholder={isGroup ? 'Group name' : 'Conversation name'}
+                placeholderTextColor={colors.figure_secondary}
+                maxLength={100}
+                value={values.name}
+                onChangeText={(name) => set({ name })}
+                style={field}
+              />
+            </View>
+            <View style={styles.row}>
+              <TextInput
+                aria-label="Description"
+                placeholder={isGroup ? 'Add a group description...' : 'Add a description...'}
+                placeholderTextColor={colors.figure_secondary}
+                multiline
+                numberOfLines={3}
+                value={values.description}
+                onChangeText={(description) => set({ description })}
+                style={[field, styles.lines]}
+              />
+            </View>
           </SettingsCard>
-        )}
-      </ScrollView>
+          {isGroup && hasAdminRole(own) && (
+            <SettingsCard title="Admin settings" note="When turned on, admin must approve anyone who want to join this group.">
+              <SwitchRow
+                glyph="person-add-fill"
+                label="Approve new members"
+                isOn={values.requireAdminApproval}
+                onChange={(requireAdminApproval) => set({ requireAdminApproval })}
+              />
+            </SettingsCard>
+          )}
+        </ScrollView>
+      </KeyboardAvoidingView>
     </ScreenFrame>
   );
 }
 
 const styles = StyleSheet.create({
+  screen: { flex: 1 },
   page: { ...COLUMN, gap: SPACING_24, padding: SPACING_16 },
   row: { flexDirection: 'row', alignItems: 'center', gap: SPACING_12, paddingHorizontal: SPACING_16, paddingVertical: SPACING_12 },
   field: { flex: 1, minWidth: 0, minHeight: 40, fontFamily: 'Quelt-Regular', fontSize: 17, outlineStyle: 'solid', outlineWidth: 0 },

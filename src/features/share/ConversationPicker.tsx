@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { SectionList, StyleSheet, View } from 'react-native';
 import type { ChatConversation } from '@/chat/chat-message';
 import { getConversationName } from '@/chat/people-names';
@@ -14,7 +14,7 @@ import { Blank } from '@/ui/components/waiting/Blank';
 import { Waiting } from '@/ui/components/waiting/Waiting';
 import { QueltText, SPACING_12, SPACING_16, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
-import { pickerSections } from './picker-sections';
+import { pickerSections, stillOffered } from './picker-sections';
 
 type Props = {
   /** in the order of picking */
@@ -35,6 +35,10 @@ export function ConversationPicker({ selectedConversations = EMPTY_ARRAY, onSele
   );
   const [own, setOwn] = useState<ChatConversation[]>(EMPTY_ARRAY);
   const [picked, setPicked] = onSelectConversations ? [selectedConversations, onSelectConversations] : [own, setOwn];
+  useEffect(() => {
+    const left = data && stillOffered(picked, data, { userId, excludedId: excludeConversationId });
+    if (left && left !== picked) setPicked(left);
+  }, [data]);
   const selected = new Set(picked.map(({ id }) => id));
   const toggleConversation = (conversation: ChatConversation) => {
     const others = picked.filter(({ id }) => id !== conversation.id);

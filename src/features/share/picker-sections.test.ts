@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ChatConversation } from '@/chat/chat-message';
-import { pickerSections } from './picker-sections';
+import { pickerSections, stillOffered } from './picker-sections';
 
 const me = { userId: 'me', status: 'active' };
 const group = (id: string, name: string, more: object = {}) =>
@@ -27,4 +27,7 @@ test('conversations stand under their first sign, without those that nobody can 
     ['B', '1'],
   ]);
   expect(titles(' AT')).toEqual([['A', '4']]);
+  // Picked before somebody was removed from it.
+  const picked = ['7', '2'].map((id) => group(id, 'as it was'));
+  expect(stillOffered(picked, all, { userId: 'me' }).map(({ id }) => id)).toEqual(['2']);
 });
