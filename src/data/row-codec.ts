@@ -4,6 +4,9 @@ import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 /** Defaults are shared by all rows, so a list or record among them is given out as a copy. */
 const fresh = (value: unknown) => (Array.isArray(value) ? [...value] : value && typeof value === 'object' ? { ...value } : value);
 
+/** What the server sends lies in its rows as it came: a text may be a number there, or a list. */
+const asText = (value: unknown) => (typeof value === 'object' ? JSON.stringify(value) : String(value));
+
 /**
  * Reads and writes whole rows of one table without the query layer, which costs far more than SQLite itself when there are
  * thousands of them.
@@ -22,7 +25,9 @@ export function rowCodec<Table extends SQLiteTable>(table: Table) {
     const row: Record<string, unknown> = {};
     for (const [field, column] of columns) {
       const value = stored[column.name] ?? null;
-      row[field] = value === null ? null : column.mapFromDriverValue(value);
+      if (value === null) row[field] = null;
+      else if (column.dataType === 'string' && typeof value !== 'string') row[field] = asText(value);
+      else row[field] = column.mapFromDriverValue(value);
     }
     return row as Row;
   }

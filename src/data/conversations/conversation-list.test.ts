@@ -157,11 +157,15 @@ it('no row takes the others along, whatever its id or its text holds', async () 
   const before = await conversationListQuery(device.powerSync, 'me').execute();
   const signs = 'x\u001ey\u001fz"\\';
   await stream('conversations', 'named', { type: 'group', name: signs, updated_at: '2026-01-04' });
+  await stream('conversations', 'odd', { type: 'group', name: ['a'], avatar: 5, updated_at: '2026-01-03' });
   for (const id of [signs, 'x'.repeat(129)]) await stream('conversations', id, { type: 'group', updated_at: '2026-01-05' });
   await device.powerSync.execute('INSERT INTO ps_data__conversations(id, data) VALUES (?, ?)', ['broken', '{"name": "\u001e"}']);
   const after = await conversationListQuery(device.powerSync, 'me').execute();
-  expect(after.map(({ id }) => id)).toEqual(['named', ...before.map(({ id }) => id)]);
-  expect(after[0]?.name).toBe(signs);
+  expect(after.map(({ id }) => id)).toEqual(['named', 'odd', ...before.map(({ id }) => id)]);
+  expect(after.slice(0, 2).map(({ name, avatar }) => [name, avatar])).toEqual([
+    [signs, null],
+    ['["a"]', '5'],
+  ]);
 });
 
 it('whoever picks a conversation to send to has it with their own role, the newest message first', async () => {

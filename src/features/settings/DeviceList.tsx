@@ -1,4 +1,5 @@
 import { StyleSheet, View } from 'react-native';
+import { timeOf } from '@/chat/message-order';
 import { cornersOf } from '@/ui/components/rows/CircleCard';
 import { GLYPHS, ListCard, QueltText, SPACING_8, SPACING_24, useTheme } from '@/ui/design';
 import { CENTRED } from '@/ui/design/typography/line-ends';
@@ -17,7 +18,8 @@ const timeFormat = new Intl.DateTimeFormat('en-US', {
 function stateOf({ isCurrentDevice, isOnline, lastSeenAt }: DeviceListItem): string {
   if (isCurrentDevice) return 'This device';
   if (isOnline) return 'Online';
-  return `Last seen: ${lastSeenAt ? timeFormat.format(new Date(lastSeenAt)) : 'Never'}`;
+  const seenAt = timeOf(lastSeenAt);
+  return `Last seen: ${seenAt ? timeFormat.format(seenAt) : 'Never'}`;
 }
 
 type Props = { devices: DeviceListItem[]; selectedId?: string; onSelect: (device: DeviceListItem) => void };
