@@ -83,3 +83,32 @@ test('what was sent in a window whose line is gone leaves from the other one as 
     await world.close();
   }
 }, 120_000);
+
+test('a window goes on with what is being written when the thread ends that all of them share', async () => {
+  const world = await openWorld();
+  try {
+    const [mara, jonas] = await Promise.all([world.enter('Mara'), world.enter('Jonas')]);
+    const second = await jonas.context.newPage();
+    await second.goto(world.address);
+    await open(mara.page, 'Jonas');
+    for (const tab of [jonas.page, second]) await open(tab, 'Mara');
+    await write(second, 'word 1');
+    await expect.poll(() => read(mara.page, 'word')).toEqual(['word 1']);
+    await second.getByPlaceholder('Message Mara').fill('Is it far?');
+
+    const devtools = await world.browser.newBrowserCDPSession();
+    const { targetInfos } = await devtools.send('Target.getTargets');
+    const context = (await (await jonas.context.newCDPSession(second)).send('Target.getTargetInfo')).targetInfo.browserContextId;
+    const threads = targetInfos.filter(({ type, browserContextId }) => type === 'shared_worker' && browserContextId === context);
+    expect(threads.length).toBe(1);
+    for (const { targetId } of threads) await devtools.send('Target.closeTarget', { targetId });
+
+    await write(mara.page, 'word 2');
+    for (const tab of [jonas.page, second]) await expect.poll(() => read(tab, 'word')).toEqual(['word 1', 'word 2']);
+    expect(await second.getByPlaceholder('Message Mara').inputValue()).toBe('Is it far?');
+    await second.getByPlaceholder('Message Mara').press('Enter');
+    for (const { page } of [mara, jonas]) await page.getByRole('article', { name: /Is it far/ }).waitFor();
+  } finally {
+    await world.close();
+  }
+}, 120_000);

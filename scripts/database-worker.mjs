@@ -77,3 +77,8 @@ export function survivesFullDisk(FileSystem, Context) {
     return isFull || this.isFull ? FULL : outcome;
   };
 }
+
+/** Pages wait for this lock, which the thread that they share holds as long as it lives. */
+export function tellsOfItsEnd() {
+  if ('SharedWorkerGlobalScope' in globalThis) void navigator.locks.request('mivra:database thread', () => new Promise(() => {}));
+}

@@ -2,6 +2,7 @@ import { PortalHost } from '@gorhom/portal';
 import { DefaultTheme, NavigationContainer } from '@react-navigation/native';
 import { type ReactNode, useEffect, useState } from 'react';
 import { StatusBar } from 'react-native';
+import { initialChatState } from '@/chat/store/chat-state';
 import { createChatStore } from '@/chat/store/chat-store';
 import type { PowerSyncInstance } from '@/data/database';
 import { CallHost } from '@/features/calls/CallHost';
@@ -11,6 +12,7 @@ import { navigationRef } from '@/navigation/navigation-ref';
 import { ShareTargetService } from '@/navigation/share-target-service';
 import { tabTitle } from '@/navigation/tab-title';
 import { hideLaunchScreen } from '@/platform/app/launch-screen';
+import { textsAcrossReload } from '@/platform/app/reload';
 import { leaveByKey } from '@/platform/focus/leave-by-key';
 import { useTheme } from '@/ui/design';
 import { AppNavigator } from './AppNavigator';
@@ -55,8 +57,18 @@ function Navigation({ children }: { children: ReactNode }) {
   );
 }
 
+function startChatStore() {
+  const store = createChatStore({ ...initialChatState, composerTexts: textsAcrossReload.take() });
+  textsAcrossReload.follow(() => {
+    const { composerTexts, composerEditContext } = store.getState();
+    // Without the message that it corrects, a text would leave as a new one.
+    return Object.fromEntries(Object.entries(composerTexts).filter(([key]) => !composerEditContext[key]));
+  });
+  return store;
+}
+
 export function AppContent({ powerSyncInstance }: { powerSyncInstance: PowerSyncInstance }) {
-  const [chatStore] = useState(() => createChatStore());
+  const [chatStore] = useState(startChatStore);
   useEffect(() => {
     const shares = ShareTargetService.getInstance();
     shares.initialize();
