@@ -1,4 +1,5 @@
 import type { LockContext, Transaction } from '@powersync/common';
+import { device } from '@/platform/app/device';
 import { nextTask } from '@/platform/basics/clock';
 import { groupBy } from '@/platform/basics/group-by';
 import { type Circle, findCircle, rememberGroup } from './conversations/friend';
@@ -123,6 +124,23 @@ export async function* addHistory(tx: LockContext, userId: string, clean: ReadOp
   yield 1;
 }
 
+/**
+ * Finds what was to be sent when the copy was made and is in nobody's queue any more: that of a device which may be lost, or of this one,
+ * where the person has removed it since.
+ */
+const STRANDED = `(instr(old.data, '"status":"sending"') OR instr(old.data, '"status":"failed"'))
+  AND json_extract(old.data, '$.status') IN ('sending', 'failed') AND json_extract(old.data, '$.sender_id') = ?
+  AND (json_extract(old.data, '$.sender_device_id') IS NOT ? OR NOT EXISTS (SELECT 1 FROM main.${rowsOf('messages')} WHERE id = old.id))`;
+
+/** Whether they have left isn't known here, unless somebody has read them. The person may try again: the server takes each once. */
+const offerToSend = (tx: LockContext, stranded: string[], deviceId: string) =>
+  tx.execute(
+    `UPDATE main.${rowsOf('messages')} SET data = json_set(data, '$.sender_device_id', ?,
+       '$.status', iif(id IN (SELECT message_id FROM message_read_receipts), 'sent', 'failed'))
+     WHERE id IN (SELECT value FROM json_each(?)) AND json_extract(data, '$.status') IN ('sending', 'failed')`,
+    [deviceId, JSON.stringify(stranded)],
+  );
+
 /** rows that go over at once */
 const PART = 5000;
 
@@ -152,6 +170,8 @@ export async function* replaceHistory(tx: LockContext, userId: string): AsyncGen
   const doubted = await findDoubted(tx, userId, there.has(trust));
   const kept = [JSON.stringify([...changed.map(({ id }) => id), ...doubted.messageIds])];
   const isReplaced = (id: string) => `${id} NOT IN (SELECT value FROM json_each(?))`;
+  const deviceId = await device.uniqueId();
+  const stranded: string[] = [];
   // Each device gives the links of a text ids of its own.
   if (there.has(links))
     await tx.execute(
@@ -171,12 +191,17 @@ export async function* replaceHistory(tx: LockContext, userId: string): AsyncGen
     for (let from = 0; from < end; from += PART) {
       const part = `copy.${table} AS old WHERE old.rowid > ${from} AND old.rowid <= ${from + PART} AND json_valid(old.data)
         AND ${isReplaced(table === messages ? 'old.id' : value('old', 'message_id'))}`;
+      if (table === messages) {
+        const found = await tx.getAll<{ id: string }>(`SELECT old.id FROM ${part} AND ${STRANDED}`, [...kept, userId, deviceId]);
+        stranded.push(...found.map(({ id }) => id));
+      }
       await tx.execute(`DELETE FROM main.${table} WHERE id IN (SELECT old.id FROM ${part})`, kept);
       await tx.execute(`INSERT INTO main.${table} (id, data) SELECT old.id, old.data FROM ${part}`, kept);
       yield (before + Math.min(from + PART, end)) / all;
     }
     before += end;
   }
+  if (stranded.length) await offerToSend(tx, stranded, deviceId);
   if (there.has(deleted))
     await tx.execute(`INSERT INTO main.${deleted} (id, data) SELECT old.id, old.data FROM copy.${deleted} AS old
       WHERE json_valid(old.data) AND NOT EXISTS (SELECT 1 FROM main.${deleted} AS now WHERE now.id = old.id)`);

@@ -4,6 +4,7 @@ import { findCircle, rememberFriend, rememberGroup } from '@/data/conversations/
 import { MessageRepository } from '@/data/messages/message-repository';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
 import { signalSessions, signalTrustState } from '@/data/schema/keys';
+import { messageReadReceipts } from '@/data/schema/messages';
 import { device } from '@/platform/app/device';
 import { clock } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
@@ -104,6 +105,32 @@ test('a lost history comes back with the passphrase alone, and nothing is lost t
   expect(percents).toEqual([...percents].sort((a, b) => a - b));
   expect(reports.at(-1)).toEqual({ status: 'completed', progress: 100, currentStep: 'Restore complete' });
   expect(await leftovers()).toEqual([]);
+});
+
+test('what a lost phone may not have sent any more can be sent from the next one', async () => {
+  const waiting = (id: string, status: 'sending' | 'failed') => ({ id, conversationId: 'c', senderId: 'ada', content: id, status });
+  const [lost, here] = [{ senderDeviceId: 'lost phone' }, { senderDeviceId: await device.uniqueId() }];
+  await messages.upsertMany([
+    { ...waiting('left in a tunnel', 'sending'), ...lost },
+    { ...waiting('refused', 'failed'), ...lost },
+    { ...waiting('read by Bo', 'sending'), ...lost },
+    { ...waiting('removed since', 'sending'), ...here },
+    { ...waiting('on its way', 'sending'), ...here },
+  ]);
+  const { path } = await backupService.backup('ada');
+  await powerSync.execute("DELETE FROM messages WHERE id <> 'on its way'");
+  await db.insert(messageReadReceipts).values({ id: 'r', conversationId: 'c', messageId: 'read by Bo', userId: 'bo', readAt: '' });
+  await backupService.restore(path, 'ada', { passphrase: PASSPHRASE });
+  const found = await db.query.messages.findMany();
+  expect(Object.fromEntries(found.map(({ id, status }) => [id, status]))).toEqual({
+    old: 'sent',
+    'left in a tunnel': 'failed',
+    refused: 'failed',
+    'read by Bo': 'sent',
+    'removed since': 'failed',
+    'on its way': 'sending',
+  });
+  expect(found.filter(({ status }) => status === 'failed').every((row) => row.senderDeviceId === here.senderDeviceId)).toBe(true);
 });
 
 test('the newest backup is the one that was made last, also by a device whose clock is an hour fast', async () => {
