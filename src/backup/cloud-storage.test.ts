@@ -34,6 +34,17 @@ test('an iPhone without iCloud says what to do', async () => {
   await ensureCloudAuth();
 });
 
+test('nobody is shown a list of accounts for what they haven’t asked for', async () => {
+  const signIn = vi.fn<GoogleSignIn['signIn']>(async () => 'success');
+  const google = { ...realCloud.google, signIn, signInSilently: async () => 'no-saved-credential' as const };
+  Object.assign(cloud, { signIn: 'google', google });
+  await expect(ensureCloudAuth({ isQuiet: true })).rejects.toMatchObject({ code: 'CLOUD_AUTH_FAILED' });
+  expect(signIn).not.toHaveBeenCalled();
+  await ensureCloudAuth();
+  await ensureCloudAuth({ isQuiet: true });
+  expect(signIn).toHaveBeenCalledOnce();
+});
+
 const fails: () => Promise<never> = () => Promise.reject(new Error('refused'));
 
 test.each<[string, Partial<GoogleSignIn>, true | string]>([

@@ -102,11 +102,13 @@ export async function getCloudFileInfo(path: string): Promise<CloudFileInfo> {
 /** The person has no drive here, or doesn't open it to the app. Every other failure says nothing about what is in it. */
 export class NoCloudDrive extends BackupError {}
 
+type Opening = { /** Opens nothing on the screen: the person hasn't asked for anything. */ isQuiet?: boolean };
+
 /** Call it before every use of the drive. What it throws is shown to people as it stands. */
-export async function ensureCloudAuth() {
+export async function ensureCloudAuth({ isQuiet = false }: Opening = {}) {
   if (isSignedIn) return;
   if (!features.cloudBackup) throw new BackupError('Cloud backup is not available in this build.', 'CLOUD_UNAVAILABLE');
-  if (cloud.signIn === 'google') await signInToGoogleDrive();
+  if (cloud.signIn === 'google') await signInToGoogleDrive(isQuiet);
   if (cloud.signIn === 'session') await useSession();
   if (cloud.signIn === 'system' && !(await isCloudStorageAvailable()))
     throw new NoCloudDrive('iCloud is not configured. Please sign in to iCloud in Settings.', 'ICLOUD_NOT_CONFIGURED');
@@ -126,11 +128,16 @@ async function useSession() {
   cloudStorage().setOptions({ scope: 'application-data', accessToken: sessionToken });
 }
 
-async function signInToGoogleDrive() {
+async function signInToGoogleDrive(isQuiet: boolean) {
   const { google } = cloud;
-  await google.hasPlayServices().catch((failure) => {
-    throw new NoCloudDrive('Google Play Services are not available', 'CLOUD_AUTH_FAILED', failure);
-  });
+  const chooseAccount = async () => {
+    if (isQuiet || (await google.signIn()) !== 'success')
+      throw new NoCloudDrive('Google sign-in was cancelled or failed', 'CLOUD_AUTH_FAILED');
+  };
+  if (!isQuiet)
+    await google.hasPlayServices().catch((failure) => {
+      throw new NoCloudDrive('Google Play Services are not available', 'CLOUD_AUTH_FAILED', failure);
+    });
   try {
     if ((await google.signInSilently()) === 'no-saved-credential') await chooseAccount();
   } catch (failure) {
@@ -146,8 +153,4 @@ async function signInToGoogleDrive() {
   });
   if (!accessToken) throw refused('Google access token missing (check webClientId & scopes)');
   cloudStorage().setOptions({ scope: 'application-data', accessToken });
-}
-
-async function chooseAccount() {
-  if ((await cloud.google.signIn()) !== 'success') throw new NoCloudDrive('Google sign-in was cancelled or failed', 'CLOUD_AUTH_FAILED');
 }

@@ -74,6 +74,19 @@ it('backs up for somebody who only ever looks in for a minute', async () => {
   expect(backup).toHaveBeenCalledOnce();
 });
 
+it('waits longer after each failure, so that a full drive doesn’t cost a whole upload every three minutes', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  backup.mockRejectedValueOnce(new Error('quota')).mockRejectedValueOnce(new Error('quota'));
+  const triesWithin = async (minutes: number) => {
+    scheduler.scheduleBackupIfDue({ force: true });
+    await vi.advanceTimersByTimeAsync(minutes * 60_000 + 2000);
+    return backup.mock.calls.length;
+  };
+  expect([await triesWithin(3), await triesWithin(3), await triesWithin(3), await triesWithin(11)]).toEqual([1, 1, 2, 2]);
+  expect(await triesWithin(1)).toBe(3);
+  expect(await triesWithin(3)).toBe(4);
+});
+
 it('makes no backup before the history that the device lacks is back', async () => {
   await oweHistory({ ...initialUserData, _id: 'ada' });
   const pass = async () => {

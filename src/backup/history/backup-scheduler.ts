@@ -1,11 +1,12 @@
 import { appState } from '@/platform/app/app-state';
 import type { AppStateName } from '@/platform/app/app-state.types';
-import { clock, wait } from '@/platform/basics/clock';
+import { clock, growingPause, wait } from '@/platform/basics/clock';
 import { features } from '@/platform/basics/features';
 import { log } from '@/platform/basics/log';
 import { exclusively } from '@/platform/tabs/exclusively';
 import { BACKUP_CONSTANTS, BACKUP_PERIOD_MS, type BackupFrequency } from '../backup-constants';
 import { getBackupSettings, updateLastBackupInfo, useBackupSettingsStore } from '../backup-settings';
+import { ensureCloudAuth } from '../cloud-storage';
 import { backupMutex } from './backup-mutex';
 import { loadBackupService } from './load-backup-service';
 import { isHistoryOwed } from './owed-history';
@@ -16,6 +17,7 @@ export type BackupService = {
 };
 
 const FOREGROUND_DELAY_MS = 5000;
+const LONGEST_DELAY_MS = 3 * 3_600_000;
 /** Another tab sees what this one has stored only after a moment, even though it waited for the lock. */
 const SETTLING_MS = 1000;
 
@@ -26,6 +28,8 @@ export class BackupScheduler {
   private scheduledAt = 0;
   /** What is left of the delay. It adds up over several visits: whoever never stays for the whole of it would never get a backup. */
   private delayMs: number = BACKUP_CONSTANTS.DEBOUNCE_DELAY_MS;
+  /** in a row: into a full drive the whole history would go up again every three minutes */
+  private failures = 0;
   private stopAppStateListener: (() => void) | undefined;
 
   constructor(private readonly service: BackupService | null) {}
@@ -40,6 +44,7 @@ export class BackupScheduler {
 
   cleanup() {
     this.cancelScheduledBackup();
+    this.failures = 0;
     this.delayMs = BACKUP_CONSTANTS.DEBOUNCE_DELAY_MS;
     this.stopAppStateListener?.();
     this.stopAppStateListener = undefined;
@@ -78,7 +83,6 @@ export class BackupScheduler {
   /** Tabs take turns, and each reads the settings anew: only the first makes the backup that is due. */
   private async executeBackup(userId: string, isForced: boolean) {
     this.status = 'running';
-    this.delayMs = BACKUP_CONSTANTS.DEBOUNCE_DELAY_MS;
     try {
       await exclusively('automatic backup', async () => {
         await wait(SETTLING_MS);
@@ -88,9 +92,12 @@ export class BackupScheduler {
         const result = await this.service?.backup(userId);
         if (result && getBackupSettings().userId === userId) updateLastBackupInfo(result.timestamp, result.size);
       });
+      this.failures = 0;
     } catch (failure) {
       log.error('[BackupScheduler] Scheduled backup failed:', failure);
+      this.failures++;
     } finally {
+      this.delayMs = growingPause(this.failures, BACKUP_CONSTANTS.DEBOUNCE_DELAY_MS, LONGEST_DELAY_MS);
       this.status = 'idle';
     }
   }
@@ -108,7 +115,10 @@ export class BackupScheduler {
 /** What a backup needs is loaded with the first one. */
 const service: BackupService = {
   isOperationInProgress: backupMutex.isLocked,
-  backup: async (userId) => (await loadBackupService()).backup(userId),
+  async backup(userId) {
+    await ensureCloudAuth({ isQuiet: true });
+    return (await loadBackupService()).backup(userId);
+  },
 };
 
 export const backupScheduler = new BackupScheduler(features.cloudBackup ? service : null);

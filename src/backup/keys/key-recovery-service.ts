@@ -220,6 +220,7 @@ export class KeyRecoveryService {
   async autoBackupIfConfigured(): Promise<boolean> {
     try {
       if (!(await this.isPassphraseConfigured())) return false;
+      await ensureCloudAuth({ isQuiet: true });
       await this.backupKeysToCloud();
       return true;
     } catch (failure) {

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { BackupError } from '@/backup/backup-error';
 import { useBackupSettingsStore } from '@/backup/backup-settings';
 import { momentText } from '@/backup/backup-texts';
+import { ensureCloudAuth } from '@/backup/cloud-storage';
 import type { BackupProgress } from '@/backup/history/backup-progress';
 import { loadBackupService } from '@/backup/history/load-backup-service';
 import { isHistoryOwed, noteHistory, settleHistory } from '@/backup/history/owed-history';
@@ -41,6 +42,8 @@ export function useHistoryReturn() {
     if (!giveBack.current) return;
     if (known.current) return restore(known.current);
     try {
+      // Whoever has declined to open their drive isn't asked at every start.
+      await ensureCloudAuth({ isQuiet: true });
       const [newest] = await (await loadBackupService()).listBackups();
       if (!newest) return await settleHistory(userId).then(end);
       await noteHistory(userId, 'found');
