@@ -14,7 +14,8 @@ export function effectiveUrl(item: Item, state: AttachmentState, isOwn: boolean,
   const { thumbnailPath, previewUrl } = item.metadata ?? {};
   if (hasPreviews) {
     const isHere = !availability || availability === 'available';
-    if (isOwn && isHere && isLocalAddress(thumbnailPath)) return addressOfFile(thumbnailPath);
+    // A moving picture's small one stands still.
+    if (isOwn && isHere && isLocalAddress(thumbnailPath) && item.type !== 'image/gif') return addressOfFile(thumbnailPath);
     if (preview) return preview;
   }
   if (isGif(item)) return loadable(item.url || text(previewUrl));

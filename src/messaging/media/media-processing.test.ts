@@ -161,6 +161,22 @@ describe('what is picked', () => {
     expect(sent).toMatchObject({ mimeType: 'image/jpeg', width: 400, height: 300, thumbnailPath: expect.stringContaining('file://') });
   });
 
+  it('goes on moving when it is a GIF that does; one that stands still is a photo', async () => {
+    const size = { width: 1, height: 1 };
+    vi.spyOn(pictures, 'sizeOf').mockResolvedValue(size);
+    vi.spyOn(pictures, 'shrink').mockImplementation(async (_, to) => fileSystem.copy(await write('still', 'still'), to).then(() => size));
+    const picture = ',\0\0\0\0\x01\0\x01\0\0\x02\x02L\x01\0';
+    const gif = (...content: string[]) => `GIF89a\x01\0\x01\0\0\0\0${content.join('')};`;
+    for (const [content, type, name, left] of [
+      [gif(picture, picture), 'image/gif', 'wave.gif', gif(picture, picture)],
+      [gif(picture), 'image/jpeg', 'wave.jpg', 'still'],
+    ] as const) {
+      const sent = await pickedDocument({ uri: await write('wave.gif', content), name: 'wave.gif', type: 'image/gif' }).take(() => {});
+      expect([sent.type, sent.name, await read(sent.url ?? '')]).toEqual([type, name, left]);
+      expect(await read(String(sent.metadata?.thumbnailPath))).toBe('still');
+    }
+  });
+
   it('has a small picture beside it where views would read the whole photo, if it is large', async () => {
     pictures.areReadInFull = true;
     const previews = await Promise.all(

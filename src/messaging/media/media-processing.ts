@@ -8,6 +8,7 @@ import type { OnShare } from '@/platform/disk/file-system.types';
 import { freeName } from '@/platform/disk/free-name';
 import { isOutOfRoom } from '@/platform/disk/no-room';
 import { MediaPathsService } from '@/platform/media/media-paths-service';
+import { isMovingGif } from '@/platform/media/picture-measures';
 import { pictures } from '@/platform/media/pictures';
 import { readSound } from '@/platform/media/sound';
 import { videos } from '@/platform/media/videos';
@@ -101,10 +102,23 @@ async function copyFileToStorage({ path, name, mimeType, size, mediaId, onProgre
   return { mediaId, ...stored, originalName: name, mimeType, originalSize: size, compressedSize: size };
 }
 
-/** Made smaller once more, a photo would lose a little with each forward, and a moving picture would stand still. */
+/** No first picture of a GIF is larger. */
+const FIRST_PICTURE = 1 << 24;
+
+async function isMoving({ path, mimeType }: Source): Promise<boolean> {
+  if (!/gif/i.test(mimeType)) return false;
+  const file = await fileSystem.open(path);
+  return file
+    .read(Math.min(FIRST_PICTURE, file.size))
+    .then(isMovingGif)
+    .finally(() => file.close());
+}
+
+/** Made smaller, a moving picture would stand still, and a photo would lose a little with each forward. */
 const compressAndStoreImage = (source: Source) =>
   withWorkingFiles(async (smaller, thumbnail): Promise<ProcessedMedia> => {
-    const { path, name, size, mediaId, isMade } = source;
+    const { path, name, size, mediaId } = source;
+    const isMade = source.isMade || (await isMoving(source));
     const { width, height } = isMade ? await pictures.sizeOf(path) : await pictures.shrink(path, smaller, PICTURE.most, PICTURE.quality);
     const picture = isMade ? source : { ...source, path: smaller, mimeType: 'image/jpeg', size: (await fileSystem.sizeOf(smaller)) ?? 0 };
     await pictures.shrink(picture.path, thumbnail, THUMBNAIL.most, THUMBNAIL.quality);

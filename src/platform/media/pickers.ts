@@ -28,9 +28,12 @@ const chosen = ({ assets }: ImagePickerResult): PickedAsset[] =>
     height,
   }));
 
+/** Android's picker makes a still of a GIF unless it leaves everything as it is. Photos are made smaller when they are sent. */
+const LIBRARY_QUALITY = process.env.EXPO_OS === 'android' ? { quality: 1 } : {};
+
 export const pickers: Pickers = {
   needPermission: true,
-  library: async (options) => chosen(await launchImageLibraryAsync(settings(options))),
+  library: async (options) => chosen(await launchImageLibraryAsync({ ...settings(options), ...LIBRARY_QUALITY })),
   async camera(options) {
     const taken = chosen(await launchCameraAsync(settings(options)));
     for (const { uri } of taken) savePhotoLibraryCopy(uri);

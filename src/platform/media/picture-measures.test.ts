@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { measuresOf } from './picture-measures';
+import { isMovingGif, measuresOf } from './picture-measures';
 
 const bytes = (...parts: (string | number[])[]) =>
   Uint8Array.from(parts.flatMap((part) => (typeof part === 'string' ? [...part].map((letter) => letter.charCodeAt(0)) : part)));
@@ -22,6 +22,15 @@ test.each([
 ])('a %s says how large it is before it is unpacked', (_kind, picture) => {
   expect(measuresOf(picture)).toEqual({ width: 16_000, height: 16_000 });
   for (let length = 0; length < 20; length++) expect(measuresOf(picture.slice(0, length))).toBeUndefined();
+});
+
+test('a GIF moves when it has a second picture', () => {
+  const notes = [0x21, 0xf9, 1, 0, 0];
+  const picture = [...notes, 0x2c, 0, 0, 0, 0, 1, 0, 1, 0, 0x80, 1, 1, 1, 1, 1, 1, 2, 2, 0x4c, 1, 0];
+  const gif = (...pictures: number[][]) => bytes('GIF89a', [1, 0, 1, 0, 0x80, 0, 0], [0, 0, 0, 1, 1, 1], ...pictures, ';');
+  expect(isMovingGif(gif(picture, picture))).toBe(true);
+  for (const other of [gif(picture), gif(picture, notes), gif(), bytes('GIF89a'), bytes('no picture')])
+    expect(isMovingGif(other)).toBe(false);
 });
 
 test('what is no picture has no measures', () => {

@@ -18,16 +18,38 @@ function measuresOfJpeg(view: DataView): PictureSize | undefined {
   return undefined;
 }
 
+const tableOfGif = (flags: number) => (flags & 0x80 ? 3 * 2 ** ((flags & 7) + 1) : 0);
+
+/** Where the next picture of a GIF begins, after its notes; nothing when there is none. */
+function nextInGif(view: DataView, from = 13 + tableOfGif(view.getUint8(10))): number | undefined {
+  let at = from;
+  while (view.getUint8(at) === 0x21) at = afterPieces(view, at + 2);
+  return view.getUint8(at) === 0x2c ? at : undefined;
+}
+
+function afterPieces(view: DataView, from: number): number {
+  let at = from;
+  while (view.getUint8(at)) at += 1 + view.getUint8(at);
+  return at + 1;
+}
+
+/** Whether these are the first bytes of a GIF with more than one picture. */
+export function isMovingGif(bytes: Uint8Array): boolean {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  try {
+    const first = text(bytes, 0, 4) === 'GIF8' ? nextInGif(view) : undefined;
+    if (first === undefined) return false;
+    return nextInGif(view, afterPieces(view, first + 11 + tableOfGif(view.getUint8(first + 9)))) !== undefined;
+  } catch (failure) {
+    if (!(failure instanceof RangeError)) throw failure;
+    return false;
+  }
+}
+
 /** The first picture may be larger than the screen that it is drawn on. */
 function measuresOfGif(view: DataView): PictureSize | undefined {
-  const tableOf = (flags: number) => (flags & 0x80 ? 3 * 2 ** ((flags & 7) + 1) : 0);
-  let at = 13 + tableOf(view.getUint8(10));
-  while (view.getUint8(at) === 0x21) {
-    at += 2;
-    while (view.getUint8(at)) at += 1 + view.getUint8(at);
-    at += 1;
-  }
-  if (view.getUint8(at) !== 0x2c) return undefined;
+  const at = nextInGif(view);
+  if (at === undefined) return undefined;
   const reach = (place: number) => view.getUint16(at + place, true) + view.getUint16(at + place + 4, true);
   return size(Math.max(view.getUint16(6, true), reach(1)), Math.max(view.getUint16(8, true), reach(3)));
 }
