@@ -47,6 +47,8 @@ function Grid({ attachments, message, media }: Props & { attachments: Attachment
     });
   const handleMediaClick = (index: number) => {
     const item = media[index];
+    // What the last cell only counts is found beside it.
+    if (!isList && index === MOST_CELLS - 1 && media.length > MOST_CELLS) return gotoMediaPreview(index);
     if (!item || attachments.known.getState().files[item.id]?.availability === 'missing') return;
     if (isViewed(item)) gotoMediaPreview(index);
     else void openFile(attachments, message, item);
