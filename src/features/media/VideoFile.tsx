@@ -24,7 +24,16 @@ export function VideoFile({ address, isStill = false, isCurrent = false }: Props
   }, [player, shown]);
   useEffect(() => {
     if (!isCurrent) player.pause();
-    return events.on('listens', () => player.pause());
+    const stops = [
+      events.on('listens', () => player.pause()),
+      events.on('callRings', () => player.pause()),
+      events.on('plays', (what) => what === 'sound' && player.pause()),
+    ];
+    const listener = player.addListener('playingChange', ({ isPlaying }) => isPlaying && events.emit('plays', 'video'));
+    return () => {
+      listener.remove();
+      for (const stop of stops) stop();
+    };
   }, [player, isCurrent]);
   return (
     <VideoView

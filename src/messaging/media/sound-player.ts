@@ -43,7 +43,11 @@ export function useSoundPlayer(slot: SoundSlot, address: string | undefined, { d
 
   useEffect(() => {
     if (state !== 'playing') return;
-    return events.on('listens', () => void sound.current?.then((opened) => opened.pause()));
+    const pause = () => void sound.current?.then((opened) => opened.pause());
+    const stops = [events.on('listens', pause), events.on('callRings', pause), events.on('plays', (what) => what === 'video' && pause())];
+    return () => {
+      for (const stop of stops) stop();
+    };
   }, [state]);
 
   const fail = (text: string, failure: unknown) => {
@@ -81,6 +85,7 @@ export function useSoundPlayer(slot: SoundSlot, address: string | undefined, { d
       if (state === 'playing') return opened.pause();
       if (slot.current !== opened) slot.current?.stop();
       slot.current = opened;
+      events.emit('plays', 'sound');
       await opened.play();
     } catch (failure) {
       // The sound was closed or replaced while it began to play: that is no failure.

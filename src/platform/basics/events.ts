@@ -14,6 +14,8 @@ export type AppEvents = {
   callRings: undefined;
   /** The microphone opens: nothing plays into it any more, and no recording goes on in a call. */
   listens: 'call' | 'recording';
+  /** Somebody has begun to play it: one can't listen to a video and to what somebody says at once. */
+  plays: 'video' | 'sound';
   /** A message of this device couldn't leave, and a retry by itself won't help. */
   messageFailed: undefined;
   /** something that the person has to know of, wherever they are by now */
