@@ -11,6 +11,8 @@ import { openBeside } from '@/navigation/open-beside';
 import { useWantedConversation } from '@/navigation/open-conversation';
 import { ROUTES } from '@/navigation/routes';
 import { features } from '@/platform/basics/features';
+import { log } from '@/platform/basics/log';
+import { keepLeftPictures } from '@/platform/media/left-pictures';
 import { later, loadUnopened } from '@/ui/components/waiting/later';
 import { NotificationService } from './NotificationService';
 import { Home, SideBySide } from './SideBySide';
@@ -72,6 +74,7 @@ export function AppRouter() {
   useQrConnect();
   useMessageLinks();
   useEffect(loadUnopened, []);
+  useEffect(() => void keepLeftPictures().catch((failure) => log.warn('What the camera took last stays where it is:', failure)), []);
   return (
     <>
       <Stack.Navigator

@@ -24,6 +24,8 @@ export type Start = {
   isLocked?: () => boolean;
   /** the native module whose methods all fail */
   broken?: string;
+  /** The phone is short of memory: the app is never told what the camera took. */
+  endsAtCamera?: boolean;
   /** the folder of the iCloud that an iPhone shares with its person's others */
   icloud?: string;
   /** the permission that the phone asks its person for; the others were given before */

@@ -7,6 +7,7 @@ import {
   VideoExportPreset,
 } from 'expo-image-picker';
 import { addressOfFile, pathOfUri } from '../disk/file-address';
+import { whileCameraIsOpen } from './left-pictures';
 import { savePhotoLibraryCopy } from './photo-library';
 import type { PickedAsset, Pickers, PickOptions } from './pickers.types';
 
@@ -35,7 +36,7 @@ export const pickers: Pickers = {
   needPermission: true,
   library: async (options) => chosen(await launchImageLibraryAsync({ ...settings(options), ...LIBRARY_QUALITY })),
   async camera(options) {
-    const taken = chosen(await launchCameraAsync(settings(options)));
+    const taken = chosen(await whileCameraIsOpen(() => launchCameraAsync(settings(options))));
     for (const { uri } of taken) savePhotoLibraryCopy(uri);
     return taken;
   },

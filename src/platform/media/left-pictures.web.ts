@@ -1,0 +1,2 @@
+/** A browser's page outlives its camera. */
+export const keepLeftPictures = async () => {};
