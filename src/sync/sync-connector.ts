@@ -92,9 +92,9 @@ const DEEDS: Record<string, [on: string, off: string]> = {
 
 /** What the person is told when the server refuses a change, and its row takes the change back. Nothing where nobody sees it. */
 function noticeOf({ op, table, opData = {} }: CrudEntry): string | undefined {
+  if (table === 'contacts') return 'Your change to this contact was undone. Please try again.';
   if (op !== 'PATCH') return undefined;
   if (table === 'conversations') return 'Your change was undone: only admins can change this group.';
-  if (table === 'contacts') return 'Your change to this contact was undone. Please try again.';
   const column = table === 'conversation_participants' && Object.keys(DEEDS).find((name) => opData[name] !== undefined);
   return column ? `The chat couldn’t be ${DEEDS[column]?.[opData[column] ? 0 : 1]}. Please try again.` : undefined;
 }

@@ -150,13 +150,18 @@ it.each<{ name: string; fault: () => unknown; change: () => Promise<unknown>; re
   },
   {
     name: "changes that are refused for good: the server's rows come back, and the person is told",
-    fault: () => server.controls.refuseChanges(422, { times: 2 }),
+    fault: () => server.controls.refuseChanges(422, { times: 3 }),
     change: async () => {
       await device().conversations.updateConversation(conversationId, { name: 'Refused' });
       await pin(false);
+      await device().contacts.blockStranger({ ownerUserId: other.id, contactUserId: 'stranger', alias: 'Refused', avatarUrl: null });
     },
-    requests: ['PUT conversations/ID/powersync', 'PUT participants/ID'],
-    notices: ['Your change was undone: only admins can change this group.', 'The chat couldn’t be unpinned. Please try again.'],
+    requests: ['PUT conversations/ID/powersync', 'PUT participants/ID', 'POST contacts'],
+    notices: [
+      'Your change was undone: only admins can change this group.',
+      'The chat couldn’t be unpinned. Please try again.',
+      'Your change to this contact was undone. Please try again.',
+    ],
   },
   {
     name: "a network's own page in place of the answer: nothing is undone",
