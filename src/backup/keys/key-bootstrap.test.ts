@@ -23,6 +23,7 @@ import { getBackupSettings } from '../backup-settings';
 import { cloudStorage, resetCloudAuth } from '../cloud-storage';
 import { isHistoryOwed } from '../history/owed-history';
 import { KeyBootstrap } from './key-bootstrap';
+import { KeyRecoveryService } from './key-recovery-service';
 
 const DAY = 86_400_000;
 
@@ -291,6 +292,7 @@ test('a new device gets the keys back from the cloud; now and then the person co
   const backedUp = await identityKey();
   expect(backedUp).not.toBe(given);
 
+  const former = device;
   device = await signedInDevice(server, server.people[0]?.email ?? '', 'new-phone');
   stops.push(device.close);
   // A line that breaks right after the sign-in doesn't cost the person their former keys.
@@ -319,4 +321,13 @@ test('a new device gets the keys back from the cloud; now and then the person co
   expect(await device.on(() => fresh.recoverWithPassphrase('correct horse'))).toBe(true);
   expect(fresh.getState()).toMatchObject({ isInitialized: true, needsKeyRecovery: false, error: null });
   expect((await bundle())?.identityKey).toBe(backedUp);
+
+  // The first device has the former passphrase and doesn't bring it back into force.
+  await device.on(() => fresh.completeBackupOnboarding('battery staple'));
+  expect(await former.on(() => new KeyRecoveryService(former.db).autoBackupIfConfigured())).toBe(false);
+  expect(await device.on(() => new KeyRecoveryService(device.db).autoBackupIfConfigured())).toBe(true);
+  device = await signedInDevice(server, server.people[0]?.email ?? '', 'newest-phone');
+  stops.push(device.close);
+  const newest = await start();
+  expect(await device.on(() => newest.recoverWithPassphrase('battery staple'))).toBe(true);
 });

@@ -9,14 +9,27 @@ import { clock, wait } from '@/platform/basics/clock';
 import { features } from '@/platform/basics/features';
 import { log } from '@/platform/basics/log';
 import { fromBase64, toBase64 } from '@/platform/crypto/base64';
+import type { Bytes } from '@/platform/crypto/crypto.types';
 import { temporaryFiles } from '@/platform/disk/files';
+import { keyValue } from '@/platform/storage/key-value';
 import { secrets } from '@/platform/storage/secrets';
+import { extractSaltFromFile } from '../backup-encryption';
 import { cloudStorage, ensureCloudAuth, getCloudFileInfo, NoCloudDrive } from '../cloud-storage';
 import { BUILT_ON_KEYS, KeyBackupService } from './key-backup-service';
 
 const FOLDER = 'e2e-keys';
 const FILE = `${FOLDER}/signal-keys-backup.enc`;
 const DAY = 86_400_000;
+/**
+ * The beginning of the copy that this device has put into the cloud, or opened there: its salt. When another one is there now, another of
+ * the person's devices has a newer passphrase.
+ */
+const KNOWN_COPY = '@mivra_known_key_copy';
+const rememberCopy = (copy: Bytes) =>
+  keyValue
+    .write(KNOWN_COPY, toBase64(extractSaltFromFile(copy)))
+    .catch((failure) => log.warn('[KeyRecoveryService] The copy in the cloud passes for that of another device:', failure));
+
 /** So long the drive may take to say what is in it. */
 const LOOKING_MS = 10_000;
 
@@ -119,13 +132,14 @@ export class KeyRecoveryService {
   async backupKeysToCloud(passphrase?: string) {
     try {
       await ensureCloudAuth();
-      const data = await this.backup.getBackupData(passphrase);
+      const copy = fromBase64(await this.backup.getBackupData(passphrase));
       const cloud = cloudStorage();
       if (!(await cloud.exists(FOLDER))) await cloud.createFolder(FOLDER);
       await withWorkingFile('e2e-backup', async (path) => {
-        await temporaryFiles.writeBytes(path, fromBase64(data));
+        await temporaryFiles.writeBytes(path, copy);
         await cloud.upload(FILE, path, 'application/octet-stream');
       });
+      await rememberCopy(copy);
     } catch (failure) {
       log.error('[KeyRecoveryService] Failed to backup keys to cloud:', failure);
       throw new E2EError('Failed to backup keys to cloud', 'BACKUP_FAILED', asError(failure));
@@ -139,10 +153,9 @@ export class KeyRecoveryService {
   private async fetchKeys(passphrase: string): Promise<'restored' | 'refused' | 'silent'> {
     try {
       await ensureCloudAuth();
-      await withWorkingFile('e2e-restore', async (path) => {
-        await cloudStorage().download(FILE, path);
-        await this.backup.restoreFromData(toBase64(await temporaryFiles.readBytes(path)), passphrase);
-      });
+      const copy = await this.download();
+      await this.backup.restoreFromData(toBase64(copy), passphrase);
+      await rememberCopy(copy);
       return 'restored';
     } catch (failure) {
       log.warn('[KeyRecoveryService] Failed to restore keys from cloud:', failure);
@@ -221,12 +234,28 @@ export class KeyRecoveryService {
     try {
       if (!(await this.isPassphraseConfigured())) return false;
       await ensureCloudAuth({ isQuiet: true });
+      if (!(await this.mayReplaceCopy())) return false;
       await this.backupKeysToCloud();
       return true;
     } catch (failure) {
       log.warn('[KeyRecoveryService] Auto-backup failed:', failure);
       return false;
     }
+  }
+
+  private async download(): Promise<Bytes> {
+    let copy = new Uint8Array();
+    await withWorkingFile('e2e-restore', async (path) => {
+      await cloudStorage().download(FILE, path);
+      copy = await temporaryFiles.readBytes(path);
+    });
+    return copy;
+  }
+
+  private async mayReplaceCopy(): Promise<boolean> {
+    const known = await keyValue.read(KNOWN_COPY);
+    if (!known || !(await cloudStorage().exists(FILE))) return true;
+    return toBase64(extractSaltFromFile(await this.download())) === known;
   }
 
   private async recover(status: KeyIntegrityStatus, passphrase?: string): Promise<KeyRecoveryResult> {
