@@ -62,6 +62,9 @@ it('moves the epoch with every change, and tells the members and the one who is 
     expect([one, two, three].map((device) => device.presence.got('group_membership_changed')[1])).toEqual([removed, removed, removed]),
   );
   expect(open.channel.state).toBe('closed');
+  // They go on reading what they have, and nothing else there is theirs to change.
+  const change = async (changes: Record<string, unknown>) => (await jonas.ask('PUT', `/api/participants/${place(jonas)}`, changes)).status;
+  expect([await change({ last_read_at: new Date().toISOString() }), await change({ is_pinned: true })]).toEqual([200, 403]);
   // What they have had they can still delete, from their own devices alone.
   const kept = two.open(group.id);
   await kept.joined;

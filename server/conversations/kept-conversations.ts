@@ -39,6 +39,17 @@ export function keepConversation(
 export const keepInvitation = (store: Store, conversationId: string, userId: string) =>
   keepConversation(store, conversationId, userId, ['conversations', 'conversation_participants']);
 
+/** How far they have read in it is theirs to say. */
+export const readKept = (store: Store, userId: string, participantId: string, until: string) =>
+  store.run(
+    `INSERT OR REPLACE INTO kept_rows (user_id, table_name, row_id, conversation_id, data)
+     SELECT user_id, table_name, row_id, conversation_id, json_set(data, '$.last_read_at', ?1) FROM kept_rows
+     WHERE user_id = ?2 AND table_name = 'conversation_participants' AND row_id = ?3 AND coalesce(data ->> 'last_read_at', '') < ?1`,
+    until,
+    userId,
+    participantId,
+  );
+
 export const isInvited = (store: Store, participantId: string, userId: string) =>
   store.get(
     `SELECT 1 FROM kept_rows WHERE user_id = ? AND table_name = 'conversation_participants' AND row_id = ? AND data ->> 'status' = 'pending'`,

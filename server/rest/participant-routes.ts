@@ -1,5 +1,6 @@
 import { now } from '../accounts/sessions';
 import { participantRecord } from '../conversations/conversations';
+import { readKept } from '../conversations/kept-conversations';
 import type { Membership, Participant } from '../conversations/membership';
 import type { Store } from '../store/store';
 import { type Route, route } from './http';
@@ -52,7 +53,11 @@ export function participantRoutes(store: Store, membership: Membership): Route[]
     if (status === 'left' || status === 'deleted') return membership.leave(participant, status);
     if (type !== 'direct' && !membership.isIn(participant.conversation_id, participant.user_id)) {
       if (status === 'active' && membership.comeBack(participant)) return;
-      throw forbidden('You are no longer in this group.');
+      // Whoever is out goes on reading what they have.
+      const { last_read_at: until } = writable(body, { last_read_at: OWN.last_read_at });
+      if (status || typeof until !== 'string') throw forbidden('You are no longer in this group.');
+      if (until <= now()) readKept(store, participant.user_id, participant.id, until);
+      return;
     }
     const changes = writable(body, OWN);
     // A change of the end alone means a muted conversation, even if that mute has expired here meanwhile.
