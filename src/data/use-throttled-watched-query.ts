@@ -4,17 +4,13 @@ import { useSight } from '@/platform/screen/sight';
 import { usePowerSync } from './use-database';
 import { type WatchableQuery, watchTables } from './watched-query';
 
-/**
- * Keeps the query's rows in the cache under the key, and current while the local tables change. Give it the same object for as long as
- * it asks the same: putting a statement together takes as long as drawing a few rows.
- */
-export function useThrottledWatchedQuery<Rows>(queryKey: QueryKey, query: WatchableQuery<Rows> | null, throttleMs = 300) {
+/** Has the cache read what it holds under the key again whenever a table changes that the statement names, which is itself never run. */
+export function useReadAnew(queryKey: QueryKey, statement: string | null, throttleMs = 300) {
   // Screens that are covered wait, so that the one in front is drawn first.
   const { untilSeen } = useSight();
   const powerSync = usePowerSync();
   const cache = useQueryClient();
   const key = JSON.stringify(queryKey);
-  const statement = useMemo(() => query && JSON.stringify(query.toSQL()), [query]);
 
   useEffect(() => {
     if (!statement) return;
@@ -27,6 +23,18 @@ export function useThrottledWatchedQuery<Rows>(queryKey: QueryKey, query: Watcha
       if (isReading) await read();
     });
   }, [powerSync, cache, key, statement, throttleMs, untilSeen]);
+}
+
+/**
+ * Keeps the query's rows in the cache under the key, and current while the local tables change. Give it the same object for as long as
+ * it asks the same: putting a statement together takes as long as drawing a few rows.
+ */
+export function useThrottledWatchedQuery<Rows>(queryKey: QueryKey, query: WatchableQuery<Rows> | null, throttleMs = 300) {
+  useReadAnew(
+    queryKey,
+    useMemo(() => query && JSON.stringify(query.toSQL()), [query]),
+    throttleMs,
+  );
 
   return useQuery({
     queryKey,

@@ -128,7 +128,7 @@ it('a new message in one of 1,000 conversations draws one row', async () => {
   expect(drawn).toBe(1);
 });
 
-it('an album on the edge of two pages loses no picture', async () => {
+it('an album on the edge of two pages loses no picture, and at once the one that is taken back', async () => {
   const album = Array.from({ length: 7 }, (_, n) => [
     `a${n}`,
     { conversation_id: 'album', type: 'image/png', name: 'x', size: 1, created_at: '2026-01-01' },
@@ -152,4 +152,6 @@ it('an album on the edge of two pages loses no picture', async () => {
     await screen.getByText('more').click();
   }
   await expect.element(screen.getByText('7 of 7')).toBeVisible();
+  await powerSync.execute("DELETE FROM message_media WHERE id = 'a3'");
+  await expect.element(screen.getByText('6 of 6')).toBeVisible();
 });

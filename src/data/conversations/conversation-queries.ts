@@ -9,6 +9,7 @@ import {
 import type { PageEnd } from '../page-end';
 import type { Message, MessageMedia } from '../schema/messages';
 import { useDatabase } from '../use-database';
+import { useReadAnew } from '../use-throttled-watched-query';
 import type { ConversationWithRelations } from './conversation-repository';
 
 /** The keys of everything cached about conversations. An invalidation of `lists` reaches every list. */
@@ -83,9 +84,13 @@ type MediaOptions<Selected> = {
   select?: (pages: MediaPages) => Selected;
 };
 
+/** What is taken back while somebody looks at it goes at once. */
+const changesOf = (table: 'message_media' | 'message_links') => JSON.stringify({ sql: `SELECT id FROM ${table}`, params: [] });
+
 export function useConversationMediaQuery<Selected = MediaPages>(options: MediaOptions<Selected>) {
   const { conversationId, limit = 20, cursor, mediaTypes = [], enabled = true, select } = options;
   const { messagesRepo } = useDatabase();
+  useReadAnew(conversationKeys.media(conversationId, limit, mediaTypes), changesOf('message_media'));
   return useInfiniteQuery({
     ...local,
     queryKey: conversationKeys.media(conversationId, limit, mediaTypes),
@@ -104,6 +109,7 @@ export function useConversationMediaQuery<Selected = MediaPages>(options: MediaO
 /** The links whose preview is known, the newest 50. */
 export function useConversationLinksQuery(conversationId: string, enabled = true) {
   const { messagesRepo } = useDatabase();
+  useReadAnew(conversationKeys.links(conversationId), changesOf('message_links'));
   return useQuery({
     ...local,
     queryKey: conversationKeys.links(conversationId),
