@@ -465,7 +465,20 @@ test('the file of a message that is taken back goes from both devices with its f
   await takeBack(message.id);
   await soon(async () => expect([await isThere(jonas, address), await isThere(jonas, page)]).toEqual([undefined, undefined]));
   expect(await isThere(mara, sent.url)).toBe(500);
-  await takeBack((await find(mara, 'the same file')).id);
+  const second = await find(jonas, 'the same file');
+  const received = () => jonas.on(() => fileSystem.list(`${fileSystem.folders.library}/media/documents`));
+  const before = await received();
+  // It is being downloaded just then.
+  const fetching = globalThis.fetch;
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (...given) => {
+    const answer = await fetching(...given);
+    if (!String(given[0]).startsWith(settings.mediaUrl)) return answer;
+    await takeBack(second.id);
+    await soon(() => expect(jonas.store.getState().messages[chat]?.find(({ id }) => id === second.id)?.deletedAt).toBeTruthy());
+    return answer;
+  });
+  expect(await jonas.on(() => new Attachments(jonas.device).downloadMedia(second, second.media[0]))).toBeUndefined();
+  expect(await received()).toEqual(before);
   await soon(async () => expect(await isThere(mara, sent.url)).toBeUndefined());
 });
 

@@ -210,6 +210,9 @@ export class Attachments {
     // Everybody gets a GIF from its own address. This copy, which somebody saves, goes with the other working files.
     if (isGif(item)) return addressOfFile(plain);
     try {
+      // A phone's gallery would keep what was taken back meanwhile.
+      const stored = await this.device.messages.getMessage(message.id);
+      if (!stored || stored.deletedAt) throw new Error('Its message is gone.');
       const receiverFilename = FilenameGenerationService.generateReceiverFilename(item);
       const url = await saveDecryptedFileForReceiver(plain, receiverFilename, item);
       // The sender's local paths are gone: this file was downloaded anew.
