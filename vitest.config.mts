@@ -41,6 +41,8 @@ export default defineConfig({
         test: {
           name: 'flows',
           environment: 'node',
+          // In browsers with the notification service, as `npm start` has it; phones do without.
+          env: { MIVRA_NOTIFICATIONS: '1' },
           include: ['e2e/**/*.test.ts'],
           retry: 1,
           testTimeout: 60_000,

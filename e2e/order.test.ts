@@ -79,6 +79,11 @@ test('badges, marks and order are right on both sides, with clocks two days apar
   expect(await jonas.page.getByLabel('1 unread').count()).toBe(1);
   expect(await markOf(mara.page, 'Question 4')).toMatch(/delivered/i);
 
+  // What the notification service says hides nothing, and nonsense interrupts nothing.
+  const headers = { 'access-control-allow-origin': '*' };
+  const json = { data: { GetUnreadChatNotifications: null, GetUnreadChatNotificationsByConversations: [null] } };
+  await jonas.context.route('**/graphql', (route) => route.fulfill({ headers, json }));
+
   // In a tunnel, more of them than are held at first.
   await write(mara.page, ...numbered('Question', 5, 26));
   await jonas.page.getByLabel('23 unread').waitFor();

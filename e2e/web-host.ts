@@ -20,7 +20,10 @@ const TYPES: Record<string, string> = {
 };
 
 /** What a build is told of its installation: where the server and the services are that it stands in for. */
-export const settingsFor = (serverUrl: string, { cloudBackup = false } = {}): Record<string, string> => ({
+export const settingsFor = (
+  serverUrl: string,
+  { cloudBackup = false, notificationService = Boolean(process.env.MIVRA_NOTIFICATIONS) } = {},
+): Record<string, string> => ({
   'mivra-server': serverUrl,
   'mivra-graphql': `${serverUrl}/graphql`,
   'mivra-media': `${serverUrl}/media`,
@@ -31,6 +34,7 @@ export const settingsFor = (serverUrl: string, { cloudBackup = false } = {}): Re
   'mivra-gifs': `${serverUrl}/gifs`,
   'mivra-gif-files': 'https://gifs.example https://files.example',
   ...(cloudBackup && { 'mivra-cloud-backup': '1' }),
+  ...(notificationService && { 'mivra-notifications': '1' }),
 });
 
 /** What hosts make smaller on its way; pictures and the like are small already. */
@@ -40,7 +44,10 @@ const isLoose = (type: string) => /text|json|wasm|ttf|svg/.test(type);
  * Serves the exported web build as any host of static files would; every unknown address gives the page. Over the line of this machine
  * nothing is gained by making files smaller, so that has to be asked for.
  */
-export async function hostWebBuild(serverUrl: string, options: { cloudBackup?: boolean; compresses?: boolean } = {}) {
+export async function hostWebBuild(
+  serverUrl: string,
+  options: { cloudBackup?: boolean; notificationService?: boolean; compresses?: boolean } = {},
+) {
   const small = new Map<string, Buffer>();
   const send = (response: ServerResponse, type: string, path: string, content: Buffer | string) => {
     if (!options.compresses || !isLoose(type)) return response.writeHead(200, { 'content-type': type }).end(content);

@@ -24,10 +24,16 @@ type Hosted = Parameters<typeof hostWebBuild>[1] & {
 };
 
 /** A server, the client's host and a browser, with one window for each person who comes in. */
-export async function openWorld({ cloudBackup, compresses, reachedBy, ...options }: Parameters<typeof startServer>[0] & Hosted = {}) {
+export async function openWorld({
+  cloudBackup,
+  notificationService,
+  compresses,
+  reachedBy,
+  ...options
+}: Parameters<typeof startServer>[0] & Hosted = {}) {
   const entrances: Entrances = {};
   const server: RunningServer = await startServer({ port: 0, entrances, ...options });
-  const host = await hostWebBuild((await reachedBy?.(server.url)) ?? server.url, { cloudBackup, compresses });
+  const host = await hostWebBuild((await reachedBy?.(server.url)) ?? server.url, { cloudBackup, notificationService, compresses });
   entrances.webClient = host.url;
   const browser: Browser = await chromium.launch({ executablePath: process.env.CHROME_PATH, args });
 

@@ -7,7 +7,7 @@ export const features = {
   media: isSet(process.env.EXPO_PUBLIC_FEATURE_MEDIA),
   gifs: isSet(process.env.EXPO_PUBLIC_FEATURE_GIFS),
   cloudBackup: isSet(process.env.EXPO_PUBLIC_FEATURE_CLOUD_BACKUP || readSetting('mivra-cloud-backup')),
-  notificationService: isSet(process.env.EXPO_PUBLIC_FEATURE_NOTIFICATIONS),
+  notificationService: isSet(process.env.EXPO_PUBLIC_FEATURE_NOTIFICATIONS || readSetting('mivra-notifications')),
   contactDiscovery: false,
 } as const;
 
