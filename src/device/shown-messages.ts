@@ -6,6 +6,7 @@ import { addArrivals, hasOlderMessages } from '@/chat/message-window';
 import type { ChatStoreApi } from '@/chat/store/chat-store';
 import { WINDOW } from '@/chat/store/message-actions';
 import type { MessageRepository } from '@/data/messages/message-repository';
+import { events } from '@/platform/basics/events';
 import type { OtherTabs } from './other-tabs';
 
 /** What of the device has to do with the screen. */
@@ -27,6 +28,7 @@ export function showChange(
   const { messages, setMessage } = store.getState();
   if (messages[conversationId]?.some((message) => message.id === id)) setMessage(conversationId, id, changes);
   if (changes.deletedAt) endEditOf({ store }, conversationId, [id]);
+  events.emit('messagesChanged', [id]);
 }
 
 /** Takes messages that are no longer stored off the screen, in all tabs. */
@@ -38,6 +40,7 @@ export function hideMessages({ store, otherTabs }: Pick<Showing, 'store' | 'othe
   const { messages, setMessages } = store.getState();
   if (messages[conversationId]?.some(({ id }) => gone.has(id)))
     setMessages(conversationId, (window) => window.filter(({ id }) => !gone.has(id)));
+  events.emit('messagesChanged', ids);
 }
 
 /**

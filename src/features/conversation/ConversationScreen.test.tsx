@@ -11,6 +11,7 @@ import { MOST_HELD } from '@/chat/message-window';
 import type { ChatStoreApi } from '@/chat/store/chat-store';
 import { MessageRepository } from '@/data/messages/message-repository';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
+import { showChange } from '@/device/shown-messages';
 import { wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { newId } from '@/platform/basics/ids';
@@ -358,4 +359,7 @@ it('an answer quotes what was written, and who wrote it, whatever it says itself
   // Nobody is named for words that may never have been written.
   await expect.element(quote(3)).toHaveTextContent(/isn’t here.*500/);
   await expect.element(quote(3)).not.toHaveTextContent('Ola');
+  // What is taken back is gone from there too, however long ago it was written.
+  for (const row of await messagesRepo.softDeleteMessages([message('quotes', 1).id], true)) showChange({ store }, row, row);
+  await expect.element(quote(2)).toHaveTextContent(/Mara Lind.*Message deleted/);
 });

@@ -4,6 +4,7 @@ import { fileTypeOf } from '@/chat/file-types';
 import { useChatStore } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
 import { useAttachment, useAttachments } from '@/messaging/media/use-attachments';
+import { events } from '@/platform/basics/events';
 import { Still } from './Still';
 import { effectiveUrl } from './shown-media';
 
@@ -15,7 +16,13 @@ export function useQuotedMessage(conversationId: string, id: string | null | und
   const isShown = Boolean(shown);
 
   useEffect(() => {
-    if (id && !isShown) void messagesRepo?.getMessage(id).then((found) => setLooked({ id, found }));
+    if (!id || isShown) return;
+    const look = () => void messagesRepo?.getMessage(id).then((found) => setLooked({ id, found }));
+    look();
+    // What was deleted or corrected far back mustn't live on in the quote.
+    return events.on('messagesChanged', (ids) => {
+      if (ids.includes(id)) look();
+    });
   }, [messagesRepo, id, isShown]);
 
   // The list recycles rows: the state may be another message's.

@@ -26,6 +26,8 @@ export type AppEvents = {
   attachmentsGone: { id: string; url?: string | null }[];
   /** texts that this device has stored, new ones and corrected ones */
   textsStored: { userId: string; conversationId: string; messages: { id: string; senderId: string; content: string | null }[] };
+  /** stored messages that were changed or deleted, here or in another tab, whether they are on the screen or not */
+  messagesChanged: string[];
   /** a reaction that was given or taken back on this device: those who have the conversation open see it at once */
   ownReaction: { userId: string; conversationId: string; event: 'reaction:add' | 'reaction:remove'; reaction: object };
 };

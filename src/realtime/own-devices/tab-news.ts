@@ -3,6 +3,7 @@ import { newestFirst } from '@/chat/message-order';
 import type { StoredNews } from '@/device/other-tabs';
 import type { OwnDevice } from '@/device/own-device';
 import { endEditOf, showHistory } from '@/device/shown-messages';
+import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 import { workQueue } from '@/platform/basics/work-queue';
 
@@ -19,6 +20,7 @@ export function followTabs(device: OwnDevice): () => void {
 
 async function showStored(device: OwnDevice, { conversationId, arrived = [], changed = [], moved = [] }: StoredNews) {
   const { store, messages, shown } = device;
+  if (changed.length) events.emit('messagesChanged', changed);
   const window = () => store.getState().messages[conversationId] ?? [];
   if (!window().length && !shown.isOpen(conversationId)) return;
   const isShown = (id: string) => window().some((message) => message.id === id);

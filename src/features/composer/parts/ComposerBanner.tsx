@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { kindOf } from '@/chat/message-kinds';
 import type { ComposerReplyContext } from '@/chat/store/chat-state';
 import { useChatStore, useUser } from '@/chat/store/chat-store';
 import { useQuotedMessage, useQuotedPicture } from '@/features/media/use-quoted-picture';
@@ -41,13 +42,13 @@ function Answer({ replyContext }: { replyContext: ComposerReplyContext }) {
   const { composerKey, setReplyContext } = useMessageComposerContext().composer;
   const ownName = useUser()?.alias;
   const { replyToMessageId, replySenderName, replyMediaIndex } = replyContext;
-  const picture = useQuotedPicture(useQuotedMessage(composerKey, replyToMessageId), replyMediaIndex);
-  const isTakenBack = useChatStore((state) =>
-    state.messages[composerKey]?.some(({ id, deletedAt }) => id === replyToMessageId && deletedAt),
-  );
+  const quoted = useQuotedMessage(composerKey, replyToMessageId);
+  const picture = useQuotedPicture(quoted, replyMediaIndex);
+  // It may be corrected or deleted while the answer is being written.
+  const now = quoted && { replyPreview: kindOf(quoted.type).quote(quoted) };
   return (
     <Banner label="Answer" onClose={() => setReplyContext(null)}>
-      <ReplyPreview reply={isTakenBack ? { replySenderName } : replyContext} picture={picture} ownName={ownName} />
+      <ReplyPreview reply={quoted?.deletedAt ? { replySenderName } : { ...replyContext, ...now }} picture={picture} ownName={ownName} />
     </Banner>
   );
 }

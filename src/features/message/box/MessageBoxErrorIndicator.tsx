@@ -1,8 +1,4 @@
-import { mergeMessages } from '@/chat/merge-messages';
-import { useSetMessages } from '@/chat/store/chat-store';
-import { useDatabase } from '@/data/use-database';
 import { useMessageService } from '@/messaging/use-message-service';
-import { log } from '@/platform/basics/log';
 import { IconButton } from '@/ui/components/icons/IconButton';
 import { useOverlay } from '@/ui/components/overlay/overlay';
 import { GLYPHS, QueltText, useTheme } from '@/ui/design';
@@ -13,23 +9,11 @@ type Props = { onRetry?: () => void; onDelete?: () => void };
 /** Stands beside a message that couldn't be sent, and offers what can be done about it. */
 export function MessageBoxErrorIndicator({ onRetry, onDelete }: Props) {
   const { message, isDeleted } = useMessageBoxContext();
-  const { messagesRepo } = useDatabase();
-  const { retryMessage } = useMessageService();
-  const setMessages = useSetMessages();
-  const { showOverlay, hideAll } = useOverlay();
+  const { retryMessage, deleteMessage } = useMessageService();
+  const { showOverlay } = useOverlay();
   const { colors } = useTheme();
   if (message.status !== 'failed' || isDeleted) return null;
 
-  const remove = async () => {
-    setMessages(message.conversationId, (window) => window.filter(({ id }) => id !== message.id));
-    try {
-      await messagesRepo?.hardDeleteMessage(message.id);
-      hideAll();
-    } catch (failure) {
-      log.error('Failed to delete the message:', failure);
-      setMessages(message.conversationId, (window) => mergeMessages(window, [message]));
-    }
-  };
   const open = () =>
     showOverlay({
       type: 'actionSheet',
@@ -37,7 +21,7 @@ export function MessageBoxErrorIndicator({ onRetry, onDelete }: Props) {
       title: 'Message failed to send',
       actions: [
         { label: 'Retry', onPress: onRetry ?? (() => retryMessage(message)) },
-        { label: 'Delete Message', style: 'destructive', onPress: onDelete ?? remove },
+        { label: 'Delete Message', style: 'destructive', onPress: onDelete ?? (() => deleteMessage(message.id, false)) },
       ],
     });
 
