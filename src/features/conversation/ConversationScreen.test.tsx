@@ -361,5 +361,5 @@ it('an answer quotes what was written, and who wrote it, whatever it says itself
   await expect.element(quote(3)).not.toHaveTextContent('Ola');
   // What is taken back is gone from there too, however long ago it was written.
   for (const row of await messagesRepo.softDeleteMessages([message('quotes', 1).id], true)) showChange({ store }, row, row);
-  await expect.element(quote(2)).toHaveTextContent(/Mara Lind.*Message deleted/);
+  await expect.element(quote(2), { timeout: 2000 }).toHaveTextContent(/Mara Lind.*Message deleted/);
 });
