@@ -1,6 +1,6 @@
 import { stayInUse } from '@/platform/app/in-use';
 import { onClearPersonalData } from '@/platform/basics/clearing-steps';
-import { clock } from '@/platform/basics/clock';
+import { clock, wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 import { callWindow } from '@/platform/calls/call-window';
@@ -9,7 +9,7 @@ import { nativeCalls } from '@/platform/calls/native-calls';
 import { keyValue } from '@/platform/storage/key-value';
 import { historyChanged } from './call-queries';
 import type { CallType } from './call-records';
-import { type CallError, endCall, getActiveCall, getCallToken, initiateCall } from './call-requests';
+import { type CallError, endCall, getActiveCall, getCallToken, initiateCall, type OwnCall } from './call-requests';
 import { type CallState, callActions, callsOver, useCallStore } from './call-store';
 import { phoneCalls } from './phone-calls';
 
@@ -58,6 +58,22 @@ export const enterCall: typeof callActions.setActiveCall = (call, ...rest) => {
 
 type Callee = { conversationId: string; name: string; callType?: CallType };
 
+const GIVEN_UP_WITHIN_MS = 30_000;
+let starts = 0;
+
+/** Whoever has read that their call failed isn't there any more: if it rings all the same, it ends as soon as the server can be asked. */
+async function endUnheard(conversationId: string, start: number) {
+  const until = clock.now() + GIVEN_UP_WITHIN_MS;
+  let call: OwnCall | null | undefined;
+  while (call === undefined && clock.now() < until) {
+    await wait(1000);
+    call = await getActiveCall().catch(() => undefined);
+  }
+  const { activeCallId, incomingCall } = state();
+  const isElsewhere = start !== starts || activeCallId || incomingCall;
+  if (call?.conversation_id === conversationId && !isElsewhere) await tellEnd(call.call_id);
+}
+
 /** Rings the others of a conversation. Fails when the server can't start the call; false says that the microphone was refused, or that another call is under way. */
 export async function startCall({ conversationId, name, callType = 'voice' }: Callee): Promise<boolean> {
   if (state().activeCallId || !(await checkAndRequestCallPermissions(callType === 'video'))) return false;
@@ -67,9 +83,10 @@ export async function startCall({ conversationId, name, callType = 'voice' }: Ca
     return false;
   }
   await nativeCalls.allowHeadsets?.();
+  const start = ++starts;
   const credentials = await initiateCall(conversationId, callType).catch(async (failure: CallError) => {
     // The call may be ringing already, and only the server's answer have been lost.
-    const call = failure.status ? null : await getActiveCall().catch(() => null);
+    const call = failure.status ? null : await getActiveCall().catch(() => void endUnheard(conversationId, start));
     if (call?.conversation_id !== conversationId) throw failure;
     return getCallToken(call.call_id);
   });
