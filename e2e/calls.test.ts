@@ -290,5 +290,14 @@ test('nobody answers a call by typing on, understands it without its key, or is 
   await isFree(jonas.page);
   await press(mara.page, 'Go Back');
   await mara.page.getByPlaceholder('Message Jonas').click();
+
+  // The server hears that she calls, but she only that it failed: he isn't left with a call without anybody.
+  const once = { times: 1 };
+  await mara.page.route('**/calls/initiate', (route) => route.fetch().then(() => route.abort()), once);
+  await mara.page.route('**/calls/active', (route) => route.abort(), once);
+  await press(mara.page, 'Voice call');
+  await accept.waitFor();
+  await mara.page.getByText('Call Failed').waitFor();
+  await accept.waitFor({ state: 'detached', timeout: 15_000 });
   expect([...mara.problems, ...jonas.problems]).toEqual([]);
 }, 240_000);
