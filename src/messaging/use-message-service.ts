@@ -17,6 +17,7 @@ const notReady: MessageService = {
   leavesInClear: async () => false,
   editMessage: refuse,
   deleteMessage: refuse,
+  removeMessage: async () => {},
   deleteConversationMessages: refuse,
   pinMessage: refuse,
   unpinMessage: refuse,

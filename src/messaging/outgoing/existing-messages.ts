@@ -95,6 +95,16 @@ export class ExistingMessages {
       return waiting ?? 'done';
     });
 
+  /** Takes what is left of a deleted message off this device. */
+  removeMessage = async ({ id, conversationId }: Pick<Message, 'id' | 'conversationId'>) => {
+    try {
+      await this.device.messages.hardDeleteMessage(id);
+      hideMessages(this.device, conversationId, [id]);
+    } catch (failure) {
+      log.error('Failed to hard delete message:', failure);
+    }
+  };
+
   pinMessage = (messageId: string) => this.setPinned(messageId, true);
   unpinMessage = (messageId: string) => this.setPinned(messageId, false);
 

@@ -11,7 +11,7 @@ export function createMessageService(device: OwnDevice) {
   const written = new NewMessages(device, outbox);
   const existing = new ExistingMessages(device, outbox, written.untilStored);
   const { sendMessage, retryMessage, retryPendingMessages, countUnsent, leavesInClear } = written;
-  const { editMessage, deleteMessage, deleteConversationMessages, pinMessage, unpinMessage } = existing;
+  const { editMessage, deleteMessage, removeMessage, deleteConversationMessages, pinMessage, unpinMessage } = existing;
   return {
     sendMessage,
     retryMessage,
@@ -20,6 +20,7 @@ export function createMessageService(device: OwnDevice) {
     leavesInClear,
     editMessage,
     deleteMessage,
+    removeMessage,
     deleteConversationMessages,
     pinMessage,
     unpinMessage,

@@ -338,6 +338,14 @@ test('two tabs open each message once, and both show it; so they do with what is
 
   await tab.say(chat, 'from one tab');
   await vi.waitFor(() => expect(jonas.store.getState().messages[chat]?.[0]).toMatchObject({ content: 'from one tab', status: 'sent' }));
+
+  // What is left of a message that Mara takes back goes from both.
+  const id = await say('taken back');
+  for (const device of [jonas, tab]) await vi.waitFor(() => expect(shown(device)).toContain('taken back'));
+  await mara.on(() => mara.service.deleteMessage(id, true));
+  for (const device of [jonas, tab]) await vi.waitFor(() => expect(shown(device)).toContain(null));
+  await tab.on(() => tab.service.removeMessage({ id, conversationId: chat }));
+  for (const device of [jonas, tab]) await vi.waitFor(() => expect(shown(device)).not.toContain(null));
   for (const close of closes) close();
   await tab.stop();
 });

@@ -4,7 +4,6 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import { ownPlace, takesPart } from '@/chat/may-write';
 import { useChatStore, useChatStoreApi, useUser } from '@/chat/store/chat-store';
-import { useDatabase } from '@/data/use-database';
 import { useMessageService } from '@/messaging/use-message-service';
 import Animated, { useAnimatedStyle, useSharedValue, withSpring, withTiming } from '@/platform/motion/motion';
 import { AboveKeyboard } from '@/platform/screen/above-keyboard';
@@ -71,7 +70,6 @@ function MessagePortal({ lifted, message, conversation }: Props) {
   const userId = useUser()?.id ?? '';
   const store = useChatStoreApi();
   const service = useMessageService();
-  const { messagesRepo } = useDatabase();
   const seen = useLiftedMessage(({ frame }) => frame);
   const { left, width, height } = useScreenFrame();
   const x = box.x - left;
@@ -83,7 +81,7 @@ function MessagePortal({ lifted, message, conversation }: Props) {
     if (width !== openedAt) closePortalAnimation();
   }, [width, openedAt]);
 
-  const context = { message, conversation, userId, store, service, messagesRepo, composer: composerRef };
+  const context = { message, conversation, userId, store, service, composer: composerRef };
   // It may be corrected, deleted or reacted to meanwhile: the menu makes room.
   const [grown, setGrown] = useState(box.height);
   const isOwn = message.senderId === userId;

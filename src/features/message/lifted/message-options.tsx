@@ -7,11 +7,9 @@ import { withoutMarkup } from '@/chat/mentions';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { startReply } from '@/chat/reply-context';
 import type { ChatStoreApi } from '@/chat/store/chat-store';
-import type { MessageRepository } from '@/data/messages/message-repository';
 import type { useMessageService } from '@/messaging/use-message-service';
 import { navigationRef } from '@/navigation/navigation-ref';
 import { ROUTES } from '@/navigation/routes';
-import { log } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
 import { copyText } from '@/platform/system/clipboard';
 import { iconPaths, marks } from '@/ui/components/icons/drawings';
@@ -24,7 +22,6 @@ export type MessageActionContext = {
   userId: string;
   store: ChatStoreApi;
   service: ReturnType<typeof useMessageService>;
-  messagesRepo: MessageRepository | null;
   /** A ref: the composer may be mounted only after the action, as when a search closes. */
   composer?: RefObject<MessageInputHandle | null>;
 };
@@ -86,7 +83,11 @@ const OPTIONS: MessageOption[] = [
   { text: 'Delete', icon: { path: iconPaths.delete }, action: askToDelete },
 ];
 
-const REMOVE: MessageOption = { text: 'Remove', icon: { path: iconPaths.delete }, action: remove };
+const REMOVE: MessageOption = {
+  text: 'Remove',
+  icon: { path: iconPaths.delete },
+  action: ({ service, message }) => service.removeMessage(message),
+};
 
 /** What is offered now: a text soon becomes too old to be corrected. */
 export const MessageOptionsData = (context: MessageActionContext): MessageOption[] =>
@@ -116,13 +117,4 @@ function askToDelete({ message, conversation, userId, service }: MessageActionCo
     ],
     { isOptional: true },
   );
-}
-
-async function remove({ message, messagesRepo, store }: MessageActionContext) {
-  try {
-    await messagesRepo?.hardDeleteMessage(message.id);
-    store.getState().setMessages(message.conversationId, (window) => window.filter(({ id }) => id !== message.id));
-  } catch (failure) {
-    log.error('Failed to hard delete message:', failure);
-  }
 }
