@@ -226,15 +226,17 @@ test('whoever saves a GIF gets it from the service that has it, and everybody go
   await jonas.on(() => fileSystem.remove(fileSystem.folders.temporary));
 });
 
-test('a changed byte is refused and leaves nothing', async () => {
+test('a changed byte is refused and leaves nothing, and another try may bring the file', async () => {
   await send('damaged', [await picked('a.pdf', words(1000))]);
   const message = await find(jonas, 'damaged');
   const item = message.media[0];
   const e2eeAttachment = { ...(item.metadata?.e2eeAttachment as object), digest: 'x'.repeat(44) };
   const attachments = jonas.on(() => new Attachments(jonas.device));
   const damaged = { ...item, metadata: { ...item.metadata, e2eeAttachment } };
-  expect(await jonas.on(() => attachments.downloadMedia(message, damaged))).toBeUndefined();
+  await jonas.on(() => attachments.downloadAllMedia(message, [damaged]));
   expect(await jonas.on(() => fileSystem.list(fileSystem.folders.temporary))).toEqual([]);
+  await jonas.on(() => attachments.downloadAllMedia(message, [item]));
+  expect(attachments.known.getState().files[item.id]?.availability).toBe('available');
 });
 
 test('what the app was working on when it was closed is gone a day later, and nothing else', async () => {

@@ -18,7 +18,7 @@ import { network } from '@/platform/network/network';
 import { openFastStore } from '@/platform/storage/fast-store';
 import { checkServerMediaExists, isGif, isUploaded, previewOf, serverAddress } from './attachment-address';
 import { fetchPreview, previewPath } from './attachment-previews';
-import { fetchAttachment } from './fetch-attachment';
+import { FileRefused, fetchAttachment } from './fetch-attachment';
 import { FilenameGenerationService } from './filename-generation';
 import { isReceived, saveDecryptedFileForReceiver } from './received-files';
 
@@ -189,10 +189,10 @@ export class Attachments {
       }
   }
 
-  /** What can't be had is missing, until it is looked for anew: whoever wanted it reads so in its place. */
+  /** What the server refuses is missing. Whatever else went wrong, as a file that came damaged, another try may go well and stays offered. */
   private giveUp(item: MessageMedia, failure: unknown) {
-    const isToldOrShown = tellOfDownload(failure) || isGif(item);
-    if (!isToldOrShown && !(failure instanceof NotNow)) this.learn(item.id, { availability: 'missing' });
+    tellOfDownload(failure);
+    if (failure instanceof FileRefused && !isGif(item)) this.learn(item.id, { availability: 'missing' });
   }
 
   private attempt(message: ChatMessage, item: MessageMedia, onProgress?: (share: number) => void): Promise<string> {
@@ -279,10 +279,9 @@ export class Attachments {
   }
 }
 
-/** Gives whether the person was told already. */
-function tellOfDownload(failure: unknown): boolean {
+function tellOfDownload(failure: unknown) {
   log.error('Error downloading media:', failure);
-  return tellNoRoom(failure, 'nothing more can be downloaded.');
+  tellNoRoom(failure, 'nothing more can be downloaded.');
 }
 
 /** Ends when the network is back, or when it is time to see for oneself. */

@@ -8,6 +8,9 @@ import { fileSystem } from '@/platform/disk/file-system';
 import { downloadFile } from '@/platform/transfer/download';
 import { isGif, serverAddress } from './attachment-address';
 
+/** The file can't be had from where it should lie. */
+export class FileRefused extends Error {}
+
 const ASKS_FOR_PATIENCE = [408, 429];
 
 /** A GIF lies with the service that it was chosen from. */
@@ -24,7 +27,7 @@ export async function fetchAttachment(item: ChatMedia, onProgress: (share: numbe
   try {
     const status = await downloadFile(sourceOf(item), arrived, (bytes) => onProgress(Math.min(1, bytes / (item.size || bytes))));
     if (status >= 500 || ASKS_FOR_PATIENCE.includes(status)) throw new NotNow(`The server can't hand over a file for now: ${status}`);
-    if (status !== 200) throw new Error(`${keys ? 'Encrypted media download' : 'Download'} failed with status ${status}`);
+    if (status !== 200) throw new FileRefused(`${keys ? 'Encrypted media download' : 'Download'} failed with status ${status}`);
     return keys ? await AttachmentEncryptionService.decryptAttachment(arrived, { ...keys, fileName: 'attachment' }) : arrived;
   } finally {
     if (keys) await AttachmentEncryptionService.cleanupFile(arrived);
