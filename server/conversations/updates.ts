@@ -76,7 +76,10 @@ const ACTIONS: Record<string, Action> = {
         throw new Refused('UNAUTHORIZED', 'Only its author can delete a message for everyone.');
       services.log.forget(messageIds);
     }
-    return { messageIds, isDeletedForAll, deletedAt: typeof update.deletedAt === 'string' ? update.deletedAt : now() };
+    const deletion = { messageIds, isDeletedForAll, deletedAt: typeof update.deletedAt === 'string' ? update.deletedAt : now() };
+    // From a device that has only the end of a conversation which its person clears.
+    const isCleared = !isDeletedForAll && typeof update.clearedUntil === 'string';
+    return isCleared ? { ...deletion, clearedUntil: update.clearedUntil } : deletion;
   },
 
   pin(services, channel, update) {

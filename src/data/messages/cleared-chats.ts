@@ -65,3 +65,15 @@ export async function removeHidden(
   if (ids.length) await remove(ids);
   await powerSync.execute('DELETE FROM cleared_chats WHERE id = ? AND last = ?', [conversationId, goes]);
 }
+
+/** What another device of the person clears without having it. What has yet to be sent from here is known to nobody else. */
+export async function sentUntil(powerSync: CommonPowerSyncDatabase, conversationId: string, moment: string): Promise<string[]> {
+  const until = new Date(moment);
+  if (Number.isNaN(until.getTime())) return [];
+  const { ids } = await powerSync.get<{ ids: string }>(
+    `SELECT json_group_array(id) AS ids FROM messages WHERE conversation_id = ? AND created_at <= ?
+     AND status IS NOT 'sending' AND status IS NOT 'failed'`,
+    [conversationId, until.toISOString()],
+  );
+  return JSON.parse(ids);
+}

@@ -122,6 +122,12 @@ export class MissingMessageStore {
     return rows.filter(({ id, kind, askAt }) => kind !== 'key' && (kind !== 'edit' || askAt === null) && !ids.has(id));
   }
 
+  /** The newest message of those that were written before the person came to this device, and that are only elsewhere. */
+  async earlier(conversationId: string): Promise<Pick<MissingMessage, 'id' | 'createdAt'> | undefined> {
+    const row = (await this.of(conversationId)).find(({ kind }) => kind === 'earlier');
+    return row && { id: row.id.replace(EARLIER, ''), createdAt: row.createdAt };
+  }
+
   /** Strikes off what is here by now, and keys that nothing waits for. */
   forgetArrived(): Promise<void> {
     return this.instance.powerSync.writeTransaction(async (tx) => {

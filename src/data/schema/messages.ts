@@ -158,7 +158,14 @@ export const passedOver = sqliteTable('passed_over', { id: key(), conversationId
 /** What a person has done to messages that are there already. */
 export type MessageChange =
   | { action: 'edit'; messageId: string; content: string; editedAt: string; before: EditedFields }
-  | { action: 'delete'; messageIds: string[]; deletedAt: string; isDeletedForAll: boolean }
+  | {
+      action: 'delete';
+      messageIds: string[];
+      deletedAt: string;
+      isDeletedForAll: boolean;
+      /** Whatever was said in the conversation until then goes too: other devices may have more of it than this one. */
+      clearedUntil?: string;
+    }
   | { action: 'pin'; messageId: string; pinnedAt: string }
   | { action: 'unpin'; messageId: string };
 

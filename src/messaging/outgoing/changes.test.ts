@@ -1,5 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { oweHistory } from '@/backup/history/owed-history';
 import { startEdit } from '@/chat/editing';
+import type { UserData } from '@/chat/user-data';
 import { Topic } from '@/line/topic-registry';
 import { clock, wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
@@ -277,6 +279,25 @@ test('reactions are seen at once, whichever conversation their giver has open, a
   await mara.on(() => mara.service.sendMessage({ id, conversationId: chats.direct, content: 'later', type: 'text' }));
   await seen('🎉');
   await soon(() => expect(find(tablet, id)?.readReceipts).toMatchObject([{ userId }]));
+});
+
+test('a chat that is cleared on a new device is empty on the others too, but for what they have yet to send', async () => {
+  const old = [await written('long ago'), await written('before the laptop')];
+  const laptop = await chattingDevice(server, 'mara@mivra.example', 'mara-laptop');
+  await laptop.on(() => oweHistory({ _id: laptop.userId } as UserData));
+  laptop.goOnline();
+  const missing = async () => (await laptop.listener.incoming.missing.of(chats.direct)).map(({ kind }) => kind);
+  await soon(async () => expect(await missing()).toEqual(['earlier']));
+  const unsent = { id: newId(), conversationId: chats.direct, senderId: mara.userId, status: 'failed', createdAt: '2020-01-01' } as const;
+  await tablet.device.messages.createMessage({ ...unsent, type: 'text', content: 'not sent' });
+
+  await laptop.on(() => laptop.service.deleteConversationMessages(chats.direct));
+  const left = ({ device }: ChattingDevice) => device.messages.getAllMessageIdsByConversation(chats.direct);
+  await soon(async () => expect([await left(mara), await left(tablet)]).toEqual([[], [unsent.id]]));
+  expect([await missing(), shown(mara, chats.direct)]).toEqual([[], []]);
+  expect(await left(jonas)).toEqual(expect.arrayContaining(old));
+  await tablet.device.messages.hardDeleteMessage(unsent.id);
+  await laptop.close();
 });
 
 test('a cleared chat stays empty on all own devices, also when the app ends on the way, and the other keeps it', async () => {

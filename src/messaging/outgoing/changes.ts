@@ -34,8 +34,9 @@ export class Changes {
     const sender_id = this.device.userId;
     switch (change.action) {
       case 'delete': {
-        const { messageIds, deletedAt, isDeletedForAll } = change;
-        return { action: 'delete', message_ids: messageIds, deleted_at: deletedAt, is_deleted_for_all: isDeletedForAll, sender_id };
+        const { messageIds, deletedAt, isDeletedForAll, clearedUntil } = change;
+        const deletion = { message_ids: messageIds, deleted_at: deletedAt, is_deleted_for_all: isDeletedForAll };
+        return { action: 'delete', ...deletion, cleared_until: clearedUntil, sender_id };
       }
       case 'pin':
         return { action: 'pin', message_id: change.messageId, pinned_at: change.pinnedAt, pinned_by: sender_id, sender_id };

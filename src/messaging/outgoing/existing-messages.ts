@@ -139,8 +139,9 @@ export class ExistingMessages {
     setWindowEnd(conversationId, null);
     setMessages(conversationId, []);
     try {
-      if (await hideChat(instance.powerSync, conversationId)) void this.outbox.clear(conversationId);
-      else if (shown.length) throw new Error('Nothing of it is stored');
+      if (!(await hideChat(instance.powerSync, conversationId)) && shown.length) throw new Error('Nothing of it is stored');
+      // Other devices may hold something even where this one has nothing.
+      void this.outbox.clear(conversationId);
       return 'done';
     } catch (failure) {
       setMessages(conversationId, shown);

@@ -2,6 +2,7 @@ import type { ChatMessage } from '@/chat/chat-message';
 import { hasHiddenReader } from '@/crypto/sessions/withheld';
 import { hiddenChats, removeHidden } from '@/data/messages/cleared-chats';
 import { findOldestChange } from '@/data/messages/message-changes';
+import { MissingMessageStore } from '@/data/messages/missing-message-store';
 import { type Addressees, findConversationsWithUnsent, findUnsent, statusOf, type Unsent } from '@/data/messages/unsent-messages';
 import type { Message, MessageStatus, WaitingChange } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
@@ -97,15 +98,20 @@ export class Outbox {
   /** Removes the messages of a conversation that was cleared, here and on the person's other devices. Never fails. */
   async clear(conversationId: string) {
     const { instance, messages } = this.device;
-    const remove = async (messageIds: string[]) => {
+    const remove = async (messageIds: string[], clearedUntil?: string) => {
+      const deletedAt = clock.iso();
       // Written down first, or the end of the app would keep it from the other devices.
-      await this.changes.waiting.keep(conversationId, { action: 'delete', messageIds, deletedAt: clock.iso(), isDeletedForAll: false });
+      await this.changes.waiting.keep(conversationId, { action: 'delete', messageIds, deletedAt, isDeletedForAll: false, clearedUntil });
       await messages.hardDeleteMessages(messageIds);
       void this.sendRest(conversationId);
     };
-    await removeHidden(instance.powerSync, conversationId, remove).catch((failure) =>
-      log.error('Cleared messages go with the next start:', failure),
-    );
+    try {
+      const earlier = await new MissingMessageStore(instance).earlier(conversationId);
+      if (earlier) await remove([earlier.id], earlier.createdAt);
+      await removeHidden(instance.powerSync, conversationId, (ids) => remove(ids));
+    } catch (failure) {
+      log.error('Cleared messages go with the next start:', failure);
+    }
   }
 
   /** Goes on where the end of the app has interrupted it. */

@@ -21,7 +21,7 @@ type Place = Pick<MissingMessage, 'id' | 'senderId' | 'createdAt'>;
 /**
  * Whoever signs in on a device gets there what they haven't read, and what is written from then on. What was said before is in a backup or on
  * another device. So the newest message of that is noted for each conversation, once: should it still not be here after a restore, something
- * is missing at its place. The server's word decides about no more than a line.
+ * is missing at its place. The server's word decides about no more than a line, and how far back other devices clear a chat that is cleared here.
  */
 export function earlierMessages(device: OwnDevice, store: MissingMessageStore) {
   const { instance, userId } = device;

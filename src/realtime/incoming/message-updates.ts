@@ -2,6 +2,7 @@ import type { ChatMessage } from '@/chat/chat-message';
 import { fitting } from '@/chat/clean-values';
 import type { EditedText } from '@/crypto/open-payload';
 import type { Queries } from '@/data/database';
+import { sentUntil } from '@/data/messages/cleared-chats';
 import type { Message } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
 import { hideMessages, showChange } from '@/device/shown-messages';
@@ -85,11 +86,12 @@ function refuse(text: string): 'done' {
 }
 
 /** For everyone by the author, for oneself on another device of one's own. Nobody else's deletion changes anything here. */
-async function remove({ messageIds, isDeletedForAll, senderId, conversationId }: Update, device: OwnDevice) {
+async function remove({ messageIds, isDeletedForAll, senderId, conversationId, clearedUntil }: Update, device: OwnDevice) {
   const { messages, userId } = device;
   const ids = Array.isArray(messageIds) ? messageIds.filter(isId) : [];
   if (isDeletedForAll !== true) {
     if (senderId !== userId) return;
+    if (typeof clearedUntil === 'string') ids.push(...(await sentUntil(device.instance.powerSync, conversationId, clearedUntil)));
     await messages.hardDeleteMessages(ids);
     return hideMessages(device, conversationId, ids);
   }
