@@ -341,11 +341,15 @@ test('two tabs open each message once, and both show it; so they do with what is
 
   // What is left of a message that Mara takes back goes from both.
   const id = await say('taken back');
-  for (const device of [jonas, tab]) await vi.waitFor(() => expect(shown(device)).toContain('taken back'));
+  const everywhere = (there: unknown) =>
+    vi.waitFor(() => {
+      for (const { store } of [jonas, tab]) expect(store.getState().messages[chat]?.find((message) => message.id === id)).toEqual(there);
+    }, 5000);
+  await everywhere(expect.objectContaining({ content: 'taken back' }));
   await mara.on(() => mara.service.deleteMessage(id, true));
-  for (const device of [jonas, tab]) await vi.waitFor(() => expect(shown(device)).toContain(null));
+  await everywhere(expect.objectContaining({ content: null }));
   await tab.on(() => tab.service.removeMessage({ id, conversationId: chat }));
-  for (const device of [jonas, tab]) await vi.waitFor(() => expect(shown(device)).not.toContain(null));
+  await everywhere(undefined);
   for (const close of closes) close();
   await tab.stop();
 });
