@@ -114,6 +114,7 @@ export async function run(
   membership.onChange = (change) => {
     news.tell(change);
     notices.write(change);
+    if (change.action === 'added') delivery.welcomeBack(change.conversation.id, change.userId);
     if (change.action === 'removed' && change.conversation.type !== 'direct') calls.exclude(change.conversation.id, change.userId);
   };
 

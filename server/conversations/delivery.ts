@@ -49,6 +49,11 @@ export class Delivery {
     }
   }
 
+  /** Somebody is back in a conversation. */
+  welcomeBack(conversationId: string, userId: string) {
+    for (const pin of this.log.repeatPins(conversationId, userId)) this.send(pin);
+  }
+
   private delivered(entry: Entry, userId: string) {
     const deliveredAt = now();
     if (entry.delivered_at || isRequest(this.store, entry.conversation_id, userId) || !this.log.markDelivered(entry, deliveredAt)) return;

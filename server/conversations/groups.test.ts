@@ -118,6 +118,27 @@ it('keeps keys and messages of their time for a device that was away, and nothin
   expect(again.sync.got('message:update')).toEqual([expect.objectContaining({ action: 'delete', messageIds: ['m1'], senderId: mara.id })]);
 });
 
+it('whoever comes back hears on all devices what was pinned and unpinned meanwhile, of the messages that they have', async () => {
+  const [one, two] = [await goOnline(server, mara), await goOnline(server, jonas)];
+  const tablet = await signIn(server, 'jonas@mivra.example', 'tablet');
+  const open = one.open(group.id);
+  await open.joined;
+  const pin = (action: string, id: string) => open.push('message:update', { action, message_id: id });
+  for (const id of ['m1', 'm2', 'm3']) await open.push('new:local_message', message(id));
+  for (const id of ['m1', 'm3']) await pin('pin', id);
+  await mara.ask('PUT', `/api/participants/${place(jonas)}`, { status: 'left' });
+  await open.push('new:local_message', message('unknown'));
+  for (const id of ['m2', 'unknown']) await pin('pin', id);
+  for (const id of ['m1', 'm2']) await pin('unpin', id);
+  await pin('pin', 'm2');
+  await mara.ask('POST', `/api/conversations/${group.id}/participants`, { participant_ids: [jonas.id, amina.id] });
+  const heard = ({ sync }: typeof two) => sync.got('message:update').map(({ action, messageId }) => [action, messageId].join(' '));
+  const all = ['pin m1', 'pin m3', 'unpin m1', 'pin m2'];
+  await soon(() => expect(heard(two)).toEqual(all));
+  expect(heard(await goOnline(server, tablet))).toEqual(all);
+  expect(heard(await goOnline(server, amina))).toEqual([]);
+});
+
 it('says who came and who left, and by whom, to those who were there; an owner who leaves is followed by the admin', async () => {
   const two = await goOnline(server, jonas);
   await mara.ask('POST', `/api/conversations/${group.id}/participants`, { participant_ids: [amina.id] });

@@ -183,6 +183,24 @@ export class ConversationLog {
     this.store.run('UPDATE conversation_log SET pinned_at = ? WHERE message_id = ?', pinnedAt, messageId);
   }
 
+  /** For somebody who is back: the last word on each pin that was changed while they were out, of messages that they have. */
+  repeatPins(conversationId: string, userId: string): Entry[] {
+    const pins = this.store.all<Entry>(
+      `SELECT entry.* FROM conversation_log AS entry WHERE entry.number IN (
+         SELECT max(number) FROM conversation_log
+         WHERE conversation_id = ?2 AND kind = 'update' AND payload ->> 'action' IN ('pin', 'unpin') AND only_user_id IS NULL
+         GROUP BY payload ->> 'messageId')
+       AND NOT ${IN_THEIR_TIME} AND entry.payload ->> 'messageId' IN (
+         SELECT message_id FROM conversation_log AS entry WHERE conversation_id = ?2 AND deleted_at IS NULL AND ${IN_THEIR_TIME})
+       ORDER BY entry.number`,
+      userId,
+      conversationId,
+    );
+    return pins.map(({ kind, sender_id: senderId, sender_device_id: senderDeviceId, payload }) =>
+      this.append({ kind, conversationId, senderId, senderDeviceId, payload: JSON.parse(payload), onlyUserId: userId }),
+    );
+  }
+
   /** True for the first device of somebody else that has the message. */
   markDelivered(entry: Entry, at: string) {
     return this.store.run('UPDATE conversation_log SET delivered_at = ? WHERE number = ? AND delivered_at IS NULL', at, entry.number) > 0;
