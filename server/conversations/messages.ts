@@ -26,6 +26,12 @@ function read(payload: Input): Input {
   return message;
 }
 
+/** Whether the server has the message from this person, so that only its answer can have got lost. */
+export function isRepeated({ log }: ConversationServices, { caller }: Channel, payload: Input) {
+  const { id } = read(payload);
+  return isId(id) && log.message(id)?.sender_id === caller.userId;
+}
+
 export function receiveMessage({ store, log, membership, delivery, autoDelete }: ConversationServices, channel: Channel, payload: Input) {
   const { userId, deviceId } = channel.caller;
   const { status: _, ...message } = read(payload);

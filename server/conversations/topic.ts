@@ -3,7 +3,7 @@ import { presenceTopic } from '../realtime/mailbox';
 import { camelKeys } from '../rest/camel';
 import type { Input } from '../rest/input';
 import { keyExchange } from './key-exchange';
-import { receiveMessage } from './messages';
+import { isRepeated, receiveMessage } from './messages';
 import { reactions } from './reactions';
 import { isRequest } from './reading';
 import type { ConversationServices } from './services';
@@ -34,14 +34,15 @@ export function conversationTopic(services: ConversationServices): Topic {
       throw new Refused('NOT_PARTICIPANT', 'You are not in this conversation.');
     };
     if (!membership.hasBeenIn(channel.id, channel.caller.userId)) refuse();
-    /** Whoever has left can do no more than delete what they have from their own devices. */
+    /** Whoever has left can do no more than delete what they have from their own devices, and hear what became of their last messages. */
+    const isLeftToAll = (name: string, payload: Input) =>
+      name === 'message:update' ? isOwnDeletion(payload) : name === 'new:local_message' && isRepeated(services, channel, payload);
     const forMembers = (events: TopicHandlers['events'] = {}) =>
       Object.fromEntries(
         Object.entries(events).map(([name, handle]) => [
           name,
           (payload: Input) => {
-            const isAllowed = membership.isIn(channel.id, channel.caller.userId) || (name === 'message:update' && isOwnDeletion(payload));
-            if (!isAllowed) refuse();
+            if (!membership.isIn(channel.id, channel.caller.userId) && !isLeftToAll(name, payload)) refuse();
             return handle(payload);
           },
         ]),

@@ -180,6 +180,24 @@ test('nothing leaves under an epoch that is none: nobody could read it', async (
   await soon(async () => expect((await texts(amina)).at(-1)).toBe('now'));
 }, 60_000);
 
+test('what everybody has read counts as sent, though its writer was removed before they heard so', async () => {
+  const { id } = await mara.on(() => createConversation({ type: 'group', name: 'Farewell', participants: [jonas.userId, amina.userId] }));
+  const last = async ({ device }: ChattingDevice) => (await device.messages.getMessagesByConversation(id, 1))[0];
+  await soon(async () => expect(await amina.device.conversations.getParticipant(id, amina.userId)).toBeDefined());
+  await amina.say(id, 'before');
+  server.controls.loseReplies(100);
+  const saying = amina.say(id, 'my last word');
+  await soon(async () => expect((await last(jonas))?.content).toBe('my last word'));
+  const place = await amina.device.conversations.getParticipant(id, amina.userId);
+  await mara.on(() => updateConversationParticipantStatus(place?.id ?? '', 'left'));
+  server.controls.loseReplies(0);
+  server.controls.dropSockets(amina.userId);
+  await saying;
+  await soon(async () => expect(await last(amina)).toMatchObject({ content: 'my last word', status: 'sent' }));
+  await amina.say(id, 'too late').catch(() => {});
+  await soon(async () => expect(await last(amina)).toMatchObject({ content: 'too late', status: 'failed' }));
+}, 60_000);
+
 test('a device that lost its keys, or the text before it was stored, gets it from the sender', async () => {
   const before = await Promise.all([mara, amina].map(texts));
   const haveBoth = (...news: string[]) =>

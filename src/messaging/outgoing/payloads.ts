@@ -38,6 +38,8 @@ type Prepared = { updatedAt: string; payload: object };
 /** What is pushed for each message. */
 export class Payloads {
   private readonly prepared = new Map<string, Prepared>();
+  /** how messages have left for a group that wait for their answer */
+  private readonly unanswered = new Map<string, object>();
   /** to whom this device writes in chats for two, as the database remembers it */
   private readonly friends = new Map<string, Friend>();
   private readonly groups = new Set<string>();
@@ -52,7 +54,15 @@ export class Payloads {
     // A group may have other members by the time of a retry: its messages are encrypted anew.
     if (await this.isGroup(conversation)) {
       const named = await this.named(messages, () => this.membersOf(conversation));
-      return groupPayloads(this.device, named.map(outgoingCopy), conversation, channel);
+      try {
+        const payloads = await groupPayloads(this.device, named.map(outgoingCopy), conversation, channel);
+        for (const [at, { id }] of messages.entries()) this.unanswered.set(id, payloads[at] as object);
+        return payloads;
+      } catch (failure) {
+        const payloads = failure instanceof SendFailure ? await this.ofFormerMember(messages, conversation) : [];
+        if (!payloads.length) throw failure;
+        return payloads;
+      }
     }
     await this.prepare(messages, conversation);
     const payloads: object[] = [];
@@ -64,6 +74,17 @@ export class Payloads {
       payloads.push(payload);
     }
     return payloads;
+  }
+
+  /**
+   * Whoever is out of a group can encrypt nothing for it any more. But what they wrote before may have arrived, and only the answer got lost:
+   * it goes to the server once more as it was, which says so or refuses it.
+   */
+  private async ofFormerMember(messages: ChatMessage[], { id }: Addressees): Promise<object[]> {
+    const firstNew = messages.findIndex((message) => !this.unanswered.has(message.id));
+    const repeated = firstNew < 0 ? messages : messages.slice(0, firstNew);
+    if (!repeated.length || (await this.device.groups.cipher.fetchGroupEpoch(id).then(() => true, isUnanswered))) return [];
+    return repeated.map((message) => this.unanswered.get(message.id) as object);
   }
 
   /**
@@ -142,6 +163,7 @@ export class Payloads {
 
   forget(messageId: string) {
     this.prepared.delete(messageId);
+    this.unanswered.delete(messageId);
   }
 
   private async direct(message: ChatMessage, conversation: Addressees): Promise<object> {
