@@ -66,7 +66,12 @@ export class ShownConversations {
   };
 
   /** Shows messages of one conversation that came from elsewhere and are stored now, and does what the reader expects of new ones. */
-  showArrivals = (arrivals: ChatMessage[]) => {
+  showArrivals = (arrivals: ChatMessage[]) => this.arrive(arrivals, true);
+
+  /** The same for what comes while nobody looks at the conversation here: whoever left it far back finds their place again. */
+  showMissed = (arrivals: ChatMessage[]) => this.arrive(arrivals, false);
+
+  private arrive(arrivals: ChatMessage[], isFollowed: boolean) {
     const conversationId = arrivals[0]?.conversationId;
     if (!conversationId) return;
     const { store, userId } = this.device;
@@ -75,13 +80,15 @@ export class ShownConversations {
     const view = this.viewOf(conversationId);
     const news = this.newsAmong(arrivals, conversationId);
     if (!view || !news.length) return show();
-    if (news.some(({ senderId }) => senderId === userId)) return this.showOwn(arrivals);
-    if (view.scrollOffset() > SCROLLED_BACK) {
+    const ofOthers = news.filter(({ senderId }) => senderId !== userId);
+    const isReadingBack = view.scrollOffset() > SCROLLED_BACK;
+    if (ofOthers.length < news.length && (isFollowed || !isReadingBack)) return this.showOwn(arrivals);
+    if (isReadingBack) {
       show();
-      for (const _ of news) store.getState().incrementUnreadWhileScrolledUp(conversationId);
+      for (const _ of ofOthers) store.getState().incrementUnreadWhileScrolledUp(conversationId);
       return;
     }
     view.defer(show);
     events.emit('requestAutoScroll', { conversationId });
-  };
+  }
 }

@@ -354,6 +354,23 @@ test('two tabs open each message once, and both show it; so they do with what is
   await tab.stop();
 });
 
+test.each([
+  ['far back stays there', 500],
+  ['at the end sees it', 0],
+])('who reads %s when the device comes back to what they wrote on another one', async (_, offset) => {
+  const close = jonas.openConversation(chat, { scrollOffset: () => offset, onFirstUnread: () => {}, defer: (change) => change() });
+  jonas.goOffline();
+  await vi.waitFor(() => expect(jonas.connection.getState().isConnected).toBe(false));
+  // Going to the end lets go of what was loaded for somebody further back.
+  jonas.store.getState().setHasLoadedHistory(chat, true);
+  const text = newId();
+  await tablet.say(chat, text);
+  jonas.goOnline();
+  await vi.waitFor(() => expect(shown(jonas)).toContain(text), 5000);
+  expect(jonas.store.getState().hasLoadedHistory[chat]).toBe(offset > 0);
+  close();
+});
+
 test('of what the server lists, only that is shown which the device has read itself', async () => {
   const close = mara.openConversation(chat);
   const { id, payload } = await mara.write(chat, jonas.userId, 'really mine');

@@ -37,7 +37,7 @@ export class DeviceSync {
       const message = isRecord(payload) ? payload.message : undefined;
       const conversationId = isRecord(message) ? textOf(message, 'conversationId') : undefined;
       if (!conversationId) return log.warn('📱 Realtime device sync payload missing message');
-      return this.incoming.gather(message, conversationId, this.device.shown.showArrivals);
+      return this.incoming.gather(message, conversationId, this.device.shown.showMissed);
     });
     topic.on('message:update', (payload) => this.incoming.update(payload));
     topic.on('start_sync_publishing', (payload) => this.publisher.start(topic, payload));
