@@ -304,6 +304,8 @@ export class EncryptionService {
 
   /** Somebody's devices have changed. What leaves from now on for one's own that have other keys is for these. */
   async devicesChanged() {
+    // Without keys there is nobody to meet. Once they are published, the devices have changed again.
+    if (!(await this.identities.hasLocalIdentity())) return;
     await this.lookAround();
     this.sessions.forgetDevices();
     const published = await this.db.select().from(deviceKeys).where(eq(deviceKeys.userId, this.currentUserId));
