@@ -67,5 +67,10 @@ export function getE2EErrorCode(failure: unknown): E2EErrorCode | undefined {
   return CODES.find((known) => known === code);
 }
 
+const OWN_KEYS: unknown[] = ['IDENTITY_KEY_NOT_FOUND', 'REGISTRATION_ID_NOT_FOUND'] satisfies E2EErrorCode[];
+
+/** Whether this device had no keys to write with. They may come back. */
+export const lacksOwnKeys = (failure: unknown) => OWN_KEYS.includes(getE2EErrorCode(failure));
+
 /** Whether the group message may open later, once its sender's key is here. */
 export const isRecoverableGroupDecryptError = (failure: unknown) => getE2EErrorCode(failure)?.startsWith('GROUP_') ?? false;

@@ -60,6 +60,7 @@ export class EncryptionService {
   private readonly identities: SignalIdentityKeyStore;
   private readonly safetyNumbers: SafetyNumberService;
   readonly trusted: TrustedIdentities;
+  private hasOwnKeys = false;
 
   constructor(
     private readonly db: Database,
@@ -70,6 +71,14 @@ export class EncryptionService {
     this.identities = new SignalIdentityKeyStore(db);
     this.safetyNumbers = new SafetyNumberService(db, currentUserId);
     this.trusted = new TrustedIdentities(this.identities, currentUserId);
+  }
+
+  /** Fails while this device has no keys. It comes first, or others would give out theirs in vain. */
+  async requireOwnKeys() {
+    if (this.hasOwnKeys) return;
+    await this.identities.getIdentityKey();
+    await this.identities.getIdentityKeyPair();
+    this.hasOwnKeys = true;
   }
 
   async encryptMessage(payload: Payload, recipientUserId: string, conversationId: string, messageId: string): Promise<EncryptedMessage> {

@@ -2,7 +2,7 @@ import { getConversation } from '@/api/requests/conversations-api';
 import { isUnanswered } from '@/api/requests/unanswered';
 import { renewRefusedToken } from '@/api/session/token-refresh';
 import type { ChatMessage } from '@/chat/chat-message';
-import { E2EError, getE2EErrorCode } from '@/crypto/e2e-error';
+import { E2EError, getE2EErrorCode, lacksOwnKeys } from '@/crypto/e2e-error';
 import { messageToPlaintext } from '@/crypto/payload-codec';
 import { Withheld } from '@/crypto/sessions/withheld';
 import { isGroupConversation } from '@/data/conversations/group-conversation';
@@ -87,6 +87,7 @@ async function encryptForGroup(
   channel: PushChannel,
 ): Promise<GroupCiphertext[]> {
   const { cipher } = device.groups;
+  await device.encryption.requireOwnKeys();
   const epoch = cipher.fetchGroupEpoch(conversationId);
   const distributedKeyId = await distributeSenderKeyWithRetry(device, conversationId, epoch, channel);
   const plaintexts = texts.map((text) => new TextEncoder().encode(JSON.stringify(text)));
@@ -104,7 +105,11 @@ async function encryptForGroup(
 
 const isTokenRefused = (failure: unknown) => failure instanceof E2EError && TOKEN_CODES.includes(failure.details?.serverCode);
 const mayPass = (failure: unknown) =>
-  isUnanswered(failure) || isTokenRefused(failure) || failure instanceof Withheld || getE2EErrorCode(failure) === 'CHANNEL_PUSH_TIMEOUT';
+  isUnanswered(failure) ||
+  isTokenRefused(failure) ||
+  lacksOwnKeys(failure) ||
+  failure instanceof Withheld ||
+  getE2EErrorCode(failure) === 'CHANNEL_PUSH_TIMEOUT';
 
 const MESSAGE_FAILURES = {
   log: '[E2E] Group encryption failed:',

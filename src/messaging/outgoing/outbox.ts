@@ -1,4 +1,5 @@
 import type { ChatMessage } from '@/chat/chat-message';
+import { lacksOwnKeys } from '@/crypto/e2e-error';
 import { hasHiddenReader } from '@/crypto/sessions/withheld';
 import { hiddenChats, removeHidden } from '@/data/messages/cleared-chats';
 import { findOldestChange } from '@/data/messages/message-changes';
@@ -264,6 +265,9 @@ export class Outbox {
   private mayPass({ conversationId }: Pick<Message, 'conversationId'>, complaint: string, failure: unknown) {
     log.error(complaint, failure);
     this.device.store.getState().setHasHiddenMember(conversationId, hasHiddenReader(failure));
+    if (!lacksOwnKeys(failure)) return;
+    this.post.awaitKeys(() => void this.sendRest());
+    if (this.awaited.size) events.emit('messageFailed', undefined);
   }
 
   private async handleSendChannelError(message: Message, response: unknown): Promise<boolean> {

@@ -2,6 +2,7 @@ import { isUnanswered } from '@/api/requests/unanswered';
 import type { ChatMedia, ChatMessage } from '@/chat/chat-message';
 import { withoutLocalFiles } from '@/chat/clean-incoming';
 import { attachmentKeys, withoutAttachmentKeys } from '@/chat/encrypted-attachment';
+import { lacksOwnKeys } from '@/crypto/e2e-error';
 import { fetchUserDevices } from '@/crypto/keys/key-server';
 import { createEncryptedEditPayload, createEncryptedPayload, createEncryptedPayloads, passageOf } from '@/crypto/payload-codec';
 import { awaitsAgreement } from '@/crypto/sessions/withheld';
@@ -221,9 +222,10 @@ export class Payloads {
 
   private async sealed<Payload>(failed: string, encrypt: () => Promise<Payload>): Promise<Payload> {
     try {
+      await this.device.encryption.requireOwnKeys();
       return await encrypt();
     } catch (failure) {
-      if (isUnanswered(failure) || awaitsAgreement(failure)) throw failure;
+      if (isUnanswered(failure) || awaitsAgreement(failure) || lacksOwnKeys(failure)) throw failure;
       log.error('[E2E] Failed to encrypt message:', failure);
       throw new SendFailure(failed);
     }

@@ -5,7 +5,7 @@ import { log } from '@/platform/basics/log';
 
 /** The way to the server over a conversation's topic. */
 export class Post {
-  private readonly missingRows = new Set<string>();
+  private readonly missing = new Set<string>();
 
   constructor(private readonly device: OwnDevice) {}
 
@@ -37,16 +37,30 @@ export class Post {
 
   /** The first message in a new conversation often wins the race against the conversation's row, which comes over the sync stream. */
   awaitRow(conversationId: string, onArrival: () => void) {
-    if (this.missingRows.has(conversationId)) return;
-    this.missingRows.add(conversationId);
+    const isThere = async () => (await this.device.conversations.getConversation(conversationId)) !== undefined;
+    this.await(conversationId, 'conversations', isThere, onArrival);
+  }
+
+  /** On a new device the keys may come back from the cloud long after the first text, and in another tab. */
+  awaitKeys(onArrival: () => void) {
+    const hasKeys = () =>
+      this.device.encryption.requireOwnKeys().then(
+        () => true,
+        () => false,
+      );
+    this.await('keys', 'signal_identity', hasKeys, onArrival);
+  }
+
+  private await(name: string, table: string, isThere: () => Promise<boolean>, onArrival: () => void) {
+    if (this.missing.has(name)) return;
+    this.missing.add(name);
     const subscription = new AbortController();
     const onChange = async () => {
-      if (subscription.signal.aborted || !(await this.device.conversations.getConversation(conversationId))) return;
+      if (subscription.signal.aborted || !(await isThere()) || subscription.signal.aborted) return;
       subscription.abort();
-      this.missingRows.delete(conversationId);
+      this.missing.delete(name);
       onArrival();
     };
-    const options = { tables: ['conversations'], signal: subscription.signal, triggerImmediate: true };
-    this.device.instance.powerSync.onChange({ onChange }, options);
+    this.device.instance.powerSync.onChange({ onChange }, { tables: [table], signal: subscription.signal, triggerImmediate: true });
   }
 }

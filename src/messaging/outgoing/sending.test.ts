@@ -1,11 +1,14 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { apiClient, RequestError } from '@/api/requests/api-client';
 import { triggerTokenRefresh } from '@/api/session/token-refresh';
+import { settleKeys } from '@/backup/keys/device-keys';
+import { KeyBackupService } from '@/backup/keys/key-backup-service';
 import type { ChatMessage } from '@/chat/chat-message';
 import { MessageRepository } from '@/data/messages/message-repository';
 import { messageRows } from '@/data/messages/message-rows';
 import { Topic } from '@/line/topic-registry';
 import { clock, wait } from '@/platform/basics/clock';
+import { events } from '@/platform/basics/events';
 import { newId } from '@/platform/basics/ids';
 import { settings } from '@/platform/basics/settings';
 import { alerts } from '@/platform/system/alerts';
@@ -280,6 +283,33 @@ test('the first message waits for the row of its new conversation', async () => 
   expect(pushed()).toEqual([]);
   await jonas.on(() => jonas.sync.connectToLocal());
   await soon(() => expect(jonas.store.getState().messages[id]?.[0]?.status).toBe('sent'));
+});
+
+test('what is written before the keys are back on a new phone waits for them, and leaves in order', async () => {
+  const phone = await chattingDevice(server, 'mara@mivra.example', 'mara-new-phone');
+  await phone.on(() => new KeyBackupService(phone.db).clearAllKeys());
+  phone.goOnline();
+  await isOnline(phone);
+  const group = { type: 'group', name: 'Moving', participants: [jonas.userId] };
+  const { id: moving } = (await request(server, 'POST', '/api/conversations', group, mara.store.getState().userToken)).body;
+  await soon(async () => expect(await phone.device.conversations.getConversation(moving)).toBeDefined());
+  const ends = [phone, jonas].flatMap((device) => [chat, moving].map((id) => device.openConversation(id)));
+  const failed = vi.fn();
+  const stop = events.on('messageFailed', failed);
+  const texts = ['first', 'second', 'third'];
+  for (const text of texts) for (const id of [chat, moving]) expect(await phone.say(id, text)).toBe('waiting');
+  expect(failed).toHaveBeenCalled();
+  stop();
+
+  await phone.on(() => settleKeys(phone.db, phone.deviceId, () => {}));
+  for (const id of [chat, moving])
+    await soon(async () => {
+      const rows = await jonas.device.messages.getMessagesByConversation(id, 3);
+      expect(rows.map(({ content }) => content).reverse()).toEqual(texts);
+    });
+  for (const end of ends) end();
+  await phone.close();
+  jonas.openConversation(chat);
 });
 
 test('only the clear word that somebody has no devices lets a text out unencrypted', async () => {
