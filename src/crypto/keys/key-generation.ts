@@ -1,6 +1,6 @@
 import type { Database } from '@/data/database';
 import { signalIdentity } from '@/data/schema/keys';
-import { wait } from '@/platform/basics/clock';
+import { clock, wait } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { toBase64 } from '@/platform/crypto/base64';
 import { SIGNAL_CONFIG } from '../constants';
@@ -59,7 +59,7 @@ export class KeyGenerationService {
 
   /** A whole new identity. `emptied` names what was built on a former one. */
   generateInitialKeys = (emptied: DerivedState[] = []): Promise<GeneratedKeys> =>
-    this.makeKeys(generateKeyPair(p), generateRegistrationId(p), emptied);
+    this.makeKeys(generateKeyPair(p), generateRegistrationId(p), emptied, emptied.length ? undefined : clock.iso());
 
   async hasRegisteredKeys(): Promise<boolean> {
     if (!(await this.identity.hasLocalIdentity())) return false;
@@ -175,12 +175,18 @@ export class KeyGenerationService {
   }
 
   /** Nothing is stored before everything is made. */
-  private async makeKeys(identityKeyPair: KeyPair, registrationId: number, emptied: DerivedState[]): Promise<GeneratedKeys> {
+  private async makeKeys(
+    identityKeyPair: KeyPair,
+    registrationId: number,
+    emptied: DerivedState[],
+    madeAt?: string,
+  ): Promise<GeneratedKeys> {
     const signedPreKey = generateSignedPreKey(p, identityKeyPair, 1);
     const preKeys = await this.generatePreKeyBatch(1, PREKEY_BATCH_SIZE);
     const identity = { pubKey: toBase64(identityKeyPair.pubKey), privKey: toBase64(identityKeyPair.privKey), registrationId };
     const keys = {
       identity,
+      madeAt,
       preKeys: preKeyRows(preKeys),
       privatePreKeys: privateHalves(preKeys),
       signedPreKeys: [signedPreKeyRow(signedPreKey)],

@@ -9,7 +9,6 @@ import {
   signalSignedPrekey,
   signalTrustState,
 } from '@/data/schema/keys';
-import { clock } from '@/platform/basics/clock';
 import { secrets } from '@/platform/storage/secrets';
 import { exclusively } from '@/platform/tabs/exclusively';
 import { SIGNAL_KEYCHAIN } from '../constants';
@@ -32,6 +31,8 @@ export type DerivedState = keyof typeof DERIVED;
 /** All keys of this device: public halves as rows, private ones as the key store has them. */
 export type KeySet = {
   identity: StoredIdentity;
+  /** when the person got the identity; nothing for one that they, or other keys of theirs, had before */
+  madeAt?: string;
   preKeys: (typeof signalPrekeys.$inferInsert)[];
   privatePreKeys: PrivateKeys;
   signedPreKeys: (typeof signalSignedPrekey.$inferInsert)[];
@@ -70,7 +71,7 @@ async function finish(db: Database, { unfinished, ...identity }: IdentityEntry) 
     for (const table of [signalIdentity, signalPrekeys, signalSignedPrekey]) await tx.delete(table);
     for (const name of unfinished.emptied) await tx.delete(DERIVED[name]);
     const { registrationId, pubKey } = identity;
-    await tx.insert(signalIdentity).values({ id: 'local', registrationId, identityKeyPublic: pubKey, createdAt: clock.iso() });
+    await tx.insert(signalIdentity).values({ id: 'local', registrationId, identityKeyPublic: pubKey, createdAt: unfinished.madeAt ?? '' });
     await insertPreKeys(tx, unfinished.preKeys);
     if (unfinished.signedPreKeys.length > 0) await tx.insert(signalSignedPrekey).values(unfinished.signedPreKeys);
   });

@@ -6,6 +6,7 @@ export const signalIdentity = sqliteTable('signal_identity', {
   id: key().default('local'),
   registrationId: integer('registration_id').notNull(),
   identityKeyPublic: text('identity_key_public').notNull(),
+  /** empty when the person had it, or other keys, before this database */
   createdAt: text('created_at').notNull(),
 });
 

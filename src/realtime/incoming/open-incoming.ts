@@ -32,11 +32,15 @@ type KeepMessage = (content: unknown, envelope: Envelope) => Write | undefined;
 type Writer = Pick<Envelope, 'id' | 'conversationId' | 'senderId'> & { senderDeviceId?: string | null };
 
 /**
- * Only from before people had keys, and never in a group, which always encrypts. A text of one's own other device was for the friend:
+ * Only from before the reader had keys, and never in a group, which always encrypts. A text of one's own other device was for the friend:
  * the friend's keys count. This device knows what it has written itself. Whoever is known to encrypt doesn't stop: the text would be
- * somebody else's.
+ * somebody else's. What is 'unproven' its author can send again, encrypted.
  */
-export async function acceptsClearText(device: OwnDevice, envelope: Writer, writtenAt: string | undefined): Promise<boolean> {
+async function judgeClearText(
+  device: OwnDevice,
+  envelope: Writer,
+  writtenAt: string | undefined,
+): Promise<'believed' | 'unproven' | 'refused'> {
   const { conversations, encryption, userId } = device;
   const { id, conversationId, senderId, senderDeviceId } = envelope;
   const conversation = await conversations.getConversation(conversationId);
@@ -47,11 +51,16 @@ export async function acceptsClearText(device: OwnDevice, envelope: Writer, writ
   if (isPossible && (!isEncrypted || isOlder)) {
     const writers = senderId === userId ? circle.friendIds : [senderId];
     const met = await Promise.all(writers.map(encryption.hasMet));
-    if (!met.includes(true)) return true;
+    if (!met.includes(true)) {
+      const isForKeyless = async () => !(await Promise.all(writers.map(encryption.hasPublished))).includes(true);
+      return (await (senderId === userId ? isForKeyless() : encryption.isFromBeforeKeys(writtenAt))) ? 'believed' : 'unproven';
+    }
   }
   log.warn(`[Messages] Clear text in the name of ${senderId} is refused: ${id}`);
-  return false;
+  return 'refused';
 }
+
+export const acceptsClearText = async (...text: Parameters<typeof judgeClearText>) => (await judgeClearText(...text)) === 'believed';
 
 /**
  * Opens what arrives encrypted, stores it with the key that it used up, and sees to it that what can't be read yet can be read later.
@@ -105,7 +114,8 @@ export class IncomingOpener {
   ): Promise<Outcome> {
     // The conversation's row hasn't come yet, and only it says whether clear texts are believed here.
     if (!(await this.device.conversations.getConversation(envelope.conversationId))) return 'later';
-    if (!(await acceptsClearText(this.device, envelope, writtenAt))) return 'unreadable';
+    const judgement = await judgeClearText(this.device, envelope, writtenAt);
+    if (judgement !== 'believed') return judgement === 'unproven' ? 'missing' : 'unreadable';
     const write = keep(text);
     if (write) await this.device.messages.inTransaction(write);
     return 'read';
