@@ -167,7 +167,11 @@ export function reactModules({ host, emit, now, ask, calls }: Given): Record<str
     IntentAndroid: links,
     LinkingManager: links,
     RNCSafeAreaContext: said({
-      initialWindowMetrics: { insets: { top: 24, right: 0, bottom: 24, left: 0 }, frame: { x: 0, y: 0, width: 390, height: 780 } },
+      // An iPhone that a push has woken has no window to measure.
+      initialWindowMetrics:
+        isIos && host.start.isWoken
+          ? null
+          : { insets: { top: 24, right: 0, bottom: 24, left: 0 }, frame: { x: 0, y: 0, width: 390, height: 780 } },
     }),
     Networking: said(
       {},
