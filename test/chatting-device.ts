@@ -3,6 +3,7 @@ import { readSession } from '@/api/session/session';
 import { settleKeys } from '@/backup/keys/device-keys';
 import { createChatStore } from '@/chat/store/chat-store';
 import { createEncryptedPayload } from '@/crypto/payload-codec';
+import { MessageRepository } from '@/data/messages/message-repository';
 import { DeviceRepository } from '@/data/people/device-repository';
 import type { Message } from '@/data/schema/messages';
 import { OwnDevice } from '@/device/own-device';
@@ -111,6 +112,8 @@ async function startApp(signedIn: SignedInDevice) {
     listener,
     service,
     device,
+    /** the same rows, with what only tests call */
+    stored: new MessageRepository(db, powerSync),
     store,
     presence,
     connection,

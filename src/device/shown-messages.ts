@@ -5,7 +5,7 @@ import { mergeMessages } from '@/chat/merge-messages';
 import { addArrivals, hasOlderMessages } from '@/chat/message-window';
 import type { ChatStoreApi } from '@/chat/store/chat-store';
 import { WINDOW } from '@/chat/store/message-actions';
-import type { MessageRepository } from '@/data/messages/message-repository';
+import type { StoredMessages } from '@/data/messages/stored-messages';
 import { events } from '@/platform/basics/events';
 import type { OtherTabs } from './other-tabs';
 
@@ -63,7 +63,7 @@ export function showMessages({ store, shown }: Pick<Showing, 'store' | 'shown'>,
  * filled up with them and doesn't grow. The reader finds the rest in the rows.
  */
 export async function showHistory(
-  { store, messages, shown }: Pick<Showing, 'store' | 'shown'> & { messages: MessageRepository },
+  { store, messages, shown }: Pick<Showing, 'store' | 'shown'> & { messages: StoredMessages },
   conversationId: string,
   ids: string[],
 ) {

@@ -1,4 +1,4 @@
-import { MessageRepository } from '@/data/messages/message-repository';
+import { StoredMessages } from '@/data/messages/stored-messages';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
 import type { MessageReaction } from '@/data/schema/messages';
 import { clock } from '@/platform/basics/clock';
@@ -61,7 +61,7 @@ export function reactionActions(set: Change<ChatState>, get: () => ChatState) {
       events.emit('ownReaction', { userId: user.id, conversationId, event, reaction });
     try {
       const { db, powerSync } = getPowerSyncInstance();
-      const repository = new MessageRepository(db, powerSync);
+      const repository = new StoredMessages(db, powerSync);
       const message = get().messages[conversationId]?.find(({ id }) => id === messageId);
       // After a restart messages stand on the screen before their rows are read.
       const reactions = message ? message.reactions : await repository.getReactionsForMessage(messageId);

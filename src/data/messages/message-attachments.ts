@@ -1,4 +1,4 @@
-import { and, eq, gte, like, lt, or, sql } from 'drizzle-orm';
+import { and, eq, like, or, sql } from 'drizzle-orm';
 import { clock } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
@@ -21,20 +21,12 @@ const isUncleared = (conversationId: string) => sql`NOT EXISTS (SELECT 1 FROM cl
 export type MediaItem = Partial<WithMoments<MessageMedia, 'createdAt'>> & Pick<MessageMedia, 'name' | 'type' | 'size'>;
 export type NewMessageLink = typeof messageLinks.$inferInsert;
 
-/** The part of `MessageRepository` for media and link previews. They never leave the device. */
+/** The part of `StoredMessages` for media and link previews. They never leave the device. */
 export class MessageAttachments {
   constructor(
     protected readonly db: Database,
     protected readonly powerSync: PowerSyncInstance['powerSync'],
   ) {}
-
-  /** An item that is already stored stays as it is, so a duplicate of a message neither doubles nor resets its media. @public */
-  addMediaToMessage(messageId: string, conversationId: string, items: MediaItem[] | null | undefined): Promise<MessageMedia[]> {
-    return logged('Failed to add media to message:', async () => {
-      if (!items?.length) return [];
-      return this.db.transaction((tx) => attachMedia(tx, messageId, conversationId, items));
-    });
-  }
 
   getMediaByMessage(messageId: string): Promise<MessageMedia[]> {
     return logged('Failed to get media by message:', () =>
@@ -128,22 +120,6 @@ export class MessageAttachments {
         limit,
       }),
     );
-  }
-
-  // From here on: offered, but not called yet.
-
-  /** @public */
-  getMediaCountByConversationAndDateRange(conversationId: string, from: Moment, to: Moment): Promise<number> {
-    return logged('Failed to get media count by conversation and date range:', async () => {
-      const [row] = await this.db
-        .select({ count: sql<number>`count(*)` })
-        .from(messageMedia)
-        .innerJoin(messages, eq(messageMedia.messageId, messages.id))
-        .where(
-          and(eq(messages.conversationId, conversationId), gte(messages.createdAt, timeText(from)), lt(messages.createdAt, timeText(to))),
-        );
-      return row?.count ?? 0;
-    });
   }
 }
 

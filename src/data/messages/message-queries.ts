@@ -2,7 +2,7 @@ import { and, desc, eq, isNull, sql } from 'drizzle-orm';
 import { oneOf } from '../one-of';
 import { newerThan, newestFirst, olderThan, oldestFirst, type PageEnd } from '../page-end';
 import { logged, readOr } from '../read-or';
-import { type Message, type MessageStatus, messages } from '../schema/messages';
+import { messages } from '../schema/messages';
 import type { Moment } from '../time-text';
 import { isShown } from './cleared-chats';
 import { type MessagePage, type MessageWithRelations, readMessages } from './message-reader';
@@ -16,7 +16,7 @@ const isIn = (conversationId: string) =>
   );
 
 /**
- * The part of `MessageRepository` that reads messages. The caller asks for the next page with the last message that it holds; a time alone may
+ * The part of `StoredMessages` that reads messages. The caller asks for the next page with the last message that it holds; a time alone may
  * skip its equals.
  */
 export class MessageQueries extends MessageResponses {
@@ -113,7 +113,7 @@ export class MessageQueries extends MessageResponses {
     return logged('Failed to count messages:', () => this.db.$count(messages, and(isNull(messages.deletedAt), newerThan(messages, after))));
   }
 
-  private read(page: MessagePage) {
+  protected read(page: MessagePage) {
     return readMessages({ db: this.db, powerSync: this.powerSync }, page);
   }
 
@@ -131,42 +131,5 @@ export class MessageQueries extends MessageResponses {
       orderBy: oldestFirst(messages),
       limit,
     });
-  }
-
-  // From here on: offered, but not called yet.
-
-  /** @public */
-  getAllMessageIdsByConversation(conversationId: string): Promise<string[]> {
-    return readOr([], 'Failed to fetch message IDs:', async () => {
-      // Thousands of rows come from the database's worker many times faster as one text.
-      const { ids } = await this.powerSync.get<{ ids: string }>(
-        'SELECT json_group_array(id) AS ids FROM messages WHERE conversation_id = ?',
-        [conversationId],
-      );
-      return JSON.parse(ids);
-    });
-  }
-
-  /** @public */
-  getMessagesByStatus(status: MessageStatus, conversationId?: string, limit?: number): Promise<MessageWithRelations[]> {
-    return readOr([], 'Failed to fetch messages by status:', () =>
-      this.read({
-        where: and(eq(messages.status, status), conversationId ? eq(messages.conversationId, conversationId) : undefined),
-        orderBy: oldestFirst(messages),
-        limit: limit || 50,
-      }),
-    );
-  }
-
-  /** The answers to a message of the same conversation. @public */
-  getThreadMessages(parentMessageId: string, limit = 50, before?: Moment | PageEnd | null): Promise<Message[]> {
-    const isBesideIt = sql`+${messages.conversationId} = (SELECT conversation_id FROM messages WHERE id = ${parentMessageId})`;
-    const where = and(
-      eq(messages.replyToMessageId, parentMessageId),
-      isBesideIt,
-      sql`+${messages.deletedAt} IS NULL`,
-      olderThan(messages, before),
-    );
-    return this.read({ where, orderBy: newestFirst(messages), limit });
   }
 }

@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { serverConversation } from '@/api/queries/server-conversation';
 import { mergeMessages } from '@/chat/merge-messages';
 import type { ChatStore } from '@/chat/store/chat-store';
-import type { MessageRepository } from '@/data/messages/message-repository';
+import type { StoredMessages } from '@/data/messages/stored-messages';
 
 const NEWEST = 20;
 
@@ -12,7 +12,7 @@ export const createPrefetchConversation = (queryClient: QueryClient) => (convers
 
 /** Ends once the newest messages on the device are in the conversation's window. */
 export const createPrefetchMessages =
-  (messagesRepo: Pick<MessageRepository, 'getMessagesByConversation'>, setMessages: ChatStore['setMessages']) =>
+  (messagesRepo: Pick<StoredMessages, 'getMessagesByConversation'>, setMessages: ChatStore['setMessages']) =>
   async (conversationId: string) => {
     const newest = await messagesRepo.getMessagesByConversation(conversationId, NEWEST);
     if (newest.length) setMessages(conversationId, (window) => mergeMessages(window, newest));

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { ConversationRepository } from '@/data/conversations/conversation-repository';
+import type { StoredConversations } from '@/data/conversations/stored-conversations';
 import type { ConversationHit } from '@/data/search/conversation-search';
 import { TypedQuestion } from '@/data/search/typed-question';
 import { type SearchKind, useLazySearch } from '@/data/search/use-lazy-search';
@@ -8,7 +8,7 @@ const KINDS: SearchKind[] = ['conversations'];
 const LIMIT = 50;
 const IDLE = { isSearchActive: false, searchResults: [] as ConversationHit[], searchQuery: '' };
 
-type Scope = { conversationsRepo: Pick<ConversationRepository, 'searchConversations'>; userId: string | undefined };
+type Scope = { conversationsRepo: Pick<StoredConversations, 'searchConversations'>; userId: string | undefined };
 
 /** Searches the archived conversations as somebody types. */
 export function useConversationSearch({ conversationsRepo, userId }: Scope) {

@@ -1,7 +1,7 @@
 import { useDeferredValue, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
-import type { ConversationRepository } from '@/data/conversations/conversation-repository';
+import type { StoredConversations } from '@/data/conversations/stored-conversations';
 import type { MessageWithRelations } from '@/data/messages/message-reader';
-import type { MessageRepository } from '@/data/messages/message-repository';
+import type { StoredMessages } from '@/data/messages/stored-messages';
 import type { ConversationHit } from '@/data/search/conversation-search';
 import { getOrderedSectionsByRelevance } from '@/data/search/match-strength';
 import { TypedQuestion } from '@/data/search/typed-question';
@@ -20,8 +20,8 @@ const NO_TITLES: Record<string, string> = {};
 const KINDS: SearchKind[] = ['conversations', 'messages'];
 
 export type HomeSearchScope = {
-  conversationsRepo: Pick<ConversationRepository, 'searchConversations'> | null;
-  messagesRepo: Pick<MessageRepository, 'searchMessages' | 'getMessagesByIds'> | null;
+  conversationsRepo: Pick<StoredConversations, 'searchConversations'> | null;
+  messagesRepo: Pick<StoredMessages, 'searchMessages' | 'getMessagesByIds'> | null;
   userId: string | undefined;
   /** Only these conversations and their messages are found. Without any, all are. */
   allowedConversationIds?: string[];

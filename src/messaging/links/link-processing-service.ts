@@ -1,4 +1,4 @@
-import type { MessageRepository } from '@/data/messages/message-repository';
+import type { StoredMessages } from '@/data/messages/stored-messages';
 import type { MessageLink } from '@/data/schema/messages';
 import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
@@ -9,7 +9,7 @@ import { copyLinkPicture } from './link-picture';
 import { isMapsUrl } from './maps-links';
 import { fetchOpenGraphData } from './open-graph';
 
-type Links = Pick<MessageRepository, 'createMessageLink' | 'updateMessageLink'>;
+type Links = Pick<StoredMessages, 'createMessageLink' | 'updateMessageLink'>;
 type LinkRow = Pick<MessageLink, 'id' | 'messageId' | 'conversationId' | 'url'>;
 type Text = { id: string; conversationId: string; content?: string | null };
 

@@ -206,7 +206,7 @@ test('where a group has no previews from its members, only what admins write is 
     content: `http://garden.example/${path}`,
   });
   const messages = [written(friend, 'by-a-member'), written(mara.userId, 'by-an-admin')];
-  await mara.device.messages.upsertMany(messages);
+  await mara.stored.upsertMany(messages);
   mara.on(() => events.emit('textsStored', { userId: mara.userId, conversationId: id, messages: messages as never }));
   await soon(() => expect(asked).toContain('/by-an-admin'));
   expect(asked).not.toContain('/by-a-member');

@@ -129,7 +129,7 @@ test('a device that somebody has just added sees what is corrected from then on'
   await soon(() => expect(laptop.connection.getState().isConnected).toBe(true));
   // as the phone hands it over
   const message = await jonas.device.messages.getMessage(id);
-  if (message) await laptop.device.messages.upsertMany([message]);
+  if (message) await laptop.stored.upsertMany([message]);
   await mara.on(() => mara.service.editMessage(id, 'Bring a tent'));
   await soon(async () => expect(await laptop.device.messages.getMessage(id)).toMatchObject({ content: 'Bring a tent' }));
   await laptop.close();
@@ -260,19 +260,19 @@ test('reactions are seen at once, whichever conversation their giver has open, a
   await seen('👍');
   await Promise.all([toggle('❤️'), toggle('👍')]);
   await seen('❤️');
-  const { userId, device } = jonas;
-  const give = (emoji: string) => device.messages.createReaction({ messageId: id, userId, emoji, conversationId: chats.direct });
+  const { userId, stored } = jonas;
+  const give = (emoji: string) => stored.createReaction({ messageId: id, userId, emoji, conversationId: chats.direct });
   await give('🔥');
   await seen('❤️', '🔥');
 
   // Who was away may have the reaction, and the mark of a reader, before their message.
   id = newId();
   await give('🎉');
-  await device.messages.createReadReceipt({ messageId: id, userId, userName: '', readAt: clock.iso(), conversationId: chats.direct });
-  for (const { device } of all())
+  await stored.createReadReceipt({ messageId: id, userId, userName: '', readAt: clock.iso(), conversationId: chats.direct });
+  for (const { stored } of all())
     await soon(async () => {
-      expect(await device.messages.getReactionsForMessage(id)).toHaveLength(1);
-      expect(await device.messages.getReadReceiptsForMessage(id)).toHaveLength(1);
+      expect(await stored.getReactionsForMessage(id)).toHaveLength(1);
+      expect(await stored.getReadReceiptsForMessage(id)).toHaveLength(1);
     });
   // Nothing more is to be told of the rows.
   await wait(300);
@@ -292,7 +292,7 @@ test('a chat that is cleared on a new device is empty on the others too, but for
   await tablet.device.messages.createMessage({ ...unsent, type: 'text', content: 'not sent' });
 
   await laptop.on(() => laptop.service.deleteConversationMessages(chats.direct));
-  const left = ({ device }: ChattingDevice) => device.messages.getAllMessageIdsByConversation(chats.direct);
+  const left = ({ stored }: ChattingDevice) => stored.getAllMessageIdsByConversation(chats.direct);
   await soon(async () => expect([await left(mara), await left(tablet)]).toEqual([[], [unsent.id]]));
   expect([await missing(), shown(mara, chats.direct)]).toEqual([[], []]);
   expect(await left(jonas)).toEqual(expect.arrayContaining(old));
@@ -307,7 +307,7 @@ test('a cleared chat stays empty on all own devices, also when the app ends on t
   await mara.on(() => mara.service.deleteConversationMessages(chats.direct));
   expect(shown(mara, chats.direct)).toEqual([]);
   mara = await restart(mara);
-  const left = (device: ChattingDevice) => device.device.messages.getAllMessageIdsByConversation(chats.direct);
+  const left = (device: ChattingDevice) => device.stored.getAllMessageIdsByConversation(chats.direct);
   await soon(async () => expect(await left(mara)).toEqual([]));
   mara.goOnline();
   await soon(async () => {

@@ -4,8 +4,8 @@ import { triggerTokenRefresh } from '@/api/session/token-refresh';
 import { settleKeys } from '@/backup/keys/device-keys';
 import { KeyBackupService } from '@/backup/keys/key-backup-service';
 import type { ChatMessage } from '@/chat/chat-message';
-import { MessageRepository } from '@/data/messages/message-repository';
 import { messageRows } from '@/data/messages/message-rows';
+import { StoredMessages } from '@/data/messages/stored-messages';
 import { Topic } from '@/line/topic-registry';
 import { clock, wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
@@ -217,7 +217,7 @@ test('an app that ends between storing and sending sends after its next start, a
     { ...foreign, id: newId(), senderId: mara.userId, senderDeviceId: 'mara-old-phone' },
     { ...foreign, id: newId(), senderId: jonas.userId, senderDeviceId: mara.deviceId },
   ];
-  await mara.device.messages.createBulkMessages(others.map(messageRows.complete));
+  await mara.stored.createBulkMessages(others.map(messageRows.complete));
   mara = await restart(mara);
   const pushed = pushes();
   mara.goOnline();
@@ -232,8 +232,8 @@ test('an app that ends before a text is stored has it after its next start, for 
   vi.spyOn(mara.device.messages, 'inTransaction').mockReturnValue(new Promise(() => {}));
   void mara.say(chat, 'seen, not stored');
   const { id = '' } = find(mara, 'seen, not stored') ?? {};
-  const { inTransaction } = MessageRepository.prototype;
-  vi.spyOn(MessageRepository.prototype, 'inTransaction').mockImplementation(async function (this: MessageRepository, write) {
+  const { inTransaction } = StoredMessages.prototype;
+  vi.spyOn(StoredMessages.prototype, 'inTransaction').mockImplementation(async function (this: StoredMessages, write) {
     await wait(300);
     return inTransaction.call(this, write);
   });
@@ -252,7 +252,7 @@ test('an app that ends before a text is stored has it after its next start, for 
 });
 
 test('on a full device texts stay on the screen, over a restart too, and leave in order once there is room', async () => {
-  const full = () => vi.spyOn(MessageRepository.prototype, 'inTransaction').mockRejectedValue(new Error('database or disk is full'));
+  const full = () => vi.spyOn(StoredMessages.prototype, 'inTransaction').mockRejectedValue(new Error('database or disk is full'));
   const told = vi.spyOn(alerts, 'show').mockImplementation(() => {});
   full();
   await mara.say(chat, 'no room');

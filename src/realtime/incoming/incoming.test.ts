@@ -100,7 +100,7 @@ test('a message that comes again is not opened again, also when its text is gone
   const id = await say('once');
   await vi.waitFor(async () => expect(await jonas.device.messages.getMessage(id)).toMatchObject({ content: 'once', status: 'delivered' }));
   const decrypt = vi.spyOn(jonas.device.encryption, 'decryptMessage');
-  await jonas.device.messages.softDeleteMessage(id);
+  await jonas.stored.softDeleteMessage(id);
   // The server can't know what a device stored before its connection broke, and hands the last messages over again.
   server.controls.dropSockets(jonas.userId);
   await vi.waitFor(() => expect(jonas.connection.getState().isConnected).toBe(false));

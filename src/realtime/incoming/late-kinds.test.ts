@@ -49,7 +49,7 @@ test('a kind that only a later version knows waits for it, corrected or deleted 
   // What has come is on the screen a moment later.
   const drawn = () => jonas.store.getState().messages[chat]?.filter(({ id }) => id === poll.id || id === gone.id);
   await vi.waitFor(() => expect(drawn()?.map(getMessagePreviewText)).toEqual(Array(2).fill('Update Mivra to see this message')), 5000);
-  await jonas.device.messages.softDeleteMessage(gone.id, true);
+  await jonas.stored.softDeleteMessage(gone.id, true);
 
   const row = await mara.device.messages.getMessage(poll.id);
   const change = { content: 'Monday?', editedAt: clock.iso() };

@@ -65,12 +65,12 @@ function turnAway() {
 }
 
 test('a history moves over sealed, goes on after each broken connection and in the background, and both devices hold the same', async () => {
-  await old.device.messages.upsertMany(Array.from({ length: 620 }, (_, n) => record(n)));
-  await old.device.messages.upsertMany([record(5, { isPinned: true, pinnedAt: at(900), replyPreview: 'secret quote' })]);
+  await old.stored.upsertMany(Array.from({ length: 620 }, (_, n) => record(n)));
+  await old.stored.upsertMany([record(5, { isPinned: true, pinnedAt: at(900), replyPreview: 'secret quote' })]);
   const poll = { type: 'unknown', content: null, details: { type: 'poll', content: 'Sunday?', choices: ['yes', 'no'] } } as const;
-  await old.device.messages.upsertMany([record(7, poll)]);
+  await old.stored.upsertMany([record(7, poll)]);
   const metadata = { e2eeAttachment: { key: 'secret key' } };
-  await old.device.messages.addMediaToMessage('m-0008', 'even', [
+  await old.stored.addMediaToMessage('m-0008', 'even', [
     { id: 'photo', name: 'lake.jpg', type: 'image/jpeg', size: 9, url: 'https://files.example/1', metadata },
   ]);
   await old.device.messages.createMessageLink({
@@ -136,7 +136,7 @@ test('a device that stores slowly has the other one wait, and doesn’t speak of
 });
 
 test('after the app has ended in the middle a history goes on by itself, unless the person has called it off', async () => {
-  await old.device.messages.upsertMany(Array.from({ length: 400 }, (_, n) => record(n)));
+  await old.stored.upsertMany(Array.from({ length: 400 }, (_, n) => record(n)));
   const startAgain = async () => {
     young = await restart(young);
     young.goOnline();
@@ -158,9 +158,9 @@ test('after the app has ended in the middle a history goes on by itself, unless 
 }, 60_000);
 
 test('what changed here stays, what was changed there meanwhile comes along, and what nobody can open is left out', async () => {
-  await old.device.messages.upsertMany(Array.from({ length: 400 }, (_, n) => record(n)));
+  await old.stored.upsertMany(Array.from({ length: 400 }, (_, n) => record(n)));
   const [edited, pinned, removed, unreadable] = ['m-0001', 'm-0002', 'm-0003', 'm-0004'];
-  await young.device.messages.upsertMany([record(1), record(2), record(3)]);
+  await young.stored.upsertMany([record(1), record(2), record(3)]);
   await young.device.messages.editMessage(edited, 'said better');
   await young.device.messages.pinMessage(pinned, young.userId);
   await young.device.messages.hardDeleteMessages([removed]);
@@ -191,7 +191,7 @@ test('what changed here stays, what was changed there meanwhile comes along, and
 }, 60_000);
 
 test('nobody gets a history unasked: the person agrees once for each device, and can say no', async () => {
-  await old.device.messages.upsertMany([record(0)]);
+  await old.stored.upsertMany([record(0)]);
   const questions: AlertRequest[] = [];
   const end = alerts.setPresenter((request) => questions.push(request));
   const answer = async (text: string) => {
@@ -236,7 +236,7 @@ const withOtherKeys = ({ on, db, deviceId }: ChattingDevice) =>
   });
 
 test('who agrees to send the messages sealed hasn’t agreed to send them in clear text', async () => {
-  await old.device.messages.upsertMany([record(0)]);
+  await old.stored.upsertMany([record(0)]);
   const questions: AlertRequest[] = [];
   const end = alerts.setPresenter((request) => questions.push(request));
   const push = vi.fn(async (_event: string, _payload: object) => ({ status: 'ok', response: {} }));
@@ -256,7 +256,7 @@ test('who agrees to send the messages sealed hasn’t agreed to send them in cle
 }, 60_000);
 
 test('both devices show the same number, and one that somebody has put between them shows another', async () => {
-  await old.device.messages.upsertMany([record(0)]);
+  await old.stored.upsertMany([record(0)]);
   const questions: AlertRequest[] = [];
   const end = alerts.setPresenter((request) => questions.push(request));
   const asked = async () => {
@@ -286,7 +286,7 @@ test('from a device that has other keys than before nothing is taken over until 
     await new SignalIdentityKeyStore(old.db).getIdentityKey(),
   );
   await withOtherKeys(old);
-  await old.device.messages.upsertMany([record(0)]);
+  await old.stored.upsertMany([record(0)]);
   let isSame = false;
   const shown: (string | undefined)[] = [];
   const end = alerts.setPresenter(({ title, message, buttons }) => {
@@ -305,7 +305,7 @@ test('from a device that has other keys than before nothing is taken over until 
 }, 60_000);
 
 test('a device that can’t open sealed messages gets them only when the person agrees, and nobody can pass for one that can', async () => {
-  await old.device.messages.upsertMany([record(0, { replyMedia: [{ id: 'p', metadata: { e2eeAttachment: { key: 'secret key' } } }] })]);
+  await old.stored.upsertMany([record(0, { replyMedia: [{ id: 'p', metadata: { e2eeAttachment: { key: 'secret key' } } }] })]);
   const questions: AlertRequest[] = [];
   const end = alerts.setPresenter((request) => questions.push(request));
   const older = await goOnline(server, await signIn(server, MARA, 'older-tablet'));
