@@ -5,7 +5,7 @@ import { fileTypeOf } from '@/chat/file-types';
 import { VideoFile } from '@/features/media/later-video';
 import { MissingNotice } from '@/features/media/MissingNotice';
 import { openFile, saveFile } from '@/features/media/open-file';
-import { effectiveUrl } from '@/features/media/shown-media';
+import { effectiveUrl, offerOf } from '@/features/media/shown-media';
 import { isGif } from '@/messaging/media/attachment-address';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useAttachment } from '@/messaging/media/use-attachments';
@@ -78,7 +78,7 @@ export function PreviewPage({ attachments, entry: { message, item }, isCurrent, 
           ) : hasFailed ? (
             <Touchable onPress={() => setFailed(false)} style={[styles.sign, styles.again]}>
               <MivraText Callout_strong color="#fff">
-                Download
+                {offerOf(state.isDamaged)}
               </MivraText>
             </Touchable>
           ) : (

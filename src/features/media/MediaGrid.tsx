@@ -18,6 +18,7 @@ import { MivraText } from '@/ui/design/typography/MivraText';
 import { MediaTile } from './MediaTile';
 import { CURVE, GAP, getGridDimensions, MOST_CELLS, placeCells, widthInWindow } from './media-layout';
 import { openFile } from './open-file';
+import { offerOf } from './shown-media';
 import { useMediaName } from './use-media-name';
 
 type Props = { message: ChatMessage; media: MessageMedia[] };
@@ -90,6 +91,7 @@ function Download({ attachments, message, media, isList }: Props & { attachments
   const isOffered = useStore(attachments.known, ({ files }) =>
     media.some((item) => files[item.id]?.availability === 'server' && !isGif(item)),
   );
+  const isDamaged = useStore(attachments.known, ({ files }) => media.some(({ id }) => files[id]?.isDamaged));
   const canDownload = isOffered && percent === undefined;
   const size = useStore(attachments.known, ({ files }) =>
     media.reduce((sum, item) => (files[item.id]?.availability === 'server' && !isGif(item) ? sum + item.size : sum), 0),
@@ -121,7 +123,7 @@ function Download({ attachments, message, media, isList }: Props & { attachments
       <View style={[styles.offerBox, isList && styles.smallBox]}>
         {canDownload && <Drawing path={mediaPaths.save} width={isList ? 12 : 18} height={isList ? 12 : 18} color="#fff" />}
         <MivraText Callout_strong={!isList} Footnote={isList} color="#fff">
-          {canDownload ? 'Download' : `Downloading... ${percent}%`}
+          {canDownload ? offerOf(isDamaged) : `Downloading... ${percent}%`}
         </MivraText>
         {/* Documents have theirs beside their names. */}
         {canDownload && !isList && size > 0 && (

@@ -13,7 +13,7 @@ import { mediaPaths } from '@/ui/components/icons/media-drawings';
 import { QueltText, SPACING_4, SPACING_8, SPACING_12, useTheme } from '@/ui/design';
 import { Drawing } from '@/ui/design/icons/Drawing';
 import { SoundControls } from './SoundControls';
-import { effectiveUrl } from './shown-media';
+import { effectiveUrl, offerOf } from './shown-media';
 
 type Props = { message: ChatMessage; audioMedia: MessageMedia };
 
@@ -67,7 +67,7 @@ function Player({ attachments, message, audioMedia: item }: Props & { attachment
         button={
           isOnServer && (
             <IconButton
-              aria-label={`Download ${name ?? 'voice note'}`}
+              aria-label={`${offerOf(state.isDamaged)} ${name ?? 'voice note'}`}
               disabled={isFetching}
               onPress={() => void attachments.downloadAllMedia(message, [item])}
               style={[styles.button, { backgroundColor: ground }]}
@@ -81,6 +81,11 @@ function Player({ attachments, message, audioMedia: item }: Props & { attachment
           )
         }
       />
+      {isOnServer && state.isDamaged && (
+        <QueltText aria-hidden Caption1Regular color={colors.labels_secondary}>
+          {offerOf(true)}
+        </QueltText>
+      )}
     </View>
   );
 }

@@ -24,3 +24,6 @@ export function effectiveUrl(item: Item, state: AttachmentState, isOwn: boolean,
   if (isOwn && !availability && isLocalAddress(item.url)) return addressOfFile(item.url);
   return attachmentKeys(item) || availability !== 'server' ? '' : serverAddress(item);
 }
+
+/** What is said where a file can be downloaded. */
+export const offerOf = (isDamaged: boolean | undefined) => (isDamaged ? 'Damaged. Download again' : 'Download');

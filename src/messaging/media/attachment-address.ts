@@ -25,13 +25,16 @@ export function previewOf(item: Item) {
   return thumbnail && { ...thumbnail, address: onServer(thumbnail.serverFileName) };
 }
 
+/** Whether the server says "not now", and nothing about the file. */
+export const isForNow = (status: number) => status >= 500 || [408, 425, 429].includes(status);
+
 /** Nothing when nobody answers: that says nothing about the file. */
 export async function checkServerMediaExists(address: string): Promise<boolean | undefined> {
   const abort = new AbortController();
   const timer = setTimeout(() => abort.abort(), ANSWER_MS);
   try {
     const { ok, status } = await fetch(address, { method: 'HEAD', signal: abort.signal });
-    return ok ? true : status < 500 ? false : undefined;
+    return ok ? true : isForNow(status) ? undefined : false;
   } catch (failure) {
     log.warn('[MediaFileUtils] Error checking server media:', failure);
     return undefined;

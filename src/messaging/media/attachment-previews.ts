@@ -1,9 +1,10 @@
 import { AttachmentEncryptionService } from '@/crypto/attachment-encryption';
 import { events } from '@/platform/basics/events';
 import { newId } from '@/platform/basics/ids';
+import { NotNow } from '@/platform/basics/not-now';
 import { fileSystem } from '@/platform/disk/file-system';
 import { downloadFile } from '@/platform/transfer/download';
-import type { previewOf } from './attachment-address';
+import { isForNow, type previewOf } from './attachment-address';
 import { removeThumbnail } from './pdf-thumbnail';
 
 /** What is shown of an attachment until it is downloaded. */
@@ -26,6 +27,7 @@ export async function fetchPreview(mediaId: string, preview: NonNullable<ReturnT
   const encrypted = `${fileSystem.folders.temporary}/enc-preview-${newId()}`;
   try {
     const status = await downloadFile(preview.address, encrypted, refuseLarge);
+    if (isForNow(status)) throw new NotNow(`The server can't hand over a preview for now: ${status}`);
     if (status !== 200) throw new Error(`Encrypted thumbnail download failed (${status})`);
     const plain = await AttachmentEncryptionService.decryptAttachment(encrypted, { ...preview, fileName: 'preview.jpg' });
     await fileSystem.move(plain, previewPath(mediaId));

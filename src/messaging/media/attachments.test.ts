@@ -234,6 +234,7 @@ test('a changed byte is refused and leaves nothing, and another try may bring th
   const attachments = jonas.on(() => new Attachments(jonas.device));
   const damaged = { ...item, metadata: { ...item.metadata, e2eeAttachment } };
   await jonas.on(() => attachments.downloadAllMedia(message, [damaged]));
+  expect(attachments.known.getState().files[item.id]).toMatchObject({ availability: 'server', isDamaged: true });
   expect(await jonas.on(() => fileSystem.list(fileSystem.folders.temporary))).toEqual([]);
   await jonas.on(() => attachments.downloadAllMedia(message, [item]));
   expect(attachments.known.getState().files[item.id]?.availability).toBe('available');
@@ -446,6 +447,60 @@ test('a picture has a preview before it is downloaded, and however often it come
   await jonas.on(() => Promise.all([attachments.downloadMedia(message, item), attachments.downloadMedia(message, item)]));
   expect(requests()).toHaveLength(4);
   expect(state()).toMatchObject({ availability: 'available', preview: undefined });
+});
+
+test('what one tab has downloaded is there in the others too, and a press finds it', async () => {
+  await send('for every tab', [await picked('1.mp3', words(900), 'audio/mpeg'), await picked('2.mp3', words(900), 'audio/mpeg')]);
+  const before = await find(jonas, 'for every tab');
+  const [first, second] = jonas.on(() => [new Attachments(jonas.device), new Attachments(jonas.device)]);
+  for (const tab of [first, second]) await jonas.on(() => tab.checkAllMediaAvailability(before, before.media));
+  await jonas.on(() => first.downloadAllMedia(before, before.media));
+  const after = await find(jonas, 'for every tab');
+  const places = () => after.media.map(({ id }) => second.known.getState().files[id]?.address);
+  await jonas.on(() => second.downloadMedia(after, after.media[0]));
+  expect(places()).toEqual([after.media[0].url, undefined]);
+  await jonas.on(() => second.checkAllMediaAvailability(after, after.media));
+  expect(places()).toEqual(after.media.map(({ url }) => url));
+});
+
+test('a video keeps its small picture once it is here, also at the next start', async () => {
+  await send('a film', [await photo('film.png')]);
+  const before = await find(jonas, 'a film');
+  const item = { ...before.media[0], type: 'video/mp4' };
+  const attachments = jonas.on(() => new Attachments(jonas.device));
+  await jonas.on(() => attachments.locate(before, item));
+  await soon(() => expect(attachments.known.getState().files[item.id]?.preview).toBeTruthy());
+  const url = await jonas.on(() => attachments.downloadMedia(before, item));
+  const later = jonas.on(() => new Attachments(jonas.device));
+  await jonas.on(() => later.locate(before, { ...item, url: url ?? '' }));
+  for (const { known } of [attachments, later]) {
+    const { address, preview = '' } = known.getState().files[item.id] ?? {};
+    expect([address, await jonas.on(() => fileSystem.sizeOf(pathOfFile(preview)))]).toEqual([url, 24]);
+  }
+});
+
+test('a photo whose server is busy is neither missing nor without its small picture for ever', async () => {
+  await send('a busy server', [await photo('busy.png')]);
+  const message = await find(jonas, 'a busy server');
+  const item = message.media[0];
+  const attachments = jonas.on(() => new Attachments(jonas.device));
+  const state = () => attachments.known.getState().files[item.id];
+  const fetching = globalThis.fetch;
+  const refusals = { HEAD: [429, 503], GET: [408, 500] };
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, options) => {
+    const isFile = String(address).startsWith(settings.mediaUrl);
+    const status = isFile && refusals[options?.method === 'HEAD' ? 'HEAD' : 'GET'].shift();
+    return status ? new Response('', { status }) : fetching(address, options);
+  });
+  const places = new Set<string | undefined>();
+  attachments.known.subscribe(() => places.add(state()?.availability));
+  await soon(async () => {
+    // Its chat is opened again.
+    await jonas.on(() => attachments.locate(message, item));
+    expect(state()?.preview).toBeTruthy();
+  });
+  expect(refusals).toEqual({ HEAD: [], GET: [] });
+  expect([...places]).toEqual(['server']);
 });
 
 test('the file of a message that is taken back goes from both devices with its first page, unless another message shows it', async () => {

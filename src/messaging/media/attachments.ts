@@ -1,5 +1,6 @@
 import { createStore } from 'zustand';
 import type { ChatMessage } from '@/chat/chat-message';
+import { fileTypeOf } from '@/chat/file-types';
 import { AttachmentEncryptionService } from '@/crypto/attachment-encryption';
 import { FILE_PATHS, localPathsOf } from '@/data/schema/attachment-metadata';
 import type { MessageMedia } from '@/data/schema/messages';
@@ -18,7 +19,7 @@ import { network } from '@/platform/network/network';
 import { openFastStore } from '@/platform/storage/fast-store';
 import { checkServerMediaExists, isGif, isUploaded, previewOf, serverAddress } from './attachment-address';
 import { fetchPreview, previewPath } from './attachment-previews';
-import { FileRefused, fetchAttachment } from './fetch-attachment';
+import { FileDamaged, FileRefused, fetchAttachment } from './fetch-attachment';
 import { FilenameGenerationService } from './filename-generation';
 import { isReceived, saveDecryptedFileForReceiver } from './received-files';
 
@@ -30,6 +31,8 @@ export type AttachmentState = {
   address?: string;
   /** the address of a small picture; empty when it can't be had */
   preview?: string;
+  /** It came, but not as it was sent. */
+  isDamaged?: boolean;
 };
 
 export type KnownAttachments = {
@@ -55,6 +58,11 @@ function want(mediaId: string) {
   }
 }
 
+const nameOf = ({ id, url }: MessageMedia) => `${id} ${url}`;
+
+/** In WebKit a video's own first picture is gone once its chat was out of sight. */
+const keepsPreview = (item: MessageMedia) => fileTypeOf(item) === 'video';
+
 const PREVIEWS_AT_ONCE = 4;
 /**
  * The files of attachments on this device, whoever sent them. What is found out stays known while the app runs: a message that leaves
@@ -67,35 +75,58 @@ export class Attachments {
   private readonly inTurn = workQueue();
   private readonly tried = new Set<string>();
   private previews = 0;
-  private readonly unanswered = new Set<() => void>();
+  /** what the server couldn't say yet, by attachment */
+  private readonly unanswered = new Map<string, () => void>();
+  private nextTry: ReturnType<typeof setTimeout> | undefined;
+  private failedTries = 0;
 
   constructor(private readonly device: OwnDevice) {
-    network.onChange((isReachable) => {
-      if (!isReachable) return;
-      const again = [...this.unanswered];
-      this.unanswered.clear();
-      for (const look of again) look();
-    });
+    network.onChange((isReachable) => isReachable && this.askAgain());
+    device.whenConnected(() => this.askAgain());
+  }
+
+  private askLater({ id }: MessageMedia, ask: () => void) {
+    this.unanswered.set(id, ask);
+    // Whoever is offline hears when that ends.
+    if (network.isReachable()) this.nextTry ??= setTimeout(() => this.askAgain(), growingPause(this.failedTries++, 5000, 300_000));
+  }
+
+  private askAgain() {
+    clearTimeout(this.nextTry);
+    this.nextTry = undefined;
+    const waiting = [...this.unanswered.values()];
+    this.unanswered.clear();
+    if (this.device.store.getState().user?.id === this.device.userId) for (const ask of waiting) ask();
   }
 
   private learn(id: string, state: AttachmentState) {
     this.known.setState(({ files }) => ({ files: { ...files, [id]: { ...files[id], ...state } } }));
   }
 
+  private learnOfFile = (item: MessageMedia, address: string | undefined) =>
+    this.learn(item.id, { availability: 'available', address, isDamaged: undefined, ...(!keepsPreview(item) && { preview: undefined }) });
+
+  private isHere = ({ id }: MessageMedia) => this.known.getState().files[id]?.availability === 'available';
+
   isOwn = ({ senderId, senderDeviceId }: Pick<ChatMessage, 'senderId' | 'senderDeviceId'>) =>
     this.device.isItself(senderId, senderDeviceId);
 
-  /** Finds out where the attachment is, once. What is made smaller while it leaves lies elsewhere afterwards. */
+  /** Finds out where the attachment is, once for each address: it lies elsewhere once it was made smaller, or another tab has downloaded it. */
   locate(message: ChatMessage, item: MessageMedia): Promise<void> {
-    const name = this.nameOf(message, item);
+    const name = nameOf(item);
     const known = this.looking.get(name);
-    if (known) return known;
+    if (known) {
+      const ask = network.isReachable() && this.unanswered.get(item.id);
+      if (ask) {
+        this.unanswered.delete(item.id);
+        ask();
+      }
+      return known;
+    }
     const look = this.find(message, item).catch((failure) => log.warn('An attachment could not be looked for:', failure));
     this.looking.set(name, look);
     return look;
   }
-
-  private nameOf = (message: ChatMessage, { id, url }: MessageMedia) => (this.isOwn(message) ? `${id} ${url}` : id);
 
   /** Finds out where all of these are, at once. */
   checkAllMediaAvailability = (message: ChatMessage, media: MessageMedia[]) => Promise.all(media.map((item) => this.locate(message, item)));
@@ -104,25 +135,36 @@ export class Attachments {
     if (isGif(item)) return this.learn(item.id, { availability: 'available' });
     const isOwn = this.isOwn(message);
     const address = await this.localCopy(item, isOwn);
-    if (address) return this.learn(item.id, { availability: 'available', address });
+    if (address) {
+      if (keepsPreview(item)) await this.findPreview(item);
+      return this.learnOfFile(item, address);
+    }
     // A forwarded attachment that was never opened here is downloaded when it is sent, and looked for again then.
-    if (isOwn && item.metadata?.isForwarded) return void this.looking.delete(this.nameOf(message, item));
+    if (isOwn && item.metadata?.isForwarded) return void this.looking.delete(nameOf(item));
     if (isOwn && !isUploaded(item)) return this.learn(item.id, { availability: 'missing' });
-    if ((await fileSystem.sizeOf(previewPath(item.id))) !== undefined)
-      this.learn(item.id, { preview: addressOfFile(previewPath(item.id)) });
+    await this.findPreview(item);
     await this.ask(item);
     const isWanted = ({ id }: MessageMedia) => wanted().read(id) !== undefined;
     if (isWanted(item)) void this.downloadOnce(message, (message.media ?? [item]).filter(isWanted));
   }
 
+  private async findPreview({ id }: MessageMedia) {
+    if ((await fileSystem.sizeOf(previewPath(id))) !== undefined) this.learn(id, { preview: addressOfFile(previewPath(id)) });
+  }
+
   private async ask(item: MessageMedia): Promise<void> {
+    const address = () => this.known.getState().files[item.id]?.address;
+    const before = address();
     const exists = await checkServerMediaExists(serverAddress(item));
+    // It was downloaded meanwhile.
+    if (address() !== before) return;
     if (exists === undefined) {
       // Offline: counts as being on the server, and is asked for again later.
       this.learn(item.id, { availability: 'server' });
-      this.unanswered.add(() => void this.ask(item));
+      this.askLater(item, () => this.isHere(item) || void this.ask(item));
       return;
     }
+    this.failedTries = 0;
     this.learn(item.id, { availability: exists ? 'server' : 'missing' });
     if (exists) this.loadEncryptedPreview(item);
   }
@@ -146,12 +188,13 @@ export class Attachments {
     const preview = previewOf(item);
     if (!preview || this.known.getState().files[item.id]?.preview) return;
     void this.inTurn(`preview ${this.previews++ % PREVIEWS_AT_ONCE}`, async () => {
-      if (this.known.getState().files[item.id]?.availability === 'available') return;
+      if (this.isHere(item)) return;
       await fetchPreview(item.id, preview).then(
         () => this.learn(item.id, { preview: addressOfFile(previewPath(item.id)) }),
         (failure) => {
           log.warn(`[MediaGrid] Failed to load encrypted media preview thumbnail: ${item.id}`, failure);
           this.learn(item.id, { preview: '' });
+          if (failure instanceof NotNow) this.askLater(item, () => this.loadEncryptedPreview(item));
         },
       );
     });
@@ -193,13 +236,17 @@ export class Attachments {
   private giveUp(item: MessageMedia, failure: unknown) {
     tellOfDownload(failure);
     if (failure instanceof FileRefused && !isGif(item)) this.learn(item.id, { availability: 'missing' });
+    if (failure instanceof FileDamaged) this.learn(item.id, { isDamaged: true });
   }
 
   private attempt(message: ChatMessage, item: MessageMedia, onProgress?: (share: number) => void): Promise<string> {
     const known = this.downloading.get(item.id);
     if (known) return known;
     const run = this.localCopy(item, this.isOwn(message))
-      .then((here) => here ?? this.fetch(message, item, onProgress))
+      .then((here) => {
+        if (here && !isGif(item)) this.learnOfFile(item, here);
+        return here ?? this.fetch(message, item, onProgress);
+      })
       .finally(() => this.downloading.delete(item.id));
     this.downloading.set(item.id, run);
     return run;
@@ -232,9 +279,10 @@ export class Attachments {
     });
     const shown = this.device.store.getState().messages[conversationId]?.find((message) => message.id === id);
     const media = shown?.media?.map((other) => (other.id === item.id ? { ...other, ...changes } : other));
+    this.looking.set(nameOf({ ...item, ...changes }), Promise.resolve());
     if (media) showChange(this.device, { id, conversationId }, { media });
-    this.learn(item.id, { availability: 'available', address: changes.url ?? undefined, preview: undefined });
-    await AttachmentEncryptionService.cleanupFile(previewPath(item.id));
+    this.learnOfFile(item, changes.url ?? undefined);
+    if (!keepsPreview(item)) await AttachmentEncryptionService.cleanupFile(previewPath(item.id));
   }
 
   /** For downloads that nobody asked for: what failed waits for a person. */

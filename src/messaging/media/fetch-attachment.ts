@@ -5,13 +5,15 @@ import { newId } from '@/platform/basics/ids';
 import { NotNow } from '@/platform/basics/not-now';
 import { loadable } from '@/platform/basics/settings';
 import { fileSystem } from '@/platform/disk/file-system';
+import { isOutOfRoom } from '@/platform/disk/no-room';
 import { downloadFile } from '@/platform/transfer/download';
-import { isGif, serverAddress } from './attachment-address';
+import { isForNow, isGif, serverAddress } from './attachment-address';
 
 /** The file can't be had from where it should lie. */
 export class FileRefused extends Error {}
 
-const ASKS_FOR_PATIENCE = [408, 429];
+/** What came isn't what was sent. */
+export class FileDamaged extends Error {}
 
 /** A GIF lies with the service that it was chosen from. */
 function sourceOf(item: ChatMedia): string {
@@ -26,10 +28,17 @@ export async function fetchAttachment(item: ChatMedia, onProgress: (share: numbe
   const keys = attachmentKeys(item);
   try {
     const status = await downloadFile(sourceOf(item), arrived, (bytes) => onProgress(Math.min(1, bytes / (item.size || bytes))));
-    if (status >= 500 || ASKS_FOR_PATIENCE.includes(status)) throw new NotNow(`The server can't hand over a file for now: ${status}`);
+    if (isForNow(status)) throw new NotNow(`The server can't hand over a file for now: ${status}`);
     if (status !== 200) throw new FileRefused(`${keys ? 'Encrypted media download' : 'Download'} failed with status ${status}`);
-    return keys ? await AttachmentEncryptionService.decryptAttachment(arrived, { ...keys, fileName: 'attachment' }) : arrived;
+    return keys
+      ? await AttachmentEncryptionService.decryptAttachment(arrived, { ...keys, fileName: 'attachment' }).catch(damaged)
+      : arrived;
   } finally {
     if (keys) await AttachmentEncryptionService.cleanupFile(arrived);
   }
 }
+
+const damaged = (failure: unknown) => {
+  if (failure instanceof NotNow || isOutOfRoom(failure)) throw failure;
+  throw new FileDamaged((failure as Error)?.message);
+};
