@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, it } from 'vitest';
 import { type RunningServer, startServer } from '../start';
+import { OWN_CHOICES } from '../store/settings';
 import { openSynced, signIn, soon } from '../test-person';
 
 let server: RunningServer;
@@ -38,9 +39,14 @@ it('streams what a person may see, and once they are out keeps it as it was', as
 
   const place = (userId: string) => group.participants.find((participant: { user_id: string }) => participant.user_id === userId);
   const last_read_at = new Date().toISOString();
-  await mara.ask('PUT', `/api/participants/${place(mara.id).id}`, { last_read_at, is_muted: true, is_pinned: true, is_archived: true });
-  const sql = 'SELECT last_read_at, is_muted, is_pinned, is_archived FROM conversation_participants WHERE user_id = ?';
-  await soon(async () => expect(await db.get(sql, [mara.id])).toEqual({ last_read_at, is_muted: 0, is_pinned: 0, is_archived: 0 }));
+  const ofEach = (whenTime: string | null, whenFlag: number) =>
+    Object.fromEntries(Object.entries(OWN_CHOICES).map(([name, kind]) => [name, kind === 'time' ? whenTime : whenFlag]));
+  await mara.ask('PUT', `/api/participants/${place(mara.id).id}`, {
+    last_read_at,
+    ...ofEach(new Date(Date.now() + 60_000).toISOString(), 1),
+  });
+  const sql = `SELECT last_read_at, ${Object.keys(OWN_CHOICES).join(', ')} FROM conversation_participants WHERE user_id = ?`;
+  await soon(async () => expect(await db.get(sql, [mara.id])).toEqual({ last_read_at, ...ofEach(null, 0) }));
 
   const own = place(guest.id);
   await mara.ask('PUT', `/api/participants/${own.id}`, { status: 'left' });
