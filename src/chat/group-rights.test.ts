@@ -28,6 +28,11 @@ it.each<[string, ChatMedia, string]>([
   expect(refusalOf([group(null, ...others.filter((other) => other !== right))], 'me', [item])).toBeUndefined();
 });
 
+it('whoever may not write any more sends no place either', () => {
+  expect(refusalOf([group(null, 'canSendMessages')], 'me', [], 'location')).toBe('Only admins can send messages in Choir.');
+  expect(refusalOf([group(null, 'canSendMedia'), group('Admin', 'canSendMessages')], 'me', [], 'location')).toBeUndefined();
+});
+
 it.each<[string, ChatConversation, boolean]>([
   ['a member where members may', { ...group(null), canPinMessages: true }, true],
   ['a member where only admins may', group(null, 'canPinMessages'), false],

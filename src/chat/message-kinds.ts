@@ -2,6 +2,7 @@ import type { EMPTIED } from '@/data/messages/message-copies';
 import type { Message, MessageType } from '@/data/schema/messages';
 import { isRecord } from '@/platform/basics/is-record';
 import { data, type Fields, type Reader, text } from './clean-values';
+import type { SendingRight } from './group-rights';
 import { mediaSummary, type SummedUp } from './media-summary';
 
 type Described = { content?: string | null; media?: SummedUp[] | null };
@@ -39,9 +40,9 @@ const written = {
 export const MESSAGE_KINDS = {
   text: written,
   media: written,
-  location: { fields: { locationType: text, locationData: place }, ...named('Location') },
+  location: { right: 'canSendMessages', fields: { locationType: text, locationData: place }, ...named('Location') },
   unknown: { fields: { details: data }, ...named('Update Mivra to see this message') },
-} satisfies Record<MessageType, Kind>;
+} satisfies Record<MessageType, Kind> & Record<SpecialKind, { right: SendingRight }>;
 
 /** What travels encrypted as well and is no message: handed over as one, it would be kept like one. */
 const OTHERS = ['edit', 'history'];

@@ -54,9 +54,9 @@ export type MessageComposerApi = {
   handleEditMessage(): Promise<void>;
   /** Empties the composer as soon as all its files are here, most often at once. Ends when the message has left or has to wait, and fails when it can't be sent. */
   sendMessage(options?: SendOptions): Promise<void>;
-  /** Sends what has a kind of its own at once. What is being written stays. */
-  sendSpecial(special: Special): Promise<void>;
-  sendLocationMessage(place: LocationData, locationType?: string): Promise<void>;
+  /** Sends what has a kind of its own at once. What is being written stays. Gives whether it left: where only admins may, the person is told so. */
+  sendSpecial(special: Special): Promise<boolean>;
+  sendLocationMessage(place: LocationData, locationType?: string): Promise<boolean>;
   /** Sends these words with all else that is here, which stays as it is. */
   sendToMultipleConversations(text: string): Promise<void>;
   /** A correction or a place is on its way. */

@@ -52,6 +52,7 @@ test('a note that was recorded while the rules changed stays, and leaves once th
   let composer: MessageComposerApi | undefined;
   const own = { userId: 'me', status: 'active' };
   const choir = { id: 'c2', type: 'group', name: 'Choir', participants: [own], canSendVoiceMessages: false } as unknown as ChatConversation;
+  const place = { latitude: 59.3, longitude: 18, timestamp: 0 } as never;
   function Composer({ conversation }: { conversation: ChatConversation }) {
     composer = useMessageComposer({ conversation });
     return <p>{composer.media.length ? 'ready' : 'empty'}</p>;
@@ -69,4 +70,8 @@ test('a note that was recorded while the rules changed stays, and leaves once th
   expect(composer?.isRefused()).toBe(false);
   await composer?.sendMessage();
   expect(service.sendMessage.mock.calls[0]?.[0].media).toHaveLength(1);
+  // A place was being looked for while they changed.
+  await screen.rerender(at({ ...choir, canSendMessages: false }));
+  expect(await composer?.sendLocationMessage(place)).toBe(false);
+  expect(service.sendMessage).toHaveBeenCalledOnce();
 });

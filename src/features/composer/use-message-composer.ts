@@ -4,6 +4,7 @@ import { type ChatConversation, type ChatMedia, MOST_ATTACHMENTS } from '@/chat/
 import { endEdit, startEdit } from '@/chat/editing';
 import type { ForwardContext } from '@/chat/forward-context';
 import { refusalOf } from '@/chat/group-rights';
+import type { SpecialKind } from '@/chat/message-kinds';
 import { EMPTY_ARRAY } from '@/chat/store/chat-state';
 import { useChatStore, useChatStoreApi, useUser } from '@/chat/store/chat-store';
 import { createComposerKey, getComposerDisplayName, NEW_SHARE_KEY, normalizeConversationInput } from '@/chat/store/composer-keys';
@@ -124,6 +125,12 @@ export function useMessageComposer(options: Options): MessageComposerApi {
     if (refused.length) alerts.show("Couldn't take everything", `These files can't be read: ${refused.join(', ')}`);
   }
 
+  const isRefused = (items: ChatMedia[], special?: SpecialKind) => {
+    const complaint = refusalOf(served, userId, items, special);
+    if (complaint) alerts.show(NOT_ALLOWED, complaint);
+    return complaint !== undefined;
+  };
+
   const whileSending = async <Result>(work: Promise<Result>) => {
     setSending(true);
     return work.finally(() => setSending(false));
@@ -131,10 +138,12 @@ export function useMessageComposer(options: Options): MessageComposerApi {
 
   const sendSpecial = async (special: Special) => {
     if (!composerKey) throw new Error('Cannot send: invalid composer key');
+    if (isRefused([], special.type)) return false;
     const { getComposerReplyContext, setComposerReplyContext } = store.getState();
     const replyInfo = getComposerReplyContext(composerKey);
     await whileSending(sendToEach({ composerKey, conversations: served, text: '', special, replyInfo }, sendMessage));
     if (replyInfo && getComposerReplyContext(composerKey) === replyInfo) setComposerReplyContext(composerKey, null);
+    return true;
   };
 
   return {
@@ -169,11 +178,7 @@ export function useMessageComposer(options: Options): MessageComposerApi {
     isMultiConversation: served.length > 1,
     canSend:
       isReady && served.length > 0 && (text.trim() !== '' || (media.length > 0 && !editContext) || Boolean(location || forwardContext)),
-    isRefused(gif) {
-      const complaint = refusalOf(served, userId, [...(gif ? [gif] : []), ...media, ...(forwardContext?.media ?? [])]);
-      if (complaint) alerts.show(NOT_ALLOWED, complaint);
-      return complaint !== undefined;
-    },
+    isRefused: (gif) => isRefused([...(gif ? [gif] : []), ...media, ...(forwardContext?.media ?? [])]),
     forwardContext,
     replyContext,
     setReplyContext: (context) => store.getState().setComposerReplyContext(composerKey, context),

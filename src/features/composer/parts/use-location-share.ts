@@ -34,8 +34,7 @@ export function useLocationShare(onSent?: () => void) {
     if (!found.isGranted) return showWay('Location Permission Required', getPermissionErrorMessage(found));
     try {
       const position = await LocationService.getCurrentLocation();
-      await composer.sendLocationMessage(await LocationService.createLocationData(position));
-      onSent?.();
+      if (await composer.sendLocationMessage(await LocationService.createLocationData(position))) onSent?.();
     } catch (failure) {
       log.error('[useLocationShare] Error getting location:', failure);
       const message = (failure as Error)?.message || 'Failed to get current location';
