@@ -205,10 +205,7 @@ export async function getOrCreateEncryptionKey() {
 }
 
 export async function getEncryptionKeyForBackup(passphrase?: string) {
-  if (passphrase) {
-    const salt = generateSalt();
-    return { key: await deriveKeyFromPassphrase(passphrase, salt), salt, isPassphraseDerived: true };
-  }
+  if (passphrase) return { ...(await newPassphraseKey(passphrase)), isPassphraseDerived: true };
   return withKeys(async () => {
     const salt = await getSaltFromKeychain();
     if (!salt) return { ...(await getOrCreateEncryptionKey()), salt: null };
@@ -231,11 +228,17 @@ export async function openBackup(source: string, target: string, passphrase?: st
   return passphrase ? withPassphrase(passphrase, await saltOfFile(source), open) : open(await getEncryptionKeyForRestore(source));
 }
 
-/** When any step fails, the former key and salt are in place. */
-export async function storePassphraseDerivedKey(passphrase: string): Promise<PassphraseKey> {
+export async function newPassphraseKey(passphrase: string): Promise<PassphraseKey> {
   const salt = generateSalt();
-  const key = await deriveKeyFromPassphrase(passphrase, salt);
-  return withKeys(async () => {
+  return { key: await deriveKeyFromPassphrase(passphrase, salt), salt };
+}
+
+/** @public */
+export const storePassphraseDerivedKey = async (passphrase: string) => storePassphraseKey(await newPassphraseKey(passphrase));
+
+/** When any step fails, the former key and salt are in place. */
+export const storePassphraseKey = ({ key, salt }: PassphraseKey): Promise<PassphraseKey> =>
+  withKeys(async () => {
     const former = await secrets.read(SALT);
     try {
       await secrets.write(SALT, SALT, `${toBase64(salt)} ${toBase64(key)}`);
@@ -251,12 +254,14 @@ export async function storePassphraseDerivedKey(passphrase: string): Promise<Pas
     await finishNewPassphrase().catch((failure) => log.warn('[Encryption] The new passphrase is completed later:', failure));
     return { key, salt };
   });
+
+/** This device's own key, if this is the passphrase that it was made from. */
+export async function passphraseKeyFor(passphrase: string): Promise<PassphraseKey | null> {
+  const stored = await getPassphraseKey();
+  return stored && (await keysOf(passphrase, stored.salt)).some((key) => equal(key, stored.key)) ? stored : null;
 }
 
-export async function verifyPassphrase(passphrase: string): Promise<boolean> {
-  const stored = await getPassphraseKey();
-  return stored !== null && (await keysOf(passphrase, stored.salt)).some((key) => equal(key, stored.key));
-}
+export const verifyPassphrase = async (passphrase: string): Promise<boolean> => (await passphraseKeyFor(passphrase)) !== null;
 
 /** @public */
 export const deleteKeyFromKeychain = () =>

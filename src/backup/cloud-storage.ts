@@ -88,6 +88,16 @@ export async function deleteCloudFile(path: string) {
   }
 }
 
+/** The names of what lies in a folder; null when it isn't there. Some drives name a file twice. */
+export async function listCloudFolder(folder: string): Promise<string[] | null> {
+  try {
+    return [...new Set(await cloudStorage().list(folder))];
+  } catch (failure) {
+    if (isMissing(failure)) return null;
+    throw failure;
+  }
+}
+
 export async function getCloudFileInfo(path: string): Promise<CloudFileInfo> {
   try {
     const { size = 0, createdMs, modifiedMs } = await cloudStorage().stat(path);

@@ -1,8 +1,8 @@
-import { readSession } from '@/api/session/session';
 import { KeyGenerationService } from '@/crypto/keys/key-generation';
-import { fetchUserDevices, getDeviceStatus, publishPreKeys, updateSignedPreKey } from '@/crypto/keys/key-server';
+import { getDeviceStatus, publishPreKeys, updateSignedPreKey } from '@/crypto/keys/key-server';
 import { published, registerKeys } from '@/crypto/keys/register-keys';
 import type { Database } from '@/data/database';
+import { hasEverHadKeys } from './key-copies';
 import { KeyRecoveryService } from './key-recovery-service';
 
 /** How a device stands once its keys were looked after. */
@@ -14,9 +14,6 @@ export type KeysOutcome =
 
 /** The keys may be in the cloud drive, which doesn't say so just now. */
 export class SilentCloudDrive extends Error {}
-
-/** Who has never published any keys has none in the cloud. */
-const hasEverHadKeys = async () => (await fetchUserDevices((await readSession())?.user._id ?? '')).length > 0;
 
 /** After the database was restored or emptied. Throws before anything is cleared when the key store can't be read. */
 export async function forgetSessions(db: Database) {

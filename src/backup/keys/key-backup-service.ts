@@ -15,12 +15,12 @@ import { temporaryFiles } from '@/platform/disk/files';
 import { secrets } from '@/platform/storage/secrets';
 import {
   decryptBuffer,
-  deriveKeyFromPassphrase,
   encryptBuffer,
   extractSaltFromFile,
-  generateSalt,
   getPassphraseKey,
   HEADER_LENGTH,
+  newPassphraseKey,
+  type PassphraseKey,
   packFile,
   unpackFile,
   withPassphrase,
@@ -37,6 +37,8 @@ const withPrivateHalf = <Row extends { prekeyId: number }>(rows: Row[], keys: Pr
   });
 
 const refused = (message: string, cause?: unknown) => new E2EError(message, 'RESTORE_FAILED', cause instanceof Error ? cause : undefined);
+
+export type OpenedKeys = { keys: KeyExport; passphraseKey: PassphraseKey };
 
 /** This device's keys as one small file, sealed with the backup passphrase, and back again. */
 export class KeyBackupService {
@@ -82,16 +84,17 @@ export class KeyBackupService {
     return path;
   }
 
-  /** The whole file as base64. */
+  /** The whole file as base64. @public */
   getBackupData = async (passphrase?: string): Promise<string> => toBase64(await this.seal(passphrase));
 
   /** @public */
   async restoreFromFile(path: string, passphrase: string) {
-    await this.importKeys(await this.open(await temporaryFiles.readBytes(path), passphrase));
+    await this.importKeys((await this.open(await temporaryFiles.readBytes(path), passphrase)).keys);
   }
 
+  /** @public */
   async restoreFromData(base64: string, passphrase: string) {
-    await this.importKeys(await this.open(fromBase64(base64), passphrase));
+    await this.importKeys((await this.open(fromBase64(base64), passphrase)).keys);
   }
 
   /** Sessions and sender keys are not brought back: using a message key twice would give both messages away. */
@@ -108,32 +111,30 @@ export class KeyBackupService {
 
   hasStoredPassphraseKey = async (): Promise<boolean> => (await getPassphraseKey()) !== null;
 
-  private async seal(passphrase?: string): Promise<Bytes> {
+  async sealWith({ key, salt }: PassphraseKey): Promise<Bytes> {
     const plaintext = new TextEncoder().encode(JSON.stringify(await this.exportKeys()));
-    const { key, salt } = await this.keyFor(passphrase);
     return packFile(salt, await encryptBuffer(plaintext, key));
   }
 
-  private async keyFor(passphrase?: string) {
-    if (passphrase) {
-      const salt = generateSalt();
-      return { key: await deriveKeyFromPassphrase(passphrase, salt), salt };
-    }
-    const stored = await getPassphraseKey();
-    if (!stored) throw new E2EError('No stored passphrase key found. Please configure backup passphrase first.', 'BACKUP_FAILED');
-    return stored;
+  private async seal(passphrase?: string): Promise<Bytes> {
+    const key = passphrase ? await newPassphraseKey(passphrase) : await getPassphraseKey();
+    if (!key) throw new E2EError('No stored passphrase key found. Please configure backup passphrase first.', 'BACKUP_FAILED');
+    return this.sealWith(key);
   }
 
-  private async open(file: Bytes, passphrase: string): Promise<KeyExport> {
+  /** Gives what made the keys readable as well: whoever goes on with the passphrase keeps that. */
+  async open(file: Bytes, passphrase: string): Promise<OpenedKeys> {
     if (file.length < HEADER_LENGTH) throw refused('Backup file is corrupted - too small');
     const { encrypted, iv, authTag } = unpackFile(file);
-    const plaintext = await withPassphrase(passphrase, extractSaltFromFile(file), (key) =>
-      decryptBuffer(encrypted, key, iv, authTag).catch((failure) => {
+    const salt = extractSaltFromFile(file);
+    const { plaintext, key } = await withPassphrase(passphrase, salt, async (key) => ({
+      key,
+      plaintext: await decryptBuffer(encrypted, key, iv, authTag).catch((failure) => {
         throw refused('Wrong passphrase or corrupted backup', failure);
       }),
-    );
+    }));
     const keys = JSON.parse(new TextDecoder().decode(plaintext));
     if (keys?.version !== 1) throw refused(`Unsupported backup version: ${keys?.version}`);
-    return keys;
+    return { keys, passphraseKey: { key, salt } };
   }
 }

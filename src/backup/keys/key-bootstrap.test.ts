@@ -20,9 +20,11 @@ import { onRequest } from '../../../test/on-request';
 import { openDatabase } from '../../../test/open-database';
 import { type SignedInDevice, signedInDevice } from '../../../test/signed-in-device';
 import { getBackupSettings } from '../backup-settings';
-import { cloudStorage, resetCloudAuth } from '../cloud-storage';
+import { cloudStorage, listCloudFolder, resetCloudAuth } from '../cloud-storage';
 import { isHistoryOwed } from '../history/owed-history';
+import { KeyBackupService } from './key-backup-service';
 import { KeyBootstrap } from './key-bootstrap';
+import { KeyCopies } from './key-copies';
 import { KeyRecoveryService } from './key-recovery-service';
 
 const DAY = 86_400_000;
@@ -238,7 +240,68 @@ function turnOnCloudBackup() {
     Object.assign(features, { cloudBackup: false });
     resetCloudAuth();
   });
+  stops.push(async () => {
+    for (const name of (await listCloudFolder(FOLDER)) ?? []) await cloudStorage().remove(`${FOLDER}/${name}`);
+  });
 }
+
+const FOLDER = 'e2e-keys';
+const newPhone = async (of = 0) => {
+  device = await signedInDevice(server, server.people[of]?.email ?? '', `new-phone-${count++}`);
+  stops.push(device.close);
+  return start();
+};
+
+test('accounts that share a drive get their own keys back, also from where an earlier version has put them', async () => {
+  turnOnCloudBackup();
+  const identities: string[] = [];
+  for (const of of [0, 1]) {
+    const bootstrap = await newPhone(of);
+    expect(bootstrap.getState()).toMatchObject({ isInitialized: true, needsKeyRecovery: false });
+    await device.on(() => bootstrap.completeBackupOnboarding('correct horse'));
+    identities.push(await identityKey());
+  }
+  for (const of of [0, 1]) {
+    const bootstrap = await newPhone(of);
+    expect(bootstrap.getState()).toMatchObject({ needsKeyRecovery: true, hasCloudBackup: true });
+    expect(await device.on(() => bootstrap.recoverWithPassphrase('correct horse'))).toBe(true);
+    expect(await identityKey()).toBe(identities[of]);
+  }
+
+  // The one copy of all accounts was that of the last who had made one.
+  const [other = '', last = ''] = await device.on(async () => {
+    const own = await new KeyCopies(new KeyBackupService(device.db)).find();
+    return [...((await listCloudFolder(FOLDER)) ?? []).filter((name) => !own.includes(name)), ...own];
+  });
+  await cloudStorage().download(`${FOLDER}/${last}`, 'copy');
+  await cloudStorage().upload(`${FOLDER}/signal-keys-backup.enc`, 'copy', '');
+  for (const name of [other, last]) await cloudStorage().remove(`${FOLDER}/${name}`);
+  for (const of of [0, 1]) {
+    const bootstrap = await newPhone(of);
+    expect(await device.on(() => bootstrap.recoverWithPassphrase('correct horse'))).toBe(of === 1);
+  }
+  expect(await identityKey()).toBe(identities[1]);
+  expect((await newPhone(2)).getState()).toMatchObject({ isInitialized: true, needsKeyRecovery: false });
+});
+
+test('a new passphrase that is said to have failed opens nothing, whatever of it has arrived', async () => {
+  turnOnCloudBackup();
+  const phone = await newPhone();
+  await device.on(() => phone.completeBackupOnboarding('correct horse'));
+  const before = await identityKey();
+  const former = await listCloudFolder(FOLDER);
+  const { upload } = cloudStorage();
+  vi.spyOn(cloudStorage(), 'upload').mockImplementationOnce(async (...file) => {
+    await upload(...file);
+    throw new Error('the answer got lost');
+  });
+  await expect(device.on(() => phone.completeBackupOnboarding('battery staple'))).rejects.toThrow('Failed to backup keys to cloud');
+  await vi.waitFor(async () => expect(await listCloudFolder(FOLDER)).toEqual(former));
+  const next = await newPhone();
+  expect(await device.on(() => next.recoverWithPassphrase('battery staple'))).toBe(false);
+  expect(await device.on(() => next.recoverWithPassphrase('correct horse'))).toBe(true);
+  expect(await identityKey()).toBe(before);
+});
 
 test('a backup that is put off is offered again after a week, and a passphrase that fails to be set leaves the former one', async () => {
   turnOnCloudBackup();
@@ -265,7 +328,6 @@ test('a backup that is put off is offered again after a week, and a passphrase t
   await device.on(() => Promise.all(['mivra-backup-key', 'mivra-backup-key-salt'].map((service) => secrets.remove(service))));
   expect((await start()).getState().showBackupOnboarding).toBe(true);
   expect(getBackupSettings()).toMatchObject({ passphraseConfigured: false, enabled: false });
-  await cloudStorage().remove('e2e-keys/signal-keys-backup.enc');
 });
 
 test('a new device gets the keys back from the cloud; now and then the person confirms the passphrase', async () => {
@@ -296,7 +358,7 @@ test('a new device gets the keys back from the cloud; now and then the person co
   device = await signedInDevice(server, server.people[0]?.email ?? '', 'new-phone');
   stops.push(device.close);
   // A line that breaks right after the sign-in doesn't cost the person their former keys.
-  const exists = vi.spyOn(cloudStorage(), 'exists').mockRejectedValue(new Error('the line is gone'));
+  const list = vi.spyOn(cloudStorage(), 'list').mockRejectedValue(new Error('the line is gone'));
   device.on(() => network.goes('offline'));
   const fresh = await start();
   expect(fresh.getState()).toMatchObject({ isInitialized: false, needsKeyRecovery: false, error: expect.any(Error) });
@@ -309,7 +371,7 @@ test('a new device gets the keys back from the cloud; now and then the person co
     await settled(fresh);
   }
   expect(fresh.getState()).toMatchObject({ isInitialized: false, needsKeyRecovery: true, isCloudSilent: true });
-  exists.mockRestore();
+  list.mockRestore();
   device.on(fresh.retry);
   await settled(fresh);
   expect(fresh.getState()).toMatchObject({ isInitialized: false, needsKeyRecovery: true, hasCloudBackup: true, isCloudSilent: false });

@@ -141,7 +141,9 @@ export class KeyBootstrap {
     const result = await this.recover({ passphrase }, '[E2E] Recovery with passphrase failed:');
     if (!result) return false;
     if (result.status === 'restored') {
-      await startBackups(passphrase).catch((failure) => log.warn('[E2E] The passphrase could not be kept:', failure));
+      await startBackups(result.passphraseKey ?? passphrase).catch((failure) =>
+        log.warn('[E2E] The passphrase could not be kept:', failure),
+      );
     }
     this.change({ needsKeyRecovery: false, sessionsReset: result.sessionsReset });
     await this.settle();

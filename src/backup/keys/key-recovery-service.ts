@@ -8,30 +8,16 @@ import { signalIdentity, signalPrekeys, signalSignedPrekey } from '@/data/schema
 import { clock, wait } from '@/platform/basics/clock';
 import { features } from '@/platform/basics/features';
 import { log } from '@/platform/basics/log';
-import { fromBase64, toBase64 } from '@/platform/crypto/base64';
-import type { Bytes } from '@/platform/crypto/crypto.types';
-import { temporaryFiles } from '@/platform/disk/files';
-import { keyValue } from '@/platform/storage/key-value';
 import { secrets } from '@/platform/storage/secrets';
-import { extractSaltFromFile } from '../backup-encryption';
-import { cloudStorage, ensureCloudAuth, getCloudFileInfo, NoCloudDrive } from '../cloud-storage';
+import { getPassphraseKey, newPassphraseKey, type PassphraseKey } from '../backup-encryption';
+import { ensureCloudAuth, NoCloudDrive } from '../cloud-storage';
 import { BUILT_ON_KEYS, KeyBackupService } from './key-backup-service';
+import { KeyCopies, type NotOpened } from './key-copies';
 
-const FOLDER = 'e2e-keys';
-const FILE = `${FOLDER}/signal-keys-backup.enc`;
 const DAY = 86_400_000;
-/**
- * The beginning of the copy that this device has put into the cloud, or opened there: its salt. When another one is there now, another of
- * the person's devices has a newer passphrase.
- */
-const KNOWN_COPY = '@mivra_known_key_copy';
-const rememberCopy = (copy: Bytes) =>
-  keyValue
-    .write(KNOWN_COPY, toBase64(extractSaltFromFile(copy)))
-    .catch((failure) => log.warn('[KeyRecoveryService] The copy in the cloud passes for that of another device:', failure));
 
 /** So long the drive may take to say what is in it. */
-const LOOKING_MS = 10_000;
+const LOOKING_MS = 20_000;
 
 /** How the two halves of the keys stand to each other: private ones in the key store, public ones in the database. */
 export const KeyIntegrityStatus = {
@@ -59,8 +45,6 @@ export type CloudBackupStatus = {
   exists: boolean;
   /** The drive didn't say: there may be a copy. */
   isUnknown?: boolean;
-  createdAt?: Date;
-  size?: number;
 };
 
 export type KeyRecoveryResult = {
@@ -70,11 +54,18 @@ export type KeyRecoveryResult = {
   message: string;
   /** The drive is to blame, not the passphrase. */
   isCloudSilent?: boolean;
+  /** what has opened the restored keys */
+  passphraseKey?: PassphraseKey;
   error?: E2EError;
 };
 
 const unchanged = (status: 'valid' | 'failed', message: string): KeyRecoveryResult => ({ status, sessionsReset: false, message });
 const asError = (failure: unknown) => (failure instanceof Error ? failure : undefined);
+
+function notBackedUp(failure: unknown): E2EError {
+  log.error('[KeyRecoveryService] Failed to backup keys to cloud:', failure);
+  return new E2EError('Failed to backup keys to cloud', 'BACKUP_FAILED', asError(failure));
+}
 
 /** A damaged map of private keys is as good as a missing one. */
 function isJson(text: string | null): boolean {
@@ -88,10 +79,12 @@ function isJson(text: string | null): boolean {
 /** Finds out whether this device's keys are whole, and brings them back from the person's cloud drive or makes new ones. */
 export class KeyRecoveryService {
   private readonly backup: KeyBackupService;
+  private readonly copies: KeyCopies;
   private readonly generation: KeyGenerationService;
 
   constructor(private readonly db: Database) {
     this.backup = new KeyBackupService(db);
+    this.copies = new KeyCopies(this.backup);
     this.generation = new KeyGenerationService(db);
   }
 
@@ -129,34 +122,39 @@ export class KeyRecoveryService {
     }
   }
 
+  /** @public */
   async backupKeysToCloud(passphrase?: string) {
     try {
       await ensureCloudAuth();
-      const copy = fromBase64(await this.backup.getBackupData(passphrase));
-      const cloud = cloudStorage();
-      if (!(await cloud.exists(FOLDER))) await cloud.createFolder(FOLDER);
-      await withWorkingFile('e2e-backup', async (path) => {
-        await temporaryFiles.writeBytes(path, copy);
-        await cloud.upload(FILE, path, 'application/octet-stream');
-      });
-      await rememberCopy(copy);
+      const key = passphrase ? await newPassphraseKey(passphrase) : await getPassphraseKey();
+      if (!key) throw new E2EError('No stored passphrase key found. Please configure backup passphrase first.', 'BACKUP_FAILED');
+      await this.copies.upload(await this.copies.seal(key));
     } catch (failure) {
-      log.error('[KeyRecoveryService] Failed to backup keys to cloud:', failure);
-      throw new E2EError('Failed to backup keys to cloud', 'BACKUP_FAILED', asError(failure));
+      throw notBackedUp(failure);
+    }
+  }
+
+  /** Puts a new passphrase in force for the keys in the cloud and, by `keep`, for this device. When that fails, the former one holds for both. */
+  async changePassphrase(passphrase: string, keep: (key: PassphraseKey) => Promise<unknown>) {
+    try {
+      await ensureCloudAuth();
+      await this.copies.changePassphrase(passphrase, keep);
+    } catch (failure) {
+      throw notBackedUp(failure);
     }
   }
 
   /** Whether the cloud copy is in place. @public */
-  restoreKeysFromCloud = async (passphrase: string): Promise<boolean> => (await this.fetchKeys(passphrase)) === 'restored';
+  restoreKeysFromCloud = async (passphrase: string): Promise<boolean> => typeof (await this.fetchKeys(passphrase)) !== 'string';
 
   /** A wrong passphrase or a lost connection leaves every key alone. */
-  private async fetchKeys(passphrase: string): Promise<'restored' | 'refused' | 'silent'> {
+  private async fetchKeys(passphrase: string): Promise<PassphraseKey | NotOpened> {
     try {
       await ensureCloudAuth();
-      const copy = await this.download();
-      await this.backup.restoreFromData(toBase64(copy), passphrase);
-      await rememberCopy(copy);
-      return 'restored';
+      const opened = await this.copies.open(passphrase);
+      if (typeof opened === 'string') return opened;
+      await this.backup.importKeys(opened.keys);
+      return opened.passphraseKey;
     } catch (failure) {
       log.warn('[KeyRecoveryService] Failed to restore keys from cloud:', failure);
       return failure instanceof E2EError ? 'refused' : 'silent';
@@ -209,7 +207,7 @@ export class KeyRecoveryService {
   async deleteCloudBackup() {
     try {
       await ensureCloudAuth();
-      if (await cloudStorage().exists(FILE)) await cloudStorage().remove(FILE);
+      await this.copies.removeAll();
     } catch (failure) {
       log.warn('[KeyRecoveryService] Failed to delete cloud backup:', failure);
     }
@@ -218,11 +216,12 @@ export class KeyRecoveryService {
   /** @public */
   async getKeyStatusSummary() {
     const { status } = await this.getKeyIntegrityStatus();
-    const { exists, createdAt } = await this.getCloudBackupStatus();
+    const { exists } = await this.getCloudBackupStatus();
+    const changedAt = exists ? await this.copies.changedAt() : null;
     return {
       integrityStatus: status,
       hasCloudBackup: exists,
-      cloudBackupAge: createdAt && Math.floor((clock.now() - createdAt.getTime()) / DAY),
+      cloudBackupAge: changedAt ? Math.floor((clock.now() - changedAt.getTime()) / DAY) : undefined,
       needsRecovery: status !== 'valid' && (status !== 'none' || exists),
       hasStoredPassphraseKey: await this.backup.hasStoredPassphraseKey(),
     };
@@ -234,71 +233,38 @@ export class KeyRecoveryService {
     try {
       if (!(await this.isPassphraseConfigured())) return false;
       await ensureCloudAuth({ isQuiet: true });
-      if (!(await this.mayReplaceCopy())) return false;
-      await this.backupKeysToCloud();
-      return true;
+      return (await this.copies.update(true, this.copies.seal)) === 'current';
     } catch (failure) {
       log.warn('[KeyRecoveryService] Auto-backup failed:', failure);
       return false;
     }
   }
 
-  private async download(): Promise<Bytes> {
-    let copy = new Uint8Array();
-    await withWorkingFile('e2e-restore', async (path) => {
-      await cloudStorage().download(FILE, path);
-      copy = await temporaryFiles.readBytes(path);
-    });
-    return copy;
-  }
-
-  private async mayReplaceCopy(): Promise<boolean> {
-    const known = await keyValue.read(KNOWN_COPY);
-    if (!known || !(await cloudStorage().exists(FILE))) return true;
-    return toBase64(extractSaltFromFile(await this.download())) === known;
-  }
-
   private async recover(status: KeyIntegrityStatus, passphrase?: string): Promise<KeyRecoveryResult> {
     const failed = unchanged('failed', 'Failed to restore E2E keys from cloud backup');
     const ready = unchanged('valid', 'No existing keys - ready for initial registration');
     if (!passphrase) return status === 'none' ? ready : failed;
-    const cloudCopy = await this.findCloudBackup().catch((failure) => {
-      log.warn('[KeyRecoveryService] Failed to check cloud backup status:', failure);
-    });
-    if (cloudCopy?.exists === false) return status === 'none' ? ready : failed;
-    const outcome = cloudCopy ? await this.fetchKeys(passphrase) : 'silent';
-    if (outcome !== 'restored') return { ...failed, isCloudSilent: outcome === 'silent' };
+    const passphraseKey = await this.fetchKeys(passphrase);
+    if (passphraseKey === 'none' && status === 'none') return ready;
+    if (typeof passphraseKey === 'string') return { ...failed, isCloudSilent: passphraseKey === 'silent' };
     if ((await this.getKeyIntegrityStatus()).status !== 'valid') return failed;
     const message = 'E2E keys restored from cloud backup';
-    return { status: 'restored', sessionsReset: true, message: status === 'none' ? message : `${message} with fresh session reset` };
+    const told = status === 'none' ? message : `${message} with fresh session reset`;
+    return { status: 'restored', sessionsReset: true, message: told, passphraseKey };
   }
 
   private async findCloudBackup(): Promise<CloudBackupStatus> {
     if (!features.cloudBackup) return { exists: false };
     // Here the person may have an account to choose, in their own time.
     await ensureCloudAuth();
-    const look = async () => {
-      if (!(await cloudStorage().exists(FILE))) return { exists: false };
-      const { size, modifiedAt } = await getCloudFileInfo(FILE);
-      return { exists: true, size, ...(modifiedAt && { createdAt: modifiedAt }) };
-    };
     const tooLate = wait(LOOKING_MS).then(() => {
       throw new Error('The cloud drive takes too long to answer.');
     });
-    return Promise.race([look(), tooLate]);
+    return { exists: (await Promise.race([this.copies.find(), tooLate])).length > 0 };
   }
 
   private async localIdentity() {
     const [row] = await this.db.select().from(signalIdentity).where(eq(signalIdentity.id, 'local')).limit(1);
     return row;
-  }
-}
-
-async function withWorkingFile(name: string, use: (path: string) => Promise<void>) {
-  const path = `${name}-${clock.now()}.enc`;
-  try {
-    await use(path);
-  } finally {
-    await temporaryFiles.remove(path).catch(() => {});
   }
 }

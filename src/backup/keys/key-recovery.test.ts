@@ -98,7 +98,7 @@ test('keys that do not fit are left alone until they are restored or the person 
   const failed = { status: 'failed', sessionsReset: false };
   expect(await recovery.checkAndRecoverKeys()).toMatchObject(failed);
   expect(await recovery.checkAndRecoverKeys({ passphrase: 'incorrect horse' })).toMatchObject(failed);
-  for (const call of ['exists', 'download'] as const) {
+  for (const call of ['list', 'download'] as const) {
     const lost = vi.spyOn(cloudStorage(), call).mockRejectedValue(new Error('connection lost'));
     expect(await recovery.checkAndRecoverKeys({ passphrase: PASSPHRASE })).toMatchObject(failed);
     lost.mockRestore();

@@ -35,7 +35,10 @@ export const cloud: Cloud = {
       const { size, birthtimeMs, mtimeMs } = await stat(at(path));
       return { size, createdMs: birthtimeMs, modifiedMs: mtimeMs };
     },
-    list: (folder) => readdir(at(folder)),
+    async list(folder) {
+      if (!existsSync(at(folder))) throw new Error(`not found: ${folder}`);
+      return readdir(at(folder));
+    },
     createFolder: async (folder) => void (await mkdir(at(folder), { recursive: true })),
     upload: (path, localPath) => copyFile(`${fileSystem.folders.temporary}/${localPath}`, at(path)),
     async download(path, localPath) {

@@ -1,0 +1,204 @@
+import { readSession } from '@/api/session/session';
+import { E2EError } from '@/crypto/e2e-error';
+import { fetchUserDevices, getDeviceStatus } from '@/crypto/keys/key-server';
+import { clock } from '@/platform/basics/clock';
+import { log } from '@/platform/basics/log';
+import { toBase64 } from '@/platform/crypto/base64';
+import type { Bytes } from '@/platform/crypto/crypto.types';
+import { temporaryFiles } from '@/platform/disk/files';
+import { keyValue } from '@/platform/storage/key-value';
+import { extractSaltFromFile, getPassphraseKey, newPassphraseKey, type PassphraseKey, passphraseKeyFor } from '../backup-encryption';
+import { cloudStorage, deleteCloudFile, getCloudFileInfo, listCloudFolder } from '../cloud-storage';
+import { nameMark } from '../name-mark';
+import type { KeyBackupService, OpenedKeys } from './key-backup-service';
+
+const FOLDER = 'e2e-keys';
+/** Earlier versions had this one copy, of whoever had last used the drive. */
+const FORMER = 'signal-keys-backup.enc';
+/** The salt of the former one, where this device had put it there or opened it. */
+const KNOWN_FORMER = '@mivra_known_key_copy';
+
+export type SealedKeys = { name: string; bytes: Bytes };
+/** No copy is there, or none of them has this passphrase, or the drive doesn't give them out. */
+export type NotOpened = 'none' | 'refused' | 'silent';
+/** A new passphrase on its way into force. */
+type Change = { next: string; isNew: boolean; former: string[] };
+
+const ownId = async () => (await readSession())?.user._id ?? '';
+const nameFor = (userId: string, salt?: Uint8Array) => `signal-keys-${nameMark(userId)}-${salt ? `${nameMark(salt)}.enc` : ''}`;
+const changeOf = (userId: string) => `@mivra_passphrase_change_${userId}`;
+
+/** Who has never published any keys has none in the cloud. */
+export const hasEverHadKeys = async () => (await fetchUserDevices(await ownId())).length > 0;
+
+/** The former copy doesn't say whose it is. Another account on the same drive may well have the same passphrase. */
+async function isOwnIdentity(identityKey: string): Promise<boolean> {
+  const devices = await fetchUserDevices(await ownId());
+  const states = await Promise.all(devices.map(({ deviceId }) => getDeviceStatus(deviceId, identityKey)));
+  if (states.some(({ identityKeyMatches }) => identityKeyMatches)) return true;
+  if (states.some(({ registered }) => !registered)) throw new Error('Whose keys these are is not known just now.');
+  return false;
+}
+
+/**
+ * The person's keys in their cloud drive: one copy for each passphrase, named after both. A passphrase is in force for as long as its copy is
+ * there. A new one gets a copy beside the former's, which goes only once this device goes on with the new one: whatever gets lost on the way,
+ * the passphrase that the person was told to be in force opens their keys.
+ */
+export class KeyCopies {
+  private hasFolder = false;
+
+  constructor(private readonly backup: KeyBackupService) {}
+
+  /** What the person can be offered. It is one question: some drives take long for each. */
+  async find(): Promise<string[]> {
+    const { own, hasFormer } = await this.list();
+    return own.length || !hasFormer || !(await hasEverHadKeys()) ? own : [FORMER];
+  }
+
+  /** The keys as they were last, of all that the passphrase opens. */
+  async open(passphrase: string): Promise<OpenedKeys | NotOpened> {
+    const found = await this.find();
+    if (!found.length) return 'none';
+    let isSilent = false;
+    let newest: OpenedKeys | undefined;
+    for (const name of found)
+      try {
+        const opened = await this.openOne(name, passphrase);
+        if (opened && opened.keys.exportedAt > (newest?.keys.exportedAt ?? 0)) newest = opened;
+      } catch (failure) {
+        log.warn('[KeyRecoveryService] Failed to restore keys from cloud:', failure);
+        isSilent ||= !(failure instanceof E2EError);
+      }
+    return newest ?? (isSilent ? 'silent' : 'refused');
+  }
+
+  private async openOne(name: string, passphrase: string): Promise<OpenedKeys | undefined> {
+    const file = await this.download(name);
+    const opened = await this.backup.open(file, passphrase);
+    if (name !== FORMER) return opened;
+    if (!(await isOwnIdentity(opened.keys.identityKeyPair.pubKey))) return undefined;
+    await keyValue.write(KNOWN_FORMER, toBase64(extractSaltFromFile(file)));
+    return opened;
+  }
+
+  seal = async (key: PassphraseKey): Promise<SealedKeys> => ({
+    name: nameFor(await ownId(), key.salt),
+    bytes: await this.backup.sealWith(key),
+  });
+
+  async upload({ name, bytes }: SealedKeys) {
+    const cloud = cloudStorage();
+    if (!this.hasFolder && !(await cloud.exists(FOLDER))) await cloud.createFolder(FOLDER);
+    this.hasFolder = true;
+    await withWorkingFile('e2e-backup', async (path) => {
+      await temporaryFiles.writeBytes(path, bytes);
+      await cloud.upload(`${FOLDER}/${name}`, path, 'application/octet-stream');
+    });
+  }
+
+  /**
+   * Brings this device's keys up to date there, if they have changed or are missing. Answers 'changed' when another device of the person has
+   * put another passphrase in force: the one from here doesn't come back by itself.
+   */
+  async update(hasChanged: boolean, seal: (key: PassphraseKey) => Promise<SealedKeys>): Promise<'current' | 'changed' | 'unprotected'> {
+    const key = await getPassphraseKey();
+    if (!key) return 'unprotected';
+    await this.finishChange();
+    const { own, hasFormer } = await this.list();
+    const isThere = own.includes(nameFor(await ownId(), key.salt));
+    if (!isThere && own.length) return 'changed';
+    if (isThere && !hasChanged) return 'current';
+    await this.upload(await seal(key));
+    await this.replaceFormer(hasFormer);
+    return 'current';
+  }
+
+  /** Puts a passphrase in force. `keep` stores it on this device. */
+  async changePassphrase(passphrase: string, keep: (key: PassphraseKey) => Promise<unknown>) {
+    await this.finishChange();
+    const { own } = await this.list();
+    // What is known of the former copy is known of somebody who has a passphrase here.
+    if (!(await getPassphraseKey())) await keyValue.remove(KNOWN_FORMER);
+    const key = (await passphraseKeyFor(passphrase)) ?? (await this.keyInForce(own, passphrase)) ?? (await newPassphraseKey(passphrase));
+    const sealed = await this.seal(key);
+    const { name } = sealed;
+    const change: Change = { next: name, isNew: !own.includes(name), former: own.filter((other) => other !== name) };
+    await keyValue.write(changeOf(await ownId()), JSON.stringify(change));
+    const finish = () => this.finishChange().catch((failure) => log.warn('[KeyRecoveryService] A copy of the keys goes later:', failure));
+    try {
+      await this.upload(sealed);
+      await keep(key);
+    } catch (failure) {
+      void finish();
+      throw failure;
+    }
+    // Until it is gone, the person's other devices take the former passphrase for the present one.
+    await finish();
+  }
+
+  /** Another device may have set the same passphrase: then both go on with one copy. */
+  private async keyInForce(own: string[], passphrase: string): Promise<PassphraseKey | undefined> {
+    const stored = await getPassphraseKey();
+    const known = stored && nameFor(await ownId(), stored.salt);
+    for (const name of own) {
+      const opened = name === known ? undefined : await this.openOne(name, passphrase).catch(() => undefined);
+      if (opened) return opened.passphraseKey;
+    }
+    return undefined;
+  }
+
+  /** Removes the copy of the passphrase that isn't in force: the former one's, or that of a new one that never came so far. */
+  private async finishChange() {
+    const userId = await ownId();
+    const text = await keyValue.read(changeOf(userId));
+    if (!text) return;
+    const { next, isNew, former }: Change = JSON.parse(text);
+    const stored = await getPassphraseKey();
+    const isInForce = stored !== null && nameFor(userId, stored.salt) === next;
+    const isThere = isInForce && (await this.list()).own.includes(next);
+    for (const name of isThere ? former : isInForce || !isNew ? [] : [next]) await deleteCloudFile(`${FOLDER}/${name}`);
+    await keyValue.remove(changeOf(userId));
+  }
+
+  private async replaceFormer(hasFormer: boolean) {
+    const known = await keyValue.read(KNOWN_FORMER);
+    if (!known) return;
+    if (hasFormer && toBase64(extractSaltFromFile(await this.download(FORMER))) === known) await deleteCloudFile(`${FOLDER}/${FORMER}`);
+    await keyValue.remove(KNOWN_FORMER);
+  }
+
+  async changedAt(): Promise<Date | null> {
+    const [name] = await this.find();
+    return name ? (await getCloudFileInfo(`${FOLDER}/${name}`)).modifiedAt : null;
+  }
+
+  async removeAll() {
+    for (const name of await this.find()) await deleteCloudFile(`${FOLDER}/${name}`);
+  }
+
+  private async list() {
+    const names = await listCloudFolder(FOLDER);
+    this.hasFolder = names !== null;
+    const beginning = nameFor(await ownId());
+    return { own: names?.filter((name) => name.startsWith(beginning)) ?? [], hasFormer: names?.includes(FORMER) ?? false };
+  }
+
+  private async download(name: string): Promise<Bytes> {
+    let copy = new Uint8Array();
+    await withWorkingFile('e2e-restore', async (path) => {
+      await cloudStorage().download(`${FOLDER}/${name}`, path);
+      copy = await temporaryFiles.readBytes(path);
+    });
+    return copy;
+  }
+}
+
+async function withWorkingFile(name: string, use: (path: string) => Promise<void>) {
+  const path = `${name}-${clock.now()}.enc`;
+  try {
+    await use(path);
+  } finally {
+    await temporaryFiles.remove(path).catch(() => {});
+  }
+}
