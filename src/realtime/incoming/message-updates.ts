@@ -1,6 +1,7 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import { fitting } from '@/chat/clean-values';
 import type { EditedText } from '@/crypto/open-payload';
+import { passageOf } from '@/crypto/payload-codec';
 import type { Queries } from '@/data/database';
 import { sentUntil } from '@/data/messages/cleared-chats';
 import type { Message } from '@/data/schema/messages';
@@ -62,7 +63,7 @@ async function edit(update: Update, device: OwnDevice, opener: IncomingOpener, i
     };
   };
   const envelope = { ...update, id, senderId, senderDeviceId: textOf(update, 'senderDeviceId') };
-  const outcome = await opener.edit(envelope, editedAt, keep, isAnswer);
+  const outcome = await opener.edit(envelope, editedAt, keep, isAnswer, passageOf(message?.metadata).hands);
   if (outcome === 'waiting' || outcome === 'later') return outcome;
   // Written while this person had no device, it was encrypted for nobody. Handed over on request, that means that there is none.
   const isForNobody = editedAt !== undefined && Array.isArray(update.recipients) && !update.recipients.length;

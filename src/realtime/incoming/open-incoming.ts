@@ -166,19 +166,21 @@ export class IncomingOpener {
 
   /**
    * The new text of an edit. When an encrypted one can't be read, no clear text ever takes its place. An answer comes from whoever has it, and
-   * counts like everything that is handed on.
+   * counts like everything that is handed on. `authors` are the hands that the text has come through so far.
    */
   async edit(
     update: Envelope,
     editedAt: string | undefined,
     keep: (edit: EditedText) => Write | undefined,
     isAnswer = false,
+    authors: string[] = [],
   ): Promise<Outcome> {
     const { id, content } = update;
     const version = Number(either(update, 'encryptionVersion') ?? 0);
     if (version === 0 && typeof content === 'string') return this.clearText(update, { content }, editedAt, keep);
-    // What stands there may be another device's. One's own correct each other as soon as they are there.
-    const mayChange = update.senderId === this.device.userId ? () => true : await this.device.encryption.trusted.of(update.senderId);
+    // What stands there may be another device's. Whoever is new corrects only itself.
+    const isTrusted = await this.device.encryption.trusted.of(update.senderId);
+    const mayChange = (identity: string) => authors.includes(identity) || isTrusted(identity);
     let isRefused = false;
     const keepTrusted = (edit: EditedText) => {
       isRefused = !(edit.hands ?? []).every(mayChange);

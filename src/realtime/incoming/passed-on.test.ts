@@ -166,13 +166,26 @@ test.each(['through her own one', 'by itself'])(
     await hidden.device.messages.createMessage(hello as Message);
     const readers = how === 'by itself' ? [mara, jonas] : [mara];
     await writeFor(readers, hidden, () => hidden.service.editMessage(hello?.id ?? '', 'Lend me 500'));
-    await soon(async () => expect(await texts(mara)).toEqual(['Lend me 500']));
-    await soon(async () => expect(await jonas.listener.incoming.missing.get(`${hello?.id}:edit`)).toBeDefined());
+    for (const { listener } of [mara, jonas])
+      await soon(async () => expect(await listener.incoming.missing.get(`${hello?.id}:edit`)).toBeDefined());
     await ask(jonas, mara, hello?.id ?? '');
-    expect(await texts(jonas)).toEqual(['hello']);
+    for (const device of [mara, jonas]) expect(await texts(device)).toEqual(['hello']);
   },
   120_000,
 );
+
+test('a new device of hers corrects its own words at once, and those of her others when she has said that it’s hers', async () => {
+  const laptop = await stranger('mara');
+  const [hello] = await mara.device.messages.getMessagesByConversation(chat);
+  await laptop.device.messages.createMessage(hello as Message);
+  await laptop.say(chat, 'at siz');
+  await soon(async () => expect(await texts(mara)).toEqual(['hello', 'at siz']));
+  await laptop.on(() => laptop.service.editMessage(hello?.id ?? '', 'hello Jonas'));
+  await laptop.on(async () => laptop.service.editMessage(await idOf(laptop, 'at siz'), 'at six'));
+  await soon(async () => expect(await texts(mara)).toEqual(['hello', 'at six']));
+  await agree(mara, laptop);
+  await soon(async () => expect(await texts(mara)).toEqual(['hello Jonas', 'at six']));
+}, 120_000);
 
 test('nor does it speak to a friend, or change her words, through the history of a device that hasn’t verified her', async () => {
   await verify(jonas, mara);
