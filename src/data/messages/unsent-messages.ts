@@ -31,10 +31,16 @@ const NEXT = `WITH next AS MATERIALIZED (
     AND id < coalesce((SELECT id FROM (${OLDEST_CHANGE})), '~') ORDER BY id LIMIT ?
   )
   SELECT next.*, c.id AS known, c.type AS conversation_type, c.is_encrypted,
+    (SELECT min(id) FROM messages WHERE ${UNSENT} AND ${HAS_UPLOADS} AND +conversation_id = ?) AS upload,
     (SELECT json_group_array(json_object('userId', p.user_id)) FROM conversation_participants p WHERE p.conversation_id = c.id) AS participants
   FROM next LEFT JOIN conversations c ON c.id = next.conversation_id ORDER BY next.id`;
 
-export type Unsent = { messages: Message[]; conversation: Addressees | undefined };
+export type Unsent = {
+  messages: Message[];
+  conversation: Addressees | undefined;
+  /** a message that was written before all of them and still has something to upload */
+  earlierUpload?: string;
+};
 
 /** The messages whose turn it is, with those who get them; nobody while the conversation's row hasn't come. */
 export async function findUnsent(
@@ -43,7 +49,10 @@ export async function findUnsent(
   conversationId: string,
   most: number,
 ): Promise<Unsent> {
-  const rows = await powerSync.getAll<Record<string, unknown>>(NEXT, [userId, deviceId, conversationId, conversationId, most]);
+  const rows = await powerSync.getAll<Record<string, unknown>>(NEXT, [
+    ...[userId, deviceId, conversationId, conversationId, most],
+    ...[userId, deviceId, conversationId],
+  ]);
   const [first] = rows;
   const conversation = first?.known
     ? {
@@ -53,7 +62,9 @@ export async function findUnsent(
         participants: JSON.parse(first.participants as string),
       }
     : undefined;
-  return { messages: rows.map((row) => messageRows.decode(row)), conversation };
+  const upload = first?.upload as string | null | undefined;
+  const earlierUpload = upload && upload < (first?.id as string) ? upload : undefined;
+  return { messages: rows.map((row) => messageRows.decode(row)), conversation, earlierUpload };
 }
 
 /** The conversations in which something is left to send or to tell, the one that has waited longest first. */

@@ -68,6 +68,9 @@ export class AttachmentOutbox {
     this.awaited.add(upload);
   }
 
+  /** Another tab is at an upload that later messages wait for here, too. */
+  isNews = (id: string) => !this.tried.has(id) && this.device.socket() !== null;
+
   private async endOfPatience(id: string) {
     const isQuick = (await this.device.messages.getMediaByMessage(id)).every(isSmall);
     await wait((isQuick ? PATIENCE_MS.small : PATIENCE_MS.large) - (this.heldUp.get(id) ?? 0));

@@ -10,6 +10,7 @@ import { createConversation } from '@/api/requests/conversations-api';
 import type { ChatMessage } from '@/chat/chat-message';
 import { attachmentKeys } from '@/chat/encrypted-attachment';
 import type { MessageMedia } from '@/data/schema/messages';
+import { OwnDevice } from '@/device/own-device';
 import { wait } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
 import { settings } from '@/platform/basics/settings';
@@ -21,6 +22,7 @@ import { type RunningServer, startServer } from '../../../server/start';
 import { goOnline, request, signIn, soon } from '../../../server/test-person';
 import { type ChattingDevice, chattingDevice } from '../../../test/chatting-device';
 import { newMessage } from '../outgoing/message-input';
+import { createMessageService } from '../outgoing/message-service';
 import { unstored } from '../outgoing/unstored';
 import { Attachments } from './attachments';
 import { hasThumbnail } from './pdf-thumbnail';
@@ -370,6 +372,16 @@ test('words that follow a photo arrive after it, also out of a tunnel, and nobod
   const outcomes = await Promise.all([...photos, mara.say(chat, 'both this morning')]);
   expect(outcomes).toEqual(['sent', 'sent', 'sent']);
   await soon(() => expect(order('the lake', 'the boat', 'both this morning')).toEqual(['both this morning', 'the boat', 'the lake']));
+
+  // The words are written in another tab.
+  line = wait(500);
+  const { instance, userId, deviceId, store, socket, groups } = mara.device;
+  const tab = mara.on(() => createMessageService(new OwnDevice(instance, userId, deviceId, store, socket, groups)));
+  const fish = send('a fish', [await picked('fish.pdf', words(900))]);
+  await soon(async () => expect((await find(mara, 'a fish')).media[0].status).toBe('pending'));
+  const said = mara.on(() => tab.sendMessage({ conversationId: chat, type: 'text', content: 'as long as my arm' }));
+  expect(await Promise.all([fish, said])).toEqual(['sent', 'sent']);
+  await soon(() => expect(order('a fish', 'as long as my arm')).toEqual(['as long as my arm', 'a fish']));
 
   mara.goOffline();
   expect(await send('a bat', [await picked('bat.pdf', words(900))])).toBe('waiting');

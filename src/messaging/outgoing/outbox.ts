@@ -135,6 +135,10 @@ export class Outbox {
       const upload = this.attachments.firstAwaited(conversationId);
       const unsent = await findUnsent(powerSync, this.device, conversationId, AT_ONCE);
       const [next] = unsent.messages;
+      if (unsent.earlierUpload && this.attachments.isNews(unsent.earlierUpload)) {
+        await this.attachments.bringRest(conversationId);
+        continue;
+      }
       if (upload && next && next.id >= upload.id) {
         await upload.ended;
         continue;
