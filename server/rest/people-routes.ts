@@ -33,7 +33,8 @@ export function peopleRoutes(store: Store, membership: Membership): Route[] {
     const text = searchText(given);
     return text
       ? store.all<User>(
-          `SELECT * FROM users WHERE (alias LIKE ?1 ESCAPE '\\' OR first_name || ' ' || last_name LIKE ?1 ESCAPE '\\' OR email = ?2)
+          `SELECT * FROM users WHERE (folded(alias) LIKE folded(?1) ESCAPE '\\' OR folded(full_name(first_name, last_name)) LIKE folded(?1) ESCAPE '\\'
+             OR email = ?2)
            AND id NOT IN (SELECT value FROM json_each(?3)) ORDER BY alias LIMIT ?4 OFFSET ?5`,
           containing(text.replace(/^@/, '')),
           text,
@@ -89,7 +90,7 @@ export function peopleRoutes(store: Store, membership: Membership): Route[] {
         conversations:
           wants('conversation') && text
             ? store.all(
-                `SELECT id, type, name, avatar FROM conversations WHERE name LIKE ? ESCAPE '\\' AND id IN (
+                `SELECT id, type, name, avatar FROM conversations WHERE folded(name) LIKE folded(?) ESCAPE '\\' AND id IN (
                    SELECT conversation_id FROM conversation_participants WHERE user_id = ? AND status = 'active') LIMIT 20`,
                 containing(text),
                 caller.userId,

@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto';
 import { renameSync } from 'node:fs';
 import Database from 'better-sqlite3';
+import { fullName } from '../../src/data/people/full-name';
+import { foldText } from '../../src/data/search/folding';
 import { SYNC_SCHEMA } from '../sync/schema';
 import { SCHEMA } from './schema';
 
@@ -33,6 +35,11 @@ export class Store {
 
   constructor(file: string) {
     this.db = openFile(file);
+    // Names are found as the client finds those that it knows.
+    this.db.function('folded', { deterministic: true }, (text) => (typeof text === 'string' ? foldText(text) : null));
+    this.db.function('full_name', { deterministic: true }, (firstName, lastName) =>
+      fullName({ firstName: String(firstName ?? ''), lastName: String(lastName ?? '') }),
+    );
     this.db.pragma('journal_mode = WAL');
     this.db.pragma('synchronous = NORMAL');
     this.db.pragma('foreign_keys = ON');

@@ -46,8 +46,15 @@ export function parseMentionsFromText(text: string) {
 
 const RIGHT_TO_LEFT = /[\u0591-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
 
-/** A mention as it is drawn. Where a text runs both ways it has a direction of its own, or it would turn round what stands beside it. */
-export const drawnMention = (name: string, text: string) => (RIGHT_TO_LEFT.test(text) ? `\u2068@${name}\u2069` : `@${name}`);
+/** A name with a direction of its own, or it would turn round what stands beside it in a text that runs both ways. */
+const isolated = (name: string) => `\u2068${name}\u2069`;
+
+/** A mention as it is drawn. */
+export const drawnMention = (name: string, text: string) => (RIGHT_TO_LEFT.test(text) ? isolated(`@${name}`) : `@${name}`);
+
+/** A sentence of our own about people: it runs from left to right, whatever their names do. */
+export const aboutPeople = (names: string[], tell: (...names: string[]) => string) =>
+  names.some((name) => RIGHT_TO_LEFT.test(name)) ? `\u200e${tell(...names.map(isolated))}` : tell(...names);
 
 /** The parts alone. */
 export const parseText = (text: string): (TextSegment | MentionSegment)[] =>

@@ -58,9 +58,13 @@ export function getConversationAvatarURI(conversation: Maybe<Conversation>, curr
   return avatar ? { uri: `/${avatar}` } : undefined;
 }
 
+/** In Hindi and its neighbours this sign joins two consonants into one letter. */
+const JOINS = '[\\u094d\\u09cd\\u0a4d\\u0acd\\u0b4d\\u0c4d\\u0ccd\\u0d4d]\\u200d?\\p{Lo}';
 // A flag takes two signs; an emoji its skin tone and what is joined to it; a letter its accents.
-const FIRST_SIGN =
-  /^(?:\p{Regional_Indicator}{2}|.(?:\p{M}|\p{Emoji_Modifier}|[\u{e0020}-\u{e007f}]|\u200d\p{Extended_Pictographic}){0,8})/su;
+const FIRST_SIGN = new RegExp(
+  `^(?:\\p{Regional_Indicator}{2}|.(?:${JOINS}|\\p{M}|\\p{Emoji_Modifier}|[\\u{e0020}-\\u{e007f}]|\\u200d\\p{Extended_Pictographic}){0,8})`,
+  'su',
+);
 
 /** What a reader takes for the first sign of a text, as a capital where there is one. */
 export const firstSign = (text: string) => (FIRST_SIGN.exec(text)?.[0] ?? '').toUpperCase();

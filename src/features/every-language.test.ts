@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { parseText } from '@/chat/mentions';
+import { getInitials } from '@/chat/people-names';
 import { MessageRepository } from '@/data/messages/message-repository';
+import { ContactRepository } from '@/data/people/contact-repository';
 import { extractLinksFromText } from '@/messaging/links/find-links';
 import { parseMarkdown } from '@/ui/components/texts/markdown';
 import { openDatabase } from '../../test/open-database';
@@ -8,10 +10,13 @@ import { keywordAt, mentionByName } from './composer/mentions/mention-text';
 
 let device: Awaited<ReturnType<typeof openDatabase>>;
 let messages: MessageRepository;
+let contacts: ContactRepository;
 beforeAll(async () => {
   device = await openDatabase();
   messages = new MessageRepository(device.db, device.powerSync);
   await messages.setupSearch();
+  contacts = new ContactRepository(device.db, device.powerSync);
+  await contacts.setupSearch();
 });
 afterAll(() => device.close());
 
@@ -27,6 +32,12 @@ const does = {
   'shows the site': (written: string) => extractLinksFromText(written).map(({ url }) => url),
   'leads to': (written: string) => parseMarkdown(written).runs.flatMap(({ link }) => link ?? []),
   'asks for people called': (written: string) => keywordAt(written, written.length),
+  'is asked for by': async (written: string, typed: string) => {
+    const [, lastName = '', firstName = ''] = /^(.)(.+)$/u.exec(written) ?? [];
+    await contacts.createContact({ ownerUserId: 'ada', contactUserId: `id of ${written}`, alias: 'x', firstName, lastName });
+    return (await contacts.searchContactsFTS('ada', typed, 5)).length ? 'found' : 'not found';
+  },
+  'is shortened to': (written: string) => getInitials(written),
   mentions: (written: string) => parseText(mentionByName(written, people)).flatMap((part) => (part.type === 'mention' ? part.name : [])),
 };
 
@@ -51,6 +62,15 @@ const CASES: Case[] = [
   ['Arabic', 'قرأت الكتاب', 'is found by', 'كتاب', 'found'],
   ['Arabic', 'مُحَمَّد هنا', 'is found by', 'محمد', 'found'],
   ['Hebrew', 'קראתי את הספר', 'is found by', 'ספר', 'found'],
+  ['Hebrew', 'אני לא בא', 'is found by', 'אב', 'not found'],
+  ['Greek', 'Καλημέρα Αθήνα', 'is found by', 'καλημερα', 'found'],
+  ['Greek', 'ο δρόμος', 'is found by', 'ΔΡΟΜΟΣ', 'found'],
+  ['Korean', '내일 서울역에서 만나요', 'is found by', '역', 'found'],
+  ['Persian', 'کتاب من یک', 'is found by', 'كتاب', 'found'],
+  ['French', 'mon cœur', 'is found by', 'coeur', 'found'],
+  ['Hindi', 'कल मिलेंगे', 'is found by', 'मिल', 'found'],
+  ['Hindi', 'मेरा किला', 'is found by', 'कल', 'not found'],
+  ['Bengali', 'আমি বাড়ি যাব', 'is found by', 'বড়', 'not found'],
   ['emojis', 'sehr gut 👍🏽', 'is found by', '👍', 'found'],
   ['emojis', 'wir 👨‍👩‍👧 kommen', 'is found by', '👨‍👩‍👧', 'found'],
   ['emojis', 'sehr gut 👍', 'is found by', '👎', 'not found'],
@@ -70,7 +90,17 @@ const CASES: Case[] = [
     ['https://a.example/b,', 'https://www.c.example', 'https://d.example/e'],
   ],
 
+  ['Japanese', 'yahoo.co.jpを見て', 'shows the site', '', ['https://yahoo.co.jp']],
+  ['Chinese', '看https://a.example吧', 'shows the site', '', ['https://a.example']],
+
   ['Chinese', '看 https://a.example/abc。谢谢', 'leads to', '', ['https://a.example/abc']],
+  ['Chinese', '看https://a.example吧', 'leads to', '', ['https://a.example']],
+  ['Chinese', 'https://a.example/b和https://c.example/维基/中文', 'leads to', '', ['https://a.example/b', 'https://c.example/维基/中文']],
+  ['Korean', 'https://a.example에서', 'leads to', '', ['https://a.example']],
+  ['German', 'sieh „https://a.example/b“ an', 'leads to', '', ['https://a.example/b']],
+  ['French', 'voir «https://a.example/b»', 'leads to', '', ['https://a.example/b']],
+  ['English', 'see ‘https://a.example/b’', 'leads to', '', ['https://a.example/b']],
+  ['Urdu', 'https://a.example/b۔ شکریہ', 'leads to', '', ['https://a.example/b']],
   ['Japanese', 'https://a.example/abc、そして', 'leads to', '', ['https://a.example/abc']],
   ['Arabic', 'https://a.example/abc، شكرا', 'leads to', '', ['https://a.example/abc']],
   ['Russian', 'https://ru.example/wiki/Ёлка', 'leads to', '', ['https://ru.example/wiki/Ёлка']],
@@ -78,9 +108,17 @@ const CASES: Case[] = [
   ['Chinese', '你好@王', 'asks for people called', '', '王'],
   ['Thai', 'ขอบคุณ@สม', 'asks for people called', '', 'สม'],
   ['Japanese', 'ねえ＠田中', 'asks for people called', '', '田中'],
+  ['Korean', '안녕@민수', 'asks for people called', '', '민수'],
   ['German', 'Hallo @Jü', 'asks for people called', '', 'Jü'],
   ['English', 'anna@example', 'asks for people called', '', ''],
   ['French', 'josé@example', 'asks for people called', '', ''],
+
+  ['Chinese', '王小明', 'is asked for by', '王小明', 'found'],
+  ['Chinese', '王小明', 'is asked for by', '小明', 'found'],
+  ['Korean', '김민수', 'is asked for by', '김민', 'found'],
+
+  ['Hindi', 'क्षमा शर्मा', 'is shortened to', '', 'क्षश'],
+  ['Hindi', 'प्रिया', 'is shortened to', '', 'प्रि'],
 
   ['German', 'frag @Jürgen', 'mentions', '', ['Jürgen']],
   ['German', 'frag @Jörg', 'mentions', '', []],

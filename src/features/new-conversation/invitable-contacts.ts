@@ -1,10 +1,11 @@
 import { firstSign } from '@/chat/people-names';
+import { fullName } from '@/data/people/full-name';
 import type { Contact } from '@/data/schema/people';
 import { foldText } from '@/data/search/folding';
 import type { DeviceContact } from '@/features/contacts/contact-config';
 
 export const nameOf = ({ displayName, givenName, familyName }: DeviceContact) =>
-  displayName || `${givenName ?? ''} ${familyName ?? ''}`.trim();
+  displayName || fullName({ firstName: givenName, lastName: familyName });
 
 export type InviteesSection = { title: string; data: DeviceContact[] };
 
@@ -12,9 +13,9 @@ export type InviteesSection = { title: string; data: DeviceContact[] };
 export function invitableContacts(device: DeviceContact[], own: Pick<Contact, 'email'>[], searchText: string): InviteesSection[] {
   const known = new Set(own.flatMap(({ email }) => email?.toLowerCase() || []));
   const wanted = foldText(searchText.trim());
-  const matches = ({ displayName, givenName, familyName, phoneNumbers }: DeviceContact) =>
-    [displayName, givenName, familyName].some((name) => name && foldText(name).includes(wanted)) ||
-    phoneNumbers?.[0]?.number.includes(searchText);
+  const matches = (contact: DeviceContact) =>
+    [nameOf(contact), contact.givenName, contact.familyName].some((name) => name && foldText(name).includes(wanted)) ||
+    contact.phoneNumbers?.[0]?.number.includes(searchText);
 
   const sections = new Map<string, DeviceContact[]>();
   for (const contact of device) {

@@ -1,4 +1,6 @@
-import { Modal, Pressable, StyleSheet, View } from 'react-native';
+import { useId } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { AboveAll } from '@/platform/screen/above-all';
 import { ActionButton } from '@/ui/components/buttons/ActionButton';
 import { useDialog } from '@/ui/components/overlay/use-dialog';
 import { QueltText, SPACING_8, SPACING_12, SPACING_24, useTheme } from '@/ui/design';
@@ -9,15 +11,16 @@ type Props = { device: string; onCancel: () => void; onStart: () => void };
 export function SyncConfirmation({ device, onCancel, onStart }: Props) {
   const { colors } = useTheme();
   const box = useDialog(true, onCancel);
+  const textId = useId();
   return (
-    <Modal transparent animationType="fade">
-      <View ref={box} role="alertdialog" aria-modal aria-label="Sync from Device?" style={styles.layer}>
+    <AboveAll>
+      <View ref={box} role="alertdialog" aria-modal aria-label="Sync from Device?" aria-describedby={textId} style={styles.layer}>
         <Pressable accessible={false} tabIndex={-1} onPress={onCancel} style={[StyleSheet.absoluteFill, styles.backdrop]} />
         <View style={[styles.card, { backgroundColor: colors.background_grouped_secondary }]}>
           <QueltText role="heading" Title3_Emphasized color={colors.labels_primary} style={styles.text}>
             Sync from Device?
           </QueltText>
-          <View>
+          <View id={textId}>
             <QueltText BodyRegular color={colors.labels_secondary} style={styles.text}>
               This will sync all messages from
             </QueltText>
@@ -34,7 +37,7 @@ export function SyncConfirmation({ device, onCancel, onStart }: Props) {
           </View>
         </View>
       </View>
-    </Modal>
+    </AboveAll>
   );
 }
 

@@ -1,4 +1,4 @@
-import { OF_ADDRESS, withoutEnd } from '@/chat/addresses';
+import { signs, UNSPACED, withoutEnd } from '@/chat/addresses';
 import { toBase64 } from '@/platform/crypto/base64';
 
 export type ExtractedLink = {
@@ -12,12 +12,12 @@ export type ExtractedLink = {
 const FURTHER = '\\u00c0-\\u00d6\\u00d8-\\u00f6\\u00f8-\\u024f\\u0300-\\u036f\\u1e00-\\u1eff';
 // No name of a site has a longer part, and without an end to it a long text without dots would take minutes.
 const LINK = new RegExp(
-  `(?:https?:\\/\\/|www\\.)${OF_ADDRESS}+|[a-z\\d${FURTHER}-]{1,63}\\.[a-z]{2,}(?![a-z]*[${FURTHER}])(?:\\/${OF_ADDRESS}*)?`,
+  `(?:https?:\\/\\/|www\\.)${signs()}|(?:[a-z\\d${FURTHER}-]{1,63}\\.){1,8}[a-z]{2,}(?![a-z]*[${FURTHER}])(?:\\/${signs()}?)?`,
   'gi',
 );
 /** Whoever writes these puts no blank before another script's word. In all others such a letter means that the word began before. */
-const UNSPACED = /[\u0e00-\u0eff\u1000-\u109f\u1780-\u17ff\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af\uf900-\ufaff]/;
-const isInWord = (before = '') => /[^\0-\x7f]/.test(before) && /[\p{L}\p{M}]/u.test(before) && !UNSPACED.test(before);
+const BLANKLESS = new RegExp(`[${UNSPACED}]`);
+const isInWord = (before = '') => /[^\0-\x7f]/.test(before) && /[\p{L}\p{M}]/u.test(before) && !BLANKLESS.test(before);
 
 /** Somebody's name in a mention may look like a site's. */
 const MENTION = /@\[[^\]\n]{0,200}\]\([^)\s]{0,200}\)/g;

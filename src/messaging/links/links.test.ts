@@ -68,7 +68,7 @@ test('links are found with and without a scheme, up to the next blank', () => {
     'https://www.b.org',
     'https://c.org/d',
   ]);
-  expect(urls('Http://a.org, x@mail.com, 3.14, blog.site.org')).toEqual(['Http://a.org,', 'https://mail.com', 'https://blog.site']);
+  expect(urls('Http://a.org, x@mail.com, 3.14, blog.site.org')).toEqual(['Http://a.org,', 'https://mail.com', 'https://blog.site.org']);
   expect(extractLinksFromText('hi a.org')[0]).toEqual({ url: 'https://a.org', originalText: 'a.org', position: { start: 3, end: 8 } });
   expect(urls(`${'a'.repeat(200_000)} b`)).toEqual([]);
   expect(generateLinkId('m1', 'https://a.org')).toBe('m1-aHR0cHM6Ly9hLm9yZw==');

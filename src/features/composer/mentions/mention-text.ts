@@ -93,7 +93,7 @@ const lastCharacter = (text: string) =>
  * between words.
  */
 const ASKED =
-  /(?:^|[^\p{L}\d_@＠]|[\u0e00-\u0eff\u1000-\u109f\u1780-\u17ff\u3040-\u30ff\u3400-\u9fff\uf900-\ufaff])[@＠]([^\s@＠]*(?: [^\s@＠]*)?)$/u;
+  /(?:^|[^\p{L}\d_@＠]|[\u0e00-\u0eff\u1000-\u109f\u1780-\u17ff\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af\uf900-\ufaff])[@＠]([^\s@＠]*(?: [^\s@＠]*)?)$/u;
 
 /** What was typed after the "@" that the cursor stands in, one space allowed; nothing outside of one. */
 export function keywordAt(value: string, cursor: number): string {

@@ -57,13 +57,23 @@ function placed(rows: Omit<Row, 'top'>[]) {
 
 export type PanelPlace = { tab: string; category?: string };
 
-type Props = { place: RefObject<PanelPlace>; recent: string[]; onSelectEmoji: (emoji: string) => void; onDeleteCharacter: () => void };
+type Props = {
+  place: RefObject<PanelPlace>;
+  recent: string[];
+  onSelectEmoji: (emoji: string) => void;
+  onDeleteCharacter: () => void;
+  /** A very low panel has room for nothing but emojis. */
+  isLow?: boolean;
+};
 
 /** All emojis by category, with those that were sent last in front. */
-export function EmojiList({ place, recent, onSelectEmoji, onDeleteCharacter }: Props) {
+export function EmojiList({ place, recent, onSelectEmoji, onDeleteCharacter, isLow = false }: Props) {
   const { colors } = useTheme();
   const width = (Math.min(useScreenFrame().width, COLUMN.maxWidth) - SPACING_16) / PER_ROW;
-  const { rows, height } = useMemo(() => placed(recent.length ? [...rowsOf('recent', recent), ...catalogue] : catalogue), [recent]);
+  const { rows, height } = useMemo(() => {
+    const all = recent.length ? [...rowsOf('recent', recent), ...catalogue] : catalogue;
+    return placed(isLow ? all.filter(({ title }) => !title) : all);
+  }, [recent, isLow]);
   const sections = recent.length ? ['recent', ...categories] : categories;
   const [begin] = useState(() => rows.find(({ section }) => section === place.current.category));
   const [selected, setSelected] = useState(begin?.section ?? sections[0]);
@@ -119,7 +129,7 @@ export function EmojiList({ place, recent, onSelectEmoji, onDeleteCharacter }: P
         nestedScrollEnabled
         style={styles.list}
       >
-        <View ref={grid} style={{ height: height + BAR }}>
+        <View ref={grid} style={{ height: height + (isLow ? 0 : BAR) }}>
           {drawn.map((row) => (
             <EmojiRow
               key={row.key}
@@ -132,7 +142,10 @@ export function EmojiList({ place, recent, onSelectEmoji, onDeleteCharacter }: P
           ))}
         </View>
       </ScrollView>
-      <View ref={bar} style={[styles.bar, { backgroundColor: colors.fill_secondary, borderTopColor: colors.border_secondary }]}>
+      <View
+        ref={bar}
+        style={[styles.bar, isLow && styles.away, { backgroundColor: colors.fill_secondary, borderTopColor: colors.border_secondary }]}
+      >
         {sections.map((section) => (
           <IconButton
             key={section}
@@ -207,5 +220,6 @@ const styles = StyleSheet.create({
     paddingHorizontal: SPACING_8,
     borderTopWidth: StyleSheet.hairlineWidth,
   },
+  away: { display: 'none' },
   category: { width: 30, height: 30 },
 });

@@ -25,6 +25,9 @@ const GifPicker = later(() => import('./GifPicker').then((loaded) => loaded.GifP
 
 const isOffered = features.gifs && settings.gifUrl !== '';
 const MOVE = { duration: 250 };
+/** the tabs and two rows of emojis */
+const LOWEST = 136;
+const LOW = 220;
 
 type Props = {
   /** where somebody left the panel: it opens there again */
@@ -45,8 +48,11 @@ export function ExpressiveMediaSelector({ refreshKey = 0, hasGifs = true, place,
   const { colors } = useTheme();
   const { bottom } = useSafeAreaInsets();
   const isCentred = useIsCentred();
-  const expanded = useWindowDimensions().height * 0.75;
-  const base = useKeyboardHeight() || getDefaultKeyboardHeight();
+  const highest = useWindowDimensions().height;
+  // In a very low window, as in a page zoomed to 400 %, there are still two rows to choose from.
+  const base = Math.max(useKeyboardHeight() || getDefaultKeyboardHeight(), LOWEST);
+  const isLow = base < LOW;
+  const expanded = Math.max(base, highest * 0.75);
   const names = ['Emoji', ...(isOffered && hasGifs ? ['Gifs'] : []), 'Stickers'];
   const [chosen, setChosen] = useState(place.current.tab);
   const tab = names.includes(chosen) ? chosen : 'Emoji';
@@ -105,7 +111,7 @@ export function ExpressiveMediaSelector({ refreshKey = 0, hasGifs = true, place,
         style={[styles.panel, { backgroundColor: colors.fill_secondary }, useCardLook(), stretch]}
       >
         <GestureDetector gesture={drag}>
-          <View ref={box} style={styles.head}>
+          <View ref={box} style={[styles.head, isLow && styles.away]}>
             <View style={[styles.handle, !isCentred && { backgroundColor: colors.figure_tertiary }]} />
           </View>
         </GestureDetector>
@@ -128,7 +134,7 @@ export function ExpressiveMediaSelector({ refreshKey = 0, hasGifs = true, place,
         </View>
         <View style={[styles.page, { marginBottom: bottom }]}>
           {tab === 'Emoji' && recent && (
-            <EmojiList place={place} recent={recent} onSelectEmoji={onSelectEmoji} onDeleteCharacter={onDeleteCharacter} />
+            <EmojiList place={place} recent={recent} isLow={isLow} onSelectEmoji={onSelectEmoji} onDeleteCharacter={onDeleteCharacter} />
           )}
           {tab === 'Gifs' && <GifPicker onSelectGif={sendGif} onInputFocus={() => setExpanded(true)} searchInputRef={search} />}
           {tab === 'Stickers' && (
@@ -149,10 +155,11 @@ export function ExpressiveMediaSelector({ refreshKey = 0, hasGifs = true, place,
 
 const styles = StyleSheet.create({
   panel: { ...COLUMN, overflow: 'hidden' },
+  away: { display: 'none' },
   head: { alignItems: 'center', paddingVertical: SPACING_8 },
   handle: { width: 36, height: 5, borderRadius: 3 },
   tabs: { flexDirection: 'row', marginHorizontal: SPACING_12, marginBottom: SPACING_8, padding: 2, borderRadius: 9 },
-  tab: { flex: 1, alignItems: 'center', paddingVertical: SPACING_4, borderRadius: 7 },
+  tab: { flex: 1, alignItems: 'center', justifyContent: 'center', minHeight: 36, borderRadius: 7 },
   page: { flex: 1, minHeight: 0 },
   note: { flex: 1, alignItems: 'center', justifyContent: 'center', gap: SPACING_4, padding: SPACING_24 },
 });

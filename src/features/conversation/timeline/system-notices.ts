@@ -1,4 +1,5 @@
 import type { InAppNotification } from '@/api/notifications/notifications-store';
+import { aboutPeople } from '@/chat/mentions';
 
 const verbs: Record<string, string> = {
   USER_JOINED: 'joined the conversation',
@@ -37,11 +38,16 @@ export function formatSystemNotification(notice: InAppNotification, currentUserI
   if (notificationType === 'NEW_CONVERSATION') return 'Conversation started';
   if (Object.hasOwn(verbs, notificationType)) {
     const isOwn = (id: unknown) => Boolean(currentUserId) && id === currentUserId;
-    const line = `${isOwn(senderID) ? 'You' : senderName || 'Someone'} ${verbs[notificationType]}`;
     const deed = Object.hasOwn(deeds, notificationType) && byID && byID !== senderID && deeds[notificationType];
-    return deed ? `${line}, ${deed} by ${isOwn(byID) ? 'you' : byName || 'someone'}` : line;
+    const people = [isOwn(senderID) ? 'You' : String(senderName || 'Someone'), isOwn(byID) ? 'you' : String(byName || 'someone')];
+    return aboutPeople(people.slice(0, deed ? 2 : 1), (who, by) => {
+      const line = `${who} ${verbs[notificationType]}`;
+      return deed ? `${line}, ${deed} by ${by}` : line;
+    });
   }
   if (Object.hasOwn(missing, notificationType))
-    return String(missing[notificationType]?.(senderID === currentUserId ? 'from your other device' : `from ${senderName || 'somebody'}`));
+    return senderID === currentUserId
+      ? String(missing[notificationType]?.('from your other device'))
+      : aboutPeople([String(senderName || 'somebody')], (who) => String(missing[notificationType]?.(`from ${who}`)));
   return String(messageContent || 'System notification');
 }

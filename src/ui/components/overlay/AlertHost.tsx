@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
-import { Modal } from 'react-native';
 import { simpleUuid } from '@/platform/basics/ids';
+import { AboveAll } from '@/platform/screen/above-all';
 import { alerts } from '@/platform/system/alerts';
 import type { AlertButton } from '@/platform/system/alerts.types';
 import { ModalItem } from './ModalItem';
@@ -43,8 +43,8 @@ export function AlertHost() {
   const [alert] = waiting;
   if (!alert) return null;
   return (
-    <Modal transparent>
+    <AboveAll>
       <ModalItem key={alert.id} modal={alert} isTopmost wayOut={alert.wayOut} onHide={() => remove(alert.id)} />
-    </Modal>
+    </AboveAll>
   );
 }

@@ -1,4 +1,4 @@
-import { Fragment, useEffect } from 'react';
+import { Fragment, useEffect, useId } from 'react';
 import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withSpring, withTiming } from '@/platform/motion/motion';
 import { Touchable } from '@/platform/screen/touchable';
@@ -37,6 +37,7 @@ export function ModalItem({ modal, isTopmost, onHide, wayOut }: Props) {
   const scale = useSharedValue(0.8);
   const exit = useExit(onHide);
   const place = useSheetPlace();
+  const textId = useId();
 
   useEffect(() => {
     opacity.set(withTiming(1, { duration: 300, easing: Easing.out(Easing.cubic) }));
@@ -62,7 +63,14 @@ export function ModalItem({ modal, isTopmost, onHide, wayOut }: Props) {
   const grow = useAnimatedStyle(() => ({ transform: [{ scale: scale.get() }] }), [scale]);
 
   return (
-    <Animated.View ref={box} role="alertdialog" aria-modal aria-label={title || message} style={[styles.layer, place, fade]}>
+    <Animated.View
+      ref={box}
+      role="alertdialog"
+      aria-modal
+      aria-label={title || message}
+      {...(title && message && { 'aria-describedby': textId })}
+      style={[styles.layer, place, fade]}
+    >
       <Pressable
         accessible={false}
         tabIndex={-1}
@@ -94,7 +102,7 @@ export function ModalItem({ modal, isTopmost, onHide, wayOut }: Props) {
           ) : null}
           {message ? (
             <Words style={styles.message}>
-              <QueltText BodyRegular color={colors.labels_secondary} style={styles.text}>
+              <QueltText id={textId} BodyRegular color={colors.labels_secondary} style={styles.text}>
                 {message}
               </QueltText>
             </Words>

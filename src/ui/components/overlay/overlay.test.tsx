@@ -129,7 +129,7 @@ test('an action runs once, at once, and its failure keeps nothing on screen', as
 
 test('alerts come one after the other, stay until they are answered, and Escape means "cancel"', async () => {
   const press = (what: string) => () => done(what);
-  alerts.show('Leave?', undefined, [
+  alerts.show('Leave?', 'Your text is lost.', [
     { text: 'Stay', style: 'cancel', onPress: press('stay') },
     { text: 'Leave', style: 'destructive', onPress: press('leave') },
   ]);
@@ -137,7 +137,9 @@ test('alerts come one after the other, stay until they are answered, and Escape 
     { text: 'This', onPress: press('this') },
     { text: 'That', onPress: press('that') },
   ]);
-  await expect.element(text('Leave?')).toBeVisible();
+  // One dialog, by whose name and description a screen reader asks the same.
+  await expect.element(page.getByRole('alertdialog', { name: 'Leave?' })).toHaveAccessibleDescription('Your text is lost.');
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
   await expect.element(text('Which?')).not.toBeInTheDocument();
   overlay.hideAll();
   await userEvent.keyboard('{Escape}');

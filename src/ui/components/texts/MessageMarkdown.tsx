@@ -3,6 +3,7 @@ import { type ColorValue, StyleSheet, Text, type TextStyle, View } from 'react-n
 import { fewMarks } from '@/platform/basics/few-marks';
 import { linkTo } from '@/platform/system/link-to';
 import { useTheme } from '@/ui/design';
+import { LINE_BY_LINE } from '@/ui/design/typography/line-ends';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { cutText, parseMarkdown, type Run, shownLength } from './markdown';
 
@@ -88,7 +89,7 @@ const lookOf = ({ isStrong, isEmphasized, isStruck, isCode }: Run): TextStyle[] 
 ];
 
 const styles = StyleSheet.create({
-  text: { fontFamily: 'Quelt-Regular', fontSize: 16, lineHeight: 24 },
+  text: { fontFamily: 'Quelt-Regular', fontSize: 16, lineHeight: 24, ...LINE_BY_LINE },
   strong: { fontFamily: 'Quelt-Bold' },
   emphasized: { fontFamily: 'Quelt-Italic', fontStyle: 'normal' },
   link: { textDecorationLine: 'underline' },

@@ -5,3 +5,6 @@ export const EVEN = { textWrap: 'pretty' } as TextStyle;
 
 /** For sentences in the middle of something: their lines are about as long as one another. */
 export const CENTRED = { textAlign: 'center', textWrap: 'balance' } as TextStyle;
+
+/** For texts that people write: each line runs as its own letters do. */
+export const LINE_BY_LINE = { unicodeBidi: 'plaintext' } as TextStyle;
