@@ -37,6 +37,21 @@ describe('an Android phone that is called', () => {
   }
   const isRinging = async () => (await mara.ask('GET', `/api/calls/active`)).status === 200;
 
+  it('shows whoever can’t unlock it the call, from the first picture on, and nothing else', async () => {
+    jonas.show('background');
+    const callId = await call();
+    await jonas.find('Accept call');
+    jonas.choose('Open');
+    const shown = jonas.readOverLock();
+    expect(shown).toEqual(expect.arrayContaining(['Mara', 'Accept']));
+    expect(shown).not.toContain('Sunday hike');
+    await mara.ask('POST', `/api/calls/${callId}/end`);
+    const last = new Set<string>();
+    await expect.poll(() => jonas.readOverLock().map((text) => last.add(text)).length, { interval: 10 }).toBe(0);
+    expect(shown).toEqual(expect.arrayContaining([...last]));
+    await expect.poll(jonas.isOverLock).toBe(false);
+  });
+
   it('rings for a second call when nobody told it of the end of the first', async () => {
     jonas.show('background');
     phones.server.controls.dropSockets();

@@ -83,6 +83,9 @@ function prepare(scripts: string) {
     );
 }
 
+/** as the native side gets it */
+const BLACK = 0xff000000 | 0;
+
 export type System = 'android' | 'ios';
 
 /** Read once: all phones of a system run the same. */
@@ -357,6 +360,12 @@ export async function startPhone(os: System, serverUrl: string, { storage, ...st
     /** the call that rings outside the app */
     rings: () => phone.calls.rings()?.callId,
     isOverLock: () => phone.calls.isOverLock(),
+    /** What somebody reads there who can't unlock the phone: all but a call lies behind black, and what shines through its ground is read too. */
+    readOverLock() {
+      const call = screen.nodes().find(({ props }) => props.nativeID === 'call');
+      if (!phone.calls.isOverLock() || !call) return [];
+      return call.props.backgroundColor === BLACK ? screen.within([call]).filter(isText).map(screen.textOf) : texts();
+    },
     /** Somebody presses a button of the phone's own ringing screen. Android opens the app for who doesn't decline. */
     choose(choice: Choice) {
       phone.calls.choose(choice);

@@ -5,6 +5,7 @@ import type { IncomingCall } from '@/calls/call-records';
 import { useIncomingCall } from '@/calls/call-store';
 import { acceptCall, rejectCall } from '@/calls/incoming-calls';
 import { getInitials } from '@/chat/people-names';
+import { appState } from '@/platform/app/app-state';
 import { events } from '@/platform/basics/events';
 import { RingtoneService } from '@/platform/calls/ringtone-service';
 import { useReducedMotion } from '@/platform/motion/motion';
@@ -38,8 +39,10 @@ function RingingCall({ call, isOver, onGone }: { call: IncomingCall; isOver: boo
   const isStill = useReducedMotion();
   const [isChosen, setChosen] = useState(false);
   const isBusy = isChosen || isOver;
-  const [offset] = useState(() => new Animated.Value(isStill ? 0 : height));
-  const [darkness] = useState(() => new Animated.Value(0));
+  // Whoever opens the phone for a call finds it there.
+  const [isSolid, setSolid] = useState(() => appState.current() !== 'active');
+  const [offset] = useState(() => new Animated.Value(isStill || isSolid ? 0 : height));
+  const [darkness] = useState(() => new Animated.Value(isSolid ? 1 : 0));
   const gone = useRef(onGone);
   gone.current = onGone;
   // A call is answered or declined, never closed by accident.
@@ -62,7 +65,10 @@ function RingingCall({ call, isOver, onGone }: { call: IncomingCall; isOver: boo
       ? Animated.timing(offset, { toValue: isStill ? 0 : height, duration: FADE_MS, easing: Easing.in(Easing.ease), useNativeDriver })
       : Animated.spring(offset, { toValue: 0, damping: 20, stiffness: 90, useNativeDriver });
     move.start();
-    fade.start(({ finished }) => isOver && finished && gone.current());
+    fade.start(({ finished }) => {
+      if (finished && isOver) gone.current();
+      else if (finished) setSolid(true);
+    });
     return () => {
       move.stop();
       fade.stop();
@@ -101,7 +107,7 @@ function RingingCall({ call, isOver, onGone }: { call: IncomingCall; isOver: boo
   );
 
   return (
-    <CallGround style={[styles.ground, isOver && { pointerEvents: 'none' }]}>
+    <CallGround isSolid={isSolid && !isOver} style={[styles.ground, isOver && { pointerEvents: 'none' }]}>
       <Animated.View style={[styles.dark, { opacity: darkness }]} />
       <Animated.View
         ref={box}
@@ -145,7 +151,7 @@ function RingingCall({ call, isOver, onGone }: { call: IncomingCall; isOver: boo
 }
 
 const styles = StyleSheet.create({
-  ground: { backgroundColor: 'transparent', overflow: 'hidden' },
+  ground: { overflow: 'hidden' },
   dark: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0, backgroundColor: '#000000' },
   panel: { flex: 1, backgroundColor: '#000000', justifyContent: 'space-between', alignItems: 'center' },
   flat: { flexDirection: 'row', justifyContent: 'space-evenly' },

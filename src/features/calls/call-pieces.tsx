@@ -55,9 +55,15 @@ export function CallTimer({ seconds, isEncrypted }: { seconds: number; isEncrypt
 
 type BoxProps = { style?: StyleProp<ViewStyle>; children: ReactNode };
 
-/** A call lies on black in both schemes, above everything else. */
-export const CallGround = ({ style, children }: BoxProps) => (
-  <View style={[styles.ground, style]}>
+/**
+ * A call lies on black in both schemes, above everything else. Over the lock screen an Android phone shows nothing but what is called so,
+ * and black while nothing is.
+ */
+export const CallGround = ({ isSolid = true, style, children }: BoxProps & { isSolid?: boolean }) => (
+  <View
+    nativeID={isSolid && process.env.EXPO_OS === 'android' ? 'call' : undefined}
+    style={[styles.ground, !isSolid && styles.clear, style]}
+  >
     <StatusBar barStyle="light-content" backgroundColor="#000000" />
     {children}
   </View>
@@ -93,4 +99,5 @@ const styles = StyleSheet.create({
   },
   rest: { outlineStyle: 'solid', outlineWidth: 0 },
   ground: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0, zIndex: 9999, backgroundColor: '#000000' },
+  clear: { backgroundColor: 'transparent' },
 });

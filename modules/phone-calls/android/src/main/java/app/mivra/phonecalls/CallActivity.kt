@@ -14,6 +14,8 @@ class CallActivity : Activity() {
     super.onCreate(state)
     intent.getStringExtra(EXTRA_CALL)?.let(::take)
     packageManager.getLaunchIntentForPackage(packageName)?.let {
+      // For who opens the app as a launcher does, Android first shows the last picture that it has of it: maybe a chat.
+      it.setAction(intent.action).putExtra(EXTRA_CALL, true)
       startActivity(it.addFlags(Intent.FLAG_ACTIVITY_NEW_TASK or Intent.FLAG_ACTIVITY_SINGLE_TOP))
     }
     finish()

@@ -9,11 +9,12 @@ import java.lang.ref.WeakReference
 object LockScreen {
   /** No part of the intent that opens the app: Android hands that one over again whenever it brings the app back. */
   @Volatile
-  private var isCovered = false
+  var isCovered = false
+    private set
 
   /** A window that was open when the phone was locked is only shown again, and told nothing. */
   @Volatile
-  private var window = WeakReference<Activity>(null)
+  private var curtain = WeakReference<Curtain>(null)
 
   fun cover() = set(true)
 
@@ -21,15 +22,18 @@ object LockScreen {
 
   private fun set(next: Boolean) {
     isCovered = next
-    window.get()?.let { activity -> activity.runOnUiThread { place(activity) } }
+    curtain.get()?.let { it.activity.runOnUiThread { place(it) } }
   }
 
   fun follow(activity: Activity) {
-    window = WeakReference(activity)
-    place(activity)
+    val hung = Curtain(activity)
+    curtain = WeakReference(hung)
+    place(hung)
   }
 
-  private fun place(activity: Activity) {
+  private fun place(curtain: Curtain) {
+    val activity = curtain.activity
+    curtain.follow()
     if (Build.VERSION.SDK_INT >= Build.VERSION_CODES.O_MR1) {
       activity.setShowWhenLocked(isCovered)
       activity.setTurnScreenOn(isCovered)
