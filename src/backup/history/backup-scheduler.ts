@@ -1,10 +1,12 @@
 import { appState } from '@/platform/app/app-state';
 import type { AppStateName } from '@/platform/app/app-state.types';
 import { clock, growingPause, wait } from '@/platform/basics/clock';
+import { events } from '@/platform/basics/events';
 import { features } from '@/platform/basics/features';
 import { log } from '@/platform/basics/log';
 import { exclusively } from '@/platform/tabs/exclusively';
 import { BACKUP_CONSTANTS, BACKUP_PERIOD_MS, type BackupFrequency } from '../backup-constants';
+import { BackupError } from '../backup-error';
 import { getBackupSettings, updateLastBackupInfo, useBackupSettingsStore } from '../backup-settings';
 import { ensureCloudAuth } from '../cloud-storage';
 import { backupMutex } from './backup-mutex';
@@ -95,6 +97,8 @@ export class BackupScheduler {
       this.failures = 0;
     } catch (failure) {
       log.error('[BackupScheduler] Scheduled backup failed:', failure);
+      if (!this.failures && failure instanceof BackupError && failure.code === 'INSUFFICIENT_STORAGE')
+        events.emit('toast', `Your messages were not backed up. ${failure.message}`);
       this.failures++;
     } finally {
       this.delayMs = growingPause(this.failures, BACKUP_CONSTANTS.DEBOUNCE_DELAY_MS, LONGEST_DELAY_MS);

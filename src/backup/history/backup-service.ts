@@ -143,7 +143,7 @@ export class PowerSyncBackupService {
     const path = joinCloudPath(cloudFolder(), archiveName);
     if (cloudFolder() && !(await cloudStorage().exists(cloudFolder()))) await cloudStorage().createFolder(cloudFolder());
     try {
-      await cloudStorage().upload(path, archive, 'application/zip');
+      await cloudStorage().upload(path, archive, 'application/zip', this.checkCancelled);
       this.checkCancelled();
     } catch (failure) {
       // Nobody should find half a backup, or one that they have called off, and count on it.

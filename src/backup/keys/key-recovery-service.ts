@@ -7,7 +7,8 @@ import type { Database } from '@/data/database';
 import { signalIdentity, signalPrekeys, signalSignedPrekey } from '@/data/schema/keys';
 import { clock, wait } from '@/platform/basics/clock';
 import { features } from '@/platform/basics/features';
-import { log } from '@/platform/basics/log';
+import { log, reasonOf } from '@/platform/basics/log';
+import { isOutOfRoom } from '@/platform/disk/no-room';
 import { secrets } from '@/platform/storage/secrets';
 import { getPassphraseKey, newPassphraseKey, type PassphraseKey } from '../backup-encryption';
 import { ensureCloudAuth, NoCloudDrive } from '../cloud-storage';
@@ -64,7 +65,8 @@ const asError = (failure: unknown) => (failure instanceof Error ? failure : unde
 
 function notBackedUp(failure: unknown): E2EError {
   log.error('[KeyRecoveryService] Failed to backup keys to cloud:', failure);
-  return new E2EError('Failed to backup keys to cloud', 'BACKUP_FAILED', asError(failure));
+  const why = isOutOfRoom(failure) ? `: ${reasonOf(failure)}` : '';
+  return new E2EError(`Failed to backup keys to cloud${why}`, 'BACKUP_FAILED', asError(failure));
 }
 
 /** A damaged map of private keys is as good as a missing one. */

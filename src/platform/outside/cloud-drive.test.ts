@@ -1,8 +1,17 @@
+import { existsSync } from 'node:fs';
+import { readFile, writeFile } from 'node:fs/promises';
 import { afterAll, expect, it, vi } from 'vitest';
 import { fileSystem } from '../disk/file-system';
+import { temporaryFiles } from '../disk/files';
 
 /** iCloud Drive as a phone finds it that has fetched nothing yet: hidden files stand in for the real ones. */
-const drive = vi.hoisted(() => ({ files: new Map([['backups/.old.zip.icloud', 'stand-in']]), isThere: async (_folder: string) => false }));
+const drive = vi.hoisted(() => ({
+  files: new Map([['backups/.old.zip.icloud', 'stand-in']]),
+  isThere: async (_folder: string) => false,
+  /** what the system says of a file that was put there, one time after the other */
+  states: [] as string[],
+}));
+vi.mock('expo', () => ({ requireOptionalNativeModule: () => ({ stateOf: async () => drive.states.shift() }) }));
 vi.mock('react-native-cloud-storage', () => ({
   CloudStorageProvider: { ICloud: 'icloud' },
   CloudStorageScope: { AppData: 'app_data' },
@@ -16,28 +25,57 @@ vi.mock('react-native-cloud-storage', () => ({
     async downloadFile(path: string, localPath: string) {
       if (!drive.files.has(path)) throw new Error('File not found');
       if (!(await drive.isThere(localPath))) throw new Error('Directory not found');
+      await writeFile(localPath, drive.files.get(path) ?? '');
     }
+    uploadFile = async (path: string, localPath: string) => void drive.files.set(path, await readFile(localPath, 'utf8'));
+    unlink = async (path: string) => void drive.files.delete(path);
   },
 }));
 vi.mock('@react-native-google-signin/google-signin', () => ({ GoogleSignin: {} }));
 vi.stubEnv('EXPO_OS', 'ios');
 afterAll(() => vi.unstubAllEnvs());
 
-it('a new iPhone finds what lies only with Apple, and waits until it is here', async () => {
-  // The file of the phone itself, which Node would pass over.
+/** The file of the phone itself, which Node would pass over. */
+async function openDrive() {
   const path = './cloud-drive.ts';
   const { cloud }: typeof import('./cloud-drive') = await import(/* @vite-ignore */ path);
-  const cloudDrive = cloud.openDrive();
+  return cloud.openDrive();
+}
+const isFree = async (localPath: string) => existsSync(localPath.slice(0, localPath.lastIndexOf('/'))) && !existsSync(localPath);
+
+it('a new iPhone finds what lies only with Apple, and waits until it is here', async () => {
+  const cloudDrive = await openDrive();
   expect(await cloudDrive.list('backups')).toEqual(['old.zip']);
   expect(await cloudDrive.exists('backups/old.zip')).toBe(true);
   expect(await cloudDrive.exists('backups/none.zip')).toBe(false);
   expect(await cloudDrive.stat('backups/old.zip')).toEqual({ size: undefined, createdMs: 1, modifiedMs: 2 });
 
-  drive.isThere = async (localPath) => {
-    const { existsSync } = await import('node:fs');
-    return existsSync(localPath.slice(0, localPath.lastIndexOf('/'))) && !existsSync(localPath);
-  };
+  drive.isThere = isFree;
   await cloudDrive.download('backups/old.zip', 'restore/new/old.zip');
   expect(await cloudDrive.stat('backups/old.zip')).toMatchObject({ size: 9 });
   await fileSystem.remove(`${fileSystem.folders.temporary}/restore`);
+});
+
+it('what an iPhone uploads counts as done once iCloud has it; otherwise what was there before stays', async () => {
+  const cloudDrive = await openDrive();
+  drive.isThere = isFree;
+  const upload = async (text: string, states: string[], proceed?: () => void) => {
+    drive.states = states;
+    await temporaryFiles.writeBytes('keys.enc', new TextEncoder().encode(text));
+    await cloudDrive.upload('keys.enc', 'keys.enc', 'application/octet-stream', proceed);
+    expect(drive.states).toEqual([]);
+  };
+  const keys = () => drive.files.get('keys.enc');
+  await expect(upload('first', ['waiting', 'full'])).rejects.toThrow('no space left in your iCloud');
+  expect(keys()).toBeUndefined();
+  await upload('first', ['waiting', 'uploaded']);
+  await expect(upload('second', ['full'])).rejects.toThrow('no space');
+  const callOff = () => {
+    throw new Error('called off');
+  };
+  await expect(upload('second', ['waiting'], callOff)).rejects.toThrow('called off');
+  expect(keys()).toBe('first');
+  await upload('second', ['uploaded']);
+  expect(keys()).toBe('second');
+  await temporaryFiles.remove('keys.enc');
 });

@@ -1,7 +1,9 @@
 import { GoogleSignin, isErrorWithCode, statusCodes } from '@react-native-google-signin/google-signin';
+import { requireOptionalNativeModule } from 'expo';
 import { CloudStorage, CloudStorageProvider, CloudStorageScope } from 'react-native-cloud-storage';
 import { clock, wait } from '../basics/clock';
 import { features } from '../basics/features';
+import { log } from '../basics/log';
 import { fileSystem } from '../disk/file-system';
 import type { Cloud } from './cloud-drive.types';
 
@@ -9,6 +11,9 @@ const isIos = process.env.EXPO_OS === 'ios';
 const local = (path: string) => `${fileSystem.folders.temporary}/${path}`;
 /** The package gives up after 3 seconds unless it is told otherwise, and a whole history takes longer. */
 const TIMEOUT_MS = 30 * 60_000;
+/** Somebody who has just chosen a passphrase waits for this one. */
+const SMALL_BYTES = 1 << 20;
+const SMALL_TIMEOUT_MS = 2 * 60_000;
 
 if (features.cloudBackup && !isIos)
   GoogleSignin.configure({
@@ -23,10 +28,25 @@ const standInOf = (path: string) => path.replace(/[^/]*$/, '.$&.icloud');
 const nameOf = (name: string) => /^\.(.+)\.icloud$/.exec(name)?.[1] ?? name;
 
 /** Ends when the file is here. */
-async function fetchFromICloud(drive: CloudStorage, path: string) {
+async function fetchFromICloud(drive: CloudStorage, path: string, patienceMs = TIMEOUT_MS) {
   await drive.triggerSync(path);
-  for (const end = clock.now() + TIMEOUT_MS; !(await drive.exists(path)); await wait(500))
+  for (const end = clock.now() + patienceMs; !(await drive.exists(path)); await wait(500))
     if (clock.now() > end) throw new Error('iCloud takes too long to bring the file: no connection?');
+}
+
+/** What is put into iCloud's folder lies on this iPhone alone until the system has carried it up. */
+type CloudUpload = { stateOf(path: string): Promise<'waiting' | 'uploaded' | 'full'> };
+const iCloudUpload = requireOptionalNativeModule<CloudUpload>('CloudUpload');
+
+/** Ends when no other device misses the file. */
+async function leaveToICloud(path: string, patienceMs: number, proceed?: () => void) {
+  for (const end = clock.now() + patienceMs; ; await wait(500)) {
+    const state = await iCloudUpload?.stateOf(path);
+    if (state === 'uploaded') return;
+    if (state === 'full') throw new Error('There is no space left in your iCloud.');
+    if (clock.now() > end) throw new Error('iCloud takes too long to take the file: no connection?');
+    proceed?.();
+  }
 }
 
 export const cloud: Cloud = {
@@ -47,6 +67,31 @@ export const cloud: Cloud = {
   openDrive() {
     const drive = new CloudStorage(isIos ? CloudStorageProvider.ICloud : CloudStorageProvider.GoogleDrive);
     const placeOf = async (path: string) => (!isIos || (await drive.exists(path)) ? path : standInOf(path));
+    const put = (path: string, localPath: string, mimeType: string) => drive.uploadFile(path, local(localPath), { mimeType });
+    async function download(path: string, localPath: string, patienceMs?: number) {
+      if (isIos) await fetchFromICloud(drive, path, patienceMs);
+      // The folder must be there, and the file must not.
+      await (await fileSystem.create(local(localPath))).discard();
+      await drive.downloadFile(path, local(localPath));
+    }
+    async function uploadToICloud(path: string, localPath: string, mimeType: string, proceed?: () => void) {
+      const patienceMs = ((await fileSystem.sizeOf(local(localPath))) ?? 0) > SMALL_BYTES ? TIMEOUT_MS : SMALL_TIMEOUT_MS;
+      const earlier = `${localPath}.earlier`;
+      const isThere = await drive.exists(await placeOf(path));
+      if (isThere) await download(path, earlier, patienceMs);
+      try {
+        await put(path, localPath, mimeType);
+        await leaveToICloud(path, patienceMs, proceed);
+      } catch (failure) {
+        // Else it would reach the cloud later all the same.
+        await (isThere ? put(path, earlier, mimeType) : drive.unlink(path)).catch((left) =>
+          log.warn('[cloud] A file stays in iCloud:', left),
+        );
+        throw failure;
+      } finally {
+        await fileSystem.remove(local(earlier));
+      }
+    }
     return {
       isAvailable: () => drive.isCloudAvailable(),
       exists: async (path) => drive.exists(await placeOf(path)),
@@ -57,13 +102,8 @@ export const cloud: Cloud = {
       },
       list: async (folder) => (await drive.readdir(folder)).map(nameOf),
       createFolder: (folder) => drive.mkdir(folder),
-      upload: (path, localPath, mimeType) => drive.uploadFile(path, local(localPath), { mimeType }),
-      async download(path, localPath) {
-        if (isIos) await fetchFromICloud(drive, path);
-        // The folder must be there, and the file must not.
-        await (await fileSystem.create(local(localPath))).discard();
-        await drive.downloadFile(path, local(localPath));
-      },
+      upload: isIos ? uploadToICloud : put,
+      download: (path, localPath) => download(path, localPath),
       remove: async (path) => drive.unlink(await placeOf(path)),
       setOptions: ({ accessToken }) =>
         drive.setProviderOptions(

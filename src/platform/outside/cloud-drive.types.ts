@@ -11,7 +11,11 @@ export type CloudDrive = {
   /** the names of what lies in the folder */
   list(folder: string): Promise<string[]>;
   createFolder(folder: string): Promise<void>;
-  upload(path: string, localPath: string, mimeType: string): Promise<void>;
+  /**
+   * Ends when the file is in the cloud. When it fails, what lay there before lies there still. Where that takes long, `proceed` is called
+   * now and then, and calls it off by throwing.
+   */
+  upload(path: string, localPath: string, mimeType: string, proceed?: () => void): Promise<void>;
   download(path: string, localPath: string): Promise<void>;
   remove(path: string): Promise<void>;
   setOptions(options: { scope: 'application-data'; accessToken?: string }): void;
