@@ -92,8 +92,11 @@ test('a window goes on with what is being written when the thread ends that all 
     await second.goto(world.address);
     await open(mara.page, 'Jonas');
     for (const tab of [jonas.page, second]) await open(tab, 'Mara');
-    await write(second, 'word 1');
+    await write(second, 'We start at nine', 'word 1');
     await expect.poll(() => read(mara.page, 'word')).toEqual(['word 1']);
+    await second.getByRole('article', { name: /at nine/ }).click({ button: 'right' });
+    await second.getByRole('menuitem', { name: 'Reply', exact: true }).click();
+    await attach(second, 'Select Photos & Videos', [await makePhoto(second, 7)]);
     await second.getByPlaceholder('Message Mara').fill('Is it far?');
 
     const devtools = await world.browser.newBrowserCDPSession();
@@ -107,7 +110,11 @@ test('a window goes on with what is being written when the thread ends that all 
     for (const tab of [jonas.page, second]) await expect.poll(() => read(tab, 'word')).toEqual(['word 1', 'word 2']);
     expect(await second.getByPlaceholder('Message Mara').inputValue()).toBe('Is it far?');
     await second.getByPlaceholder('Message Mara').press('Enter');
-    for (const { page } of [mara, jonas]) await page.getByRole('article', { name: /Is it far/ }).waitFor();
+    for (const { page } of [mara, jonas]) {
+      const sent = page.getByRole('article', { name: /Is it far/ });
+      await sent.getByRole('button', { name: /photo/i }).waitFor();
+      await sent.getByText('We start at nine').waitFor();
+    }
   } finally {
     await world.close();
   }

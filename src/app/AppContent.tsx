@@ -12,7 +12,7 @@ import { navigationRef } from '@/navigation/navigation-ref';
 import { ShareTargetService } from '@/navigation/share-target-service';
 import { tabTitle } from '@/navigation/tab-title';
 import { hideLaunchScreen } from '@/platform/app/launch-screen';
-import { textsAcrossReload } from '@/platform/app/reload';
+import { keptAcrossReload } from '@/platform/app/reload';
 import { leaveByKey } from '@/platform/focus/leave-by-key';
 import { useTheme } from '@/ui/design';
 import { AppNavigator } from './AppNavigator';
@@ -58,11 +58,12 @@ function Navigation({ children }: { children: ReactNode }) {
 }
 
 function startChatStore() {
-  const store = createChatStore({ ...initialChatState, composerTexts: textsAcrossReload.take() });
-  textsAcrossReload.follow(() => {
-    const { composerTexts, composerEditContext } = store.getState();
-    // Without the message that it corrects, a text would leave as a new one.
-    return Object.fromEntries(Object.entries(composerTexts).filter(([key]) => !composerEditContext[key]));
+  const store = createChatStore({ ...initialChatState, ...keptAcrossReload.take() });
+  keptAcrossReload.follow(() => {
+    const { composerTexts, composerMedia, composerReplyContext, composerEditContext } = store.getState();
+    // What has no metadata yet is still being copied, and that ends with the page.
+    const here = Object.entries(composerMedia).map(([key, media]) => [key, media.filter(({ metadata }) => metadata)]);
+    return { composerTexts, composerMedia: Object.fromEntries(here), composerReplyContext, composerEditContext };
   });
   return store;
 }

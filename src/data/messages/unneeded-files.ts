@@ -56,7 +56,11 @@ export async function removeFilesOf(powerSync: CommonPowerSyncDatabase, gone: Me
  * Removes those of the files that no message has any more: the app was closed before it got round to it. `kept` are meant for messages that
  * aren't stored yet.
  */
-export async function removeForgotten(powerSync: CommonPowerSyncDatabase, files: string[], kept: Pick<MessageMedia, 'url' | 'metadata'>[]) {
+export async function removeForgotten(
+  powerSync: CommonPowerSyncDatabase,
+  files: string[],
+  kept: Partial<Pick<MessageMedia, 'url' | 'metadata'>>[],
+) {
   // An empty history may be one that is still to be restored.
   const { hasAny } = await powerSync.get<{ hasAny: number }>('SELECT EXISTS (SELECT 1 FROM message_media) AS hasAny');
   if (!hasAny) return;

@@ -34,7 +34,8 @@ export const removeForgottenFiles = (device: OwnDevice) =>
     const lists = await Promise.all(
       [...folders].map(async (folder) => (await fileSystem.list(folder)).map(({ name }) => `${folder}/${name}`)),
     );
-    const unsent = unstored.of(device).flatMap(({ media }) => media);
+    const inComposers = Object.values(device.store.getState().composerMedia).flat();
+    const unsent = [...unstored.of(device).flatMap(({ media }) => media), ...inComposers];
     await wait(START_MS);
     await removeForgotten(device.instance.powerSync, lists.flat(), unsent);
   });

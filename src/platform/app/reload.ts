@@ -1,7 +1,5 @@
-type Texts = Record<string, string>;
-
 /** Only a page has to start anew by itself. */
-export const textsAcrossReload = {
-  follow(_read: () => Texts) {},
-  take: (): Texts => ({}),
+export const keptAcrossReload = {
+  follow(_read: () => object) {},
+  take: (): object => ({}),
 };

@@ -1,6 +1,5 @@
 const KEY = 'mivra:being-written';
-type Texts = Record<string, string>;
-let read = (): Texts => ({});
+let read = (): object => ({});
 
 /** Starts the page anew at the same place, perhaps in the middle of a sentence: what is being written comes along. */
 export function reloadPage() {
@@ -11,14 +10,14 @@ export function reloadPage() {
   }
 }
 
-export const textsAcrossReload = {
-  follow(texts: () => Texts) {
-    read = texts;
+export const keptAcrossReload = {
+  follow(composers: () => object) {
+    read = composers;
   },
   /** Once, for the page that comes after. */
-  take(): Texts {
+  take(): object {
     const kept = sessionStorage.getItem(KEY);
     sessionStorage.removeItem(KEY);
-    return JSON.parse(kept ?? '{}') as Texts;
+    return JSON.parse(kept ?? '{}');
   },
 };
