@@ -168,6 +168,31 @@ it('says who came and who left, and by whom, to those who were there; an owner w
   expect(await told(mara)).toEqual(all);
 });
 
+it('is left to somebody who can look after it, and says so to its owner alone', async () => {
+  // Amina has no device any more.
+  await amina.ask('POST', '/api/auth/logout');
+  const made = (await mara.ask('POST', '/api/conversations', { type: 'group', name: 'Club', participants: [amina.id, jonas.id] }))
+    .body as Group;
+  const next = async (person: TestPerson) => (await person.ask('GET', `/api/conversations/${made.id}`)).body.next_owner_id;
+  expect([await next(mara), await next(jonas)]).toEqual([jonas.id, null]);
+  await mara.ask('PUT', `/api/participants/${place(amina, made)}`, { role: 'Admin' });
+  expect(await next(mara)).toBe(jonas.id);
+  await mara.ask('PUT', `/api/participants/${place(mara, made)}`, { status: 'left' });
+  const { participants } = (await jonas.ask('GET', `/api/conversations/${made.id}`)).body as Group;
+  expect(participants.find(({ user_id }) => user_id === jonas.id)?.conversation_role?.name).toBe('Owner');
+});
+
+it('tells everybody who lets messages delete themselves, and after how long', async () => {
+  for (const seconds of [5, 5, 300, null]) await mara.ask('PUT', `/api/conversations/${group.id}`, { auto_delete_messages: seconds });
+  const { notices } = (await jonas.ask('GET', `/api/conversations/${group.id}/notices`)).body;
+  const lines = notices.filter((notice: Record<string, string>) => notice.notificationType === 'TIMER_SET');
+  expect(lines.map((notice: Record<string, string>) => [notice.senderName, notice.seconds])).toEqual([
+    ['Mara', undefined],
+    ['Mara', '300'],
+    ['Mara', '5'],
+  ]);
+});
+
 it('keeps the later choice of two devices to mute a group, whatever their clocks say, and has no use for a name of blanks', async () => {
   const at = (minutes: number) => new Date(Date.now() + minutes * 60_000).toISOString();
   const mute = async (changes: object) => {

@@ -255,13 +255,27 @@ export class Membership {
     this.onChange({ conversation, userId: participant.user_id, byId, action: 'removed', epoch });
   }
 
-  /** A group isn't left without an owner: it is the admin who has been there longest, or else the member. */
-  private nameOwner(conversationId: string) {
-    const heir = this.store.get<{ id: string }>(
-      `SELECT place.id FROM conversation_participants AS place LEFT JOIN conversation_roles AS role ON role.id = place.role_id
-       WHERE place.conversation_id = ? AND place.status = 'active' ORDER BY role.name = 'Admin' DESC, place.joined_at, place.rowid LIMIT 1`,
+  /** Who owns the group once its owner leaves; nothing for anybody else. */
+  heirOf(conversationId: string, userId: string) {
+    const own = this.participant(conversationId, userId);
+    return (own && this.role(own) === 'Owner' && this.nextOwner(conversationId, userId)?.user_id) || null;
+  }
+
+  /** Of those who have a device the admin who has been there longest, or else the member: nobody else could look after the group. */
+  private nextOwner(conversationId: string, leaverId = '') {
+    return this.store.get<{ id: string; user_id: string }>(
+      `SELECT place.id, place.user_id FROM conversation_participants AS place LEFT JOIN conversation_roles AS role ON role.id = place.role_id
+       WHERE place.conversation_id = ? AND place.status = 'active' AND place.user_id <> ?
+       ORDER BY EXISTS (SELECT 1 FROM sessions WHERE sessions.user_id = place.user_id) DESC,
+         role.name = 'Admin' DESC, place.joined_at, place.rowid LIMIT 1`,
       conversationId,
+      leaverId,
     );
+  }
+
+  /** A group isn't left without an owner. */
+  private nameOwner(conversationId: string) {
+    const heir = this.nextOwner(conversationId);
     if (heir) this.store.update('conversation_participants', heir.id, { role_id: this.roleId(conversationId, 'Owner'), updated_at: now() });
   }
 

@@ -15,21 +15,22 @@ type Notice = {
   by_user_id: string;
   by_name: string;
   message_id: string | null;
+  seconds: number | null;
   created_at: string;
 };
 
 const SELECT = `SELECT notice.id, notice.conversation_id, notice.type, notice.user_id, person.alias AS name, notice.by_user_id,
-    by.alias AS by_name, NULL AS message_id, notice.created_at FROM membership_notices AS notice
+    by.alias AS by_name, NULL AS message_id, notice.seconds, notice.created_at FROM membership_notices AS notice
   JOIN users AS person ON person.id = notice.user_id JOIN users AS by ON by.id = notice.by_user_id`;
 
 /** Pins stand in the log already. */
 const PINS = `SELECT 'pin:' || entry.number, entry.conversation_id,
     CASE entry.payload ->> 'action' WHEN 'pin' THEN 'MESSAGE_PINNED' ELSE 'MESSAGE_UNPINNED' END, entry.sender_id, person.alias AS name,
-    entry.sender_id, person.alias, entry.payload ->> 'messageId', entry.received_at AS created_at
+    entry.sender_id, person.alias, entry.payload ->> 'messageId', NULL, entry.received_at AS created_at
   FROM conversation_log AS entry JOIN users AS person ON person.id = entry.sender_id
   WHERE entry.kind = 'update' AND entry.payload ->> 'action' IN ('pin', 'unpin')`;
 
-/** The lines between the messages: who came, who left, and by whom, and who has pinned what. */
+/** The lines between the messages: who came, who left, and by whom, who has pinned what, and who lets messages delete themselves. */
 export class Notices {
   constructor(
     private readonly store: Store,
@@ -38,20 +39,29 @@ export class Notices {
   ) {}
 
   write({ conversation, userId, byId, action }: MembershipChange) {
-    if (conversation.type === 'direct') return;
+    if (conversation.type !== 'direct') this.add(conversation.id, { type: action === 'added' ? 'USER_JOINED' : 'USER_LEFT', userId, byId });
+  }
+
+  /** Words are lost by it: everybody is to know who wanted that. */
+  writeTimer(conversationId: string, userId: string, seconds: number | null) {
+    this.add(conversationId, { type: 'TIMER_SET', userId, byId: userId, seconds });
+  }
+
+  private add(conversationId: string, notice: { type: string; userId: string; byId: string; seconds?: number | null }) {
     const id = randomUUID();
     this.store.insert('membership_notices', {
       id,
-      conversation_id: conversation.id,
-      type: action === 'added' ? 'USER_JOINED' : 'USER_LEFT',
-      user_id: userId,
-      by_user_id: byId,
+      conversation_id: conversationId,
+      type: notice.type,
+      user_id: notice.userId,
+      by_user_id: notice.byId,
+      seconds: notice.seconds ?? null,
       after_number: this.membership.newestMessage(),
       created_at: now(),
     });
-    const notice = this.store.get<Notice>(`${SELECT} WHERE notice.id = ?`, id);
+    const stored = this.store.get<Notice>(`${SELECT} WHERE notice.id = ?`, id);
     // Whoever was removed may be looking at the conversation.
-    if (notice) tell(this.connections, [...this.membership.memberIds(conversation.id), userId], recordOf(notice));
+    if (stored) tell(this.connections, [...this.membership.memberIds(conversationId), notice.userId], recordOf(stored));
   }
 
   /** Those of the person's time in the group, the newest first. For whoever is out the last one says so. */
@@ -92,6 +102,7 @@ const recordOf = (notice: Notice) => ({
   byID: notice.by_user_id,
   byName: notice.by_name,
   ...(notice.message_id && { messageID: notice.message_id }),
+  ...(notice.seconds && { seconds: String(notice.seconds) }),
   createdAt: Date.parse(notice.created_at) / 1000,
 });
 

@@ -37,7 +37,10 @@ type Services = {
 };
 
 export function conversationRoutes({ store, membership, log, presence, notices, notifications }: Services): Route[] {
-  const record = (id: string, viewerId: string) => conversationRecord(store, membership.conversationFor(id, viewerId), viewerId);
+  const record = (id: string, viewerId: string) => ({
+    ...conversationRecord(store, membership.conversationFor(id, viewerId), viewerId),
+    next_owner_id: membership.heirOf(id, viewerId),
+  });
 
   /** People who meet see at once who of them is here. */
   function begin(id: string, userId: string) {
@@ -69,6 +72,8 @@ export function conversationRoutes({ store, membership, log, presence, notices, 
       type,
       settings: writable({ ...settings, name: body.name, auto_delete_messages: seconds(settings.auto_delete_duration) }, SETTINGS),
     });
+    const { auto_delete_messages: timer } = membership.conversation(group);
+    if (timer) notices.writeTimer(group, caller.userId, timer);
     return begin(group, caller.userId);
   }
 
@@ -81,6 +86,9 @@ export function conversationRoutes({ store, membership, log, presence, notices, 
     const turnsEncrypted = !conversation.is_encrypted && (body.is_encrypted === true || body.is_encrypted === 1);
     if (turnsEncrypted) Object.assign(changes, { is_encrypted: 1, encryption_enabled_at: now() });
     store.update('conversations', conversation.id, { ...changes, updated_at: now() });
+    const timer = changes.auto_delete_messages;
+    if (timer !== undefined && (timer || null) !== (conversation.auto_delete_messages || null))
+      notices.writeTimer(conversation.id, userId, Number(timer) || null);
     return record(conversation.id, userId);
   }
 

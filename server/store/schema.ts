@@ -253,6 +253,8 @@ CREATE TABLE IF NOT EXISTS membership_notices (
   type TEXT NOT NULL,
   user_id TEXT NOT NULL REFERENCES users (id),
   by_user_id TEXT NOT NULL REFERENCES users (id),
+  -- after how long messages delete themselves from then on
+  seconds INTEGER,
   -- the newest message at that time
   after_number INTEGER NOT NULL,
   created_at TEXT NOT NULL

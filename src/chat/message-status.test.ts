@@ -17,10 +17,10 @@ it.each<[string, object, ChatConversation | undefined, DeliveryStatus | null]>([
   ['"read" without a reader', { status: 'read' }, direct, 'sent'],
   ['on the other device', { status: 'sent', deliveredAt: at(1) }, direct, 'delivered'],
   ['read by the other', { status: 'sent', ...readBy('bo') }, direct, 'read'],
-  ['read by some', { deliveredAt: at(1), ...readBy('bo') }, group(), 'sent'],
+  ['read by some', { deliveredAt: at(1), ...readBy('bo') }, group(), 'delivered'],
   ['read by all', readBy('bo', 'ada'), group(), 'read'],
   ['read by all, one of whom has left', readBy('bo', 'ada', 'eve'), group(person('eve', 'left')), 'read'],
-  ['read by somebody who has left, not by all who are here', readBy('bo', 'eve'), group(person('eve', 'left')), 'sent'],
+  ['read by somebody who has left, not by all who are here', readBy('bo', 'eve'), group(person('eve', 'left')), 'delivered'],
   ['read by all who were here when it was written', readBy('bo', 'ada'), group(person('eve', 'active', at(5))), 'read'],
   ['read, nobody knows where', readBy('bo'), undefined, null],
 ])('an own message is %s', (_, more, conversation, status) => {

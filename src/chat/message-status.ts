@@ -19,7 +19,7 @@ export function messageStatus({ message, conversation }: Input): DeliveryStatus 
   if (conversation.type === 'direct') return 'read';
   const { participants = [] } = conversation;
   const hasRead = new Set(readReceipts.map(({ userId }) => userId));
-  return participants.length && readersOf(message, participants).every(({ userId }) => hasRead.has(userId)) ? 'read' : 'sent';
+  return participants.length && readersOf(message, participants).every(({ userId }) => hasRead.has(userId)) ? 'read' : 'delivered';
 }
 
 export function useMessageStatus({ message, conversation }: Input) {

@@ -21,7 +21,8 @@ export type ServerMessagePage = { messages: ChatMessage[]; hasMore: boolean; cur
 
 export const conversationAddress = (id: string, rest = '') => `${apiUrl()}/conversations/${encodeURIComponent(id)}${rest}`;
 
-export async function getConversation(id: string): Promise<ChatConversation> {
+/** `nextOwnerId`: who owns the group if the person, its owner, leaves. */
+export async function getConversation(id: string): Promise<ChatConversation & { nextOwnerId?: string | null }> {
   let cause: unknown;
   try {
     const { data } = await apiClient.get(conversationAddress(id));

@@ -25,7 +25,7 @@ it.each<[string, ChatMessage | undefined, ChatMessage | null, string]>([
 it.each<[string | null, Item, Partial<ChatMessage>]>([
   [null, {}, { senderId: 'bo' }],
   ['delivered', {}, { deliveredAt: at(11) }],
-  ['sent', { type: 'group', participants: people('me', 'bo', 'ada') }, readBy('bo')],
+  ['delivered', { type: 'group', participants: people('me', 'bo', 'ada') }, readBy('bo')],
 ])('the mark is %s for %o with %o', (mark, fields, lastMessage) => {
   expect(deriveRow(chat({ ...fields, lastMessage: message('m', lastMessage) }), null, 'me').lastMessageStatus).toBe(mark);
 });

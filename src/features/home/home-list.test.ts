@@ -5,12 +5,13 @@ import { deriveRow } from './derive-row';
 import type { ConversationWithNotifications } from './home-conversations';
 import { buildSearchList, sortHomeList } from './home-list';
 
+const at = (minute: number) => new Date(Date.UTC(2026, 0, 1, 0, minute)).toISOString();
 const chat = (name: string, minute?: number, isPinned = false) =>
   ({
     id: name,
     name,
     participants: [{ userId: 'me', isPinned }],
-    lastMessage: minute === undefined ? null : { createdAt: new Date(Date.UTC(2026, 0, 1, 0, minute)).toISOString() },
+    lastMessage: minute === undefined ? null : { createdAt: at(minute) },
   }) as unknown as ConversationWithNotifications;
 
 it('pinned chats stand first and by name, the others by their newest message', () => {
@@ -24,6 +25,12 @@ it('the question whether somebody comes back to a group stands where it was aske
   expect(sortHomeList([chat('older', 5), asked, chat('newer', 9)], 'me').map(({ name }) => name)).toEqual(['newer', 'asked', 'older']);
   const row = deriveRow(asked, null, 'me');
   expect([row.previewText, row.previewTimestamp]).toEqual([expect.stringContaining('join'), Date.UTC(2026, 0, 1, 0, 7)]);
+});
+
+it('a new group without messages stands where the person came to it', () => {
+  const participants = [{ userId: 'me', joinedAt: at(7) }];
+  const group = { ...chat('group'), participants } as unknown as ConversationWithNotifications;
+  expect(sortHomeList([chat('older', 5), group, chat('newer', 9)], 'me').map(({ name }) => name)).toEqual(['newer', 'group', 'older']);
 });
 
 it('hits stand under their headings in the order of relevance, and only those of chats in the list', () => {

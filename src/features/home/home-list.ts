@@ -16,7 +16,11 @@ export const ownParticipant = (item: ChatConversation, userId: string | undefine
 /** What the person has put away, or has left. */
 export const isInArchive = (item: ChatConversation, userId: string | undefined) => isListed(item, userId ?? '', 'archived');
 
-const newsAt = (item: Item, userId?: string) => askedAt(item, ownParticipant(item, userId)) ?? timeOf(item.lastMessage?.createdAt);
+/** A conversation without messages stands where the person came to it. */
+function newsAt(item: Item, userId?: string) {
+  const own = ownParticipant(item, userId);
+  return askedAt(item, own) ?? timeOf(item.lastMessage?.createdAt ?? own?.joinedAt);
+}
 
 export const byNewestMessage = (items: Item[], userId?: string) =>
   items

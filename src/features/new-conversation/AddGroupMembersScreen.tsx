@@ -1,4 +1,5 @@
-import { useUser } from '@/chat/store/chat-store';
+import { useEffect } from 'react';
+import { useChatStore, useUser } from '@/chat/store/chat-store';
 import { useRouteParams } from '@/navigation/route-params';
 import { ROUTES } from '@/navigation/routes';
 import { AddConversation } from './AddConversation';
@@ -9,6 +10,9 @@ import { useSelectionOfScreen } from './use-selection';
 export function AddGroupMembersScreen() {
   const { navigation, selected } = useSelectionOfScreen();
   const { participants } = useRouteParams<'addGroupMembersScreen'>();
+  const setSettings = useChatStore((state) => state.setNewConversationSettings);
+  // Whoever gives the group up begins the next one from the beginning.
+  useEffect(() => navigation.addListener('beforeRemove', () => setSettings(null)), [navigation, setSettings]);
   return (
     <NewGroupFrame
       members={selected.length}

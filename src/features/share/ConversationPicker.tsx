@@ -26,6 +26,7 @@ type Props = {
 
 /** All conversations that something can be sent to, to pick one or several. */
 export function ConversationPicker({ selectedConversations = EMPTY_ARRAY, onSelectConversations, excludeConversationId }: Props) {
+  const { colors } = useTheme();
   const userId = useUser()?.id ?? '';
   const [search, setSearch] = useState('');
   const { data, isPending, error } = useEveryConversation(userId);
@@ -33,6 +34,11 @@ export function ConversationPicker({ selectedConversations = EMPTY_ARRAY, onSele
     () => pickerSections(data ?? [], { userId, search, excludedId: excludeConversationId }),
     [data, userId, search, excludeConversationId],
   );
+  /** names that several of them have */
+  const sameNamed = useMemo(() => {
+    const names = sections.flatMap(({ data }) => data.map((one) => getConversationName(one, userId) ?? ''));
+    return new Set(names.filter((name, at) => names.indexOf(name) !== at));
+  }, [sections, userId]);
   const [own, setOwn] = useState<ChatConversation[]>(EMPTY_ARRAY);
   const [picked, setPicked] = onSelectConversations ? [selectedConversations, onSelectConversations] : [own, setOwn];
   useEffect(() => {
@@ -68,12 +74,13 @@ export function ConversationPicker({ selectedConversations = EMPTY_ARRAY, onSele
         renderSectionHeader={({ section }) => <PeopleLetter>{section.title}</PeopleLetter>}
         renderItem={({ item, index, section }) => {
           const name = getConversationName(item, userId) ?? '';
+          const members = sameNamed.has(name) && item.type !== 'direct' ? getConversationName({ ...item, name: null }, userId) : undefined;
           return (
             <PeopleRow
               name={name}
               index={placeAmong(index, section.data.length)}
               role="checkbox"
-              aria-label={name}
+              aria-label={members ? `${name}, ${members}` : name}
               aria-checked={selected.has(item.id)}
               end={<CheckBox isChecked={selected.has(item.id)} />}
               onPress={() => toggleConversation(item)}
@@ -81,6 +88,11 @@ export function ConversationPicker({ selectedConversations = EMPTY_ARRAY, onSele
               <QueltText BodyRegular numberOfLines={1}>
                 {name}
               </QueltText>
+              {members && (
+                <QueltText FootnoteRegular color={colors.figure_secondary} numberOfLines={1}>
+                  {members}
+                </QueltText>
+              )}
             </PeopleRow>
           );
         }}

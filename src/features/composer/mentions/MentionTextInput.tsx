@@ -57,12 +57,14 @@ export function MentionTextInput(props: Props) {
   );
   const shown = useMemo(() => pieces.reduce((all, piece) => all + piece.text, ''), [pieces]);
 
+  const tellKeyword = () => setMentionKeyword?.(keywordAt(written.current.value, written.current.cursor));
   useLayoutEffect(() => {
+    if (value === written.current.value) return;
     // The text was set from outside, by an edit, a share or a send: the cursor goes to its end.
-    if (value !== written.current.value) written.current = { value, cursor: shown.length };
+    written.current = { value, cursor: shown.length };
+    tellKeyword();
   }, [value, shown]);
 
-  const tellKeyword = () => setMentionKeyword?.(keywordAt(written.current.value, written.current.cursor));
   const write = (next: Written) => {
     written.current = next;
     onChangeText(next.value);

@@ -1,11 +1,14 @@
 import { useNavigation } from '@react-navigation/native';
 import { useEffect, useState } from 'react';
 import { useUpdateParticipantStatus } from '@/api/queries/server-conversation';
-import type { ChatConversation } from '@/chat/chat-message';
+import { getConversation } from '@/api/requests/conversations-api';
+import type { ChatConversation, ChatParticipant } from '@/chat/chat-message';
+import { getParticipantDisplayName } from '@/chat/people-names';
 import { useUser } from '@/chat/store/chat-store';
 import { useClearChat } from '@/features/clear/use-clear-chat';
 import { useFarewell } from '@/messaging/use-farewell';
 import { ROUTES } from '@/navigation/routes';
+import { wait } from '@/platform/basics/clock';
 import { Touchable } from '@/platform/screen/touchable';
 import { alerts } from '@/platform/system/alerts';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
@@ -51,8 +54,18 @@ export function useShowDetails(conversationId?: string) {
   return () => conversationId && navigation.navigate(ROUTES.CONVERSATION_INFO_SCREEN, { conversationId });
 }
 
+const LEAVING = 'You will be marked as left and no longer receive notifications. Your message history will be preserved and visible.';
+const ANSWER_MS = 3000;
+
+/** Whom an owner leaves the group to, as far as the server can be asked. */
+async function nextOwner(id: string, participants: ChatParticipant[] = []) {
+  const told = await Promise.race([getConversation(id).catch(() => undefined), wait(ANSWER_MS)]);
+  const heir = told?.nextOwnerId && participants.find(({ userId }) => userId === told.nextOwnerId);
+  return heir ? `${getParticipantDisplayName(heir)} will own the group.` : '';
+}
+
 /** Leaving is stored on the device at once, and uploaded as soon as there is a connection. */
-function useLeaveChat({ id, participants }: ChatConversation) {
+function useLeaveChat({ id, type, participants }: ChatConversation) {
   const userId = useUser()?.id;
   const goBack = useGoBack();
   const { mutateAsync } = useUpdateParticipantStatus();
@@ -65,7 +78,10 @@ function useLeaveChat({ id, participants }: ChatConversation) {
   };
   const { ask, isSending } = useFarewell({
     title: 'Leave Chat',
-    question: 'You will be marked as left and no longer receive notifications. Your message history will be preserved and visible.',
+    question: async () => {
+      const heir = type === 'direct' ? '' : await nextOwner(id, participants);
+      return { question: `${heir && `${heir}\n\n`}${LEAVING}` };
+    },
     action: 'Leave',
     verb: 'leave',
     isDestructive: true,

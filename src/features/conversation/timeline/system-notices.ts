@@ -6,10 +6,19 @@ const verbs: Record<string, string> = {
   USER_LEFT: 'left the conversation',
   MESSAGE_PINNED: 'pinned a message',
   MESSAGE_UNPINNED: 'unpinned a message',
+  TIMER_SET: '',
 };
 
 /** Who made it happen, if it was somebody else: "Mara joined the conversation, added by Jonas". */
 const deeds: Record<string, string> = { USER_JOINED: 'added', USER_LEFT: 'removed' };
+
+const countOf = (count: number, what: string) => (count === 1 ? `1 ${what}` : `${count} ${what}s`);
+
+function timer(seconds: unknown) {
+  const count = Number(seconds);
+  if (!(count > 0)) return 'turned off that messages delete themselves';
+  return `set new messages to delete themselves after ${count % 60 ? countOf(count, 'second') : countOf(count / 60, 'minute')}`;
+}
 
 /** In place of a message that this device can't decrypt, yet or for good. */
 const missing: Record<string, (from: string) => string> = {
@@ -41,7 +50,7 @@ export function formatSystemNotification(notice: InAppNotification, currentUserI
     const deed = Object.hasOwn(deeds, notificationType) && byID && byID !== senderID && deeds[notificationType];
     const people = [isOwn(senderID) ? 'You' : String(senderName || 'Someone'), isOwn(byID) ? 'you' : String(byName || 'someone')];
     return aboutPeople(people.slice(0, deed ? 2 : 1), (who, by) => {
-      const line = `${who} ${verbs[notificationType]}`;
+      const line = `${who} ${verbs[notificationType] || timer(notice.seconds)}`;
       return deed ? `${line}, ${deed} by ${by}` : line;
     });
   }
