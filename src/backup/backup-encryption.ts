@@ -236,6 +236,14 @@ export async function newPassphraseKey(passphrase: string): Promise<PassphraseKe
 /** @public */
 export const storePassphraseDerivedKey = async (passphrase: string) => storePassphraseKey(await newPassphraseKey(passphrase));
 
+/** The last failure counts. */
+export async function openWithAny(source: string, target: string, [passphrase, ...others]: string[]): Promise<void> {
+  await openBackup(source, target, passphrase).catch((failure) => {
+    if (!others.length) throw failure;
+    return openWithAny(source, target, others);
+  });
+}
+
 /** When any step fails, the former key and salt are in place. */
 export const storePassphraseKey = ({ key, salt }: PassphraseKey): Promise<PassphraseKey> =>
   withKeys(async () => {

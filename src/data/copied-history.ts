@@ -148,7 +148,7 @@ const PART = 5000;
  * Takes over the history of a file that was encrypted, which only the person can have written: its messages take the place of those here,
  * unless these are newer.
  */
-export async function* replaceHistory(tx: LockContext, userId: string): AsyncGenerator<number> {
+export async function* replaceHistory(tx: LockContext, userId: string, isOlder = false): AsyncGenerator<number> {
   const there = await tablesOf(tx);
   const [messages, media, links, deleted, trust, friends, readers] = [
     'messages',
@@ -168,7 +168,10 @@ export async function* replaceHistory(tx: LockContext, userId: string): AsyncGen
        OR ${value('now', 'status_updated_at')} > ifnull(${value('old', 'status_updated_at')}, ''))`,
   );
   const doubted = await findDoubted(tx, userId, there.has(trust));
-  const kept = [JSON.stringify([...changed.map(({ id }) => id), ...doubted.messageIds])];
+  const removed = isOlder
+    ? await tx.getAll<{ id: string }>(`SELECT id FROM main.${deleted} WHERE id IN (SELECT id FROM copy.${messages})`)
+    : [];
+  const kept = [JSON.stringify([...[...changed, ...removed].map(({ id }) => id), ...doubted.messageIds])];
   const isReplaced = (id: string) => `${id} NOT IN (SELECT value FROM json_each(?))`;
   const deviceId = await device.uniqueId();
   const stranded: string[] = [];

@@ -11,6 +11,8 @@ export type TakingIn = {
   userId: string;
   /** Missing for a file that was encrypted: nobody but the person can have written that. */
   clean?: ReadOpen;
+  /** A later copy has come in before: what it knows to be removed stays away. */
+  isOlder?: boolean;
   onStep?(step: 'checking' | 'closing' | 'replacing' | 'replaced', fraction: number): void;
   /** Throws when the person no longer wants it. Not asked any more once the copy is in force. */
   proceed?(): void;
@@ -90,7 +92,8 @@ export async function takeInCopy(powerSync: CommonPowerSyncDatabase, path: strin
           proceed();
           // Whoever was to go on with it is gone.
           await tx.execute('DELETE FROM cleared_chats');
-          for await (const fraction of options.clean ? addHistory(tx, options.userId, options.clean) : replaceHistory(tx, options.userId)) {
+          const { userId, clean, isOlder } = options;
+          for await (const fraction of clean ? addHistory(tx, userId, clean) : replaceHistory(tx, userId, isOlder)) {
             onStep('replacing', fraction);
             proceed();
           }

@@ -46,4 +46,11 @@ export type BackupResult = {
   timestamp: number;
 };
 
-export type BackupListEntry = { name: string; path: string; size: number; createdAt: Date };
+export type BackupListEntry = {
+  name: string;
+  path: string;
+  size: number;
+  createdAt: Date;
+  /** which of the person's devices has made it; earlier versions didn't say */
+  device?: string;
+};

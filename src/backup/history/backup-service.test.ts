@@ -1,5 +1,6 @@
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { initialUserData } from '@/chat/user-data';
 import { findCircle, rememberFriend, rememberGroup } from '@/data/conversations/friend';
 import { MessageRepository } from '@/data/messages/message-repository';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
@@ -15,6 +16,8 @@ import { deleteKeyFromKeychain, storePassphraseDerivedKey } from '../backup-encr
 import { cloudStorage } from '../cloud-storage';
 import type { BackupProgress } from './backup-progress';
 import { backupService } from './backup-service';
+import { isHistoryOwed, oweHistory } from './owed-history';
+import { WholeHistory } from './whole-history';
 
 const { db, powerSync } = getPowerSyncInstance();
 const messages = new MessageRepository(db, powerSync);
@@ -265,4 +268,41 @@ test('a device that has its history back still knows who the friend is, whatever
   await backupService.restore(path, 'ada', { passphrase: PASSPHRASE });
   expect(await findCircle(powerSync, 'for-two', person)).toEqual({ isGroup: false, friendIds: ['bo'] });
   expect(await findCircle(powerSync, 'choir', person)).toEqual({ isGroup: true, friendIds: [] });
+});
+
+test('the newest backup of every device comes back, whoever else uses the drive', async () => {
+  for (const { path } of await backupService.listBackups()) await cloudStorage().remove(path);
+  const uniqueId = vi.spyOn(device, 'uniqueId');
+  const backUp = async (userId: string, deviceId: string, content: Record<string, string>, passphrase = PASSPHRASE) => {
+    uniqueId.mockResolvedValue(deviceId);
+    await powerSync.execute('DELETE FROM messages');
+    await powerSync.execute('DELETE FROM deleted_messages');
+    for (const id in content) await write(id, content[id] ?? '');
+    return backupService.backup(userId, { passphrase });
+  };
+  await backUp('ada', 'phone', { first: 'years ago', regretted: 'a silly joke' }, 'the phone’s own');
+  await backUp('ada', 'phone', { first: 'years ago', second: 'last year', regretted: 'a silly joke' }, 'the phone’s own');
+  await backUp('ada', 'tablet', { third: 'today', regretted: 'a silly joke' });
+  await messages.hardDeleteMessages(['regretted']);
+  await backupService.backup('ada', { passphrase: PASSPHRASE });
+  // An earlier version gave its backups no name.
+  const { path: nameless } = await backUp('bo', 'phone', { his: 'nothing for Ada' });
+  await cloudStorage().download(nameless, 'copy.zip');
+  await cloudStorage().upload(`mivra-backup-${clock.now()}.zip`, 'copy.zip', '');
+  await temporaryFiles.remove('copy.zip');
+  await powerSync.execute('DELETE FROM messages');
+  await powerSync.execute('DELETE FROM deleted_messages');
+
+  uniqueId.mockResolvedValue('new phone');
+  await oweHistory({ ...initialUserData, _id: 'ada' });
+  const history = new WholeHistory('ada');
+  const reports: BackupProgress[] = [];
+  const running = { signal: new AbortController().signal, onProgress: (report: BackupProgress) => void reports.push(report) };
+  history.addPassphrase(PASSPHRASE);
+  expect(await history.bringBack(running)).toMatchObject({ outcome: 'locked', note: expect.stringContaining('This backup was made with') });
+  expect([await texts(), await isHistoryOwed('ada')]).toEqual([{ third: 'today' }, true]);
+  history.addPassphrase('the phone’s own');
+  expect(await history.bringBack(running)).toEqual({ outcome: 'settled', isEmpty: false });
+  expect([await texts(), await isHistoryOwed('ada')]).toEqual([{ first: 'years ago', second: 'last year', third: 'today' }, false]);
+  expect(reports.filter(({ status }) => status === 'completed')).toEqual([reports.at(-1)]);
 });

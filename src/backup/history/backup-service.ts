@@ -1,5 +1,6 @@
 import { writeCopy } from '@/data/database-copy';
 import { getPowerSyncInstance, PowerSyncManager } from '@/data/power-sync-manager';
+import { device } from '@/platform/app/device';
 import { clock } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { fileSystem } from '@/platform/disk/file-system';
@@ -7,9 +8,10 @@ import { temporaryFiles } from '@/platform/disk/files';
 import { cloud } from '@/platform/outside/cloud-drive';
 import { archives } from '@/platform/sealed/archive';
 import { BACKUP_CONSTANTS } from '../backup-constants';
-import { encryptFile, getEncryptionKeyForBackup, openBackup } from '../backup-encryption';
+import { encryptFile, getEncryptionKeyForBackup, openWithAny } from '../backup-encryption';
 import { BackupError } from '../backup-error';
 import { cloudStorage, ensureCloudAuth } from '../cloud-storage';
+import { nameMark } from '../name-mark';
 import { backupLogger } from './backup-logger';
 import {
   type BackupManifest,
@@ -33,12 +35,18 @@ const SPARE_BYTES = 52_428_800;
 const MB = 1_048_576;
 
 type Options = {
-  passphrase?: string;
   onProgress?: (progress: BackupProgress) => void;
   /** Calls off this operation alone, also while it waits for another. */
   signal?: AbortSignal;
 };
-export type RestoreOptions = Options & ManifestOptions;
+export type BackupOptions = Options & { passphrase?: string };
+export type RestoreOptions = Options &
+  ManifestOptions & {
+    /** Several are tried one after the other. */
+    passphrase?: string | string[];
+    /** A later backup has come back before: what the person has removed since stays away. */
+    isOlder?: boolean;
+  };
 export type BackupInfo = BackupListEntry & { manifest: BackupManifest };
 export type BackupValidation = ManifestValidation & {
   backupPath: string;
@@ -57,6 +65,12 @@ export function joinCloudPath(folder: string, name: string): string {
   const [inside, bare] = [folder.replace(/^\/+|\/+$/g, ''), name.replace(/^\/+/, '')];
   return inside ? `${inside}/${bare}` : bare;
 }
+
+const NAME = new RegExp(`^${BACKUP_ARCHIVE_PREFIX}-(?:([0-9a-f]{16})-([0-9a-f]{16})-)?(\\d+)\\.zip$`);
+
+/** Says whose it is and which device has made it: a drive may serve several of both. */
+const archiveNameOf = async (userId: string, timestamp: number) =>
+  `${BACKUP_ARCHIVE_PREFIX}-${nameMark(userId)}-${nameMark(await device.uniqueId())}-${timestamp}.zip`;
 
 /** Copies the message history, encrypted, to the person's cloud drive, and brings it back. */
 export class PowerSyncBackupService {
@@ -88,7 +102,7 @@ export class PowerSyncBackupService {
     if (this.isCancelled || this.signal?.aborted) throw new BackupError('Operation cancelled', 'CANCELLED');
   };
 
-  backup = (userId: string, options: Options = {}): Promise<BackupResult> =>
+  backup = (userId: string, options: BackupOptions = {}): Promise<BackupResult> =>
     this.run('backup', { userId }, options, BackupStatus.PREPARING, async (report) => {
       report(BackupStatus.PREPARING, 3, 'Authenticating with cloud...');
       await ensureCloudAuth();
@@ -109,7 +123,7 @@ export class PowerSyncBackupService {
   private async copyToCloud(userId: string, timestamp: number, folder: string, report: Report, passphrase?: string): Promise<BackupResult> {
     const snapshot = `${folder}/snapshot.db`;
     const encrypted = `${folder}/${ENCRYPTED_DB_FILENAME}`;
-    const archiveName = `${BACKUP_ARCHIVE_PREFIX}-${timestamp}.zip`;
+    const archiveName = await archiveNameOf(userId, timestamp);
     const archive = `${folder}/${archiveName}`;
 
     report(BackupStatus.CHECKPOINTING, 10, 'Flushing database writes...');
@@ -183,14 +197,18 @@ export class PowerSyncBackupService {
 
     report(RestoreStatus.VALIDATING, 40, 'Validating backup...');
     const { isValid, errors } = validateManifest(manifest, userId, options);
-    if (!isValid) throw new BackupError(`Invalid backup: ${errors.join(', ')}`, 'MANIFEST_INVALID');
+    if (!isValid) {
+      const cause = manifest.userId !== userId && new BackupError('The backup belongs to somebody else.', 'USER_MISMATCH');
+      throw new BackupError(`Invalid backup: ${errors.join(', ')}`, 'MANIFEST_INVALID', cause);
+    }
     if (!found.length) throw new BackupError('Invalid backup: the database is missing', 'ARCHIVE_CORRUPTED');
     this.checkCancelled();
 
     report(RestoreStatus.DECRYPTING, 50, 'Decrypting backup...');
-    if (manifest.hasPassphrase && !options.passphrase)
+    const passphrases = [options.passphrase ?? []].flat().filter(Boolean);
+    if (manifest.hasPassphrase && !passphrases.length)
       throw new BackupError('This backup requires a passphrase to restore', 'WRONG_PASSPHRASE');
-    await openBackup(encrypted, restored, options.passphrase).catch((failure) => {
+    await openWithAny(encrypted, restored, passphrases).catch((failure) => {
       if (!manifest.hasPassphrase || !(failure instanceof BackupError) || failure.code !== 'WRONG_PASSPHRASE') throw failure;
       throw new BackupError(`${failure.message}. ${describePassphrase(manifest)}`, failure.code, failure);
     });
@@ -198,7 +216,7 @@ export class PowerSyncBackupService {
     this.checkCancelled();
 
     const owner = options.allowDifferentUser ? manifest.userId : userId;
-    await takeInHistory(at(restored), { userId: owner, report, proceed: this.checkCancelled });
+    await takeInHistory(at(restored), { userId: owner, isOlder: options.isOlder, report, proceed: this.checkCancelled });
     report(RestoreStatus.COMPLETED, 100, 'Restore complete');
   }
 
@@ -213,12 +231,19 @@ export class PowerSyncBackupService {
     });
   }
 
-  async listBackups(): Promise<BackupListEntry[]> {
+  /** The newest comes first. Of somebody else's those are left out that say so. */
+  async listBackups(userId?: string): Promise<BackupListEntry[]> {
     try {
       await ensureCloudAuth();
       const folder = cloudFolder();
       if (folder && !(await cloudStorage().exists(folder))) return [];
-      const names = (await cloudStorage().list(folder)).filter((name) => name.startsWith(BACKUP_ARCHIVE_PREFIX) && name.endsWith('.zip'));
+      const isTheirs = (name: string) => {
+        const owner = NAME.exec(name)?.[1];
+        return !owner || !userId || owner === nameMark(userId);
+      };
+      const names = (await cloudStorage().list(folder)).filter(
+        (name) => name.startsWith(BACKUP_ARCHIVE_PREFIX) && name.endsWith('.zip') && isTheirs(name),
+      );
       const entries = await Promise.all(names.map((name) => this.describe(name, joinCloudPath(folder, name))));
       return entries.flatMap((entry) => entry ?? []).sort((a, b) => b.createdAt.getTime() - a.createdAt.getTime());
     } catch (failure) {
@@ -229,8 +254,8 @@ export class PowerSyncBackupService {
   private async describe(name: string, path: string): Promise<BackupListEntry | undefined> {
     try {
       const { size = 0, createdMs } = await cloudStorage().stat(path);
-      const time = /backup-(\d+)\.zip$/.exec(name)?.[1];
-      return { name, path, size, createdAt: new Date(time ? Number(time) : (createdMs ?? clock.now())) };
+      const [, , device, time] = NAME.exec(name) ?? [];
+      return { name, path, size, createdAt: new Date(time ? Number(time) : (createdMs ?? clock.now())), device };
     } catch (failure) {
       backupLogger.warn('Failed to stat backup file', { filename: name, error: String(failure) });
       return undefined;

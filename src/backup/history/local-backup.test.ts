@@ -14,6 +14,7 @@ import { archives } from '@/platform/sealed/archive';
 import { databaseCopies } from '@/platform/storage/database-copies';
 import { alerts } from '@/platform/system/alerts';
 import { exportBackup, importBackup } from './local-backup';
+import { isHistoryOwed, oweHistory } from './owed-history';
 
 const shared = vi.hoisted(() => ({ path: '' }));
 vi.mock('@/platform/outside/share-file', () => ({ shareFile: ({ path }: { path: string }) => copyFile(path, shared.path) }));
@@ -48,7 +49,10 @@ test('a history of an earlier version comes in for its owner and for nobody else
   await signIn('cyd');
   expect([await take(RECORDED), await texts()]).toEqual(['Restore Failed', ['marzipan']]);
   await signIn('ada');
+  await oweHistory({ ...initialUserData, _id: 'ada' });
   expect(await take(RECORDED)).toBe('Restore Complete');
+  // Nobody knows how much of the history a file holds.
+  expect(await isHistoryOwed('ada')).toBe(true);
   expect(await texts()).toEqual(['And the cat is fed', 'The key lies under the blue pot', 'marzipan']);
   expect(await messages.searchMessages('blue')).toMatchObject([{ id: 'm1' }]);
   expect(await powerSync.getAll('SELECT * FROM signal_sessions')).toEqual([]);

@@ -3,6 +3,7 @@ import { isGuest, type UserData } from '@/chat/user-data';
 import { clock } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { keyValue } from '@/platform/storage/key-value';
+import { joinTabs } from '@/platform/tabs/tab-channel';
 
 const keyOf = (userId: string) => `@mivra_history_owed_${userId}`;
 
@@ -14,9 +15,12 @@ const write = (userId: string, owed: OwedHistory) => keyValue.write(keyOf(userId
 
 /** Windows hear of each other's restores before they can read what has been written down with it. */
 let isBack = false;
-events.on('databaseReinitialized', (restored) => {
-  isBack ||= restored !== undefined;
-});
+const tabs = joinTabs('history', () => noteSettled());
+
+function noteSettled() {
+  isBack = true;
+  events.emit('historySettled', undefined);
+}
 
 export async function owedHistory(userId: string): Promise<OwedHistory | null> {
   if (isBack) return null;
@@ -51,8 +55,12 @@ export async function noteHistory(userId: string, state: State) {
   if (owed) await write(userId, { ...owed, state });
 }
 
-/** The messages are back, or there are none. */
-export const settleHistory = (userId: string) => keyValue.remove(keyOf(userId));
+/** All that the backups hold is back, or there is none. */
+export async function settleHistory(userId: string) {
+  await keyValue.remove(keyOf(userId));
+  noteSettled();
+  tabs.tell(undefined);
+}
 
 /** Until the history is back, no automatic backup is made: a nearly empty one would count as the newest. */
 export async function isHistoryOwed(userId: string) {

@@ -1,13 +1,11 @@
 import { UnfitCopy } from '@/data/copy-check';
 import { type TakingIn, takeInCopy } from '@/data/database-copy';
 import { PowerSyncManager } from '@/data/power-sync-manager';
-import { log } from '@/platform/basics/log';
 import { BackupError } from '../backup-error';
 import { type BackupProgress, RestoreStatus } from './backup-progress';
-import { settleHistory } from './owed-history';
 
 export type Report = (status: BackupProgress['status'], progress: number, currentStep: string, more?: Partial<BackupProgress>) => void;
-type Options = Pick<TakingIn, 'userId' | 'clean' | 'proceed'> & { report: Report };
+type Options = Pick<TakingIn, 'userId' | 'clean' | 'isOlder' | 'proceed'> & { report: Report };
 
 const unfit: Record<UnfitCopy['reason'], () => BackupError> = {
   damaged: () => new BackupError('Restored database failed integrity check', 'INTEGRITY_CHECK_FAILED'),
@@ -37,5 +35,4 @@ export async function takeInHistory(path: string, { report, ...options }: Option
   } catch (failure) {
     throw failure instanceof UnfitCopy ? unfit[failure.reason]() : failure;
   }
-  await settleHistory(options.userId).catch((failure) => log.warn('[Backup] The history is offered once more:', failure));
 }

@@ -146,6 +146,14 @@ export class KeyRecoveryService {
     }
   }
 
+  /** What the passphrase opens the copy in the cloud with. Fails when that isn't known just now. */
+  async findPassphraseKey(passphrase: string): Promise<PassphraseKey | undefined> {
+    await ensureCloudAuth();
+    const opened = await this.copies.open(passphrase);
+    if (opened === 'silent') throw new E2EError('The cloud drive does not answer', 'BACKUP_FAILED');
+    return typeof opened === 'string' ? undefined : opened.passphraseKey;
+  }
+
   /** Whether the cloud copy is in place. @public */
   restoreKeysFromCloud = async (passphrase: string): Promise<boolean> => typeof (await this.fetchKeys(passphrase)) !== 'string';
 

@@ -19,3 +19,8 @@ export async function startBackups(passphrase: string | PassphraseKey) {
 
 /** Puts a new passphrase in force for the keys in the cloud and for this device. When that fails, the former one holds for both. */
 export const setUpPassphrase = (recovery: KeyRecoveryService, passphrase: string) => recovery.changePassphrase(passphrase, keepPassphrase);
+
+/** After a restore of the messages alone: should the passphrase be the one in force, this device goes on with that. */
+export async function goOnWith(recovery: KeyRecoveryService, passphrase: string) {
+  await startBackups((await recovery.findPassphraseKey(passphrase)) ?? passphrase);
+}

@@ -1,15 +1,16 @@
 import { useEffect, useRef, useState } from 'react';
-import { BackupError } from '@/backup/backup-error';
 import { useBackupSettingsStore } from '@/backup/backup-settings';
 import { momentText } from '@/backup/backup-texts';
 import { ensureCloudAuth } from '@/backup/cloud-storage';
 import type { BackupProgress } from '@/backup/history/backup-progress';
-import { loadBackupService } from '@/backup/history/load-backup-service';
 import { isHistoryOwed, noteHistory, settleHistory } from '@/backup/history/owed-history';
-import { startBackups } from '@/backup/keys/passphrase-setup';
+import { WholeHistory } from '@/backup/history/whole-history';
+import { KeyRecoveryService } from '@/backup/keys/key-recovery-service';
+import { goOnWith } from '@/backup/keys/passphrase-setup';
 import { useUser } from '@/chat/store/chat-store';
+import { useDatabase } from '@/data/use-database';
 import { features } from '@/platform/basics/features';
-import { log } from '@/platform/basics/log';
+import { log, reasonOf } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
 import { claim } from '@/platform/tabs/claim';
 
@@ -17,16 +18,18 @@ import { claim } from '@/platform/tabs/claim';
 const LONGEST_MS = 6 * 3_600_000;
 
 /**
- * Brings the newest backup to a device that has none of the person's messages, with the passphrase that has just opened the keys, or the
- * one that it has of its own. What was interrupted goes on at the next start.
+ * Brings the newest backup of every device to one that has none of the person's messages, with the passphrase that has just opened the keys, or
+ * the one that it has of its own. What was interrupted goes on at the next start.
  */
 export function useHistoryReturn() {
   const userId = useUser()?.id;
+  const { db } = useDatabase();
   const [progress, setProgress] = useState<BackupProgress>();
   const [sheet, setSheet] = useState<'progress' | 'passphrase'>();
-  const [wanted, setWanted] = useState({ path: '', note: '', isRetry: false });
+  const [wanted, setWanted] = useState({ note: '', isRetry: false });
   const running = useRef<AbortController>(undefined);
   const known = useRef('');
+  const history = useRef<WholeHistory>(undefined);
   const giveBack = useRef<() => void>(undefined);
   useEffect(() => () => giveBack.current?.(), []);
   const [isOver, setOver] = useState(false);
@@ -40,14 +43,15 @@ export function useHistoryReturn() {
     if (!(await isHistoryOwed(userId))) return end();
     giveBack.current = await claim('history return', LONGEST_MS);
     if (!giveBack.current) return;
-    if (known.current) return restore(known.current);
     try {
       // Whoever has declined to open their drive isn't asked at every start.
       await ensureCloudAuth({ isQuiet: true });
-      const [newest] = await (await loadBackupService()).listBackups();
+      history.current = new WholeHistory(userId);
+      const newest = await history.current.newest();
       if (!newest) return await settleHistory(userId).then(end);
       await noteHistory(userId, 'found');
-      setWanted({ path: newest.path, note: `It holds your messages up to ${momentText(newest.createdAt)}.`, isRetry: false });
+      if (known.current) return await restore(known.current, false);
+      setWanted({ note: `It holds your messages up to ${momentText(newest.createdAt)}.`, isRetry: false });
       setSheet('passphrase');
     } catch (failure) {
       log.warn('[E2E] Whether there is a backup of the messages is asked again at the next start:', failure);
@@ -68,35 +72,29 @@ export function useHistoryReturn() {
     );
   };
 
-  const restore = async (passphrase: string, chosen?: string) => {
-    if (!userId) return;
+  const restore = async (passphrase: string, isTyped: boolean) => {
     const run = new AbortController();
     running.current = run;
-    const { signal } = run;
-    let path = chosen;
-    let failed: BackupProgress | undefined;
-    const onProgress = (report: BackupProgress) => {
-      if (report.status === 'failed') failed = report;
-      else setProgress(report);
-    };
-    try {
-      const backupService = await loadBackupService();
-      path ??= (await backupService.listBackups())[0]?.path;
-      if (!path) return await settleHistory(userId).then(end);
-      await noteHistory(userId, 'found');
-      if (signal.aborted) return;
-      setSheet('progress');
-      await backupService.restore(path, userId, { passphrase, signal, onProgress });
-      if (useBackupSettingsStore.getState().passphraseConfigured) return;
-      await startBackups(passphrase).catch((failure) => log.warn('[E2E] The passphrase could not be kept:', failure));
-    } catch (failure) {
+    setSheet('progress');
+    history.current?.addPassphrase(passphrase);
+    const returning = history.current?.bringBack({ signal: run.signal, onProgress: setProgress });
+    const result = await returning?.catch((failure) => {
       log.error('[E2E] The message history did not come back:', failure);
-      if (!path) return end();
-      if (!(failure instanceof BackupError) || failure.code !== 'WRONG_PASSPHRASE') return setProgress(failed);
+      return { outcome: 'failed' as const, report: { status: 'failed' as const, progress: 0, currentStep: '', error: reasonOf(failure) } };
+    });
+    if (result?.outcome === 'failed') setProgress(result.report);
+    if (result?.outcome === 'locked') {
       // The first try took the passphrase of the keys; the backup may have another one.
-      setWanted({ path, note: failure.message, isRetry: chosen !== undefined });
+      setWanted({ note: result.note, isRetry: isTyped });
       setSheet('passphrase');
     }
+    if (result?.outcome !== 'settled') return;
+    if (result.isEmpty) {
+      close('progress');
+      return end();
+    }
+    if (useBackupSettingsStore.getState().passphraseConfigured) return;
+    await goOnWith(new KeyRecoveryService(db), passphrase).catch((failure) => log.warn('[E2E] The passphrase could not be kept:', failure));
   };
 
   return {
@@ -124,7 +122,7 @@ export function useHistoryReturn() {
       mode: 'enter' as const,
       note: wanted.note,
       isRetry: wanted.isRetry,
-      onSubmit: (passphrase: string) => void restore(passphrase, wanted.path),
+      onSubmit: (passphrase: string) => void restore(passphrase, true),
       onCancel: () => {
         if (sheet !== 'passphrase') return;
         void leave();

@@ -5,6 +5,8 @@ import { momentText, sizeText } from '@/backup/backup-texts';
 import type { BackupListEntry, BackupProgress } from '@/backup/history/backup-progress';
 import { loadBackupService } from '@/backup/history/load-backup-service';
 import { exportBackup, importBackup } from '@/backup/history/local-backup';
+import { settleHistory } from '@/backup/history/owed-history';
+import { isNeeded } from '@/backup/history/whole-history';
 import { KeyRecoveryService } from '@/backup/keys/key-recovery-service';
 import { setUpPassphrase } from '@/backup/keys/passphrase-setup';
 import { useUser } from '@/chat/store/chat-store';
@@ -97,6 +99,9 @@ export function useStorageData() {
     try {
       const onProgress = (report: BackupProgress) => report.status !== 'failed' && run.onProgress(report);
       await (await loadBackupService()).restore(path, userId, { passphrase, ...run, onProgress });
+      // Whoever has several devices may lack what another one has backed up.
+      const restored = listed.current.filter((backup) => backup.path === path);
+      if (!listed.current.some((backup) => !restored.includes(backup) && isNeeded(backup, restored))) await settleHistory(userId);
     } catch (failure) {
       log.error('[StorageDataScreen] Restore failed:', failure);
       if (running.current?.signal !== run.signal) return;
@@ -144,7 +149,7 @@ export function useStorageData() {
     setLoading(true);
     setSheet('selection');
     try {
-      show(await (await loadBackupService()).listBackups());
+      show(await (await loadBackupService()).listBackups(userId));
     } catch (failure) {
       close('selection');
       alerts.show('Error', `Failed to list backups: ${reasonOf(failure)}`);

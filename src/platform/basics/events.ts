@@ -5,6 +5,8 @@ export type AppEvents = {
   tokenRefreshed: { token: string; user: Record<string, unknown> };
   /** The local database was cleared, recovered or restored: read again. With the sessions kept, those in it are as current as before. */
   databaseReinitialized: { keepsSessions: boolean } | undefined;
+  /** Nothing of the person's backups is missing here any more. */
+  historySettled: undefined;
   /** a notification that was opened while the app was in the background */
   backgroundNotificationNavigation: string;
   loader: boolean;

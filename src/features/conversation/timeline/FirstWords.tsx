@@ -37,7 +37,7 @@ function usePlaceOfOlder({ id }: ChatConversation): Source | typeof LOST | undef
     const read = () => void owedHistory(device.userId).then(setOwed, fail);
     read();
     // What a backup held is back, in whichever window: the rest isn't there.
-    return events.on('databaseReinitialized', read);
+    return events.on('historySettled', read);
   }, [device]);
   const query = useMemo(
     () => device && olderMessages(device.instance.powerSync, { userId: device.userId, deviceId: device.deviceId, since: owed?.since }, id),

@@ -1,0 +1,74 @@
+import { log } from '@/platform/basics/log';
+import { BackupError } from '../backup-error';
+import type { BackupListEntry, BackupProgress } from './backup-progress';
+import { loadBackupService } from './load-backup-service';
+import { settleHistory } from './owed-history';
+
+type Running = { signal: AbortSignal; onProgress: (progress: BackupProgress) => void };
+
+export type Return =
+  /** Everything is here, if there was anything. */
+  | { outcome: 'settled'; isEmpty: boolean }
+  | { outcome: 'cancelled' }
+  | { outcome: 'failed'; report: BackupProgress }
+  | ({ outcome: 'locked' } & Locked);
+
+/** None of the passphrases that the person has typed opens it. */
+type Locked = { backup: BackupListEntry; note: string };
+
+/**
+ * Whether a backup may hold what those after it lack: the newest of every device. Earlier versions didn't name the device: there, a backup
+ * that is larger than all after it may be another one's.
+ */
+export const isNeeded = ({ device, size }: BackupListEntry, later: BackupListEntry[]) =>
+  !later.some((other) => other.device === device && (device !== undefined || other.size >= size));
+
+/** Brings back what the person's devices have backed up. A device that has come late has only the newest part of it, and may have the newest backup. */
+export class WholeHistory {
+  private readonly passphrases = new Set<string>();
+  private readonly restored: BackupListEntry[] = [];
+  /** those of other accounts that use the drive */
+  private readonly foreign = new Set<string>();
+
+  constructor(private readonly userId: string) {}
+
+  addPassphrase = (passphrase: string) => void this.passphrases.add(passphrase);
+
+  newest = async (): Promise<BackupListEntry | undefined> => (await (await loadBackupService()).listBackups(this.userId))[0];
+
+  /** Goes on where it was when another passphrase was needed. */
+  async bringBack({ signal, onProgress }: Running): Promise<Return> {
+    const service = await loadBackupService();
+    const locked: Locked[] = [];
+    let completed: BackupProgress | undefined;
+    let failed: BackupProgress | undefined;
+    for (const backup of await service.listBackups(this.userId)) {
+      if (this.foreign.has(backup.path) || !isNeeded(backup, [...this.restored, ...locked.map((other) => other.backup)])) continue;
+      let end: BackupProgress | undefined;
+      const report = (progress: BackupProgress) => {
+        // Others may follow.
+        if (progress.status === 'failed' || progress.status === 'completed') end = progress;
+        else onProgress(progress);
+      };
+      const options = { passphrase: [...this.passphrases], signal, onProgress: report, isOlder: this.restored.length > 0 };
+      try {
+        await service.restore(backup.path, this.userId, options);
+        this.restored.push(backup);
+        completed = end;
+      } catch (failure) {
+        if (signal.aborted) return { outcome: 'cancelled' };
+        log.error('[E2E] A backup of the message history did not come back:', failure);
+        const { code, cause, message } = failure as BackupError;
+        if (code === 'WRONG_PASSPHRASE') locked.push({ backup, note: message });
+        else if (cause instanceof BackupError && cause.code === 'USER_MISMATCH') this.foreign.add(backup.path);
+        else failed ??= end;
+      }
+    }
+    const [first] = locked;
+    if (first) return { outcome: 'locked', ...first };
+    if (failed) return { outcome: 'failed', report: failed };
+    await settleHistory(this.userId);
+    if (completed) onProgress(completed);
+    return { outcome: 'settled', isEmpty: !this.restored.length };
+  }
+}
