@@ -8,6 +8,16 @@ import { type MessageChange, messageChanges, type WaitingChange } from '../schem
 
 const codec = rowCodec(messageChanges);
 
+/**
+ * Begins the id of what is removed from the person's own devices, greater than all others: the rest of a large chat may take minutes, and is news to
+ * nobody else.
+ */
+const LAST = '~';
+export const hasTime = ({ id }: WaitingChange) => id.startsWith(LAST);
+
+/** So many ids leave in one frame: 10 KB, which a slow line carries before its answer is given up. */
+const MOST_IDS = 250;
+
 /** Changes of a message that is still "sending" wait for it, and hold up nobody: its upload may take longer than the messages after it. */
 export const OLDEST_CHANGE = `SELECT * FROM message_changes WHERE conversation_id = ? AND NOT EXISTS (
     SELECT 1 FROM messages WHERE messages.id = json_extract(change, '$.messageId') AND status = 'sending'
@@ -25,9 +35,22 @@ export class MessageChanges {
 
   /** In the transaction that makes the change here, or what the others never hear of would be only on this device. */
   async keep(conversationId: string, change: MessageChange, tx: Queries = this.instance.db): Promise<WaitingChange> {
-    const waiting = { id: orderedId(), conversationId, change, createdAt: clock.iso() };
+    const isForOneself = change.action === 'delete' && !change.isDeletedForAll;
+    const waiting = { id: isForOneself ? `${LAST}${orderedId()}` : orderedId(), conversationId, change, createdAt: clock.iso() };
     await tx.insert(messageChanges).values(waiting);
     return waiting;
+  }
+
+  /** Gives whether the change was too much for one frame: then its parts wait in its place. */
+  async split(waiting: WaitingChange): Promise<boolean> {
+    const { change, conversationId } = waiting;
+    if (change.action !== 'delete' || change.messageIds.length <= MOST_IDS) return false;
+    await this.instance.db.transaction(async (tx) => {
+      for (let at = 0; at < change.messageIds.length; at += MOST_IDS)
+        await this.keep(conversationId, { ...change, messageIds: change.messageIds.slice(at, at + MOST_IDS) }, tx);
+      await this.drop(waiting, tx);
+    });
+    return true;
   }
 
   all(conversationId?: string): Promise<WaitingChange[]> {

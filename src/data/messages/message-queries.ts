@@ -55,11 +55,11 @@ export class MessageQueries extends MessageResponses {
     );
   }
 
-  /** Which of the ids this device knows: those of stored messages, and of messages that the person removed from it. */
+  /** Which of the ids this device knows: those of stored messages, and of messages that the person removed from it, or is removing. */
   findKnown(ids: string[]): Promise<{ id: string; isRemoved: number }[]> {
     const wanted = JSON.stringify(ids);
     return this.powerSync.getAll(
-      `SELECT id, 0 AS isRemoved FROM messages WHERE id IN (SELECT value FROM json_each(?))
+      `SELECT id, NOT (${isShown('conversation_id', 'created_at')}) AS isRemoved FROM messages WHERE id IN (SELECT value FROM json_each(?))
        UNION ALL SELECT id, 1 FROM deleted_messages WHERE id IN (SELECT value FROM json_each(?))`,
       [wanted, wanted],
     );

@@ -169,7 +169,7 @@ export type MessageChange =
   | { action: 'pin'; messageId: string; pinnedAt: string }
   | { action: 'unpin'; messageId: string };
 
-/** Changes that hold here and that nobody else knows of yet. Their ids grow with time. */
+/** Changes that hold here and that nobody else knows of yet. Their ids are in the order in which they leave. */
 export const messageChanges = sqliteTable(
   'message_changes',
   {

@@ -8,7 +8,7 @@ import { alerts } from '@/platform/system/alerts';
 
 type Chat = Pick<ChatConversation, 'id' | 'participants'>;
 
-/** Both ask first. The person's other devices follow; everybody else keeps what they have. */
+/** The person's other devices follow; everybody else keeps what they have. */
 export function useClearChat() {
   const store = useChatStoreApi();
   const { deleteConversationMessages } = useMessageService();
@@ -26,9 +26,9 @@ export function useClearChat() {
     return true;
   };
 
-  const clear = async (conversationId: string, onDone: () => void) => {
+  const clear = async ({ id }: Chat, onDone: () => void) => {
     try {
-      if (await empty(conversationId)) onDone();
+      if (await empty(id)) onDone();
     } catch (failure) {
       log.error('Failed to Clear conversation messages:', failure);
     }
@@ -46,16 +46,8 @@ export function useClearChat() {
   };
 
   return {
-    clearChat: ({ id }: Chat, onDone: () => void) =>
-      alerts.show(
-        'Clear Chat',
-        'Remove all messages from this chat on your devices only. Other participants will still see their copies. This action cannot be undone.',
-        [
-          { text: 'Cancel', style: 'cancel' },
-          { text: 'Clear', style: 'destructive', onPress: () => void clear(id, onDone) },
-        ],
-      ),
-    /** For a chat that the person has left. */
+    clearChat: clear,
+    /** Asks first. For a chat that the person has left. */
     deleteChat: (chat: Chat, onDone?: () => void) =>
       alerts.show(
         'Delete Chat',

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { oweHistory } from '@/backup/history/owed-history';
 import { startEdit } from '@/chat/editing';
 import type { UserData } from '@/chat/user-data';
+import { messageChanges } from '@/data/schema/messages';
 import { Topic } from '@/line/topic-registry';
 import { clock, wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
@@ -315,4 +316,27 @@ test('a cleared chat stays empty on all own devices, also when the app ends on t
     expect(shown(tablet, chats.direct)).toEqual([]);
   });
   expect(await left(jonas)).toContain(id);
+});
+
+test('a chat of thousands is cleared in parts that hold up no words, and its last messages don’t show again when they come once more', async () => {
+  mara.openConversation(chats.direct);
+  await written('the last one');
+  const hidden = Array.from({ length: 3000 }, () => newId());
+  mara.goOffline();
+  vi.spyOn(mara.device.messages, 'hardDeleteMessages').mockReturnValueOnce(new Promise(() => {}));
+  await mara.on(() => mara.service.deleteConversationMessages(chats.direct));
+  const old = { action: 'delete', messageIds: hidden, deletedAt: clock.iso(), isDeletedForAll: false } as const;
+  // As it stood before it went in parts.
+  await mara.db.insert(messageChanges).values({ id: newId(), conversationId: chats.direct, change: old, createdAt: clock.iso() });
+  await mara.say(chats.direct, 'and on we go');
+  const push = vi.spyOn(Topic.prototype, 'push');
+  mara.goOnline();
+  const sent = (event: string) => push.mock.calls.flatMap(([name, payload], at) => (name === event ? [{ at, payload }] : []));
+  const frames = () => sent('message:update').map(({ payload }) => payload as { message_ids: string[] });
+  const told = () => frames().flatMap(({ message_ids }) => message_ids);
+  await soon(() => expect(new Set(told()).size).toBe(hidden.length + 1));
+  expect(sent('new:local_message')[0]?.at).toBeLessThan(sent('message:update')[0]?.at ?? 0);
+  for (const frame of frames()) expect(JSON.stringify(frame).length).toBeLessThan(16_000);
+  await everywhere(shown(mara, chats.direct)[0]?.id ?? '', { content: 'and on we go' });
+  expect(shown(mara, chats.direct).map(({ content }) => content)).toEqual(['and on we go']);
 });

@@ -140,6 +140,7 @@ export class ExistingMessages {
     setMessages(conversationId, []);
     try {
       if (!(await hideChat(instance.powerSync, conversationId)) && shown.length) throw new Error('Nothing of it is stored');
+      void this.device.inOrder(conversationId, () => this.hideRemoved(conversationId));
       // Other devices may hold something even where this one has nothing.
       void this.outbox.clear(conversationId);
       return 'done';
@@ -149,6 +150,14 @@ export class ExistingMessages {
       return refuse('Failed to delete messages');
     }
   };
+
+  /** What came in once more at the moment of clearing may have been shown after it. */
+  private async hideRemoved(conversationId: string) {
+    const { messages, store } = this.device;
+    const shown = (store.getState().messages[conversationId] ?? []).map(({ id }) => id);
+    const gone = (await messages.findKnown(shown).catch(() => [])).flatMap(({ id, isRemoved }) => (isRemoved ? [id] : []));
+    if (gone.length) hideMessages(this.device, conversationId, gone);
+  }
 
   private async attempt(
     messageId: string,

@@ -2,7 +2,7 @@ import type { ChatMessage } from '@/chat/chat-message';
 import { lacksOwnKeys } from '@/crypto/e2e-error';
 import { hasHiddenReader } from '@/crypto/sessions/withheld';
 import { hiddenChats, removeHidden } from '@/data/messages/cleared-chats';
-import { findOldestChange } from '@/data/messages/message-changes';
+import { findOldestChange, hasTime } from '@/data/messages/message-changes';
 import { MissingMessageStore } from '@/data/messages/missing-message-store';
 import { type Addressees, findConversationsWithUnsent, findUnsent, statusOf, type Unsent } from '@/data/messages/unsent-messages';
 import type { Message, MessageStatus, WaitingChange } from '@/data/schema/messages';
@@ -145,11 +145,14 @@ export class Outbox {
       }
       if (upload) unsent.messages = unsent.messages.filter(({ id }) => id < upload.id);
       const change = unsent.messages.length ? undefined : await findOldestChange(powerSync, conversationId);
+      if (change && (await this.changes.waiting.split(change))) continue;
       const done = change ? await this.sendChange(change) : await this.sendBatch(conversationId, unsent);
       if (!done) return this.pause(conversationId);
       this.endPause(conversationId);
       this.device.store.getState().setHasHiddenMember(conversationId, false);
       if (!done.length || done.includes(lastId ?? '')) return;
+      // Whoever has written meanwhile comes first.
+      if (change && hasTime(change)) return void this.sendRest(conversationId);
     }
   }
 

@@ -24,13 +24,14 @@ export function ChatOptions({ conversation, hasLeft, onSearchPress }: Props) {
   const { colors } = useTheme();
   const showDetails = useShowDetails(conversation.id);
   const goBack = useGoBack();
-  const { clearChat, deleteChat } = useClearChat();
+  const { deleteChat } = useClearChat();
+  const clearing = useClearing(conversation);
   const leave = useLeaveChat(conversation);
   const [isComparing, setComparing] = useState(false);
   const settings = { label: 'Settings', onPress: showDetails };
   const search = { label: 'Search', onPress: () => onSearchPress?.() };
   const verify = { label: 'Verify Safety Number', onPress: () => setComparing(true) };
-  const clear = { label: 'Clear Chat', onPress: () => clearChat(conversation, goBack) };
+  const clear = { label: 'Clear Chat', onPress: clearing };
   const leaving = { label: 'Leave Chat', destructive: true, onPress: leave };
   const remove = { label: 'Delete Chat', destructive: true, onPress: () => deleteChat(conversation, goBack) };
   return (
@@ -88,11 +89,33 @@ function useLeaveChat({ id, type, participants }: ChatConversation) {
     conversationId: id,
     end: leave,
   });
+  useNotice(isSending);
+  return ask;
+}
+
+/** What hasn't left yet would be nowhere any more. */
+function useClearing(conversation: ChatConversation) {
+  const { clearChat } = useClearChat();
+  const goBack = useGoBack();
+  const { ask, isSending } = useFarewell({
+    title: 'Clear Chat',
+    question:
+      'Remove all messages from this chat on your devices only. Other participants will still see their copies. This action cannot be undone.',
+    action: 'Clear',
+    verb: 'clear the chat',
+    isDestructive: true,
+    conversationId: conversation.id,
+    end: () => clearChat(conversation, goBack),
+  });
+  useNotice(isSending);
+  return ask;
+}
+
+function useNotice(isSending: boolean) {
   const { showOverlay, hideOverlay } = useOverlay();
   useEffect(() => {
     if (!isSending) return;
     const toast = showOverlay({ type: 'toast', message: 'Sending your last messages…', duration: 0 });
     return () => hideOverlay(toast);
   }, [isSending, showOverlay, hideOverlay]);
-  return ask;
 }
