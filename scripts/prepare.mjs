@@ -70,6 +70,12 @@ export function findFirefox() {
   return process.env.FIREFOX_PATH ?? onPath(['firefox-esr', 'firefox']) ?? (existsSync(mac) ? mac : '');
 }
 
+/** What JAVA_HOME has, or PATH. */
+export const javaTool = (name) => (process.env.JAVA_HOME ? join(process.env.JAVA_HOME, 'bin', name) : name);
+
+/** Whether there is the JDK that Android's build wants, too. */
+export const hasJdk = () => /^javac 17\b/.test(spawnSync(javaTool('javac'), ['-version'], { encoding: 'utf8' }).stdout ?? '');
+
 export const isFree = (port, host = '127.0.0.1') =>
   new Promise((done) => {
     const probe = createServer();

@@ -2,7 +2,7 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { bundles, copyWorker, findBrowser, findFirefox, installPackages, run } from './prepare.mjs';
+import { bundles, copyWorker, findBrowser, findFirefox, hasJdk, installPackages, run } from './prepare.mjs';
 
 installPackages();
 copyWorker();
@@ -45,12 +45,15 @@ await check('every export has a caller or is offered', 'knip', ['--production', 
 await check('every method has a caller or is offered', 'tsx', ['scripts/uncalled.mjs']);
 await check('every package is needed', 'knip', ['--include', 'dependencies']);
 await check('packages fit together', 'expo', ['install', '--check']);
+const canCompile = hasJdk();
+if (canCompile) await check('the phones’ Kotlin compiles, and its tests pass', 'tsx', ['scripts/kotlin.mjs']);
 // One after the other: side by side they would only take the processors from each other.
 await tests('logic');
 await tests('ui');
 if (await check('bundles for Android, iOS and the web', 'expo', bundles.args, bundles.env)) await tests('flows');
 
 if (!env.FIREFOX_PATH) console.log('Firefox is not installed: the flow in it was left out.');
+if (!canCompile) console.log('A JDK 17 is not installed: the phones’ Kotlin was neither compiled nor tested.');
 rmSync(reports, { recursive: true, force: true });
 console.log(`\n${passed} passed, ${failed} failed`);
 process.exit(failed ? 1 : 0);

@@ -1,0 +1,10 @@
+package android.view;
+
+public final class ViewTreeObserver {
+  ViewTreeObserver() {}
+  public native void addOnPreDrawListener(OnPreDrawListener a);
+
+  public interface OnPreDrawListener {
+    boolean onPreDraw();
+  }
+}
