@@ -1,6 +1,7 @@
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright';
 import type { Entrances } from '../server/links/add-page';
 import { type RunningServer, startServer } from '../server/start';
+import { readsFirst } from '../test/reads-first';
 import { hostWebBuild } from './web-host';
 
 const args = [
@@ -9,6 +10,8 @@ const args = [
   '--disable-background-networking',
   '--disable-component-update',
   '--disable-sync',
+  // as on phones, a finger that pulls a page down loads it anew
+  '--pull-to-refresh=1',
   // a test picture and a beep in place of camera and microphone, allowed without a question
   '--use-fake-device-for-media-stream',
   '--use-fake-ui-for-media-stream',
@@ -40,6 +43,7 @@ export async function openWorld({
   /** A browser of their own, which shares nothing with the others. */
   async function person(settings: Parameters<Browser['newContext']>[0] = {}): Promise<Person> {
     const context = await browser.newContext({ viewport: { width: 390, height: 780 }, locale: 'en-GB', ...settings });
+    await context.addInitScript(readsFirst);
     const page = await context.newPage();
     const problems: string[] = [];
     page.on('pageerror', (error) => problems.push(error.message));

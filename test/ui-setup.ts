@@ -1,4 +1,7 @@
 import { beforeEach } from 'vitest';
+import { readsFirst } from './reads-first';
+
+readsFirst();
 
 // the page as Expo's index.html has it, with the test's <div> as #root
 document.head.appendChild(document.createElement('style')).textContent =

@@ -50,6 +50,8 @@ test('a menu is used by keyboard and by pointer', async () => {
   await trigger.click();
   await expect.element(menu).toBeVisible();
   await expect.poll(() => menu.element().getBoundingClientRect().right).toBeCloseTo(trigger.element().getBoundingClientRect().right, 0);
+  // It can be reached by now.
+  await item('Settings').hover();
   await item('Verify').click({ force: true });
   await expect.element(menu).not.toBeInTheDocument();
   await trigger.click();

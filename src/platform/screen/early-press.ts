@@ -1,0 +1,19 @@
+import type { ViewProps } from 'react-native';
+
+/** So long nobody can have read what has just come up: a press was meant for what was there before. */
+const UNREAD_MS = 400;
+let readAt = 0;
+
+/**
+ * Something has come up above the screen. For its first moment no finger and no mouse presses anything. Keys and screen readers do.
+ * Gives what is to be called when it goes.
+ */
+export function cameUp() {
+  readAt = Date.now() + UNREAD_MS;
+  return () => {
+    readAt = 0;
+  };
+}
+
+/** For the view around everything. Screen readers press without a touch. */
+export const firstTouches: ViewProps = { onStartShouldSetResponderCapture: () => Date.now() < readAt };
