@@ -266,6 +266,20 @@ test('reactions are seen at once, whichever conversation their giver has open, a
   await give('🔥');
   await seen('❤️', '🔥');
 
+  // Whoever comes back to a chat finds what was given and taken back meanwhile.
+  mara = await restart(mara);
+  mara.goOnline();
+  const close = mara.openConversation(chats.direct);
+  await soon(() => expect(mara.topic(chats.direct)).toBeDefined());
+  mara.store.getState().setMessages(chats.direct, await mara.stored.getMessagesByConversation(chats.direct));
+  close();
+  await give('⛵');
+  await stored.deleteReaction(id, userId, '🔥');
+  await soon(async () => expect(await mara.stored.getReactionsForMessage(id)).toHaveLength(2));
+  await wait(300);
+  mara.openConversation(chats.direct);
+  await seen('❤️', '⛵');
+
   // Who was away may have the reaction, and the mark of a reader, before their message.
   id = newId();
   await give('🎉');

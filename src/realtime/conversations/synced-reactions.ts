@@ -30,6 +30,8 @@ export class SyncedReactions {
     const onChange = () => this.refresh(conversationId);
     const options = { tables: ['message_reactions'], signal: subscription.signal, throttleMs: 100 };
     this.device.instance.powerSync.onChange({ onChange }, options);
+    // The window of the last visit has missed what came since.
+    void this.refresh(conversationId);
     return () => subscription.abort();
   }
 

@@ -9,6 +9,7 @@ export function followReceiptRows(device: OwnDevice, conversationId: string): ()
   const onChange = () => showReaders(device, conversationId);
   const options = { tables: ['message_read_receipts'], signal: subscription.signal, throttleMs: 100 };
   device.instance.powerSync.onChange({ onChange }, options);
+  void onChange();
   return () => subscription.abort();
 }
 
