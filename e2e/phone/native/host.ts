@@ -45,6 +45,9 @@ export type Start = {
 export type Host = {
   start: Start;
   os: 'android' | 'ios';
+  /** by which the server knows this phone */
+  name: string;
+  /** where the app's files are */
   folder: string;
   /** the database's extension, as Node loads it */
   extension: string;

@@ -1,4 +1,6 @@
+import { customType } from 'drizzle-orm/sqlite-core';
 import { isLocalAddress, pathOfFile } from '@/platform/disk/file-address';
+import { presentAddress } from '@/platform/disk/present-address';
 
 /** Where an attachment's own file may lie on this device, best first. */
 export const FILE_PATHS = ['originalUri', 'uri', 'path'] as const;
@@ -54,6 +56,17 @@ type Told = {
 
 /** What an attachment knows of itself beside the columns of its row. */
 export type AttachmentMetadata = { [Key in (typeof LOCAL_PATHS)[number]]?: string } & OnThisDevice & Told;
+
+/** Its column, which gives the files as they are called now. */
+export const attachmentMetadata = customType<{ data: AttachmentMetadata; driverData: string }>({
+  dataType: () => 'text',
+  toDriver: (metadata) => JSON.stringify(metadata),
+  fromDriver(stored) {
+    const metadata = JSON.parse(stored) as AttachmentMetadata;
+    for (const key of LOCAL_PATHS) if (typeof metadata?.[key] === 'string') metadata[key] = presentAddress(metadata[key]);
+    return metadata;
+  },
+});
 
 type Item = { url?: string | null; metadata?: AttachmentMetadata | null };
 

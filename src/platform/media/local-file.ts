@@ -7,14 +7,6 @@ import { MediaStorageService } from './media-storage-service';
 
 const isIos = Platform.OS === 'ios';
 
-/** iOS gives the app another folder with each update: the same file lies below the new one. */
-async function underPresentFolder(path: string): Promise<string | undefined> {
-  const found = /\/(Documents|Library|tmp)\/(?!.*\/\1\/)(.*)$/.exec(path);
-  if (!found) return undefined;
-  const moved = `${fileSystem.folders.documents.replace('/Documents', '')}/${found[1]}/${found[2]}`;
-  return (await fileSystem.sizeOf(moved)) === undefined ? undefined : addressOfFile(moved);
-}
-
 const decoded = (path: string) => {
   try {
     return decodeURIComponent(path);
@@ -41,8 +33,7 @@ async function find({ url, metadata }: LocalMedia, isOwn: boolean): Promise<stri
   if (answer) return answer.exists ? addressOfFile(answer.path) : undefined;
   if (url.startsWith('content://')) return !isIos && (await isStillLent(url, hasPersistentPermission, isOwn)) ? url : undefined;
   const path = decoded(pathOfFile(url));
-  if ((await fileSystem.sizeOf(path)) !== undefined) return url;
-  return isIos ? underPresentFolder(path) : undefined;
+  return (await fileSystem.sizeOf(path)) === undefined ? undefined : url;
 }
 
 export const checkLocalFileExists: CheckLocalFile = async (item, isOwn = false) => {

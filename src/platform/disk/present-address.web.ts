@@ -1,0 +1,2 @@
+/** Only an iPhone's files move. */
+export const presentAddress = (address: string) => address;
