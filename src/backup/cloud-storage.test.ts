@@ -97,4 +97,11 @@ test('an expired sign-in is renewed once, then told', async () => {
   exists.mockRejectedValue(new Error('unauthorized'));
   await expect(fresh.cloudStorage().exists('keys')).rejects.toMatchObject({ code: 'CLOUD_AUTH_FAILED' });
   expect(token).toHaveBeenCalledTimes(3);
+
+  // It may be an automatic backup that is refused: nobody is shown a list of accounts for that.
+  await fresh.ensureCloudAuth();
+  const signIn = vi.fn(async () => 'success' as const);
+  Object.assign(freshCloud.google, { signIn, signInSilently: async () => 'no-saved-credential' });
+  await expect(fresh.cloudStorage().exists('keys')).rejects.toMatchObject({ code: 'CLOUD_AUTH_FAILED' });
+  expect(signIn).not.toHaveBeenCalled();
 });

@@ -1,6 +1,7 @@
 import { readSession } from '@/api/session/session';
 import { ensureValidTokenForNavigation, renewRefusedToken } from '@/api/session/token-refresh';
 import { onClearPersonalData } from '@/platform/basics/clearing-steps';
+import { withinTime } from '@/platform/basics/clock';
 import { features } from '@/platform/basics/features';
 import { log, reasonOf } from '@/platform/basics/log';
 import { cloud } from '@/platform/outside/cloud-drive';
@@ -8,6 +9,8 @@ import type { CloudDrive } from '@/platform/outside/cloud-drive.types';
 import { BackupError } from './backup-error';
 
 export type CloudFileInfo = { size: number; createdAt: Date | null; modifiedAt: Date | null };
+
+const ANSWER_MS = 60_000;
 
 let drive: CloudDrive | undefined;
 let isSignedIn = false;
@@ -25,6 +28,12 @@ export function cloudStorage(): CloudDrive {
 
 const isExpired = (failure: unknown) => /\b401\b|unauthori[sz]ed|authenticat|invalid.credentials/i.test(reasonOf(failure));
 
+/** A question that gets no answer ends all the same: others wait for whoever has asked. Files take as long as they go on moving. */
+const answered =
+  <Arguments extends unknown[], Result>(ask: (...given: Arguments) => Promise<Result>) =>
+  (...given: Arguments): Promise<Result> =>
+    withinTime(ask(...given), ANSWER_MS, `${getCloudProviderName()} doesn’t answer.`);
+
 /** Retries once after a new sign-in, since access tokens expire after an hour or so. A second refusal is thrown. */
 function renewing(opened: CloudDrive): CloudDrive {
   const again =
@@ -36,7 +45,8 @@ function renewing(opened: CloudDrive): CloudDrive {
         if (!isSignedIn || !isExpired(failure)) throw failure;
         resetCloudAuth();
         if (sessionToken) await renewRefusedToken(sessionToken);
-        await ensureCloudAuth();
+        // An automatic backup may be at work: who has to choose an account does so when they next ask for something.
+        await ensureCloudAuth({ isQuiet: true });
       }
       try {
         return await ask(...given);
@@ -47,14 +57,14 @@ function renewing(opened: CloudDrive): CloudDrive {
       }
     };
   return {
-    isAvailable: again(opened.isAvailable),
-    exists: again(opened.exists),
-    stat: again(opened.stat),
-    list: again(opened.list),
-    createFolder: again(opened.createFolder),
+    isAvailable: again(answered(opened.isAvailable)),
+    exists: again(answered(opened.exists)),
+    stat: again(answered(opened.stat)),
+    list: again(answered(opened.list)),
+    createFolder: again(answered(opened.createFolder)),
     upload: again(opened.upload),
     download: again(opened.download),
-    remove: again(opened.remove),
+    remove: again(answered(opened.remove)),
     setOptions: (options) => opened.setOptions(options),
   };
 }

@@ -9,8 +9,8 @@ import { KeyRecoveryService } from './key-recovery-service';
 export type KeysOutcome =
   /** The person has to choose: the cloud copy of the keys, or new ones. */
   | { outcome: 'undecided'; hasCloudBackup: boolean }
-  /** Others can write to this device. */
-  | { outcome: 'published'; sessionsReset: boolean; mayOfferBackup: boolean };
+  /** Others can write to this device. A copy of keys that are new, or have changed, lacks them by now. */
+  | { outcome: 'published'; sessionsReset: boolean; areNew: boolean; haveChanged: boolean };
 
 /** The keys may be in the cloud drive, which doesn't say so just now. */
 export class SilentCloudDrive extends Error {}
@@ -32,10 +32,11 @@ export async function settleKeys(db: Database, deviceId: string, proceed: () => 
     proceed();
     return registerKeys(generation, deviceId);
   };
-  const done = (state: { sessionsReset?: boolean; isBackedUp?: boolean } = {}): KeysOutcome => ({
+  const done = (state: { sessionsReset?: boolean; areNew?: boolean; haveChanged?: boolean } = {}): KeysOutcome => ({
     outcome: 'published',
     sessionsReset: state.sessionsReset ?? false,
-    mayOfferBackup: state.isBackedUp === false,
+    areNew: state.areNew ?? false,
+    haveChanged: state.areNew || (state.haveChanged ?? false),
   });
 
   const { status, details } = await recovery.getKeyIntegrityStatus();
@@ -50,12 +51,12 @@ export async function settleKeys(db: Database, deviceId: string, proceed: () => 
   if (status === 'keychain_only' && details.hasKeychainIdentity) {
     await generation.rebuildAfterReinstall();
     await register();
-    return done({ sessionsReset: true, isBackedUp: await recovery.autoBackupIfConfigured() });
+    return done({ sessionsReset: true, areNew: true });
   }
   if (!(await generation.hasRegisteredKeys())) {
     await generation.generateInitialKeys();
     await register();
-    return done({ isBackedUp: await recovery.autoBackupIfConfigured() });
+    return done({ areNew: true });
   }
 
   const { identityKey } = await generation.getPreKeyBundle(deviceId);
@@ -65,27 +66,24 @@ export async function settleKeys(db: Database, deviceId: string, proceed: () => 
   if (!server.registered || !server.identityKeyMatches || !(await generation.isPublished())) {
     await register();
     // Keys that the server didn't know aren't in the cloud either.
-    await recovery.autoBackupIfConfigured();
-    return done();
+    return done({ haveChanged: true });
   }
-  await maintain(generation, deviceId, server.availablePrekeys, recovery, proceed);
-  return done();
+  return done({ haveChanged: await maintain(generation, deviceId, server.availablePrekeys, proceed) });
 }
 
 async function maintain(
   generation: KeyGenerationService,
   deviceId: string,
   leftOnServer: number | undefined,
-  recovery: KeyRecoveryService,
   proceed: () => void,
-) {
+): Promise<boolean> {
   const { rotatedSignedPreKey, replenishedPreKeys } = await generation.runMaintenance(leftOnServer);
-  if (!rotatedSignedPreKey && !replenishedPreKeys) return;
+  if (!rotatedSignedPreKey && !replenishedPreKeys) return false;
   const { signedPreKey, preKeys } = await generation.getPreKeyBundle(deviceId);
   proceed();
   if (rotatedSignedPreKey) await updateSignedPreKey({ ...published(signedPreKey), signature: signedPreKey.signature });
   if (replenishedPreKeys) await publishPreKeys(preKeys.map(published));
   // Marked after a rotation too: the time says when the server last had everything.
   await generation.markPreKeysUploaded(preKeys.map(({ keyId }) => keyId));
-  await recovery.autoBackupIfConfigured();
+  return true;
 }

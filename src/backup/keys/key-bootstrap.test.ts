@@ -284,6 +284,33 @@ test('accounts that share a drive get their own keys back, also from where an ea
   expect((await newPhone(2)).getState()).toMatchObject({ isInitialized: true, needsKeyRecovery: false });
 });
 
+test('a drive that never answers an upload holds up nobody, and a second window hears that the keys are back', async () => {
+  turnOnCloudBackup();
+  const phone = await newPhone();
+  await device.on(() => phone.completeBackupOnboarding('correct horse'));
+  const before = await identityKey();
+  const upload = vi.spyOn(cloudStorage(), 'upload').mockReturnValue(new Promise(() => {}));
+  await device.on(() => secrets.remove(SIGNAL_KEYCHAIN.PREKEYS));
+  const windows = [await start(), await start()] as const;
+  await device.on(windows[0].skipRecoveryAndRegenerate);
+  expect(windows[0].getState().isInitialized).toBe(true);
+  await vi.waitFor(() => expect(windows[1].getState()).toMatchObject({ needsKeyRecovery: false, isInitialized: true }));
+  await vi.waitFor(() => expect(upload).toHaveBeenCalled());
+  const [own, after] = [device, await identityKey()];
+  expect(after).not.toBe(before);
+  expect((await newPhone(1)).getState().isInitialized).toBe(true);
+
+  // What didn't get there goes with the next start.
+  upload.mockRestore();
+  const again = vi.spyOn(cloudStorage(), 'upload');
+  device = own;
+  await start();
+  await vi.waitFor(() => expect(again).toHaveResolved());
+  const next = await newPhone();
+  expect(await device.on(() => next.recoverWithPassphrase('correct horse'))).toBe(true);
+  expect(await identityKey()).toBe(after);
+});
+
 test('a new passphrase that is said to have failed opens nothing, whatever of it has arrived', async () => {
   turnOnCloudBackup();
   const phone = await newPhone();
@@ -384,10 +411,18 @@ test('a new device gets the keys back from the cloud; now and then the person co
   expect(fresh.getState()).toMatchObject({ isInitialized: true, needsKeyRecovery: false, error: null });
   expect((await bundle())?.identityKey).toBe(backedUp);
 
-  // The first device has the former passphrase and doesn't bring it back into force.
+  // The first device has the former passphrase, doesn't bring it back into force, and asks for the new one.
   await device.on(() => fresh.completeBackupOnboarding('battery staple'));
   expect(await former.on(() => new KeyRecoveryService(former.db).autoBackupIfConfigured())).toBe(false);
   expect(await device.on(() => new KeyRecoveryService(device.db).autoBackupIfConfigured())).toBe(true);
+  const changed = new KeyBootstrap();
+  stops.push(former.on(changed.start));
+  former.on(() => changed.setAccount(former.db, former.userId));
+  await vi.waitFor(() => expect(changed.getState()).toMatchObject({ needsPassphraseVerification: true, isPassphraseChanged: true }));
+  expect(await former.on(() => changed.handleVerifyPassphrase('correct horse'))).toBe(false);
+  expect(await former.on(() => changed.handleVerifyPassphrase('battery staple'))).toBe(true);
+  expect(changed.getState()).toMatchObject({ needsPassphraseVerification: false, isPassphraseChanged: false });
+  expect(await former.on(() => new KeyRecoveryService(former.db).autoBackupIfConfigured())).toBe(true);
   device = await signedInDevice(server, server.people[0]?.email ?? '', 'newest-phone');
   stops.push(device.close);
   const newest = await start();

@@ -16,7 +16,7 @@ import { oweLostHistory } from '../history/owed-history';
 import { isOfferDue, putOffOffer } from './backup-offer';
 import { forgetSessions, type KeysOutcome, SilentCloudDrive, settleKeys } from './device-keys';
 import { KeyRecoveryService } from './key-recovery-service';
-import { setUpPassphrase, startBackups } from './passphrase-setup';
+import { keepPassphrase, setUpPassphrase, startBackups } from './passphrase-setup';
 
 export type E2EInitializationState = {
   /** a run or a recovery is under way */
@@ -34,6 +34,8 @@ export type E2EInitializationState = {
   showBackupOnboarding: boolean;
   isSettingUpBackup: boolean;
   needsPassphraseVerification: boolean;
+  /** It is another one, set on another device, that the person has to confirm. */
+  isPassphraseChanged: boolean;
 };
 
 const INITIAL: E2EInitializationState = {
@@ -47,7 +49,11 @@ const INITIAL: E2EInitializationState = {
   showBackupOnboarding: false,
   isSettingUpBackup: false,
   needsPassphraseVerification: false,
+  isPassphraseChanged: false,
 };
+
+/** What one tab tells the others of the same person: each of them asks the same. */
+type News = { userId: string | null; answered: 'offer' | 'recovery' | 'passphrase' };
 
 const VERIFIED_FOR_MS = 2_592_000_000;
 const FIRST_PAUSE_MS = 5000;
@@ -84,8 +90,7 @@ export class KeyBootstrap {
   private isDatabaseRestored = false;
   private failures = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
-  /** hear whose offer of a backup is answered: each tab makes it */
-  private tabs: TabChannel<string | null> | undefined;
+  private tabs: TabChannel<News> | undefined;
 
   getState = () => this.state;
 
@@ -111,7 +116,7 @@ export class KeyBootstrap {
       }),
       appState.onChange((app) => app === 'active' && repeatFailed()),
     ];
-    const tabs = joinTabs<string | null>('backup offer', (userId) => void this.answeredElsewhere(userId));
+    const tabs = joinTabs<News>('device keys', (news) => void this.answeredElsewhere(news));
     this.tabs = tabs;
     this.trigger();
     return () => {
@@ -147,6 +152,7 @@ export class KeyBootstrap {
     }
     this.change({ needsKeyRecovery: false, sessionsReset: result.sessionsReset });
     await this.settle();
+    this.tell('recovery');
     return true;
   };
 
@@ -155,6 +161,7 @@ export class KeyBootstrap {
     if (!(await this.recover({ forceRegenerate: true }, '[E2E] Regeneration failed:'))) return;
     this.change({ needsKeyRecovery: false, isCloudSilent: false, sessionsReset: true });
     await this.settle();
+    this.tell('recovery');
     if (!settings().passphraseConfigured) this.change({ showBackupOnboarding: features.cloudBackup });
   };
 
@@ -167,7 +174,7 @@ export class KeyBootstrap {
       await setUpPassphrase(recovery, passphrase);
       settings().setEnabled(true);
       this.change({ showBackupOnboarding: false, isSettingUpBackup: false });
-      this.tabs?.tell(this.userId);
+      this.tell('offer');
     } catch (failure) {
       log.error('[E2E] Backup onboarding failed:', failure);
       this.change({ isSettingUpBackup: false, error: asError(failure) });
@@ -179,26 +186,35 @@ export class KeyBootstrap {
   skipBackupOnboarding = () => {
     if (!this.state.showBackupOnboarding) return;
     this.change({ showBackupOnboarding: false });
-    this.tabs?.tell(this.userId);
+    this.tell('offer');
     if (this.userId) putOffOffer(this.userId).catch((failure) => log.warn('[E2E] The backup is offered again at the next start:', failure));
   };
 
-  private async answeredElsewhere(userId: string | null) {
+  private tell = (answered: News['answered']) => this.tabs?.tell({ userId: this.userId, answered });
+
+  private async answeredElsewhere({ userId, answered }: News) {
     if (!userId || userId !== this.userId) return;
     await settings().initializeForUser(userId);
-    this.change({ showBackupOnboarding: false });
+    if (answered === 'offer') this.change({ showBackupOnboarding: false });
+    if (answered === 'passphrase') this.change({ needsPassphraseVerification: false, isPassphraseChanged: false });
+    if (answered === 'recovery' && this.state.needsKeyRecovery) this.startOver();
   }
 
+  /** A passphrase that another device has set since takes the place of the one from here. */
   handleVerifyPassphrase = async (passphrase: string): Promise<boolean> => {
-    const isRight = await verifyPassphrase(passphrase);
-    if (isRight) {
-      settings().setLastPassphraseVerifiedAt(clock.now());
-      this.change({ needsPassphraseVerification: false });
+    const isKnown = !this.state.isPassphraseChanged && (await verifyPassphrase(passphrase));
+    if (!isKnown) {
+      const key = await this.recovery().findPassphraseKey(passphrase);
+      if (!key) return false;
+      await keepPassphrase(key);
     }
-    return isRight;
+    settings().setLastPassphraseVerifiedAt(clock.now());
+    this.change({ needsPassphraseVerification: false, isPassphraseChanged: false });
+    this.tell('passphrase');
+    return true;
   };
 
-  dismissPassphraseVerification = () => this.change({ needsPassphraseVerification: false });
+  dismissPassphraseVerification = () => this.change({ needsPassphraseVerification: false, isPassphraseChanged: false });
 
   private recovery() {
     if (!this.db) throw new Error('Database not available');
@@ -268,9 +284,11 @@ export class KeyBootstrap {
         proceed();
         const outcome = await settleKeys(db, deviceId, proceed);
         const isUnprotected = features.cloudBackup && !settings().passphraseConfigured;
-        const isOffered = isUnprotected && (await isOfferDue(userId));
+        const isNew = outcome.outcome === 'published' && outcome.areNew;
+        const isOffered = isUnprotected && (isNew || (await isOfferDue(userId)));
         proceed();
         this.conclude(outcome, isOffered);
+        if (outcome.outcome === 'published') void this.lookAfterCopy(outcome.haveChanged, proceed);
       } catch (failure) {
         if (this.run !== run) return;
         log.error('[E2E] Initialization failed:', failure);
@@ -296,8 +314,24 @@ export class KeyBootstrap {
       needsKeyRecovery: false,
       isCloudSilent: false,
       sessionsReset: sessionsReset || result.sessionsReset,
-      showBackupOnboarding: result.mayOfferBackup ? features.cloudBackup : showBackupOnboarding || isOffered,
+      showBackupOnboarding: showBackupOnboarding || isOffered,
     });
+  }
+
+  /** Doesn't hold up the next person, who may sign in while a slow drive is still at it. */
+  private async lookAfterCopy(haveChanged: boolean, proceed: () => void) {
+    const state = await this.recovery().updateCopy(haveChanged, (task) =>
+      alone(() => {
+        proceed();
+        return task();
+      }),
+    );
+    try {
+      proceed();
+    } catch {
+      return;
+    }
+    if (state === 'changed') this.change({ needsPassphraseVerification: true, isPassphraseChanged: true });
   }
 
   private change(change: Partial<E2EInitializationState>) {

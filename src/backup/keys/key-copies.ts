@@ -26,6 +26,8 @@ type Change = { next: string; isNew: boolean; former: string[] };
 
 const ownId = async () => (await readSession())?.user._id ?? '';
 const nameFor = (userId: string, salt?: Uint8Array) => `signal-keys-${nameMark(userId)}-${salt ? `${nameMark(salt)}.enc` : ''}`;
+/** What the copy lacks goes there with the next start, should the drive be out of order now. */
+const outdatedOf = (userId: string) => `@mivra_key_copy_outdated_${userId}`;
 const changeOf = (userId: string) => `@mivra_passphrase_change_${userId}`;
 
 /** Who has never published any keys has none in the cloud. */
@@ -104,12 +106,15 @@ export class KeyCopies {
   async update(hasChanged: boolean, seal: (key: PassphraseKey) => Promise<SealedKeys>): Promise<'current' | 'changed' | 'unprotected'> {
     const key = await getPassphraseKey();
     if (!key) return 'unprotected';
+    const outdated = outdatedOf(await ownId());
+    if (hasChanged) await keyValue.write(outdated, 'yes');
     await this.finishChange();
     const { own, hasFormer } = await this.list();
     const isThere = own.includes(nameFor(await ownId(), key.salt));
     if (!isThere && own.length) return 'changed';
-    if (isThere && !hasChanged) return 'current';
+    if (isThere && !(await keyValue.read(outdated))) return 'current';
     await this.upload(await seal(key));
+    await keyValue.remove(outdated);
     await this.replaceFormer(hasFormer);
     return 'current';
   }

@@ -5,7 +5,7 @@ import { KeyGenerationService } from '@/crypto/keys/key-generation';
 import { finishKeyReplacement } from '@/crypto/keys/key-set';
 import type { Database } from '@/data/database';
 import { signalIdentity, signalPrekeys, signalSignedPrekey } from '@/data/schema/keys';
-import { clock, wait } from '@/platform/basics/clock';
+import { clock, withinTime } from '@/platform/basics/clock';
 import { features } from '@/platform/basics/features';
 import { log, reasonOf } from '@/platform/basics/log';
 import { isOutOfRoom } from '@/platform/disk/no-room';
@@ -59,6 +59,10 @@ export type KeyRecoveryResult = {
   passphraseKey?: PassphraseKey;
   error?: E2EError;
 };
+
+/** 'changed' when another of the person's devices has put another passphrase in force. */
+export type CopyState = 'current' | 'changed' | 'unprotected' | 'unknown';
+type InTurn = <Result>(task: () => Promise<Result>) => Promise<Result>;
 
 const unchanged = (status: 'valid' | 'failed', message: string): KeyRecoveryResult => ({ status, sessionsReset: false, message });
 const asError = (failure: unknown) => (failure instanceof Error ? failure : undefined);
@@ -239,14 +243,21 @@ export class KeyRecoveryService {
 
   isPassphraseConfigured = () => this.backup.hasStoredPassphraseKey();
 
-  async autoBackupIfConfigured(): Promise<boolean> {
+  /** @public */
+  autoBackupIfConfigured = async (): Promise<boolean> => (await this.updateCopy(true)) === 'current';
+
+  /**
+   * Opens nothing on the screen, and never fails. The keys are read within `inTurn`; the drive may take as long as it likes, and nobody waits
+   * for it.
+   */
+  async updateCopy(hasChanged: boolean, inTurn: InTurn = (task) => task()): Promise<CopyState> {
     try {
-      if (!(await this.isPassphraseConfigured())) return false;
+      if (!(await this.isPassphraseConfigured())) return 'unprotected';
       await ensureCloudAuth({ isQuiet: true });
-      return (await this.copies.update(true, this.copies.seal)) === 'current';
+      return await this.copies.update(hasChanged, (key) => inTurn(() => this.copies.seal(key)));
     } catch (failure) {
       log.warn('[KeyRecoveryService] Auto-backup failed:', failure);
-      return false;
+      return 'unknown';
     }
   }
 
@@ -267,10 +278,8 @@ export class KeyRecoveryService {
     if (!features.cloudBackup) return { exists: false };
     // Here the person may have an account to choose, in their own time.
     await ensureCloudAuth();
-    const tooLate = wait(LOOKING_MS).then(() => {
-      throw new Error('The cloud drive takes too long to answer.');
-    });
-    return { exists: (await Promise.race([this.copies.find(), tooLate])).length > 0 };
+    const found = await withinTime(this.copies.find(), LOOKING_MS, 'The cloud drive takes too long to answer.');
+    return { exists: found.length > 0 };
   }
 
   private async localIdentity() {

@@ -47,6 +47,7 @@ export function DeviceKeys() {
       />
       <PassphraseVerificationModal
         visible={keys.needsPassphraseVerification}
+        isChanged={keys.isPassphraseChanged}
         onVerified={keys.handleVerifyPassphrase}
         onDismiss={keys.dismissPassphraseVerification}
       />

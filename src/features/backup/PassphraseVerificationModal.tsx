@@ -6,6 +6,8 @@ import { KeySheet, KeySheetError, KeySheetHead, PassphraseField, passphraseError
 
 type Props = {
   visible: boolean;
+  /** It was changed on another device: the new one is asked for. */
+  isChanged?: boolean;
   /** Answers whether the passphrase is right. Whoever owns the sheet then hides it. */
   onVerified: (passphrase: string) => Promise<boolean>;
   onDismiss: () => void;
@@ -19,7 +21,7 @@ export const PassphraseVerificationModal = ({ visible, ...form }: Props) => (
   </KeySheet>
 );
 
-function VerificationForm({ onVerified, onDismiss, isLoading = false }: Omit<Props, 'visible'>) {
+function VerificationForm({ isChanged = false, onVerified, onDismiss, isLoading = false }: Omit<Props, 'visible'>) {
   const { colors } = useTheme();
   const [passphrase, setPassphrase] = useState('');
   const [error, setError] = useState('');
@@ -46,8 +48,12 @@ function VerificationForm({ onVerified, onDismiss, isLoading = false }: Omit<Pro
       <KeySheetHead
         icon={SHIELD}
         badge={colors.primary_blue}
-        title="Verify Your Backup Passphrase"
-        description="To make sure you still remember your backup passphrase, please enter it below."
+        title={isChanged ? 'Your Backup Passphrase Was Changed' : 'Verify Your Backup Passphrase'}
+        description={
+          isChanged
+            ? 'You have set a new one on another device. Enter it below, and the backups of this device open with it too.'
+            : 'To make sure you still remember your backup passphrase, please enter it below.'
+        }
       />
       <PassphraseField
         label="Backup Passphrase"

@@ -29,7 +29,10 @@ export class NewMessages {
   private readonly underWay = new Map<string, Record<'stored' | 'ended', Promise<unknown>>>();
   private hasTold = false;
   /** Whoever writes here has something to lose, and knows what a question about this site is for. */
-  private readonly askToKeepData = once(() => askToKeepData(getBackupSettings().lastBackupAt !== null));
+  private readonly askToKeepData = once(() => {
+    const { enabled, lastBackupAt } = getBackupSettings();
+    return askToKeepData(enabled || lastBackupAt !== null);
+  });
   private retry: ReturnType<typeof setTimeout> | undefined;
 
   constructor(

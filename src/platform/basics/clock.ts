@@ -16,6 +16,15 @@ export const whenIdle: (run: () => void) => void = globalThis.requestIdleCallbac
 
 export const wait = (ms: number) => new Promise<void>((done) => setTimeout(done, ms));
 
+/** Fails when the work takes longer, which goes on unheard. */
+export function withinTime<Result>(work: Promise<Result>, ms: number, complaint: string): Promise<Result> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const tooLate = new Promise<never>((_, fail) => {
+    timer = setTimeout(() => fail(new Error(complaint)), ms);
+  });
+  return Promise.race([work, tooLate]).finally(() => clearTimeout(timer));
+}
+
 /**
  * Ends the current task in the middle of long work, so that taps and frames get their turn. A timer would do that too, but browsers hold
  * up those of hidden pages.

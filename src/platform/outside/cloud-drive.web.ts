@@ -1,6 +1,7 @@
 import { settings } from '../basics/settings';
 import { fileSystem } from '../disk/file-system';
 import { fileAt } from '../disk/file-system.web';
+import { sendRequest } from '../network/send-request';
 import { downloadFile } from '../transfer/download';
 import type { Cloud, CloudFileStat } from './cloud-drive.types';
 
@@ -9,6 +10,8 @@ import type { Cloud, CloudFileStat } from './cloud-drive.types';
  * and sizes and nothing of what is in them.
  */
 type Listed = Required<CloudFileStat> & { path: string };
+
+const IDLE_MS = 60_000;
 
 let accessToken = '';
 
@@ -19,6 +22,7 @@ const local = (path: string) => `${fileSystem.folders.temporary}/${path}`;
 function demand(status: number, path: string) {
   if (status === 200) return;
   if (status === 404) throw new Error(`not found: ${path}`);
+  if (status === 507) throw new Error('There is no space left in the cloud drive.');
   throw new Error(status === 401 ? 'The cloud drive answers "unauthorized".' : `The cloud drive answers with status ${status}.`);
 }
 
@@ -28,6 +32,25 @@ async function ask(path: string, request: RequestInit = {}) {
   });
   demand(response.status, path);
   return response;
+}
+
+/** Ends when nothing has moved for a minute. */
+async function send(path: string, localPath: string) {
+  const abort = new AbortController();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const hear = () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => abort.abort(), IDLE_MS);
+  };
+  hear();
+  const body = await fileAt(local(localPath));
+  const request = { method: 'PUT', url: addressOf(path), headers: headers(), body, timeout: 0, signal: abort.signal, onSent: hear };
+  const answer = await sendRequest(request)
+    .catch((failure) => {
+      throw new Error('The connection to the cloud drive broke off.', { cause: failure });
+    })
+    .finally(() => clearTimeout(timer));
+  demand(answer.status, path);
 }
 
 const files = async () => ((await (await ask('')).json()) as { files: Listed[] }).files;
@@ -55,7 +78,7 @@ export const cloud: Cloud = {
     },
     // A folder is there with its first file.
     createFolder: async () => {},
-    upload: async (path, localPath) => void (await ask(path, { method: 'PUT', body: await fileAt(local(localPath)) })),
+    upload: send,
     async download(path, localPath) {
       const status = await downloadFile(addressOf(path), local(localPath), undefined, headers()).catch((failure) => {
         throw new Error('The connection to the cloud drive broke off.', { cause: failure });
