@@ -8,6 +8,9 @@ const ITS_MESSAGE = `substr(m.id, 1, length(m.id) - ${EDIT.length})`;
 /** What was said before the device was signed in, under the id of the newest message with this ending: nobody is asked for that one. */
 export const EARLIER = ':earlier';
 const ITSELF = `replace(m.id, '${EARLIER}', '')`;
+/** Whether an id belongs to such a row. Of a message that bore one, its author could rewrite another message with it, or keep its correction away. */
+export const isRowOfItsOwn = (id: string) => id.includes(EDIT) || id.includes(EARLIER);
+
 /** Edits know their time in milliseconds. */
 const MADE_AT = 'CAST(round((julianday(m.created_at) - 2440587.5) * 86400000) AS INTEGER)';
 
@@ -19,6 +22,7 @@ const IS_HERE = `(CASE m.kind WHEN 'edit' THEN EXISTS (SELECT 1 FROM messages WH
     AND (deleted_at IS NOT NULL OR edit_history ->> '$[#-1].editedAt' >= ${MADE_AT}))
     OR EXISTS (SELECT 1 FROM deleted_messages WHERE id = ${ITS_MESSAGE})
     OR EXISTS (SELECT 1 FROM taken_back WHERE id = ${ITS_MESSAGE} AND sender_id = m.sender_id)
+  WHEN 'late' THEN NOT EXISTS (SELECT 1 FROM messages WHERE id = ${ITS_MESSAGE} AND deleted_at IS NULL)
   ELSE EXISTS (SELECT 1 FROM messages WHERE id = ${ITSELF}) OR EXISTS (SELECT 1 FROM deleted_messages WHERE id = ${ITSELF})
     OR EXISTS (SELECT 1 FROM taken_back WHERE id = ${ITSELF} AND sender_id = m.sender_id) END)`;
 
@@ -50,6 +54,11 @@ export class MissingMessageStore {
 
   async change(id: string, changes: Partial<Pick<MissingMessage, 'refusedBy' | 'tries' | 'askAt'>>) {
     await this.instance.db.update(missing).set(changes).where(eq(missing.id, id));
+  }
+
+  /** The new text is here, and replaces one that stood there for long. */
+  async cameLate(id: string) {
+    await this.instance.db.update(missing).set({ kind: 'late', askAt: null }).where(eq(missing.id, id));
   }
 
   async drop(id: string) {
@@ -107,10 +116,10 @@ export class MissingMessageStore {
 
   /** Those of a conversation that can't be read yet, or never. */
   async of(conversationId: string): Promise<MissingMessage[]> {
-    return (await this.toTell(conversationId)).filter(({ kind }) => kind !== 'edit');
+    return (await this.toTell(conversationId)).filter(({ kind }) => kind !== 'edit' && kind !== 'late');
   }
 
-  /** The same, with the new texts that nobody gives any more for messages that are here. */
+  /** The same, with the new texts that nobody gives any more for messages that are here, and those that came late. */
   async toTell(conversationId: string): Promise<MissingMessage[]> {
     const rows = await this.instance.db.select().from(missing).where(eq(missing.conversationId, conversationId)).execute();
     if (!rows.length) return rows;

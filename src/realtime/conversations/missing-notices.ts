@@ -6,7 +6,11 @@ import type { OwnDevice } from '@/device/own-device';
 import { log } from '@/platform/basics/log';
 import { isToldOf, type MissingMessages } from '../incoming/missing-messages';
 
-const TYPES: Partial<Record<MissingMessage['kind'], string>> = { earlier: 'MESSAGES_EARLIER', edit: 'CORRECTION_LOST' };
+const TYPES: Partial<Record<MissingMessage['kind'], string>> = {
+  earlier: 'MESSAGES_EARLIER',
+  edit: 'CORRECTION_LOST',
+  late: 'CORRECTION_LATE',
+};
 
 /** The messages have come after all. */
 export function endMissing(arrivals: { id: string }[]) {
@@ -42,7 +46,7 @@ async function tellMissing({ conversations, messages }: OwnDevice, conversationI
   if (!told.length) return;
   const conversation = await conversations.getConversation(conversationId);
   // What is said of a correction stands right below its message.
-  const corrected = told.flatMap(({ id, kind }) => (kind === 'edit' ? id.slice(0, -EDIT.length) : []));
+  const corrected = told.flatMap(({ id, kind }) => (kind === 'edit' || kind === 'late' ? id.slice(0, -EDIT.length) : []));
   const copies = new Map(
     (await messages.getMessagesByIds(corrected, conversationId)).map((copy) => [copy.id + EDIT, Date.parse(copy.createdAt) + 1]),
   );

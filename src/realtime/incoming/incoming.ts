@@ -3,6 +3,7 @@ import type { ChatMessage } from '@/chat/chat-message';
 import type { PendingGroupMessage } from '@/crypto/groups/pending-group-messages';
 import { isEncryptedPayload } from '@/crypto/payload-codec';
 import { awaitCircle } from '@/data/conversations/friend';
+import { isRowOfItsOwn } from '@/data/messages/missing-message-store';
 import type { OwnDevice } from '@/device/own-device';
 import { growingPause, wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
@@ -266,6 +267,6 @@ function asEnvelope(payload: unknown, conversationId: string): Envelope | undefi
   const envelope = normalizeIncomingMessage(payload);
   if (!isRecord(envelope)) return undefined;
   const [id, senderId] = [textOf(envelope, 'id'), textOf(envelope, 'senderId')];
-  if (!id || !senderId || (textOf(envelope, 'conversationId') ?? conversationId) !== conversationId) return undefined;
+  if (!id || isRowOfItsOwn(id) || !senderId || (textOf(envelope, 'conversationId') ?? conversationId) !== conversationId) return undefined;
   return { ...envelope, id, senderId, conversationId, senderDeviceId: textOf(envelope, 'senderDeviceId') };
 }

@@ -73,7 +73,7 @@ async function edit(update: Update, device: OwnDevice, opener: IncomingOpener, i
     if (isAnswer) return 'waiting';
     return (await opener.missing.noteEdit(envelope, editedAt)) ? 'done' : 'later';
   }
-  await opener.missing.endEdit(id);
+  await opener.missing.endEdit(id, isAnswer && row !== undefined);
   if (row) {
     show(device, { ...row, links: [] });
     events.emit('textsStored', { userId: device.userId, conversationId: row.conversationId, messages: [row] });

@@ -20,6 +20,8 @@ const PAUSES = [6, 20, 60, 300, 1800, 7200].map((seconds) => seconds * SECOND);
 const AT_ONCE = 500;
 /** so many requests without an answer, and others are asked as well, and the reader is told that something is missing */
 const TOLD_AFTER = 2;
+/** so many, which takes some minutes, and a correction comes late */
+const LATE_AFTER = 4;
 
 const editOf = (messageId: string) => messageId + EDIT;
 
@@ -109,7 +111,13 @@ export class MissingMessages {
   /** Missing messages of blocked authors, who could send them again with other words. */
   ofBlocked = (conversationId: string) => this.store.ofBlocked(conversationId, this.device.userId);
 
-  endEdit = (messageId: string) => this.store.drop(editOf(messageId));
+  /** The new text is here. Where the old one stood for a while the reader is told: its author could have changed their mind only now. */
+  async endEdit(messageId: string, isAnswer = false) {
+    const id = editOf(messageId);
+    const awaited = isAnswer ? await this.store.get(id) : undefined;
+    if (awaited?.kind === 'late') return;
+    await (awaited && awaited.tries >= LATE_AFTER ? this.store.cameLate(id) : this.store.drop(id));
+  }
 
   /** Whether a device was asked for the message a moment ago: its answer begins a new session, also when nobody needs the text any more. */
   isUnderWay = (messageId: string) => [...this.underWay.keys()].some((request) => request.startsWith(`${editOf(messageId)} `));
@@ -117,7 +125,7 @@ export class MissingMessages {
   /** Those of the messages whose new text is awaited. */
   edited = async (messageIds: string[]): Promise<Set<string>> => {
     const awaited = await this.store.among(messageIds.map(editOf));
-    return new Set(awaited.map(({ id }) => id.slice(0, -EDIT.length)));
+    return new Set(awaited.flatMap(({ id, kind }) => (kind === 'edit' ? id.slice(0, -EDIT.length) : [])));
   };
 
   /** Those of the messages that are written down. */
@@ -156,7 +164,7 @@ export class MissingMessages {
   /** A device of the author, or another one of the reader, has nothing to give under this id. */
   async refused({ id, senderId, senderDeviceId }: Envelope) {
     const missing = (await this.store.get(id)) ?? (await this.store.get(editOf(id)));
-    if (!missing || ![missing.senderId, this.device.userId].includes(senderId)) return;
+    if (!missing || missing.kind === 'late' || ![missing.senderId, this.device.userId].includes(senderId)) return;
     if (!senderDeviceId || missing.refusedBy.includes(senderDeviceId)) return;
     await this.store.change(missing.id, { refusedBy: [...missing.refusedBy, senderDeviceId], askAt: clock.now() });
     void this.ask();
