@@ -31,6 +31,7 @@ test('two people compare their number and mark it; a new installation takes the 
 
     const number = await compare(mara.page);
     expect(await compare(jonas.page)).toBe(number);
+    await sheet(mara.page).getByText('You use one device, Jonas one device.').waitFor();
     await sheet(mara.page).getByRole('button', { name: 'Mark Verified' }).click();
     await sheet(mara.page).getByRole('button', { name: 'Mark Unverified' }).waitFor();
     // A finger takes the sheet along by what stands in it, and pulls it away.
@@ -79,6 +80,9 @@ test('two people compare their number and mark it; a new installation takes the 
     await message(tablet.page, 'From my phone').waitFor();
     await write(mara.page, 'To all of us');
     await message(tablet.page, 'To all of us').waitFor();
+    // Whoever was there before it the tablet takes for hers. That there is somebody she sees here.
+    await compare(tablet.page);
+    await sheet(tablet.page).getByText('You use 2 devices, Jonas 2 devices.').waitFor();
     expect([...mara.problems, ...jonas.problems, ...again.problems, ...tablet.problems]).toEqual([]);
   } finally {
     await world.close();

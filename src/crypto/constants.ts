@@ -3,6 +3,8 @@ export const SIGNAL_KEYCHAIN = {
   IDENTITY_KEY: 'mivra-signal-identity',
   PREKEYS: 'mivra-signal-prekeys',
   SIGNED_PREKEY: 'mivra-signal-signed-prekey',
+  /** no keys, but whose the person trusts */
+  TRUST: 'mivra-signal-trust',
 } as const;
 
 export const SIGNAL_CONFIG = {

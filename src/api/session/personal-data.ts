@@ -15,6 +15,7 @@ export const DEVICE_KEY_SERVICES = [
   'mivra-signal-identity',
   'mivra-signal-prekeys',
   'mivra-signal-signed-prekey',
+  'mivra-signal-trust',
   'mivra-backup-key',
   'mivra-backup-key-salt',
 ];

@@ -8,7 +8,7 @@ import * as keys from '@/data/schema/keys';
 import { log, reasonOf } from '@/platform/basics/log';
 import { secrets } from '@/platform/storage/secrets';
 
-const { IDENTITY_KEY, PREKEYS, SIGNED_PREKEY } = SIGNAL_KEYCHAIN;
+const { IDENTITY_KEY, PREKEYS, SIGNED_PREKEY, TRUST } = SIGNAL_KEYCHAIN;
 
 /** Each store with what it is called in a report; its private half, where it has one, goes first. */
 const STORES = {
@@ -19,7 +19,7 @@ const STORES = {
   senderKeys: { name: 'sender keys', table: keys.signalSenderKeys },
   groupEpochs: { name: 'group epochs', table: keys.signalGroupEpochs },
   pendingGroupMessages: { name: 'pending group messages', table: keys.pendingGroupMessages },
-  trustStates: { name: 'trust states', table: keys.signalTrustState },
+  trustStates: { name: 'trust states', service: TRUST, table: keys.signalTrustState },
 } satisfies Record<string, { name: string; service?: string; table: SQLiteTable }>;
 type Store = keyof typeof STORES;
 

@@ -16,7 +16,8 @@ import {
 } from '../signal/keys';
 import type { KeyPair } from '../signal/primitives';
 import { SignalIdentityKeyStore } from './identity-key-store';
-import { type DerivedState, emptyDerivedState, replaceKeys } from './key-set';
+import { keptTrust } from './kept-trust';
+import { type DerivedState, emptyDerivedState, type KeySet, replaceKeys } from './key-set';
 import {
   type PublicPreKey,
   preKeyRows,
@@ -59,7 +60,7 @@ export class KeyGenerationService {
 
   /** A whole new identity. `emptied` names what was built on a former one. */
   generateInitialKeys = (emptied: DerivedState[] = []): Promise<GeneratedKeys> =>
-    this.makeKeys(generateKeyPair(p), generateRegistrationId(p), emptied, emptied.length ? undefined : clock.iso());
+    this.makeKeys(generateKeyPair(p), generateRegistrationId(p), emptied, emptied.length ? {} : { madeAt: clock.iso() });
 
   async hasRegisteredKeys(): Promise<boolean> {
     if (!(await this.identity.hasLocalIdentity())) return false;
@@ -73,11 +74,11 @@ export class KeyGenerationService {
     }
   }
 
-  /** The identity outlived the database: it stays, all else is made anew. */
+  /** The identity outlived the database: it stays, with whom the person trusts. All else is made anew. */
   async rebuildAfterReinstall(): Promise<GeneratedKeys> {
     const identity = await this.identity.getIdentityKeyPair();
     const registrationId = await this.identity.getRegistrationIdFromKeychain();
-    return this.makeKeys(identity, registrationId ?? generateRegistrationId(p), ALL_STATE);
+    return this.makeKeys(identity, registrationId ?? generateRegistrationId(p), ALL_STATE, { trust: await keptTrust() });
   }
 
   needsSignedPreKeyRotation = () => this.signedPreKeys.needsRotation();
@@ -179,14 +180,14 @@ export class KeyGenerationService {
     identityKeyPair: KeyPair,
     registrationId: number,
     emptied: DerivedState[],
-    madeAt?: string,
+    more: Pick<KeySet, 'madeAt' | 'trust'>,
   ): Promise<GeneratedKeys> {
     const signedPreKey = generateSignedPreKey(p, identityKeyPair, 1);
     const preKeys = await this.generatePreKeyBatch(1, PREKEY_BATCH_SIZE);
     const identity = { pubKey: toBase64(identityKeyPair.pubKey), privKey: toBase64(identityKeyPair.privKey), registrationId };
     const keys = {
       identity,
-      madeAt,
+      ...more,
       preKeys: preKeyRows(preKeys),
       privatePreKeys: privateHalves(preKeys),
       signedPreKeys: [signedPreKeyRow(signedPreKey)],

@@ -13,6 +13,7 @@ import { secrets } from '@/platform/storage/secrets';
 import { exclusively } from '@/platform/tabs/exclusively';
 import { SIGNAL_KEYCHAIN } from '../constants';
 import type { StoredIdentity } from './identity-key-store';
+import type { TrustRow } from './kept-trust';
 import { insertPreKeys } from './prekey-store';
 import { type PrivateKeys, privatePreKeys, privateSignedPreKeys } from './private-key-map';
 
@@ -33,6 +34,8 @@ export type KeySet = {
   identity: StoredIdentity;
   /** when the person got the identity; nothing for one that they, or other keys of theirs, had before */
   madeAt?: string;
+  /** what the person knows of others' keys and has known before */
+  trust?: TrustRow[];
   preKeys: (typeof signalPrekeys.$inferInsert)[];
   privatePreKeys: PrivateKeys;
   signedPreKeys: (typeof signalSignedPrekey.$inferInsert)[];
@@ -72,6 +75,7 @@ async function finish(db: Database, { unfinished, ...identity }: IdentityEntry) 
     for (const name of unfinished.emptied) await tx.delete(DERIVED[name]);
     const { registrationId, pubKey } = identity;
     await tx.insert(signalIdentity).values({ id: 'local', registrationId, identityKeyPublic: pubKey, createdAt: unfinished.madeAt ?? '' });
+    if (unfinished.trust?.length) await tx.insert(signalTrustState).values(unfinished.trust);
     await insertPreKeys(tx, unfinished.preKeys);
     if (unfinished.signedPreKeys.length > 0) await tx.insert(signalSignedPrekey).values(unfinished.signedPreKeys);
   });

@@ -11,6 +11,7 @@ import { SIGNAL_MESSAGE_TYPE } from '../constants';
 import { E2EError } from '../e2e-error';
 import { DeviceLists } from '../keys/device-lists';
 import { SignalIdentityKeyStore } from '../keys/identity-key-store';
+import { keepTrust } from '../keys/kept-trust';
 import { fetchUserDevices } from '../keys/key-server';
 import { TrustedIdentities } from '../keys/trusted-identities';
 import { ProtocolError } from '../signal/protocol-error';
@@ -341,7 +342,13 @@ export class EncryptionService {
       // The person is asked about it before anything is written.
       else await this.handleIdentityKeyChange(this.currentUserId, deviceId, identityKey);
     }
+    await this.keepTrust();
   }
+
+  private keepTrust = () =>
+    keepTrust(this.db, this.currentUserId).catch((failure) =>
+      log.error('[E2E] Whom the person trusts is known only until they sign out:', failure),
+    );
 
   /** Asks the server who has which devices now, and takes note of identities that have changed. */
   async getSafetyNumber(userId: string): Promise<SafetyNumber | undefined> {
@@ -358,7 +365,9 @@ export class EncryptionService {
    */
   async setUserVerified(userId: string, shown: SafetyNumber, verified: boolean): Promise<boolean> {
     if (verified) await this.identities.vouchForItself(this.currentUserId, normalizeDeviceId(this.currentDeviceId));
-    return this.safetyNumbers.setVerified(userId, shown, await this.devicesBetween(userId), verified);
+    const isMarked = await this.safetyNumbers.setVerified(userId, shown, await this.devicesBetween(userId), verified);
+    await this.keepTrust();
+    return isMarked;
   }
 
   /** For another device of the person, as the server names it now. */
@@ -374,8 +383,10 @@ export class EncryptionService {
   }
 
   /** The writer accepts the identities that they were told about. */
-  agreeToIdentities = (userId: string, fingerprints: string[]) =>
-    this.identities.agree(userId, fingerprints, userId === this.currentUserId);
+  async agreeToIdentities(userId: string, fingerprints: string[]) {
+    await this.identities.agree(userId, fingerprints, userId === this.currentUserId);
+    await this.keepTrust();
+  }
 
   /**
    * Whoever writes has read what was written to them until shortly before. In a chat for two the answers on a session say so more exactly,

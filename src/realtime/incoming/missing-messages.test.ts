@@ -422,7 +422,7 @@ test('a correction that only former keys could read has a line below the old cop
 test('nobody rewrites an old text of theirs unseen, be it as a correction that was missing', async () => {
   await mara.say(chat, 'I owe you 500');
   await has(jonas, 'I owe you 500');
-  const [old] = (await mara.device.messages.getMessagesByConversation(chat)) as [Message];
+  const old = (await mara.device.messages.getMessagesByConversation(chat))[0] as Message;
   const { encryption, groups } = mara.device;
   vi.spyOn(groups.distribution, 'sendDirectMessageRedelivery').mockRejectedValue(new Error('It gives nothing.'));
   const { message } = await mara.on(() => createEncryptedPayload(encryption, old, jonas.userId));

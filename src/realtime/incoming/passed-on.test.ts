@@ -3,6 +3,7 @@ import { createConversation } from '@/api/requests/conversations-api';
 import { SignalIdentityKeyStore } from '@/crypto/keys/identity-key-store';
 import { KeyGenerationService } from '@/crypto/keys/key-generation';
 import { registerKeys } from '@/crypto/keys/register-keys';
+import { newIdentities } from '@/crypto/keys/watched-keys';
 import { normalizeDeviceId } from '@/crypto/sessions/device-address';
 import type { SafetyNumber } from '@/crypto/sessions/safety-number';
 import type { Message } from '@/data/schema/messages';
@@ -11,7 +12,7 @@ import { settings } from '@/platform/basics/settings';
 import { alerts } from '@/platform/system/alerts';
 import { type RunningServer, startServer } from '../../../server/start';
 import { soon } from '../../../server/test-person';
-import { type ChattingDevice, chattingDevice } from '../../../test/chatting-device';
+import { type ChattingDevice, chattingDevice, startAfresh } from '../../../test/chatting-device';
 
 let server: RunningServer;
 let devices: ChattingDevice[];
@@ -265,3 +266,20 @@ test('one’s own device that comes back with other keys puts words into nobody�
   await ask(mara, marasTablet, seven);
   await soon(async () => expect(await texts(mara)).toContain('at seven'));
 }, 120_000);
+
+test('whoever was asked about a device that isn’t theirs is still asked after signing out and in', async () => {
+  const doubted = async ({ device, powerSync }: ChattingDevice) =>
+    (await newIdentities(powerSync, device.userId).execute()).filter(({ userId }) => userId === device.userId).length;
+  const hidden = await stranger('mara');
+  await soon(async () => expect(await doubted(mara)).toBe(1));
+  mara = await startAfresh(server, mara);
+  devices.push(mara);
+  await goOnline(mara);
+  await soon(async () => expect(await doubted(mara)).toBe(1));
+  const { trusted } = mara.device.encryption;
+  const isTrusted = async ({ db }: ChattingDevice) => {
+    const store = new SignalIdentityKeyStore(db);
+    return (await trusted.of(mara.userId))(store.computeFingerprint(await store.getIdentityKey()));
+  };
+  expect([await isTrusted(marasTablet), await isTrusted(hidden)]).toEqual([true, false]);
+}, 60_000);

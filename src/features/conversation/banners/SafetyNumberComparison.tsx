@@ -7,12 +7,16 @@ import { useSafetyNumber } from './use-safety-number';
 
 type Props = { isShown: boolean; contactId: string | undefined; name: string };
 
+const count = (devices: number) => (devices === 1 ? 'one device' : `${devices} devices`);
+
 /** The number that a person shares with a contact, and whether they have compared it. */
 export function SafetyNumberComparison({ isShown, contactId, name }: Props) {
   const { colors } = useTheme();
   const { number, isFound, busy, error, load, mark } = useSafetyNumber(isShown, contactId);
   if (busy === 'loading') return <Waiting text="Loading safety number..." />;
   const isVerified = number?.isVerified ?? false;
+  const theirs = number?.identities.filter(({ userId }) => userId === contactId).length ?? 0;
+  const own = 1 + (number?.identities.length ?? 0) - theirs;
   const action = isVerified ? 'Mark Unverified' : 'Mark Verified';
   return (
     <>
@@ -30,6 +34,11 @@ export function SafetyNumberComparison({ isShown, contactId, name }: Props) {
           {number?.digits.match(/.{1,5}/g)?.join(' ') ?? 'Not available yet'}
         </QueltText>
       </View>
+      {number && (
+        <QueltText SubheadRegular color={colors.text_secondary} style={styles.centred}>
+          {`You use ${count(own)}, ${name} ${count(theirs)}. If that is more than you both know of, somebody else may be reading.`}
+        </QueltText>
+      )}
       <View style={styles.status}>
         <QueltText BodyRegular color={colors.text_secondary}>
           Status
