@@ -19,11 +19,13 @@ export type MediaUpload = {
   /** how much of it is ready to be sent, and how much has been */
   onPrepare?: OnShare;
   onProgress?: OnShare;
+  /** calls it off */
+  signal?: AbortSignal;
 };
 type StoredMedia = { name: string };
 type Answer = { data?: { createChatMediaApp?: StoredMedia | null } | null; errors?: { message: string }[] };
 
-async function uploadChatMedia({ media, type, onPrepare, onProgress }: MediaUpload) {
+async function uploadChatMedia({ media, type, onPrepare, onProgress, signal }: MediaUpload) {
   const before = `{"query":${JSON.stringify(MUTATION)},"variables":{"type":${JSON.stringify(type)},"media":"`;
   const body = await makeUploadBody(before, media, '"}}', onPrepare);
   const silence = new AbortController();
@@ -33,6 +35,9 @@ async function uploadChatMedia({ media, type, onPrepare, onProgress }: MediaUplo
     timer = setTimeout(() => silence.abort(), IDLE_MS);
   };
   hear();
+  const callOff = () => silence.abort();
+  if (signal?.aborted) callOff();
+  signal?.addEventListener('abort', callOff);
   try {
     return await apiClient.post<Answer>(settings.graphqlUrl, body.data, {
       isReady: true,
@@ -45,6 +50,7 @@ async function uploadChatMedia({ media, type, onPrepare, onProgress }: MediaUplo
     });
   } finally {
     clearTimeout(timer);
+    signal?.removeEventListener('abort', callOff);
     await body.discard();
   }
 }

@@ -3,6 +3,7 @@ import type { Message, MessageMedia } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
 import { showChange } from '@/device/shown-messages';
 import { clock, growingPause, wait } from '@/platform/basics/clock';
+import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 import { exclusively } from '@/platform/tabs/exclusively';
 import { SendFailure } from '../outgoing/send-failure';
@@ -31,6 +32,7 @@ type Owner = {
 /** Brings the attachments of messages to the server, those of several messages at once, and tries again until it has all of them. */
 export class AttachmentOutbox {
   private readonly running = new Map<string, Promise<boolean>>();
+  private readonly callOffs = new Map<string, AbortController>();
   private readonly awaited = new Set<Awaited>();
   private readonly tried = new Set<string>();
   /** how long others have waited for a message, in milliseconds */
@@ -45,13 +47,32 @@ export class AttachmentOutbox {
       log.warn('Files that nobody needs stay until the next start:', failure),
     );
     device.whenConnected(() => this.tried.clear());
+    events.on('messagesChanged', (ids) => void this.callOffDeleted(ids));
+  }
+
+  /** What is taken back needn't go up any more, and nobody waits for it. */
+  async callOffDeleted(ids: string[]) {
+    const running = ids.filter((id) => this.running.has(id));
+    if (!running.length) return;
+    const left = (await this.device.messages.getMessagesByIds(running)).filter(({ deletedAt }) => !deletedAt).map(({ id }) => id);
+    for (const id of running) if (!left.includes(id)) this.callOffs.get(id)?.abort();
   }
 
   /** Gives whether the message can leave; it may also have to wait. Fails with a `SendFailure` when its writer has to decide. */
   bring(message: Message): Promise<boolean> {
-    const run = this.running.get(message.id) ?? this.attempt(message).finally(() => this.running.delete(message.id));
-    this.running.set(message.id, run);
+    const run = this.running.get(message.id) ?? this.begin(message);
     this.holdUpLaterOnes(message, run);
+    return run;
+  }
+
+  private begin(message: Message): Promise<boolean> {
+    const callOff = new AbortController();
+    this.callOffs.set(message.id, callOff);
+    const run = this.attempt(message, callOff.signal).finally(() => {
+      this.running.delete(message.id);
+      this.callOffs.delete(message.id);
+    });
+    this.running.set(message.id, run);
     return run;
   }
 
@@ -60,7 +81,8 @@ export class AttachmentOutbox {
     if (this.tried.has(id) || !this.device.socket()) return;
     this.tried.add(id);
     const begun = clock.now();
-    const ended = Promise.race([run.catch(() => {}), this.endOfPatience(id)]).then(() => {
+    const calledOff = new Promise((done) => this.callOffs.get(id)?.signal.addEventListener('abort', done));
+    const ended = Promise.race([run.catch(() => {}), this.endOfPatience(id), calledOff]).then(() => {
       this.heldUp.set(id, (this.heldUp.get(id) ?? 0) + clock.now() - begun);
       this.awaited.delete(upload);
     });
@@ -94,11 +116,11 @@ export class AttachmentOutbox {
     }
   }
 
-  private async attempt(message: Message): Promise<boolean> {
+  private async attempt(message: Message, signal: AbortSignal): Promise<boolean> {
     this.endPause(message.id);
     try {
       // Another tab may be at it.
-      await exclusively(`upload ${message.id}`, () => this.uploadAll(message));
+      await exclusively(`upload ${message.id}`, () => this.uploadAll(message, signal));
       this.pauses.delete(message.id);
       return true;
     } catch (failure) {
@@ -113,21 +135,21 @@ export class AttachmentOutbox {
     }
   }
 
-  private async uploadAll({ id, conversationId }: Message) {
+  private async uploadAll({ id, conversationId }: Message, signal: AbortSignal) {
     const { messages, conversations } = this.device;
     const waiting = (await messages.getMediaByMessage(id)).filter(isWaiting);
     if (!waiting.length) return;
     const conversation = await conversations.getConversation(conversationId);
     if (!conversation) throw new Error(`Nobody knows who is in ${conversationId}`);
     const isEncrypted = await this.owner.encrypts(conversation);
-    const ends = await Promise.allSettled(waiting.map((item) => this.upload(item, isEncrypted)));
+    const ends = await Promise.allSettled(waiting.map((item) => this.upload(item, isEncrypted, signal)));
     const failures = ends.flatMap((end) => (end.status === 'rejected' ? [end.reason] : []));
     const refused = failures.filter((failure) => failure instanceof SendFailure);
     if (refused.length) throw new SendFailure(`Failed to upload ${refused.length} media file(s).`);
     if (failures.length) throw failures[0];
   }
 
-  private async upload(item: MessageMedia, isEncrypted: boolean) {
+  private async upload(item: MessageMedia, isEncrypted: boolean, signal: AbortSignal) {
     const { messages, store } = this.device;
     const tell = (percent: number | undefined) => {
       const { [item.id]: before, ...others } = store.getState().mediaUploadProgress;
@@ -141,7 +163,7 @@ export class AttachmentOutbox {
       if (media) showChange(this.device, { id: item.messageId, conversationId: item.conversationId }, { media });
     };
     try {
-      await handleUpload(item, isEncrypted, { keep, onProgress: tell });
+      await handleUpload(item, isEncrypted, { keep, onProgress: tell, signal });
     } finally {
       tell(undefined);
     }

@@ -18,6 +18,8 @@ export type UploadSteps = {
   /** Keeps what is done, so that another try needn't do it again. */
   keep(changes: Partial<MessageMedia>): Promise<unknown>;
   onProgress(percent: number): void;
+  /** Whoever takes the message back calls it off. */
+  signal: AbortSignal;
 };
 
 const descriptorOf = ({ key, iv, digest, plaintextHash, fileSize, encryptedSize, mimeType, fileName }: EncryptedAttachmentResult) => ({
@@ -59,11 +61,12 @@ async function encryptAttachmentIfNeeded({ path, mimeType, fileName }: Source, i
 }
 
 /** Brings a file to the server. Gives how it is found and opened there. */
-async function uploadMediaFile(source: Source, isEncrypted: boolean, begun: number, tell: Tell) {
+async function uploadMediaFile(source: Source, isEncrypted: boolean, begun: number, tell: Tell, signal: AbortSignal) {
+  if (signal.aborted) throw new NotNow('The upload was called off.');
   const sealed = isEncrypted ? (begun + 50) / 2 : begun;
   const { media, type, e2eeAttachment } = await encryptAttachmentIfNeeded(source, isEncrypted, between(begun, sealed, tell));
   try {
-    const { name } = await uploadMedia({ media, type, onPrepare: between(sealed, 50, tell), onProgress: between(50, 100, tell) });
+    const { name } = await uploadMedia({ media, type, onPrepare: between(sealed, 50, tell), onProgress: between(50, 100, tell), signal });
     return { serverFileName: name, ...(e2eeAttachment && { e2eeAttachment }) };
   } finally {
     if (e2eeAttachment) await AttachmentEncryptionService.cleanupFile(media);
@@ -71,11 +74,11 @@ async function uploadMediaFile(source: Source, isEncrypted: boolean, begun: numb
 }
 
 /** Throws when offline, so that the preview is retried with its photo. Only where none can be made does a message go without one. */
-async function uploadThumbnail(path: unknown, fileName: string) {
+async function uploadThumbnail(path: unknown, fileName: string, signal: AbortSignal) {
   if (typeof path !== 'string' || !path) return undefined;
   try {
     const source = { path: pathOfFile(path), mimeType: 'image/jpeg', fileName };
-    const { serverFileName, e2eeAttachment } = await uploadMediaFile(source, true, 0, () => {});
+    const { serverFileName, e2eeAttachment } = await uploadMediaFile(source, true, 0, () => {}, signal);
     return { ...e2eeAttachment, serverFileName };
   } catch (failure) {
     if (canWait(failure)) throw failure;
@@ -133,10 +136,10 @@ export async function handleUpload(picked: MessageMedia, isEncrypted: boolean, s
     const earlier = isEncrypted && !picked.metadata?.isForwarded ? attachmentKeys(picked) : undefined;
     const sent = earlier
       ? { serverFileName: metadata.serverFileName, e2eeAttachment: earlier }
-      : await uploadMediaFile(upload, isEncrypted, begun, steps.onProgress);
+      : await uploadMediaFile(upload, isEncrypted, begun, steps.onProgress, steps.signal);
     if (!isEncrypted) return void (await steps.keep({ status: 'uploaded', metadata: { ...metadata, ...sent } }));
     if (!earlier && metadata.thumbnailPath) await steps.keep({ metadata: { ...metadata, ...sent } });
-    const thumbnail = await uploadThumbnail(metadata.thumbnailPath, `thumb-${item.name}.jpg`);
+    const thumbnail = await uploadThumbnail(metadata.thumbnailPath, `thumb-${item.name}.jpg`, steps.signal);
     const e2eeAttachment = { ...sent.e2eeAttachment, ...(thumbnail && { thumbnail }) };
     await steps.keep({ status: 'uploaded', metadata: { ...metadata, ...sent, e2eeAttachment } });
   } catch (failure) {

@@ -424,6 +424,25 @@ test('words that follow a photo arrive after it, also out of a tunnel, and nobod
   await find(jonas, 'too much for this line');
 });
 
+test('a file that is taken back while it goes up goes no further, and no words wait for it', async () => {
+  const { send: pass } = apiClient;
+  let calledOff = 0;
+  vi.spyOn(apiClient, 'send').mockImplementation((request) =>
+    request.url === settings.graphqlUrl
+      ? new Promise((_, fail) => request.signal?.addEventListener('abort', () => fail(new Error(`Called off: ${++calledOff}`))))
+      : pass(request),
+  );
+  const sending = send('the wrong file', [await picked('taxes.pdf', words(900))]);
+  const { id } = await find(mara, 'the wrong file');
+  await wait(200);
+  const said = mara.say(chat, 'please wait for it');
+  const begin = Date.now();
+  await mara.on(() => mara.service.deleteMessage(id, true));
+  expect([await said, await sending, calledOff]).toEqual(['sent', 'waiting', 1]);
+  expect(Date.now() - begin).toBeLessThan(4000);
+  await soon(() => expect(jonas.store.getState().messages[chat]?.[0]?.content).toBe('please wait for it'));
+});
+
 test('a photo whose line breaks during its preview waits for it, and goes up once', async () => {
   const post = apiClient.post.bind(apiClient) as (...given: unknown[]) => Promise<never>;
   let uploads = 0;

@@ -104,6 +104,7 @@ export class Outbox {
       // Written down first, or the end of the app would keep it from the other devices.
       await this.changes.waiting.keep(conversationId, { action: 'delete', messageIds, deletedAt, isDeletedForAll: false, clearedUntil });
       await messages.hardDeleteMessages(messageIds);
+      void this.attachments.callOffDeleted(messageIds);
       void this.sendRest(conversationId);
     };
     try {
