@@ -40,7 +40,16 @@ onClearPersonalData('storage', clearStorage);
 onClearPersonalData('token', deleteAuthToken);
 onClearPersonalData('push token', () => keyValue.remove('fcmToken'));
 
-const owe = (names: string[]) => (names.length ? keyValue.write(OWED, JSON.stringify(names)) : keyValue.remove(OWED));
+/** What a full store didn't take. It holds until the app ends. */
+let unwritten: string[] = [];
+
+async function owe(names: string[]) {
+  unwritten = names;
+  await (names.length ? keyValue.write(OWED, JSON.stringify(names)) : keyValue.remove(OWED));
+  unwritten = [];
+}
+
+const owed = async (): Promise<string[]> => [...new Set([...unwritten, ...JSON.parse((await keyValue.read(OWED)) ?? '[]')])];
 
 /**
  * Writes down that everything which belongs to the person has to go, for whoever settles it: the app may be closed in the middle. Whoever
@@ -49,7 +58,7 @@ const owe = (names: string[]) => (names.length ? keyValue.write(OWED, JSON.strin
 export const oweClearing = () =>
   owe([...clearingSteps.keys()]).catch((failure) => log.error('What has to be cleared could not be written down:', failure));
 
-export const isClearingOwed = async () => Boolean(await keyValue.read(OWED));
+export const isClearingOwed = async () => (await owed()).length > 0;
 
 /**
  * Empties what an ended session has left. One window does it and the others wait, also with a sign-in, so that nothing of the next
@@ -57,16 +66,18 @@ export const isClearingOwed = async () => Boolean(await keyValue.read(OWED));
  */
 export const settleOwedClearing = () =>
   exclusively('clearing', async () => {
-    const failed: string[] = [];
     const clear = async (name: string) => {
       try {
         await clearingSteps.get(name)?.();
+        return [];
       } catch (failure) {
         log.error(`Clearing "${name}" failed and is owed:`, failure);
-        failed.push(name);
+        return [name];
       }
     };
-    await Promise.all((JSON.parse((await keyValue.read(OWED)) ?? '[]') as string[]).map(clear));
+    let failed = (await Promise.all((await owed()).map(clear))).flat();
+    // On a full device the others have made room.
+    if (failed.length) failed = (await Promise.all(failed.map(clear))).flat();
     await owe(failed).catch((failure) => log.error('What is still to be cleared could not be written down:', failure));
     return failed;
   });
@@ -95,7 +106,7 @@ export async function prepareDeviceFor(userId: string) {
   } else {
     await settleOwedClearing();
     // What still can't be cleared belongs to this very person. Clearing it after the sign-in would end their session.
-    await keyValue.remove(OWED);
+    await owe([]);
   }
   await lastUser.write(userId);
 }

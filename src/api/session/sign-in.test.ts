@@ -313,6 +313,14 @@ describe('what stays on the device', () => {
     expect(await traces()).toEqual(NOTHING);
   });
 
+  it('leaves nothing on a full device either', async () => {
+    await signIn(0);
+    await leaveTraces();
+    vi.spyOn(keyValue, 'write').mockRejectedValue(new Error('The disk is full'));
+    await signOut();
+    expect(await traces()).toEqual({ ...NOTHING, keys: 1 });
+  });
+
   it('signs out also where a store removes nothing', async () => {
     await signIn(0);
     const told = vi.fn();
