@@ -50,7 +50,7 @@ export function icloud(host: Host) {
   }
   function found(path: string, scope: string) {
     const place = find(path, scope);
-    if (!place) throw Object.assign(new Error(`There is no ${path}`), { code: 'ERR_FILE_NOT_FOUND' });
+    if (!place) throw Object.assign(new Error(`File not found at path ${path}`), { code: 'ERR_FILE_NOT_FOUND' });
     return place;
   }
   const namesIn = (place: string) => (fs.existsSync(place) ? fs.readdirSync(place) : []);
@@ -60,7 +60,8 @@ export function icloud(host: Host) {
     fileExists: async (path: string, scope: string) => find(path, scope) !== undefined,
     createDirectory: async (path: string, scope: string) => void fs.mkdirSync(join(cloud, scope, path), { recursive: true }),
     async listFiles(path: string, scope: string) {
-      const place = found(path, scope);
+      const place = find(path, scope);
+      if (!place) throw Object.assign(new Error(`Read error for path ${path}`), { code: 'ERR_READ_ERROR' });
       const names = namesIn(join(own, scope, path)).filter((name) => isFile(join(own, scope, path, name)));
       const others = namesIn(place).filter((name) => !names.includes(name));
       return [...names, ...others.map((name) => (isHere.has(join(place, name)) ? name : `.${name}.icloud`))];

@@ -16,8 +16,11 @@ vi.mock('react-native-cloud-storage', () => ({
   CloudStorageProvider: { ICloud: 'icloud' },
   CloudStorageScope: { AppData: 'app_data' },
   CloudStorage: class {
-    exists = async (path: string) => drive.files.has(path);
-    readdir = async () => [...drive.files.keys()].map((path) => path.slice('backups/'.length));
+    exists = async (path: string) => path === 'backups' || drive.files.has(path);
+    async readdir(folder: string) {
+      if (folder !== 'backups') throw new Error(`Read error for path ${folder}`);
+      return [...drive.files.keys()].map((path) => path.slice('backups/'.length));
+    }
     stat = async (path: string) => ({ size: drive.files.get(path)?.length, birthtimeMs: 1, mtimeMs: 2 });
     async triggerSync(path: string) {
       setTimeout(() => drive.files.set(path, 'all of it'), 50);
@@ -46,6 +49,7 @@ const isFree = async (localPath: string) => existsSync(localPath.slice(0, localP
 it('a new iPhone finds what lies only with Apple, and waits until it is here', async () => {
   const cloudDrive = await openDrive();
   expect(await cloudDrive.list('backups')).toEqual(['old.zip']);
+  await expect(cloudDrive.list('none')).rejects.toThrow('not found');
   expect(await cloudDrive.exists('backups/old.zip')).toBe(true);
   expect(await cloudDrive.exists('backups/none.zip')).toBe(false);
   expect(await cloudDrive.stat('backups/old.zip')).toEqual({ size: undefined, createdMs: 1, modifiedMs: 2 });

@@ -100,7 +100,11 @@ export const cloud: Cloud = {
         const { size, birthtimeMs, mtimeMs } = await drive.stat(place);
         return { size: place === path ? size : undefined, createdMs: birthtimeMs, modifiedMs: mtimeMs };
       },
-      list: async (folder) => (await drive.readdir(folder)).map(nameOf),
+      async list(folder) {
+        // iCloud says of a missing folder only that it can't be read.
+        if (isIos && folder && !(await drive.exists(folder))) throw new Error(`Folder not found: ${folder}`);
+        return (await drive.readdir(folder)).map(nameOf);
+      },
       createFolder: (folder) => drive.mkdir(folder),
       upload: isIos ? uploadToICloud : put,
       download: (path, localPath) => download(path, localPath),
