@@ -1,0 +1,82 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { signIn } from '../server/test-person';
+import { open, write } from './talk';
+import { openWorld, type Person } from './world';
+
+let world: Awaited<ReturnType<typeof openWorld>>;
+beforeAll(async () => {
+  world = await openWorld();
+});
+afterAll(() => world?.close());
+
+const message = ({ page }: Person, text: string) => page.getByRole('article', { name: text });
+const back = ({ page }: Person) => page.getByRole('button', { name: 'Back' }).last().click();
+
+async function choose({ page }: Person, option: string) {
+  await page.getByRole('button', { name: 'Chat options' }).click();
+  await page.getByRole('menuitem', { name: option }).click();
+}
+
+/** Somebody without an account, and what they are called. */
+async function guest() {
+  const person = await world.person();
+  const signedIn = person.page.waitForResponse((response) => response.url().endsWith('/auth/guest') && response.ok());
+  await person.page.getByRole('button', { name: 'Try the demo' }).click();
+  const { user } = await (await signedIn).json();
+  await person.page.getByRole('tab', { name: 'Chats' }).waitFor();
+  return { ...person, id: user._id as string, name: user.alias as string };
+}
+
+test('a club of an owner, admins, members and guests, one of whom has never signed in, outlives its owner', async () => {
+  const [mara, jonas, kim, lee] = await Promise.all([world.enter('Mara'), world.enter('Jonas'), guest(), guest()]);
+  const everybody = [mara, jonas, kim, lee];
+  const maker = await signIn(world.server, 'mara@mivra.example', 'desk');
+  const [, { id: jonasId } = { id: '' }, { id: aminaId } = { id: '' }] = world.server.people;
+  const { body: club } = await maker.ask('POST', '/api/conversations', {
+    type: 'group',
+    name: 'Rowing club',
+    participants: [aminaId, jonasId, kim.id, lee.id],
+    settings: { can_edit_group_settings: true },
+  });
+  for (const id of [aminaId, jonasId]) {
+    const place = club.participants.find((one: { user_id: string }) => one.user_id === id);
+    await maker.ask('PUT', `/api/participants/${place.id}`, { role: 'Admin' });
+  }
+  for (const { page } of everybody) await open(page, 'Rowing club');
+
+  // Whoever has mentioned somebody sees what they have just sent.
+  const offered = lee.page.getByText('Jonas Weber');
+  await lee.page.getByPlaceholder(/^Message /).pressSequentially('Ask @Jonas ');
+  await offered.waitFor();
+  await lee.page.getByRole('button', { name: 'Send', exact: true }).click();
+  await message(jonas, 'Ask @Jonas').waitFor();
+  expect(await offered.count()).toBe(0);
+
+  // Whoever lets messages vanish is named to everybody.
+  await choose(kim, 'Settings');
+  await kim.page.getByRole('button', { name: 'Group Settings' }).click();
+  await kim.page.getByText('Auto Delete Messages').click();
+  await kim.page.getByText('5 Seconds').click();
+  for (const { page } of [mara, jonas, lee])
+    await page.getByText(`${kim.name} set new messages to delete themselves after 5 seconds`).waitFor();
+  await back(kim);
+  await back(kim);
+  await write(lee.page, 'Gone in a moment');
+  await message(mara, 'Gone in a moment').waitFor();
+  await message(mara, 'Gone in a moment').waitFor({ state: 'detached' });
+  await maker.ask('PUT', `/api/conversations/${club.id}`, { auto_delete_messages: null });
+  await jonas.page.getByText('Mara turned off that messages delete themselves').waitFor();
+
+  // The owner reads whom she leaves it to, and it is somebody who can look after it.
+  await choose(mara, 'Leave Chat');
+  await mara.page.getByRole('alertdialog').getByText('Jonas will own the group.').waitFor();
+  await mara.page.getByRole('alertdialog').getByRole('button', { name: 'Leave' }).click();
+  await lee.page.getByText('Mara left the conversation').waitFor();
+  await choose(jonas, 'Settings');
+  const owner = jonas.page.getByRole('listitem').filter({ hasText: 'Owner' });
+  expect(await owner.innerText()).toMatch(/You|Jonas/);
+  await back(jonas);
+  await write(jonas.page, 'We row on');
+  for (const one of [kim, lee]) await message(one, 'We row on').waitFor();
+  expect(everybody.flatMap(({ problems }) => problems)).toEqual([]);
+});
