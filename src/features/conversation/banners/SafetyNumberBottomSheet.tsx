@@ -25,7 +25,7 @@ export function SafetyNumberBottomSheet({ visible, onClose, conversation }: Prop
       headerTitle="Safety Number"
       isRenderBackdrop
       enableDynamicSizing={false}
-      initialHeight={420}
+      initialHeight={480}
       backgroundStyle={{ backgroundColor: colors.fill_primary }}
     >
       <SheetScrollView contentContainerStyle={styles.content}>
