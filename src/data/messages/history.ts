@@ -1,6 +1,7 @@
 import type { CommonPowerSyncDatabase, Transaction } from '@powersync/common';
 import { rowCodec } from '../row-codec';
 import { type Message, type MessageLink, type MessageMedia, messageLinks, messageMedia } from '../schema/messages';
+import { newAttachments } from './attachment-ids';
 import type { MediaItem } from './message-attachments';
 import { type MessageRecord, normalizeDateFields, withoutDeletedText } from './message-copies';
 import { messageRows } from './message-rows';
@@ -70,13 +71,22 @@ async function attach(tx: Transaction, withMedia: HistoryRecord[], withLinks: Hi
   const placed = <Row>({ id, conversationId, createdAt }: HistoryRecord, items: Attached<Row>[] = []) =>
     items.map((item) => ({ createdAt: isoTime(createdAt), ...item, messageId: id, conversationId }));
   const items = withMedia.flatMap((message) => placed(message, message.media as Attached<MessageMedia>[]));
-  await addMissing<MessageMedia>(tx, 'message_media', media, items);
+  await addMissing<MessageMedia>(tx, 'message_media', media, await withFreeIds(tx, items));
   await addMissing<MessageLink>(
     tx,
     'message_links',
     links,
     withLinks.flatMap((message) => placed(message, message.links)),
   );
+}
+
+async function withFreeIds(tx: Transaction, items: (Attached<MessageMedia> & { messageId: string })[]) {
+  if (!items.length) return [];
+  const found = await tx.getAll<Record<string, unknown>>(
+    `SELECT * FROM message_media WHERE id IN (SELECT value FROM json_each(?)) OR message_id IN (SELECT value FROM json_each(?))`,
+    [JSON.stringify(items.map(({ id }) => id)), JSON.stringify([...new Set(items.map(({ messageId }) => messageId))])],
+  );
+  return newAttachments(items, found.map(media.decode));
 }
 
 function withNewestStatus(record: HistoryRecord, known: Known | undefined): HistoryRecord {

@@ -3,6 +3,7 @@ import { clock } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 import type { Database, PowerSyncInstance, Queries } from '../database';
+import { oneOf } from '../one-of';
 import { newestFirst, olderThan, oldestFirst, type PageEnd } from '../page-end';
 import { logged } from '../read-or';
 import {
@@ -15,6 +16,7 @@ import {
   messages,
 } from '../schema/messages';
 import { type Moment, timeText, type WithMoments } from '../time-text';
+import { isSameAttachment, newAttachments } from './attachment-ids';
 
 const isUncleared = (conversationId: string) => sql`NOT EXISTS (SELECT 1 FROM cleared_chats WHERE id = ${conversationId})`;
 
@@ -126,16 +128,30 @@ export class MessageAttachments {
 /** As a part of a transaction. */
 export async function attachMedia(tx: Queries, messageId: string, conversationId: string, items: MediaItem[]): Promise<MessageMedia[]> {
   if (!(await mayAttach(tx, messageId, conversationId))) return [];
-  const rows: MessageMedia[] = [];
-  for (const item of items) {
-    const id = item.id || newId();
-    const [stored] = await tx.select().from(messageMedia).where(eq(messageMedia.id, id));
-    const record = { ...item, id, messageId, conversationId, createdAt: item.createdAt ? timeText(item.createdAt) : clock.iso() };
-    const [row] = stored ? [stored] : await tx.insert(messageMedia).values(record).returning();
-    if (row?.messageId === messageId) rows.push(row);
-    else log.warn(`An attachment reuses the id of another message's and is skipped: ${id}`);
+  const named = items.map((item) => ({ ...item, id: item.id || newId(), messageId, conversationId }));
+  const stored = await tx
+    .select()
+    .from(messageMedia)
+    .where(
+      or(
+        eq(messageMedia.messageId, messageId),
+        oneOf(
+          messageMedia.id,
+          named.map(({ id }) => id),
+        ),
+      ),
+    );
+  const rows = [...stored];
+  for (const item of newAttachments(named, stored)) {
+    const createdAt = item.createdAt ? timeText(item.createdAt) : clock.iso();
+    rows.push(
+      ...(await tx
+        .insert(messageMedia)
+        .values({ ...item, createdAt })
+        .returning()),
+    );
   }
-  return rows;
+  return [...new Set(named.flatMap((item) => rows.find((row) => isSameAttachment(row, item)) ?? []))];
 }
 
 /** Media and previews travel apart from their message: it may be deleted by now, or its id may belong to another one. */

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { openDatabase } from '../../../test/open-database';
+import { storeHistory } from './history';
 import type { MessageRecord } from './message-copies';
 import { MessageRepository } from './message-repository';
 
@@ -219,9 +220,22 @@ it('finds media by kind and adds each item once', async () => {
   const found = await repo.getMediaByConversation(conversationId, 50, undefined, ['image', 'video']);
   expect(found.map(({ type }) => type).sort()).toEqual(['image/jpeg', 'video/mp4']);
   await repo.upsertMessage(record('other'));
-  expect(await repo.addMediaToMessage(id('other'), conversationId, items.slice(0, 1))).toEqual([]);
   expect(await repo.getMediaCountByConversationAndDateRange(conversationId, at(0), at(1))).toBe(3);
   expect(await repo.getMediaCountByConversationAndDateRange(conversationId, at(1), at(2))).toBe(0);
+});
+
+it('keeps a photo whose id another message’s file has taken before', async () => {
+  for (const name of ['theirs', 'photo', 'later']) await repo.upsertMessage(record(name));
+  const [theirs] = await repo.addMediaToMessage(id('theirs'), conversationId, [{ ...picture, id: id('same'), name: 'nothing.txt' }]);
+  const photo = { ...picture, id: id('same'), name: 'photo.jpg' };
+  // It may come more than once.
+  const [first] = await repo.addMediaToMessage(id('photo'), conversationId, [photo]);
+  expect(await repo.addMediaToMessage(id('photo'), conversationId, [photo])).toEqual([first]);
+  const later = record('later', { updatedAt: at(5) });
+  for (let times = 0; times < 2; times++) await storeHistory(device.powerSync, [{ ...later, media: [photo] }]);
+  expect(await repo.getMediaByMessage(id('photo'))).toMatchObject([{ id: first?.id, name: 'photo.jpg' }]);
+  expect(await repo.getMediaByMessage(id('later'))).toMatchObject([{ name: 'photo.jpg' }]);
+  expect(await repo.getMediaByMessage(id('theirs'))).toEqual([theirs]);
 });
 
 it('writes one receipt for each reader, and refuses a broken list of reactions whole', async () => {

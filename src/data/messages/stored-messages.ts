@@ -54,10 +54,12 @@ export class StoredMessages extends MessageQueries {
   }
 
   /** As a part of a transaction: the messages with their media. Gives the stored rows. */
-  async storeWithin(tx: Queries, records: (MessageRecord & { media?: MediaItem[] })[]): Promise<Message[]> {
+  async storeWithin(tx: Queries, records: (MessageRecord & { media?: MediaItem[] })[]): Promise<(Message & { media: MessageMedia[] })[]> {
     const rows = records.length ? await storeMessagesWithin(tx, records) : [];
-    for (const { id, conversationId, media } of records) if (media?.length) await attachMedia(tx, id, conversationId, media);
-    return rows;
+    const attached = new Map<string, MessageMedia[]>();
+    for (const { id, conversationId, media } of records)
+      if (media?.length) attached.set(id, await attachMedia(tx, id, conversationId, media));
+    return rows.map((row) => ({ ...row, media: attached.get(row.id) ?? [] }));
   }
 
   /** Runs what writes "within" a transaction in one of its own. */

@@ -32,6 +32,8 @@ export const KEPT_HERE: string[] = [...LOCAL_PATHS, ...Object.keys(FURTHER)];
 
 /** What travels with the attachment. Nobody has looked whether a sender's values are of the right kind. */
 type Told = {
+  /** the id that it came with, where an attachment of another message has that here */
+  sentAs?: unknown;
   /** the attachment's id in the composer that it was chosen in */
   clientId?: unknown;
   /** made ready to be sent */

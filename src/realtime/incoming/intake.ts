@@ -1,7 +1,7 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import { cleanIncoming, type IncomingMessage } from '@/chat/clean-incoming';
 import type { Write } from '@/crypto/sessions/open-together';
-import type { Message } from '@/data/schema/messages';
+import type { Message, MessageMedia } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
 import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
@@ -9,9 +9,9 @@ import type { Envelope } from './payload-shapes';
 
 /** Messages on their way from the cipher into the database. */
 export class Intake {
-  private readonly taken = new Map<string, IncomingMessage>();
+  private readonly taken = new Set<string>();
   private readonly unwritten = new Map<string, IncomingMessage>();
-  private readonly rows = new Map<string, Message>();
+  private readonly rows = new Map<string, Message & { media: MessageMedia[] }>();
 
   constructor(private readonly device: OwnDevice) {}
 
@@ -23,7 +23,7 @@ export class Intake {
       return undefined;
     }
     message.status = senderId === this.device.userId ? 'sent' : 'delivered';
-    this.taken.set(id, message);
+    this.taken.add(id);
     this.unwritten.set(id, message);
     return this.write;
   };
@@ -41,16 +41,6 @@ export class Intake {
   shown(id: string): ChatMessage[] {
     const row = this.rows.get(id);
     if (!row) return [];
-    const { conversationId, createdAt } = row;
-    return [
-      {
-        ...row,
-        updatedAt: row.updatedAt || createdAt,
-        media: (this.taken.get(id)?.media ?? []).map((item) => ({ createdAt, ...item, messageId: id, conversationId })),
-        readReceipts: [],
-        reactions: [],
-        links: [],
-      },
-    ];
+    return [{ ...row, updatedAt: row.updatedAt || row.createdAt, readReceipts: [], reactions: [], links: [] }];
   }
 }
