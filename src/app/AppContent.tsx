@@ -4,6 +4,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { StatusBar } from 'react-native';
 import { initialChatState } from '@/chat/store/chat-state';
 import { createChatStore } from '@/chat/store/chat-store';
+import { NEW_SHARE_KEY } from '@/chat/store/composer-keys';
 import type { PowerSyncInstance } from '@/data/database';
 import { CallHost } from '@/features/calls/CallHost';
 import { useMessageService } from '@/messaging/use-message-service';
@@ -57,13 +58,22 @@ function Navigation({ children }: { children: ReactNode }) {
   );
 }
 
+/** What belongs to a screen for sharing or forwarding is gone with it. */
+const ofConversations = <Value,>(composers: Record<string, Value>): [string, Value][] =>
+  Object.entries(composers).filter(([key]) => !key.startsWith(NEW_SHARE_KEY));
+
 function startChatStore() {
   const store = createChatStore({ ...initialChatState, ...keptAcrossReload.take() });
   keptAcrossReload.follow(() => {
     const { composerTexts, composerMedia, composerReplyContext, composerEditContext } = store.getState();
     // What has no metadata yet is still being copied, and that ends with the page.
-    const here = Object.entries(composerMedia).map(([key, media]) => [key, media.filter(({ metadata }) => metadata)]);
-    return { composerTexts, composerMedia: Object.fromEntries(here), composerReplyContext, composerEditContext };
+    const here = ofConversations(composerMedia).map(([key, media]) => [key, media.filter(({ metadata }) => metadata)]);
+    return {
+      composerTexts: Object.fromEntries(ofConversations(composerTexts)),
+      composerMedia: Object.fromEntries(here),
+      composerReplyContext,
+      composerEditContext,
+    };
   });
   return store;
 }
