@@ -130,7 +130,7 @@ export async function run(
       return { joined: () => calls.ringAgain(channel) };
     },
     user_presence: presence.topic,
-    thread: threadTopic(log, membership, connections),
+    thread: threadTopic(store, log, membership, connections),
     device_sync: new DeviceSync(store, connections, delivery, news).topic,
     conversation: conversationTopic({ store, log, membership, connections, mailbox, delivery, reading, autoDelete }),
   });

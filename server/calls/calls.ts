@@ -1,5 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { now } from '../accounts/sessions';
+import { hidesFrom } from '../conversations/blocks';
 import type { Membership } from '../conversations/membership';
 import type { Channel } from '../realtime/channel';
 import type { Connections } from '../realtime/connections';
@@ -99,6 +100,7 @@ export class Calls {
     if (former) this.leave(former.id, userId, 'ended');
 
     const others = this.membership.activeIds(conversationId).filter((otherId) => otherId !== userId);
+    const called = others.filter((otherId) => !hidesFrom(this.store, conversationId, otherId, userId));
     // Whoever is blocked isn't told so: for them it rings, and nobody answers.
     if (!others.length && !this.membership.isBlocked(conversation, userId)) throw new Refusal(409, 'There is nobody here to call.');
     const guest = (state: Guest['state']): Guest => ({ actionToken: secret(24), state });
@@ -111,7 +113,7 @@ export class Calls {
       startedBy: userId,
       answeredAt: null,
       key: secret(32),
-      guests: new Map([[userId, caller], ...others.map((other) => [other, guest('ringing')] as const)]),
+      guests: new Map([[userId, caller], ...called.map((other) => [other, guest('ringing')] as const)]),
       timer: setTimeout(() => this.end(call, 'timeout', userId), this.ringMs),
     };
     this.calls.set(id, call);

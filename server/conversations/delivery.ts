@@ -6,6 +6,7 @@ import { presenceTopic } from '../realtime/mailbox';
 import { Trail } from '../realtime/trail';
 import type { Caller } from '../rest/http';
 import type { Store } from '../store/store';
+import { hidesFrom } from './blocks';
 import type { ConversationLog, Entry, Position } from './log';
 import { messageText } from './log';
 import type { Membership } from './membership';
@@ -56,7 +57,8 @@ export class Delivery {
 
   private delivered(entry: Entry, userId: string) {
     const deliveredAt = now();
-    if (entry.delivered_at || isRequest(this.store, entry.conversation_id, userId) || !this.log.markDelivered(entry, deliveredAt)) return;
+    if (entry.delivered_at || isRequest(this.store, entry.conversation_id, userId)) return;
+    if (hidesFrom(this.store, entry.conversation_id, userId, entry.sender_id) || !this.log.markDelivered(entry, deliveredAt)) return;
     entry.delivered_at = deliveredAt;
     const receipt = Payload.of({ conversationId: entry.conversation_id, messageId: entry.message_id, deliveredAt });
     for (const channel of this.connections.channels(entry.sender_id, presenceTopic(entry.sender_id)))

@@ -24,6 +24,8 @@ export function keyExchange({ log, membership, mailbox, delivery }: Conversation
 
   const request = (event: string) => (payload: Input) => {
     const { userId: targetUser, deviceId: targetDeviceId } = target(payload);
+    // An answer would tell whoever is blocked that somebody's phone is on.
+    if (targetUser !== userId && membership.isBlocked(membership.conversation(channel.id), userId)) return;
     const details = { conversationId: channel.id, requesterUserId: userId, requesterDeviceId: deviceId, targetDeviceId };
     const message = isId(payload.message_id) ? { messageId: payload.message_id } : {};
     mailbox.send([{ userId: targetUser, deviceId: targetDeviceId, event, payload: { ...details, ...message } }]);

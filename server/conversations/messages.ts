@@ -2,6 +2,7 @@ import { now } from '../accounts/sessions';
 import { type Channel, Refused } from '../realtime/channel';
 import { camelKeys } from '../rest/camel';
 import { type Input, isId, isRecord } from '../rest/input';
+import { isUnasked } from './blocks';
 import type { ConversationServices } from './services';
 
 /** Version 1 carries a ciphertext for each device, version 2 one for the group. */
@@ -63,6 +64,7 @@ export function receiveMessage({ store, log, membership, delivery, autoDelete }:
     senderDeviceId: deviceId,
     createdAt: log.dateFor(channel.id, userId, message.createdAt),
   };
+  const isAnswer = isUnasked(store, channel.id, userId);
   const seconds = conversation.type === 'direct' ? null : conversation.auto_delete_messages;
   const entry = store.atomically(() => {
     // Somebody who deleted a direct conversation has it again with the next message.
@@ -78,6 +80,7 @@ export function receiveMessage({ store, log, membership, delivery, autoDelete }:
       payload: sent,
       expiresAt: seconds ? new Date(Date.now() + seconds * 1000).toISOString() : undefined,
     });
+    store.run('INSERT OR IGNORE INTO writers (conversation_id, user_id) VALUES (?, ?)', channel.id, userId);
     store.run(
       'UPDATE conversations SET last_message_id = ?, total_messages = total_messages + 1, updated_at = ? WHERE id = ?',
       id,
@@ -86,6 +89,7 @@ export function receiveMessage({ store, log, membership, delivery, autoDelete }:
     );
     return written;
   });
+  if (isAnswer) membership.onAccept(channel.id);
   if (entry.expires_at) autoDelete.schedule();
   channel.afterReply(() => delivery.send(entry));
   return acknowledgement(sent, id);

@@ -6,6 +6,7 @@ import { Payload } from '../realtime/frames';
 import { presenceTopic } from '../realtime/mailbox';
 import { textList } from '../rest/input';
 import type { Store } from '../store/store';
+import { hidesFrom } from './blocks';
 import type { ConversationLog, Entry } from './log';
 import { messageText } from './log';
 
@@ -87,6 +88,7 @@ export class Reading {
   }
 
   tellAuthor({ message_id: messageId, sender_id: senderId, conversation_id: conversationId }: Entry, reader: Reader) {
+    if (hidesFrom(this.store, conversationId, reader.userId, senderId)) return;
     for (const channel of this.connections.channels(senderId, presenceTopic(senderId)))
       channel.push('read_receipt', { conversationId, messageId, ...reader });
   }

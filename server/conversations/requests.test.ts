@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { type RunningServer, startServer } from '../start';
-import { goOnline, joinTopic, signIn, soon, type TestPerson } from '../test-person';
+import { type Answer, goOnline, joinTopic, signIn, soon, type TestPerson } from '../test-person';
+
+type Online = Awaited<ReturnType<typeof goOnline>>;
 
 let server: RunningServer;
 let stranger: TestPerson;
@@ -17,6 +19,7 @@ beforeEach(async () => {
 afterEach(() => server.close());
 
 const message = (id: string) => ({ message: { id, conversation_id: chat, content: id } });
+const sealed = (id: string) => ({ message: { id, conversation_id: chat, encryption_version: 2, group_ciphertext: {} } });
 
 async function place(of: TestPerson, seenBy = of) {
   const { participants } = (await seenBy.ask('GET', `/api/conversations/${chat}`)).body;
@@ -162,4 +165,66 @@ it('keeps away whoever somebody has blocked, until they no longer do', async () 
   await open.push('new:local_message', message('thanks'));
   await soon(() => expect(one.inbox.got('notification:msg').map((notice) => notice.id)).toEqual(['before', 'thanks']));
   expect(one.presence.got('typing_indicator')).toEqual([]);
+});
+
+it('keeps a stranger’s group a request: nobody there rings or sees somebody who hasn’t written in it', async () => {
+  const friend = await signIn(server, undefined, 'friend');
+  await asked.ask('POST', '/api/contacts', { contact_user_id: friend.id });
+  const people = [stranger, asked, friend];
+  const [one, two, three] = (await Promise.all(people.map((person) => goOnline(server, person)))) as [Online, Online, Online];
+  const calls = joinTopic(two.socket, `call:${asked.id}`);
+  chat = (await stranger.ask('POST', '/api/conversations', { type: 'group', name: 'Prizes', participants: [asked.id, friend.id] })).body.id;
+  const [open, opposite] = [one.open(chat), two.open(chat)];
+  await Promise.all([calls.joined, open.joined, opposite.joined]);
+  await open.push('new:local_message', sealed('you-have-won'));
+  const look = async (id: string) => {
+    for (const typing of [true, false]) await opposite.push('typing', { typing });
+    await opposite.push('read', { message_id: id });
+  };
+  const ring = (caller: TestPerson) => caller.ask('POST', '/api/calls/initiate', { conversation_id: chat, call_type: 'voice' });
+  const hangUp = async ({ body }: Answer) => stranger.ask('POST', `/api/calls/${body.call_id}/end`);
+  const own = (receipt: { userId: string }) => receipt.userId === asked.id;
+  await look('you-have-won');
+  expect((await ring(stranger)).status).toBe(200);
+  await open.push('new:local_message', sealed('hello'));
+  const heard = ({ presence }: Online) => [
+    presence.got('presence_state').some((state) => asked.id in state),
+    presence.got('typing_indicator').some(own),
+    presence.got('read_receipt').some(own),
+  ];
+  expect(heard(one)).toEqual([false, false, false]);
+  expect((await place(asked, stranger)).last_read_at).toBeNull();
+  expect(calls.got('call:incoming')).toEqual([]);
+  // The friend sees as much as ever.
+  await soon(() => expect(heard(three).slice(0, 2)).toEqual([true, true]));
+  expect((await place(asked, friend)).last_read_at).not.toBeNull();
+
+  await opposite.push('new:local_message', sealed('who-is-that'));
+  await look('hello');
+  await soon(() => expect(heard(one)).toEqual([true, true, true]));
+  await hangUp(await ring(stranger));
+  await soon(() => expect(calls.got('call:incoming')).toHaveLength(1));
+});
+
+it('shows nothing to whoever is blocked where both are in a group, nor answers what they ask for', async () => {
+  await asked.ask('POST', '/api/contacts', { contact_user_id: stranger.id, is_blocked: true });
+  const [one, two] = [await goOnline(server, stranger), await goOnline(server, asked)];
+  const third = await signIn(server, undefined, 'third');
+  const direct = chat;
+  chat = (await third.ask('POST', '/api/conversations', { type: 'group', name: 'Choir', participants: [asked.id, stranger.id] })).body.id;
+  const [open, opposite] = [one.open(chat), two.open(chat)];
+  await Promise.all([open.joined, opposite.joined]);
+  await opposite.push('new:local_message', sealed('good-evening'));
+  await open.push('new:local_message', sealed('look-at-me'));
+  await opposite.push('typing', { typing: true });
+  await opposite.push('read', { message_id: 'look-at-me' });
+  await open.push('new:local_message', sealed('and-me'));
+  const heard = one.presence.received.filter(({ event, payload }) => event !== 'presence_state' || asked.id in payload);
+  expect(heard.map(({ event }) => event)).toEqual([]);
+  expect((await place(asked, stranger)).last_read_at).toBeNull();
+
+  const old = one.open(direct);
+  await old.joined;
+  await old.push('request_message_redelivery', { target_user_id: asked.id, target_device_id: asked.deviceId, message_id: 'old' });
+  expect(two.presence.got('request_message_redelivery')).toEqual([]);
 });

@@ -1,5 +1,7 @@
 import { Refused, type Topic } from '../realtime/channel';
 import type { Connections } from '../realtime/connections';
+import type { Store } from '../store/store';
+import { hidesFrom } from './blocks';
 import type { ConversationLog } from './log';
 import type { Membership } from './membership';
 
@@ -7,7 +9,7 @@ const PAGE = 50;
 
 /** What hangs off one message, whose id the thread has. Replies are written in the conversation, where they can be encrypted. */
 export const threadTopic =
-  (log: ConversationLog, membership: Membership, connections: Connections): Topic =>
+  (store: Store, log: ConversationLog, membership: Membership, connections: Connections): Topic =>
   (channel) => {
     const { userId } = channel.caller;
     const parent = log.message(channel.id);
@@ -24,7 +26,7 @@ export const threadTopic =
           if (!membership.activeIds(parent.conversation_id).includes(userId)) return;
           if (membership.isBlocked(membership.conversation(parent.conversation_id), userId)) return;
           for (const memberId of membership.memberIds(parent.conversation_id))
-            if (memberId !== userId)
+            if (memberId !== userId && !hidesFrom(store, parent.conversation_id, userId, memberId))
               for (const other of connections.channels(memberId, channel.topic))
                 other.push('typing_update', { userId, timestamp: Date.now() });
         },

@@ -2,6 +2,7 @@ import { type Channel, Refused, type Topic, type TopicHandlers } from '../realti
 import { presenceTopic } from '../realtime/mailbox';
 import { camelKeys } from '../rest/camel';
 import type { Input } from '../rest/input';
+import { hidesFrom } from './blocks';
 import { keyExchange } from './key-exchange';
 import { isRepeated, receiveMessage } from './messages';
 import { reactions } from './reactions';
@@ -22,7 +23,7 @@ export function conversationTopic(services: ConversationServices): Topic {
     const { userId } = channel.caller;
     const userName = store.get<{ alias: string }>('SELECT alias FROM users WHERE id = ?', userId)?.alias ?? '';
     for (const memberId of membership.memberIds(channel.id)) {
-      if (memberId === userId) continue;
+      if (memberId === userId || hidesFrom(store, channel.id, userId, memberId)) continue;
       for (const other of connections.channels(memberId, channel.topic)) other.push('user_typing', { typing, userId, userName });
       for (const other of connections.channels(memberId, presenceTopic(memberId)))
         other.push('typing_indicator', { conversationId: channel.id, typing, userId, userName });

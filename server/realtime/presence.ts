@@ -16,13 +16,14 @@ export const ownTopicOnly = (id: string, ownId: string) => {
 };
 
 /**
- * Who may see somebody: their own contacts, and whoever is in a conversation that they take part in. A request waits for its answer, and
- * whoever is blocked sees nothing.
+ * Who may see somebody: their own contacts, and whoever is in a conversation that they take part in. A request waits for its answer, be it
+ * a stranger's group, and whoever is blocked sees nothing.
  */
 const SEEN_BY = `SELECT seen, viewer FROM (
     SELECT owner_user_id AS seen, contact_user_id AS viewer FROM contacts UNION
     SELECT place.user_id, other.user_id FROM conversation_participants AS place JOIN members AS other USING (conversation_id)
-    WHERE place.status = 'active' AND other.user_id <> place.user_id)
+    WHERE place.status = 'active' AND other.user_id <> place.user_id
+      AND NOT EXISTS (SELECT 1 FROM unasked WHERE conversation_id = place.conversation_id AND user_id = place.user_id))
   EXCEPT SELECT owner_user_id, contact_user_id FROM contacts WHERE is_blocked = 1`;
 
 /** Who is here, for those who may see it. */
@@ -77,15 +78,15 @@ export class Presence {
     };
   };
 
-  /** Tells people who just met which of them are here, but for those who haven't agreed to it. */
-  introduce(userIds: string[], agreed = userIds) {
-    const here = agreed.flatMap((id) => {
-      const meta = this.here.get(id);
-      return meta ? [[id, { metas: [meta] }]] : [];
-    });
-    const state = Payload.of(Object.fromEntries(here));
-    for (const userId of userIds)
-      for (const channel of this.connections.channels(userId, presenceTopic(userId))) channel.push('presence_state', state);
+  /** Tells people who just met which of them are here, as far as they may see it. */
+  introduce(userIds: string[]) {
+    for (const userId of userIds) {
+      const channels = this.connections.channels(userId, presenceTopic(userId));
+      if (!channels.length) continue;
+      const seen = Object.entries(this.stateFor(userId)).filter(([id]) => userIds.includes(id) && this.here.has(id));
+      const state = Payload.of(Object.fromEntries(seen));
+      for (const channel of channels) channel.push('presence_state', state);
+    }
   }
 
   /** Somebody has blocked the other person, or does so no longer. */

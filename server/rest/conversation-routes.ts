@@ -44,7 +44,7 @@ export function conversationRoutes({ store, membership, log, presence, notices, 
 
   /** People who meet see at once who of them is here. */
   function begin(id: string, userId: string) {
-    presence.introduce(membership.memberIds(id), membership.activeIds(id));
+    presence.introduce(membership.memberIds(id));
     return record(id, userId);
   }
 

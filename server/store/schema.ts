@@ -246,6 +246,21 @@ CREATE TABLE IF NOT EXISTS memberships (
 );
 CREATE INDEX IF NOT EXISTS memberships_person ON memberships (user_id, conversation_id);
 
+-- Who has written something in which conversation.
+CREATE TABLE IF NOT EXISTS writers (
+  conversation_id TEXT NOT NULL REFERENCES conversations (id),
+  user_id TEXT NOT NULL REFERENCES users (id),
+  PRIMARY KEY (conversation_id, user_id)
+) WITHOUT ROWID;
+
+-- Whom a stranger has put into their group: until they write there, or have the stranger among their contacts, it is a request to them.
+CREATE VIEW IF NOT EXISTS unasked AS
+SELECT place.conversation_id, place.user_id FROM conversation_participants AS place
+JOIN conversations AS conversation ON conversation.id = place.conversation_id
+WHERE conversation.type <> 'direct' AND conversation.created_by <> place.user_id
+  AND NOT EXISTS (SELECT 1 FROM writers WHERE conversation_id = place.conversation_id AND user_id = place.user_id)
+  AND NOT EXISTS (SELECT 1 FROM contacts WHERE owner_user_id = place.user_id AND contact_user_id = conversation.created_by AND is_blocked = 0);
+
 -- Who came to a group and who left it, and by whom. Members read what happened in their time.
 CREATE TABLE IF NOT EXISTS membership_notices (
   id TEXT PRIMARY KEY,

@@ -1,3 +1,4 @@
+import { hidesFrom } from '../conversations/blocks';
 import { participantSeenBy } from '../conversations/participant-seen-by';
 import type { Row, Store } from '../store/store';
 import { SYNCED_TABLES } from './schema';
@@ -82,10 +83,17 @@ export function changesAfter(store: Store, bucket: string, held: number, limit: 
     limit,
   );
   let previous = held;
+  const hidden = new Map<unknown, boolean>();
+  const isHidden = ({ conversation_id, user_id }: Row) => {
+    const known = hidden.get(user_id) ?? hidesFrom(store, String(conversation_id), String(user_id), viewerId);
+    hidden.set(user_id, known);
+    return known;
+  };
   return changes.map(({ op_id, table_name, row_id }) => {
     const checksum = (op_id - previous) >>> 0;
     previous = op_id;
-    const row = rowOf(store, bucket, { table_name, row_id }, viewerId);
+    const found = rowOf(store, bucket, { table_name, row_id }, viewerId);
+    const row = found && table_name === 'message_read_receipts' && isHidden(found) ? undefined : found;
     const { id: _, ...columns } = row && table_name === 'conversation_participants' ? participantSeenBy(store, viewerId, row) : (row ?? {});
     return {
       op_id: String(op_id),

@@ -37,9 +37,11 @@ export class DeviceListener {
 
   /** on the topic of the person's presence */
   followPerson(topic: Topic): () => void {
-    this.recovery.follow(topic);
+    const ends = [this.recovery.follow(topic), followReceipts(topic, this.device)];
     this.groups.follow(topic);
-    return followReceipts(topic, this.device);
+    return () => {
+      for (const end of ends) end();
+    };
   }
 
   /** on the device's own topic */

@@ -4,10 +4,12 @@ import { SessionBuilderService } from '@/crypto/sessions/session-builder';
 import { awaitsAgreement, Withheld } from '@/crypto/sessions/withheld';
 import type { Circle } from '@/data/conversations/friend';
 import type { MessageWithRelations } from '@/data/messages/message-reader';
+import { ContactRepository } from '@/data/people/contact-repository';
 import type { Message } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
 import { type Topic, withConversationChannel } from '@/line/topic-registry';
 import { clock } from '@/platform/basics/clock';
+import { events } from '@/platform/basics/events';
 import { idsFrom } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 import { claim } from '@/platform/tabs/claim';
@@ -19,6 +21,8 @@ const TOGETHER_MS = 5000;
 const SIGN_IN_MS = 15_000;
 /** so long somebody may have been asking others before */
 const ASKING_MS = 600_000;
+/** so long after a message nobody wonders that its writer is there */
+const SEEN_MS = 60_000;
 const MEMBERS: unknown[] = ['active', 'pending'];
 
 /** Of several who could be the friend nobody is. */
@@ -37,11 +41,18 @@ export class RecoveryEvents {
   /** since when a device has been asking for what others have written */
   private readonly askedAt = new Map<string, number>();
 
+  /** what somebody blocked has asked for in a group: an answer would tell them that this device is on */
+  private readonly unseen = new Map<string, { conversationId: string; serve: () => Promise<unknown> }>();
+  private readonly contacts: ContactRepository;
+
   constructor(private readonly device: OwnDevice) {
-    this.sessions = new SessionBuilderService(device.instance.db);
+    const { db, powerSync } = device.instance;
+    this.sessions = new SessionBuilderService(db);
+    this.contacts = new ContactRepository(db, powerSync);
   }
 
-  follow(topic: Topic) {
+  /** Until the returned function is called. */
+  follow(topic: Topic): () => void {
     const serve = (event: string, answer: (request: Request, payload: Payload) => Promise<unknown>) =>
       topic.on(event, async (payload) => {
         const request = textsOf(payload, 'conversationId', 'requesterUserId', 'requesterDeviceId');
@@ -57,11 +68,26 @@ export class RecoveryEvents {
             if (awaitsAgreement(failure)) this.withheld.set(key, { userId: failure.userId, serve: attempt });
           });
         };
-        await attempt();
+        if (await this.maySee(request)) await attempt();
+        else if ((await this.device.circleOf(request.conversationId))?.isGroup)
+          this.unseen.set(key, { conversationId: request.conversationId, serve: attempt });
       });
     serve('request_direct_session_reset', this.resetSession);
     serve('request_message_redelivery', this.redeliver);
     serve('request_sender_key', this.sendSenderKey);
+    return events.on('textsStored', ({ userId, conversationId, messages }) => {
+      if (userId !== this.device.userId || !messages.some(({ senderId }) => senderId === userId)) return;
+      for (const [key, request] of this.unseen)
+        if (request.conversationId === conversationId && this.unseen.delete(key)) void request.serve();
+    });
+  }
+
+  /** Whoever is blocked hears of this device only where its person has just written to a group of both, and so is seen to be there. */
+  private async maySee({ requesterUserId, conversationId }: Request) {
+    const { userId, messages } = this.device;
+    if (!(await this.contacts.getContactByUserId(userId, requesterUserId))?.isBlocked) return true;
+    const [lately, soon] = [-SEEN_MS, SEEN_MS].map((ms) => new Date(clock.shared() + ms).toISOString()) as [string, string];
+    return (await this.device.circleOf(conversationId))?.isGroup === true && messages.hasWritten(conversationId, userId, lately, soon);
   }
 
   /** The writer has agreed to an identity of the person: what they asked for meanwhile is sent. */
