@@ -145,8 +145,9 @@ export class ConversationLog {
   }
 
   /**
-   * Whoever signs in may get messages from an old copy. So their device hears which of them are gone or were corrected, as it would have at the time. The
-   * encrypted text of a correction was never for this device: it asks for that once the message is there.
+   * Whoever signs in may get messages from an old copy. So their device hears which of them are gone, were corrected or pinned, as it would have at the
+   * time. The encrypted text of a correction was never for this device: it asks for that once the message is there. Only its writer left a copy
+   * for themselves.
    */
   repeatChanges(userId: string, deviceId: string) {
     this.store.run("DELETE FROM conversation_log WHERE kind = 'update' AND only_user_id = ? AND only_device_id = ?", userId, deviceId);
@@ -172,6 +173,17 @@ export class ConversationLog {
        FROM (SELECT *, max(number) FROM conversation_log AS entry
          WHERE entry.kind = 'update' AND entry.payload ->> 'action' = 'edit' AND entry.only_device_id IS NULL AND ${IN_THEIR_TIME}
          GROUP BY entry.payload ->> 'messageId')
+       ORDER BY number`,
+      userId,
+      deviceId,
+      now(),
+    );
+    this.store.run(
+      `${into}
+       SELECT 'update', conversation_id, sender_id, sender_device_id, payload, ?1, ?2, ?3
+       FROM (SELECT *, max(number) FROM conversation_log AS entry
+         WHERE entry.kind = 'update' AND entry.payload ->> 'action' IN ('pin', 'unpin') AND entry.only_device_id IS NULL
+         AND coalesce(entry.only_user_id, ?1) = ?1 AND ${IN_THEIR_TIME} GROUP BY entry.payload ->> 'messageId')
        ORDER BY number`,
       userId,
       deviceId,

@@ -60,8 +60,8 @@ const ACTIONS: Record<string, Action> = {
     const encrypted = isEncrypted(update);
     if (!encrypted && conversation.is_encrypted) throw new Refused('ENCRYPTION_REQUIRED', 'This conversation is encrypted.');
     if (!encrypted && typeof update.content !== 'string') throw new Refused('INVALID_PAYLOAD', 'The new text is missing.');
-    const { messageId, content, editedAt, encryptionVersion, recipients, groupCiphertext } = update;
-    const text = encrypted ? { encryptionVersion, recipients, groupCiphertext } : { content };
+    const { messageId, content, editedAt, encryptionVersion, recipients, groupCiphertext, ownCopy } = update;
+    const text = encrypted ? { encryptionVersion, recipients, groupCiphertext, ownCopy } : { content };
     return { messageId, editedAt: typeof editedAt === 'string' ? editedAt : now(), isEdited: true, ...text };
   },
 

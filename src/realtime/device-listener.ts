@@ -21,7 +21,7 @@ export class DeviceListener {
     this.incoming = new Incoming(device);
     this.conversations = new ConversationEvents(device, this.incoming);
     this.deviceSync = new DeviceSync(device, this.incoming);
-    this.deviceSync.receiver.state.subscribe(({ isComplete }) => isComplete && this.incoming.missing.historyCame());
+    this.deviceSync.receiver.state.subscribe(({ isComplete }) => isComplete && this.incoming.historyCame());
     this.recovery = new RecoveryEvents(device);
     this.groups = new GroupEvents(device, this.incoming);
   }

@@ -6,6 +6,7 @@ import { clock } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
 import { singleFlight } from '@/platform/basics/single-flight';
 import { fromBase64 } from '@/platform/crypto/base64';
+import { primitives } from '@/platform/crypto/crypto';
 import type { Bytes } from '@/platform/crypto/crypto.types';
 import { SIGNAL_MESSAGE_TYPE } from '../constants';
 import { E2EError } from '../e2e-error';
@@ -14,6 +15,8 @@ import { SignalIdentityKeyStore } from '../keys/identity-key-store';
 import { keepTrust } from '../keys/kept-trust';
 import { fetchUserDevices } from '../keys/key-server';
 import { TrustedIdentities } from '../keys/trusted-identities';
+import { RowCipher } from '../row-cipher';
+import { hkdf } from '../signal/hkdf';
 import { ProtocolError } from '../signal/protocol-error';
 import type { Message } from '../signal/session-cipher';
 import { decryptFromNewIdentity, decryptOrStartAfresh } from './decrypt-again';
@@ -58,6 +61,8 @@ export type DecryptedMessage<P extends Payload = Payload> = {
 /** so long others may take somebody for keyless who has just got keys */
 const SEEN_LATE_MS = 600_000;
 
+const OWN_TEXTS = new TextEncoder().encode('MivraOwnTexts');
+
 /** The cipher of direct messages: one entry for each device of the recipient, and for the sender's own others. */
 export class EncryptionService {
   private readonly sessions: SessionBuilderService;
@@ -83,6 +88,12 @@ export class EncryptionService {
     await this.identities.getIdentityKey();
     await this.identities.getIdentityKeyPair();
     this.hasOwnKeys = true;
+  }
+
+  /** Seals what only the person is to read again, on any phone that their identity comes back to. */
+  async ownCipher(): Promise<RowCipher> {
+    const { privKey } = await this.identities.getIdentityKeyPair();
+    return new RowCipher(hkdf(primitives, new Uint8Array(32), privKey, OWN_TEXTS, 32));
   }
 
   async encryptMessage(payload: Payload, recipientUserId: string, conversationId: string, messageId: string): Promise<EncryptedMessage> {

@@ -6,7 +6,7 @@ import * as peopleTables from './people';
 import * as relations from './relations';
 
 /** The part before the first dot decides whether a backup can be restored. */
-export const SCHEMA_VERSION = '1.17.0';
+export const SCHEMA_VERSION = '1.18.0';
 
 /** Every table and relation, for the typed query layer. */
 export const tables = { ...conversationTables, ...peopleTables, ...messageTables, ...keyTables, ...relations };
@@ -38,6 +38,7 @@ export const AppSchema = new DrizzleAppSchema({
   messageChanges: local(messageTables.messageChanges),
   passedOver: local(messageTables.passedOver),
   missingMessages: local(messageTables.missingMessages),
+  earlyChanges: local(messageTables.earlyChanges),
   signalIdentity: local(keyTables.signalIdentity),
   signalPrekeys: local(keyTables.signalPrekeys),
   signalSignedPrekey: local(keyTables.signalSignedPrekey),

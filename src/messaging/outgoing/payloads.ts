@@ -1,4 +1,5 @@
 import { isUnanswered } from '@/api/requests/unanswered';
+import { getBackupSettings } from '@/backup/backup-settings';
 import type { ChatMedia, ChatMessage } from '@/chat/chat-message';
 import { withoutLocalFiles } from '@/chat/clean-incoming';
 import { attachmentKeys, withoutAttachmentKeys } from '@/chat/encrypted-attachment';
@@ -126,7 +127,7 @@ export class Payloads {
       const { readers } = passageOf(named?.metadata);
       const text = { type: 'edit', messageId: message.id, ...edit, ...(readers && { readers }) };
       const [group_ciphertext] = await groupCiphertexts(this.device, [text], conversation, channel, EDIT_FAILURES);
-      return { encryption_version: 2, group_ciphertext };
+      return { encryption_version: 2, group_ciphertext, ...(await this.copyForOneself(message.id, edit)) };
     }
     const recipientId = await this.recipientOf(conversation, 'Failed to edit message');
     if (!recipientId) return { content: edit.content };
@@ -136,7 +137,16 @@ export class Payloads {
     const { recipients } = await this.sealed('Failed to edit message', () =>
       createEncryptedEditPayload(this.device.encryption, outgoingCopy(named) as never, recipientId, edit),
     );
-    return { encryption_version: 1, recipients };
+    return { encryption_version: 1, recipients, ...(await this.copyForOneself(message.id, edit)) };
+  }
+
+  /**
+   * The backup that brings the message back to a new phone may be older than its correction. Only for those who have backups: whoever has their
+   * keys from there can read the message itself.
+   */
+  private async copyForOneself(messageId: string, edit: { content: string; editedAt: string }) {
+    if (!getBackupSettings().passphraseConfigured) return {};
+    return { own_copy: await (await this.device.encryption.ownCipher()).seal({ messageId, ...edit }) };
   }
 
   isGroup = async (conversation: Addressees) => {

@@ -52,7 +52,7 @@ export class ConversationEvents {
       }),
       this.reading.follow(socket),
       this.incoming.missing.follow(),
-      events.on('databaseReinitialized', this.incoming.missing.historyCame),
+      events.on('databaseReinitialized', this.incoming.historyCame),
       this.followDevices(),
     ];
     this.device.connected();

@@ -11,6 +11,7 @@ import { isId } from '@/platform/basics/ids';
 import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
 import { singleFlight } from '@/platform/basics/single-flight';
+import { workQueue } from '@/platform/basics/work-queue';
 import { Intake } from './intake';
 import { applyUpdate } from './message-updates';
 import { MissingMessages } from './missing-messages';
@@ -38,10 +39,9 @@ export class Incoming {
    */
   readonly isFull = createStore(() => false);
   private readonly waiting = new Map<string, unknown[]>();
-  /** how messages were pinned, or no longer, that are still missing here */
-  private readonly earlyPins = new Map<string, unknown>();
   /** the conversations in which words came before anybody knows whose they may be, until they have been taken in */
   private readonly early = new Map<string, Promise<unknown>>();
+  private readonly earlyInTurn = workQueue();
   /** While a whole history comes in, ends whenever more of it is stored. */
   moreHistory: () => Promise<unknown> | undefined = () => undefined;
 
@@ -147,12 +147,8 @@ export class Incoming {
   }
 
   private tellOf(fresh: Map<string, ChatMessage>, conversationId: string) {
-    for (const id of fresh.keys())
-      if (this.earlyPins.has(id)) {
-        this.update(this.earlyPins.get(id), conversationId).catch((failure) => log.warn('[Messages] A pin is lost:', failure));
-        this.earlyPins.delete(id);
-      }
     if (!fresh.size) return;
+    void this.applyEarly();
     this.device.noteArrivals([...fresh.keys()]);
     this.device.otherTabs.tell({ conversationId, arrived: [...fresh.keys()] });
     events.emit('textsStored', { userId: this.device.userId, conversationId, messages: [...fresh.values()] });
@@ -236,15 +232,29 @@ export class Incoming {
     // Changes keep their order: only where words wait for their place do corrections wait with them.
     const early = this.early.get(conversationId);
     if (early && update.action === 'edit') await early;
-    const outcome = await this.inTurn(conversationId, async () => {
-      const isPin = update.action === 'pin' || update.action === 'unpin';
-      if (isPin && (await this.missing.of(conversationId)).some(({ id }) => id === messageId))
-        this.earlyPins.set(String(messageId), payload);
-      return applyUpdate({ ...update, conversationId }, this.device, this.opener);
-    });
+    const outcome = await this.inTurn(conversationId, () => applyUpdate({ ...update, conversationId }, this.device, this.opener));
     // Tried again later, as once there is room on a full device.
     if (outcome === 'later') void this.updateLater(payload, conversationId, tries + 1);
   }
+
+  /** A whole history has come, out of a backup or from another device. */
+  historyCame = async () => {
+    await this.missing.historyCame();
+    await this.applyEarly();
+  };
+
+  /** Does what was done to messages before they came. */
+  private applyEarly = () =>
+    this.earlyInTurn('early', async () => {
+      const { early } = this.missing;
+      for (const change of await early.due())
+        await this.inTurn(change.conversationId, async () => {
+          if (!(await early.isKept(change))) return;
+          const { conversationId, messageId, update } = change;
+          const outcome = await applyUpdate({ ...update, conversationId }, this.device, this.opener);
+          if (outcome !== 'later' && update.action === 'edit') await early.drop('edit', messageId);
+        });
+    }).catch((failure) => log.warn('[Messages] What was done to late messages waits:', failure));
 
   /** A full device is given it once more by the server, any other one tries by itself. */
   private async updateLater(payload: unknown, conversationId: string, tries: number) {

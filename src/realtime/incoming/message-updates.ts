@@ -9,10 +9,12 @@ import type { OwnDevice } from '@/device/own-device';
 import { hideMessages, showChange } from '@/device/shown-messages';
 import { events } from '@/platform/basics/events';
 import { isId } from '@/platform/basics/ids';
+import { isRecord } from '@/platform/basics/is-record';
 import { log } from '@/platform/basics/log';
 import type { IncomingOpener } from './open-incoming';
 import { textOf } from './payload-shapes';
 
+type Write = (tx: Queries) => Promise<unknown>;
 type Applied = 'done' | 'waiting' | 'later';
 type Update = Record<string, unknown> & { conversationId: string };
 
@@ -45,6 +47,10 @@ async function edit(update: Update, device: OwnDevice, opener: IncomingOpener, i
   const message = await messages.getMessage(id);
   const isAuthor = message?.senderId === senderId && message.conversationId === update.conversationId;
   if (message && !isAuthor) return refuse(`Somebody else's edit of ${id} is refused`);
+  // Written while this person had no device, it was encrypted for nobody. Handed over on request, that means that there is none.
+  const isForNobody = editedAt !== undefined && Array.isArray(update.recipients) && !update.recipients.length;
+  const ownCopy = isForNobody && senderId === device.userId ? textOf(update, 'ownCopy') : undefined;
+  if (ownCopy && !message) return keepEarly('edit', id, update, device, opener);
   const isOld = (at?: string) => message !== undefined && Date.parse(at ?? '') <= lastEdit(message);
   if (isOld(editedAt)) return 'done';
   let row: Message | undefined;
@@ -63,10 +69,9 @@ async function edit(update: Update, device: OwnDevice, opener: IncomingOpener, i
     };
   };
   const envelope = { ...update, id, senderId, senderDeviceId: textOf(update, 'senderDeviceId') };
-  const outcome = await opener.edit(envelope, editedAt, keep, isAnswer, passageOf(message?.metadata).hands);
+  const isRestored = ownCopy !== undefined && (await openOwnCopy(id, ownCopy, device, keep));
+  const outcome = isRestored ? 'read' : await opener.edit(envelope, editedAt, keep, isAnswer, passageOf(message?.metadata).hands);
   if (outcome === 'waiting' || outcome === 'later') return outcome;
-  // Written while this person had no device, it was encrypted for nobody. Handed over on request, that means that there is none.
-  const isForNobody = editedAt !== undefined && Array.isArray(update.recipients) && !update.recipients.length;
   if (outcome === 'unreadable' && !isForNobody) return refuse(`No content for edit message ${id}, skipping update`);
   if (outcome !== 'read' || !(message ?? row)) {
     // Noted anew, an answer that comes twice would be asked for again and again, and one that can't be opened without any pause.
@@ -79,6 +84,23 @@ async function edit(update: Update, device: OwnDevice, opener: IncomingOpener, i
     events.emit('textsStored', { userId: device.userId, conversationId: row.conversationId, messages: [row] });
   }
   return 'done';
+}
+
+/** Gives whether the person has left it for themselves. Fails while this device's keys can't be had. */
+async function openOwnCopy(id: string, copy: string, { encryption, messages }: OwnDevice, keep: (edit: EditedText) => Write | undefined) {
+  const cipher = await encryption.ownCipher();
+  const text = await cipher.open(copy).catch(() => undefined);
+  if (!isRecord(text) || text.messageId !== id || typeof text.content !== 'string') return false;
+  const write = keep({ content: text.content, editedAt: textOf(text, 'editedAt') });
+  if (write) await messages.inTransaction(write);
+  return true;
+}
+
+/** It holds once the message has come. */
+async function keepEarly(kind: 'pin' | 'edit', messageId: string, update: Update, device: OwnDevice, { missing }: IncomingOpener) {
+  const [known] = await device.messages.findKnown([messageId]);
+  if (!known?.isRemoved) await missing.early.keep(kind, { messageId, conversationId: update.conversationId, update });
+  return 'done' as const;
 }
 
 function refuse(text: string): 'done' {
@@ -104,12 +126,15 @@ async function remove({ messageIds, isDeletedForAll, senderId, conversationId, c
     show(device, own.includes(row.id) ? { ...row, media: [], links: [] } : row);
 }
 
-async function pin(update: Update, device: OwnDevice) {
+async function pin(update: Update, device: OwnDevice, opener: IncomingOpener) {
   const id = textOf(update, 'messageId');
-  const message = id ? await device.messages.getMessage(id) : undefined;
-  if (message?.conversationId !== update.conversationId) return;
+  if (!isId(id)) return;
+  const message = await device.messages.getMessage(id);
+  if (!message) return keepEarly('pin', id, update, device, opener);
+  if (message.conversationId !== update.conversationId) return;
   const isPinned = typeof update.isPinned === 'boolean' ? update.isPinned : update.action === 'pin';
   const [pinnedAt, pinnedBy] = isPinned ? [textOf(update, 'pinnedAt') ?? null, textOf(update, 'pinnedBy') ?? null] : [null, null];
   const row = await device.messages.updateMessageAfterPin(message.id, { isPinned, pinnedAt, pinnedBy });
   if (row) show(device, row);
+  await opener.missing.early.drop('pin', id);
 }

@@ -2,6 +2,7 @@ import type { Channel } from 'phoenix';
 import { getE2EErrorCode } from '@/crypto/e2e-error';
 import { fetchUserDevices } from '@/crypto/keys/key-server';
 import type { Device } from '@/crypto/sessions/device-address';
+import { EarlyChanges } from '@/data/messages/early-changes';
 import { EDIT, MissingMessageStore } from '@/data/messages/missing-message-store';
 import type { MissingMessage } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
@@ -34,6 +35,8 @@ type Answer = { id: string; deviceId: string; outcome: Asked };
  */
 export class MissingMessages {
   private readonly store: MissingMessageStore;
+  /** what was done to messages that have yet to come */
+  readonly early: EarlyChanges;
   private readonly noteEarlier: () => Promise<void>;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private watch: AbortController | undefined;
@@ -44,6 +47,7 @@ export class MissingMessages {
 
   constructor(private readonly device: OwnDevice) {
     this.store = new MissingMessageStore(device.instance);
+    this.early = new EarlyChanges(device.instance);
     this.noteEarlier = earlierMessages(device, this.store);
   }
 
