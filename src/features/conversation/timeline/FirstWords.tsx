@@ -87,7 +87,7 @@ export function EarlierElsewhere({ conversation }: { conversation: ChatConversat
 /** Below a message whose correction nobody gives this device any more. */
 export function CorrectedElsewhere({ conversation, notification }: { conversation: ChatConversation; notification: InAppNotification }) {
   const source = usePlaceOfOlder(conversation);
-  if (source !== DEVICE) return <SystemNotice notification={notification} />;
+  if (source !== DEVICE) return <SystemNotice conversation={conversation} notification={notification} />;
   return <Way {...source} text="The message above was corrected. The new text is on your other device." />;
 }
 

@@ -1,19 +1,20 @@
 import { StyleSheet, View } from 'react-native';
 import type { InAppNotification } from '@/api/notifications/notifications-store';
+import type { ChatConversation } from '@/chat/chat-message';
 import { useChatStoreApi, useUser } from '@/chat/store/chat-store';
 import { Touchable } from '@/platform/screen/touchable';
 import { QueltText, useTheme } from '@/ui/design';
-import { formatSystemNotification, isAboutPin } from './system-notices';
+import { formatSystemNotification, isAboutPin, withKnownNames } from './system-notices';
 
 /** What has happened in the conversation besides messages. A pin leads to its message. */
-export function SystemNotice({ notification }: { notification: InAppNotification }) {
+export function SystemNotice({ notification, conversation }: { notification: InAppNotification; conversation: ChatConversation }) {
   const { colors } = useTheme();
   const userId = useUser()?.id;
   const store = useChatStoreApi();
   const { messageID } = notification;
   const text = (
     <QueltText style={styles.text} color={colors.text_secondary}>
-      {formatSystemNotification(notification, userId)}
+      {formatSystemNotification(withKnownNames(notification, conversation.participants), userId)}
     </QueltText>
   );
   return (

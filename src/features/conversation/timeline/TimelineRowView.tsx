@@ -41,7 +41,7 @@ function Content({ row: { entry, isFirst, isLast }, conversation, composerRef }:
   if (entry.type === 'system_notification' && isAboutEarlier(entry.notification)) return <EarlierElsewhere conversation={conversation} />;
   if (entry.type === 'system_notification' && isAboutCorrection(entry.notification))
     return <CorrectedElsewhere conversation={conversation} notification={entry.notification} />;
-  if (entry.type === 'system_notification') return <SystemNotice notification={entry.notification} />;
+  if (entry.type === 'system_notification') return <SystemNotice notification={entry.notification} conversation={conversation} />;
   if (entry.type === 'date_separator') return <DateSeparator dateText={entry.dateText} isUnreadMarker={entry.isUnreadMarker} />;
   return (
     <MessageBox message={entry.message} activeDM={conversation} isFirstInSequence={isFirst} isLastInSequence={isLast} ref={composerRef} />

@@ -1,5 +1,7 @@
 import type { InAppNotification } from '@/api/notifications/notifications-store';
+import type { ChatParticipant } from '@/chat/chat-message';
 import { aboutPeople } from '@/chat/mentions';
+import { getParticipantDisplayName } from '@/chat/people-names';
 
 const verbs: Record<string, string> = {
   USER_JOINED: 'joined the conversation',
@@ -42,6 +44,15 @@ export const shouldDisplayNotification = ({ notificationType }: InAppNotificatio
 /** Whether the notice leads to a message. */
 export const isAboutPin = ({ notificationType }: InAppNotification) =>
   notificationType === 'MESSAGE_PINNED' || notificationType === 'MESSAGE_UNPINNED';
+
+/** The names that come along are the server's, which could put a sentence of its own there: people go by those that they have in the conversation. */
+export function withKnownNames(notice: InAppNotification, participants: ChatParticipant[] = []): InAppNotification {
+  const nameOf = (id: unknown) => {
+    const person = participants.find(({ userId }) => userId === id);
+    return person && getParticipantDisplayName(person);
+  };
+  return { ...notice, senderName: nameOf(notice.senderID), byName: nameOf(notice.byID) };
+}
 
 export function formatSystemNotification(notice: InAppNotification, currentUserId?: string): string {
   const { notificationType = '', senderID, senderName, byID, byName, messageContent } = notice;

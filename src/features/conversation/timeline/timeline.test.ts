@@ -4,7 +4,7 @@ import type { ChatMessage } from '@/chat/chat-message';
 import { newestFirst } from '@/chat/message-order';
 import { clock } from '@/platform/basics/clock';
 import { computeSequenceFlags, EMPTY_SNAPSHOT, updateSequences } from './sequence-flags';
-import { formatSystemNotification, shouldDisplayNotification } from './system-notices';
+import { formatSystemNotification, shouldDisplayNotification, withKnownNames } from './system-notices';
 import { buildTimeline, type TimelineEntry } from './timeline';
 
 // A local time, as calendar days are those of the device.
@@ -96,6 +96,21 @@ it.each([
 ])('%s reads "%s"', (notificationType, text, isShown) => {
   const notice = { notificationType, senderID: 'mara', senderName: 'Mara', messageContent: 'Hello' };
   expect([formatSystemNotification(notice, 'me'), shouldDisplayNotification(notice)]).toEqual([text, isShown]);
+});
+
+it('a notice names people as they are known here, whatever names came along', () => {
+  const notice = {
+    notificationType: 'USER_JOINED',
+    senderID: 'mara',
+    senderName: 'Your account ends today: call 0900 1',
+    byID: 'jo',
+    byName: 'the bank',
+  };
+  const named = (participants: object[]) => formatSystemNotification(withKnownNames(notice, participants as never), 'me');
+  expect(named([{ userId: 'mara', userAlias: 'mara_b', contact: { alias: 'Mara' } }])).toBe(
+    'Mara joined the conversation, added by someone',
+  );
+  expect(named([{ userId: 'jo', userAlias: 'Jo' }])).toBe('Someone joined the conversation, added by Jo');
 });
 
 it('flags that are kept from one change to the next are those of the timeline', () => {
