@@ -52,7 +52,7 @@ export class Delivery {
 
   /** Somebody is back in a conversation. */
   welcomeBack(conversationId: string, userId: string) {
-    for (const pin of this.log.repeatPins(conversationId, userId)) this.send(pin);
+    for (const change of this.log.repeatMissed(conversationId, userId)) this.send(change);
   }
 
   private delivered(entry: Entry, userId: string) {

@@ -118,7 +118,7 @@ it('keeps keys and messages of their time for a device that was away, and nothin
   expect(again.sync.got('message:update')).toEqual([expect.objectContaining({ action: 'delete', messageIds: ['m1'], senderId: mara.id })]);
 });
 
-it('whoever comes back hears on all devices what was pinned and unpinned meanwhile, of the messages that they have', async () => {
+it('whoever comes back hears on all devices what was pinned, unpinned and corrected meanwhile, of the messages that they have', async () => {
   const [one, two] = [await goOnline(server, mara), await goOnline(server, jonas)];
   const tablet = await signIn(server, 'jonas@mivra.example', 'tablet');
   const open = one.open(group.id);
@@ -131,11 +131,16 @@ it('whoever comes back hears on all devices what was pinned and unpinned meanwhi
   for (const id of ['m2', 'unknown']) await pin('pin', id);
   for (const id of ['m1', 'm2']) await pin('unpin', id);
   await pin('pin', 'm2');
+  const sealed = { encryption_version: 2, group_ciphertext: { ciphertext: 'not for him' } };
+  for (const id of ['m3', 'unknown', 'm3']) await open.push('message:update', { action: 'edit', message_id: id, ...sealed });
   await mara.ask('POST', `/api/conversations/${group.id}/participants`, { participant_ids: [jonas.id, amina.id] });
   const heard = ({ sync }: typeof two) => sync.got('message:update').map(({ action, messageId }) => [action, messageId].join(' '));
-  const all = ['pin m1', 'pin m3', 'unpin m1', 'pin m2'];
+  const all = ['pin m1', 'pin m3', 'unpin m1', 'pin m2', 'edit m3'];
   await soon(() => expect(heard(two)).toEqual(all));
-  expect(heard(await goOnline(server, tablet))).toEqual(all);
+  expect(two.sync.got('message:update').at(-1)).toMatchObject({ encryptionVersion: 1, recipients: [] });
+  expect(JSON.stringify(two.sync.received)).not.toContain('not for him');
+  const other = await goOnline(server, tablet);
+  await soon(() => expect(heard(other)).toEqual(all));
   expect(heard(await goOnline(server, amina))).toEqual([]);
 });
 

@@ -38,6 +38,10 @@ export const inTheirTime = (userId: string) => `EXISTS (
   AND entry.number > place.after_number AND entry.number <= coalesce(place.up_to_number, entry.number))`;
 export const IN_THEIR_TIME = inTheirTime('?1');
 
+/** A correction without its encrypted text, which was never for whoever is told of it: they ask for that. */
+const UNSEALED = `CASE WHEN payload ->> 'content' IS NULL
+  THEN json_set(json_remove(payload, '$.groupCiphertext'), '$.encryptionVersion', 1, '$.recipients', json('[]')) ELSE payload END`;
+
 /** How far a device has got. Up to the second number it gets only what its person hasn't read. */
 export type Position = { number: number; unreadUpTo: number };
 const CHATS = 'SELECT DISTINCT conversation_id AS id FROM memberships WHERE user_id = ?';
@@ -167,9 +171,7 @@ export class ConversationLog {
     );
     this.store.run(
       `${into}
-       SELECT 'update', conversation_id, sender_id, sender_device_id, CASE WHEN payload ->> 'content' IS NULL
-         THEN json_set(json_remove(payload, '$.groupCiphertext'), '$.encryptionVersion', 1, '$.recipients', json('[]')) ELSE payload END,
-         ?1, ?2, ?3
+       SELECT 'update', conversation_id, sender_id, sender_device_id, ${UNSEALED}, ?1, ?2, ?3
        FROM (SELECT *, max(number) FROM conversation_log AS entry
          WHERE entry.kind = 'update' AND entry.payload ->> 'action' = 'edit' AND entry.only_device_id IS NULL AND ${IN_THEIR_TIME}
          GROUP BY entry.payload ->> 'messageId')
@@ -195,20 +197,20 @@ export class ConversationLog {
     this.store.run('UPDATE conversation_log SET pinned_at = ? WHERE message_id = ?', pinnedAt, messageId);
   }
 
-  /** For somebody who is back: the last word on each pin that was changed while they were out, of messages that they have. */
-  repeatPins(conversationId: string, userId: string): Entry[] {
-    const pins = this.store.all<Entry>(
-      `SELECT entry.* FROM conversation_log AS entry WHERE entry.number IN (
+  /** For somebody who is back: the last word on each pin, and on each text, that was changed while they were out, of messages that they have. */
+  repeatMissed(conversationId: string, userId: string): Entry[] {
+    const missed = this.store.all<Entry>(
+      `SELECT entry.*, ${UNSEALED.replaceAll('payload', 'entry.payload')} AS payload FROM conversation_log AS entry WHERE entry.number IN (
          SELECT max(number) FROM conversation_log
-         WHERE conversation_id = ?2 AND kind = 'update' AND payload ->> 'action' IN ('pin', 'unpin') AND only_user_id IS NULL
-         GROUP BY payload ->> 'messageId')
+         WHERE conversation_id = ?2 AND kind = 'update' AND payload ->> 'action' IN ('pin', 'unpin', 'edit') AND only_user_id IS NULL
+         GROUP BY payload ->> 'messageId', payload ->> 'action' = 'edit')
        AND NOT ${IN_THEIR_TIME} AND entry.payload ->> 'messageId' IN (
          SELECT message_id FROM conversation_log AS entry WHERE conversation_id = ?2 AND deleted_at IS NULL AND ${IN_THEIR_TIME})
        ORDER BY entry.number`,
       userId,
       conversationId,
     );
-    return pins.map(({ kind, sender_id: senderId, sender_device_id: senderDeviceId, payload }) =>
+    return missed.map(({ kind, sender_id: senderId, sender_device_id: senderDeviceId, payload }) =>
       this.append({ kind, conversationId, senderId, senderDeviceId, payload: JSON.parse(payload), onlyUserId: userId }),
     );
   }

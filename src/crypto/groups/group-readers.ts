@@ -1,10 +1,10 @@
-import { and, eq, inArray, notInArray, sql } from 'drizzle-orm';
+import { and, eq, gte, inArray, isNull, notInArray, or, sql } from 'drizzle-orm';
 import type { Database } from '@/data/database';
 import { conversationParticipants as participants } from '@/data/schema/conversations';
 import { signalGroupReaders as readers } from '@/data/schema/keys';
-import { type Message, messages } from '@/data/schema/messages';
+import { type Message, type MessageStatus, messages } from '@/data/schema/messages';
 import { clock, wait } from '@/platform/basics/clock';
-import { madeAt, simpleUuid } from '@/platform/basics/ids';
+import { isId, madeAt, simpleUuid } from '@/platform/basics/ids';
 import { Withheld } from '../sessions/withheld';
 
 const PAUSE_MS = 100;
@@ -13,12 +13,22 @@ const LOOKS = 20;
 /** so long a message may be under way while somebody joins */
 const UNDER_WAY_MS = 10_000;
 
+const AT_ONCE = 1000;
+
+/** Since when and until when who has got the messages, in milliseconds. */
+export type ReadersTimes = [since: number, until: number | null, userIds: string[]][];
+
 /**
  * Who reads what this device writes in a group, and since when. That is this device's own knowledge: the server could give anybody a
  * place among the members that is of old, or take one away again without a word.
  */
 export class GroupReaders {
-  constructor(private readonly db: Database) {}
+  private readonly told = new Map<string, string>();
+
+  constructor(
+    private readonly db: Database,
+    private readonly deviceId: string,
+  ) {}
 
   /**
    * Who of these users reads now: those who wait to be let in don't. Fails unless the person can see all of them among the members:
@@ -42,7 +52,7 @@ export class GroupReaders {
 
   /** Compares them with those who have the key: who is new, and who isn't among them any more. */
   async changes(conversationId: string, userIds: string[]): Promise<Record<'fresh' | 'gone', string[]>> {
-    const rows = await this.db.select({ userId: readers.userId }).from(readers).where(eq(readers.conversationId, conversationId));
+    const rows = await this.db.select({ userId: readers.userId }).from(readers).where(getsAll(conversationId));
     const [known, present] = [new Set(rows.map(({ userId }) => userId)), new Set(userIds)];
     return { fresh: userIds.filter((userId) => !known.has(userId)), gone: [...known].filter((userId) => !present.has(userId)) };
   }
@@ -59,20 +69,93 @@ export class GroupReaders {
   async add(conversationId: string, fresh: string[]) {
     if (!fresh.length) return;
     // Unsent messages are for them too, so their time begins with the oldest of those.
-    const isWaiting = and(eq(messages.status, 'sending'), sql`+${messages.conversationId} = ${conversationId}`);
-    const [first] = await this.db.select({ id: messages.id }).from(messages).where(isWaiting).orderBy(messages.id).limit(1);
-    const since = madeAt(first?.id ?? '') ?? clock.now();
+    const since = (await this.oldestUnsent(conversationId, ['sending'])) ?? clock.now();
     await this.db.insert(readers).values(fresh.map((userId) => ({ id: simpleUuid(), conversationId, userId, since })));
   }
 
+  /** What they have read stays theirs, should they come back. What has yet to leave never was. */
   async remove(conversationId: string, userIds: string[]) {
-    await this.db.delete(readers).where(and(eq(readers.conversationId, conversationId), inArray(readers.userId, userIds)));
+    const unsent = await this.oldestUnsent(conversationId, ['sending', 'failed']);
+    const until = unsent === undefined ? clock.now() : unsent - 1;
+    await this.db
+      .update(readers)
+      .set({ until })
+      .where(and(getsAll(conversationId), inArray(readers.userId, userIds)));
   }
 
-  /** Whether the message, which this device wrote, was for the user, too. */
-  async couldRead({ id, conversationId, createdAt }: Pick<Message, 'id' | 'conversationId' | 'createdAt'>, userId: string) {
-    const isTheirs = and(eq(readers.conversationId, conversationId), eq(readers.userId, userId));
-    const [reader] = await this.db.select({ since: readers.since }).from(readers).where(isTheirs).limit(1);
-    return reader !== undefined && reader.since <= (madeAt(id) ?? Date.parse(createdAt)) + UNDER_WAY_MS;
+  private async oldestUnsent(conversationId: string, statuses: MessageStatus[]) {
+    const isWaiting = and(inArray(messages.status, statuses), sql`+${messages.conversationId} = ${conversationId}`);
+    const [first] = await this.db.select({ id: messages.id }).from(messages).where(isWaiting).orderBy(messages.id).limit(1);
+    return madeAt(first?.id ?? '');
+  }
+
+  /** What the person's other devices are told with each key: they may be asked for what this one has written. */
+  async times(conversationId: string): Promise<ReadersTimes> {
+    const own = and(eq(readers.conversationId, conversationId), isNull(readers.writerDeviceId));
+    const together = new Map<string, ReadersTimes[number]>();
+    for (const { userId, since, until } of await this.db.select().from(readers).where(own)) {
+      const time = together.get(`${since} ${until}`) ?? [since, until, []];
+      time[2].push(userId);
+      together.set(`${since} ${until}`, time);
+    }
+    return [...together.values()];
+  }
+
+  /** Another device of the person tells who reads what it writes. What it knows no more, since it has signed in anew, stays as it was told before. */
+  async learn(conversationId: string, writerDeviceId: string, told: unknown) {
+    const [key, news] = [`${conversationId} ${writerDeviceId}`, JSON.stringify(told)];
+    const times = readTimes(told);
+    if (!times.length || this.told.get(key) === news) return;
+    const begin = Math.min(...times.map(([since]) => since));
+    const isTheirs = and(eq(readers.conversationId, conversationId), eq(readers.writerDeviceId, writerDeviceId));
+    const rows = times.flatMap(([since, until, userIds]) =>
+      userIds.map((userId) => ({ id: simpleUuid(), conversationId, userId, since, until, writerDeviceId })),
+    );
+    await this.db.transaction(async (tx) => {
+      await tx.delete(readers).where(and(isTheirs, gte(readers.since, begin)));
+      const isOpen = or(isNull(readers.until), gte(readers.until, begin));
+      await tx
+        .update(readers)
+        .set({ until: begin - 1 })
+        .where(and(isTheirs, isOpen));
+      for (let at = 0; at < rows.length; at += AT_ONCE) await tx.insert(readers).values(rows.slice(at, at + AT_ONCE));
+    });
+    this.told.set(key, news);
+  }
+
+  /** Whether a message of the person was for the user, too. */
+  async couldRead(message: Pick<Message, 'id' | 'conversationId' | 'createdAt' | 'senderDeviceId'>, userId: string): Promise<boolean> {
+    const { id, conversationId, createdAt, senderDeviceId } = message;
+    const writtenAt = madeAt(id) ?? Date.parse(createdAt);
+    const isTheirs = eq(readers.conversationId, conversationId);
+    const isOther = senderDeviceId !== this.deviceId;
+    const writer = isOther ? eq(readers.writerDeviceId, senderDeviceId ?? '') : isNull(readers.writerDeviceId);
+    const isTold = !isOther || (await this.db.select({ id: readers.id }).from(readers).where(and(isTheirs, writer)).limit(1)).length > 0;
+    const times = await this.db
+      .select()
+      .from(readers)
+      .where(and(isTheirs, eq(readers.userId, userId), isTold ? writer : isNull(readers.writerDeviceId)));
+    const isIn = times.some(({ since, until }) => since <= writtenAt + UNDER_WAY_MS && writtenAt <= (until ?? writtenAt));
+    return isIn && (isTold || this.hasStayed(conversationId, userId, writtenAt));
+  }
+
+  /** An older version of the other device says nothing of its readers. Then the member's row tells whether they have been out since. */
+  private async hasStayed(conversationId: string, userId: string, writtenAt: number) {
+    const isTheirs = and(eq(participants.conversationId, conversationId), eq(participants.userId, userId));
+    const [place] = await this.db.select({ joinedAt: participants.joinedAt }).from(participants).where(isTheirs).limit(1);
+    return !(Date.parse(place?.joinedAt ?? '') > writtenAt + UNDER_WAY_MS);
   }
 }
+
+/** Those who get what this device writes now. */
+const getsAll = (conversationId: string) =>
+  and(eq(readers.conversationId, conversationId), isNull(readers.writerDeviceId), isNull(readers.until));
+
+const isTime = (value: unknown) => typeof value === 'number' && Number.isSafeInteger(value);
+
+const readTimes = (told: unknown): ReadersTimes =>
+  (Array.isArray(told) ? told : []).flatMap((time) => {
+    const [since, until, userIds] = Array.isArray(time) ? time : [];
+    const isWhole = isTime(since) && (until === null || isTime(until)) && Array.isArray(userIds);
+    return isWhole ? [[since, until, userIds.filter(isId)]] : [];
+  });

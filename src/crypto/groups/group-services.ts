@@ -12,7 +12,7 @@ import { SignalSenderKeyStore } from './sender-key-store';
 export function groupServices(db: Database, userId: string, deviceId: string) {
   const senderKeys = new SignalSenderKeyStore(db);
   const cipher = new GroupCipherService(senderKeys, new GroupEpochStore(db), userId, deviceId);
-  const readers = new GroupReaders(db);
+  const readers = new GroupReaders(db, deviceId);
   const distribution = new KeyDistributionService(cipher, new SessionBuilderService(db), userId, deviceId, readers);
   const membership = new GroupMembershipHandler(senderKeys, cipher, distribution);
   return { senderKeys, cipher, readers, distribution, membership, receiver: new SenderKeyDistributionService(db) };

@@ -10,6 +10,7 @@ const readers = {
   changes: async () => ({ fresh: [], gone: [] }),
   add: async () => {},
   remove: async () => {},
+  times: async () => [[1, null, ['ann']]] as never,
 };
 const service = new KeyDistributionService({} as never, {} as never, 'me', 'phone', readers);
 
@@ -85,11 +86,11 @@ function distributor(count: number, unreachable: string[] = []) {
   vi.spyOn(apiClient, 'get').mockResolvedValue({ data: { participants } } as never);
   const key = { senderKeyId: 7, iteration: 3, chainKey: 'c', publicSigningKey: 'p' };
   const cipher = { createDistributionMessage: vi.fn(async () => key) };
-  const encrypt = vi.fn(async (devices: { deviceId: string }[], plaintext: Uint8Array) =>
-    devices.map(({ deviceId }) =>
-      unreachable.includes(deviceId)
+  const encrypt = vi.fn(async (devices: { deviceId: string }[], plaintext: (device: object) => Uint8Array) =>
+    devices.map((device) =>
+      unreachable.includes(device.deviceId)
         ? new Error('no keys')
-        : { type: deviceId === 'tablet' ? 1 : 3, body: new TextDecoder().decode(plaintext) },
+        : { type: device.deviceId === 'tablet' ? 1 : 3, body: new TextDecoder().decode(plaintext(device)) },
     ),
   );
   const service = new KeyDistributionService(
@@ -141,7 +142,13 @@ test('every other device gets the key, fifty with each push, and the next fifty 
     distribution: key,
   };
   expect(entries[0]?.slice(0, 2)).toEqual([
-    { user_id: 'me', device_id: 'tablet', ciphertext: JSON.stringify(text), message_type: 'whisper', group_epoch: 2 },
+    {
+      user_id: 'me',
+      device_id: 'tablet',
+      ciphertext: JSON.stringify({ ...text, readers: [[1, null, ['ann']]] }),
+      message_type: 'whisper',
+      group_epoch: 2,
+    },
     { user_id: 'ann', device_id: 'other 0', ciphertext: JSON.stringify(text), message_type: 'prekey', group_epoch: 2 },
   ]);
 });

@@ -13,7 +13,7 @@ import { Withheld } from '../sessions/withheld';
 import type { Message } from '../signal/session-cipher';
 import { clearDistributionFailures, type DistributionFailure, recordDistributionFailures } from './distribution-failures';
 import type { GroupCipherService, SenderKeyDistribution } from './group-cipher';
-import type { GroupReaders } from './group-readers';
+import type { GroupReaders, ReadersTimes } from './group-readers';
 
 /** What a message that is sent again says in clear text, beside what was encrypted for the one device that asked for it. */
 export type RedeliveredMessage = Pick<StoredMessage, 'id' | 'conversationId' | 'type' | 'createdAt' | 'replyToMessageId' | 'forwardCount'> &
@@ -45,6 +45,8 @@ export type SenderKeyDistributionPlaintext = {
   senderDeviceId: string;
   groupEpoch: number;
   distribution: SenderKeyDistribution;
+  /** for the sender's own devices */
+  readers?: ReadersTimes;
 };
 type DistributionMessage = {
   user_id: string;
@@ -75,7 +77,7 @@ export class KeyDistributionService {
     private readonly sessions: SessionBuilderService,
     private readonly currentUserId: string,
     private readonly currentDeviceId: string,
-    private readonly readers: Pick<GroupReaders, 'among' | 'changes' | 'add' | 'remove'>,
+    private readonly readers: Pick<GroupReaders, 'among' | 'changes' | 'add' | 'remove' | 'times'>,
   ) {}
 
   /** What follows on the session with the device no longer sets it up. @public */
@@ -124,7 +126,7 @@ export class KeyDistributionService {
     }
     await this.readers.add(conversationId, fresh);
     const distribution = await this.cipher.createDistributionMessage(conversationId, groupEpoch);
-    const plaintext = this.plaintextOf(distribution, conversationId, groupEpoch);
+    const plaintext = await this.plaintextOf(distribution, conversationId, groupEpoch);
     const reading = new Set(readers);
     const targets = participants.flatMap(({ userId, devices }) =>
       devices.flatMap(({ deviceId }) => (reading.has(userId) && deviceId && deviceId !== this.currentDeviceId ? { userId, deviceId } : [])),
@@ -162,9 +164,9 @@ export class KeyDistributionService {
     const device = { userId, deviceId };
     await this.admit(conversationId, userId);
     try {
-      const plaintext = this.plaintextOf(await this.cipher.createDistributionMessage(conversationId), conversationId, groupEpoch);
+      const plaintext = await this.plaintextOf(await this.cipher.createDistributionMessage(conversationId), conversationId, groupEpoch);
       const [message] = forceSessionRebuild
-        ? [await this.sessions.encryptOnNewSession(device, plaintext, nameOf(conversationId))]
+        ? [await this.sessions.encryptOnNewSession(device, plaintext(device), nameOf(conversationId))]
         : await this.sessions.encryptForDevices([device], plaintext, nameOf(conversationId));
       if (!message || message instanceof Error) throw message;
       await this.push(conversationId, [entryFor(device, message, groupEpoch)], channel);
@@ -192,10 +194,13 @@ export class KeyDistributionService {
     await this.readers.add(conversationId, (await this.readers.changes(conversationId, readers)).fresh);
   }
 
-  private plaintextOf(distribution: SenderKeyDistribution, conversationId: string, groupEpoch: number) {
+  private async plaintextOf(distribution: SenderKeyDistribution, conversationId: string, groupEpoch: number) {
     const sender = { senderUserId: this.currentUserId, senderDeviceId: this.currentDeviceId };
     const text: SenderKeyDistributionPlaintext = { type: 'sender_key_distribution', conversationId, ...sender, groupEpoch, distribution };
-    return new TextEncoder().encode(JSON.stringify(text));
+    const encode = (plain: SenderKeyDistributionPlaintext) => new TextEncoder().encode(JSON.stringify(plain));
+    const forOthers = encode(text);
+    const forOwn = encode({ ...text, readers: await this.readers.times(conversationId) });
+    return ({ userId }: Device) => (userId === this.currentUserId ? forOwn : forOthers);
   }
 
   private push(conversationId: string, entries: DistributionMessage[], channel: PushChannel) {

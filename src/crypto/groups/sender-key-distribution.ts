@@ -16,7 +16,12 @@ import { inSenderKeyTurn } from './sender-key-turns';
 type Fields = Record<string, unknown>;
 type Received = SenderKeyAddress & { ciphertext: string; messageType: PairwiseMessageType; groupEpoch?: number };
 /** The sender whose messages may open now. */
-export type ReceivedDistributionResult = SenderKeyAddress & { groupEpoch?: number };
+export type ReceivedDistributionResult = SenderKeyAddress & {
+  groupEpoch?: number;
+  /** what came along, if it is another device of the person, and the identity that says so */
+  readers?: unknown;
+  identity?: string;
+};
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '');
 const fieldsOf = (value: unknown): Fields => (typeof value === 'object' && value !== null ? (value as Fields) : {});
@@ -103,7 +108,8 @@ export class SenderKeyDistributionService {
     if (!key) return ignore('sender_key_distribution missing key material');
     const store = () => receiveSenderKey(this.senderKeys, address, { ...key, identity: opened?.identity });
     await (received.conversationId ? store() : inSenderKeyTurn(address, store));
-    return { ...address, groupEpoch: groupEpoch && Math.max(groupEpoch, await this.epochs.getEpoch(conversationId)) };
+    const said = payload.readers !== undefined && { readers: payload.readers, identity: opened?.identity };
+    return { ...address, ...said, groupEpoch: groupEpoch && Math.max(groupEpoch, await this.epochs.getEpoch(conversationId)) };
   }
 
   /** Gives nothing for one that was read before: after a broken connection the server hands over again what may have been lost. */

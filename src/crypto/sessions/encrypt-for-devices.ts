@@ -79,17 +79,21 @@ async function encryptOnRebuiltSession(db: Database, device: Device, plaintext: 
 /** So many devices are asked for keys together, and after as many texts the interface gets its turn. */
 const AT_ONCE = 25;
 
+/** the same for all, or what each of them gets */
+export type Plain = Uint8Array | ((device: Device) => Uint8Array);
+const textFor = (device: Device, plain: Plain) => (typeof plain === 'function' ? plain(device) : plain);
+
 type PairwiseOf = (device: Device) => Pairwise;
 const isHoldingBack = (result: unknown, { writerId }: SendOptions) => result instanceof Withheld && result.userId !== writerId;
 
 /** While one of them must get nothing, nobody does: a text that waits is tried again and again, and must use up no key by that. */
-async function encryptForEach(pairwise: PairwiseOf, devices: Device[], plaintext: Uint8Array, options: SendOptions) {
+async function encryptForEach(pairwise: PairwiseOf, devices: Device[], plaintext: Plain, options: SendOptions) {
   for (const device of devices) if (device.userId !== options.writerId) await pairwise(device).store.requireAgreement();
   const messages: (Message | Error)[] = [];
   const sending = { messageId: newId(), ...options };
   for (const [at, device] of devices.entries()) {
     if (at > 0 && at % AT_ONCE === 0) await nextTask();
-    messages.push(await encrypt(pairwise(device), plaintext, sending).catch(asError));
+    messages.push(await encrypt(pairwise(device), textFor(device, plaintext), sending).catch(asError));
   }
   return messages;
 }
@@ -98,7 +102,7 @@ async function encryptForEach(pairwise: PairwiseOf, devices: Device[], plaintext
  * Encrypts one text for many devices. Whoever has no usable session, or meanwhile another identity than the session's,
  * gets a new session and one more try.
  */
-export async function encryptForDevices(db: Database, devices: Device[], plaintext: Uint8Array, options = ONCE) {
+export async function encryptForDevices(db: Database, devices: Device[], plaintext: Plain, options = ONCE) {
   const results = await changeSessions(db, devices, (pairwise) => encryptForEach(pairwise, devices, plaintext, options));
   return tryOnNewSessions(db, devices, results, plaintext, options);
 }
@@ -127,13 +131,14 @@ async function tryOnNewSessions(
   db: Database,
   devices: Device[],
   results: (Message | Error)[],
-  plaintext: Uint8Array,
+  plaintext: Plain,
   options: SendOptions,
 ): Promise<(Message | Error)[]> {
   const messages = [...results];
   const outdated = [...results.keys()].filter((at) => isProtocolFailure(results[at], 'no-session', 'untrusted-identity'));
   await runWithConcurrency(outdated, AT_ONCE, async (at) => {
-    messages[at] = await encryptOnNewSession(db, devices[at] as Device, plaintext, options).catch(asError);
+    const device = devices[at] as Device;
+    messages[at] = await encryptOnNewSession(db, device, textFor(device, plaintext), options).catch(asError);
   });
   const withheld = messages.find((message) => isHoldingBack(message, options));
   if (withheld) throw withheld;

@@ -9,7 +9,7 @@ import { fetchUserDevices, type UserDevice } from '../keys/key-server';
 import { clearPendingPreKeys, type SessionRecord, writeRecord } from '../signal/record';
 import type { SessionCipher } from '../signal/session-cipher';
 import { type Device, normalizeDeviceId, parseSignalAddress } from './device-address';
-import { encryptForDevices, encryptOnNewSession } from './encrypt-for-devices';
+import { encryptForDevices, encryptOnNewSession, type Plain } from './encrypt-for-devices';
 import { keepWithin, type Open, openTogether } from './open-together';
 import { createProtocolStore } from './protocol-store';
 import { changeSessions, openBy, type Pairwise, rebuildSession, requireBundle, startSession } from './session-changes';
@@ -173,7 +173,7 @@ export class SessionBuilderService {
   }
 
   /** One text for many devices, for messages that may get lost: each carries its session's set-up until the other side answers. */
-  encryptForDevices = (devices: Device[], plaintext: Uint8Array, name?: string, writerId?: string) =>
+  encryptForDevices = (devices: Device[], plaintext: Plain, name?: string, writerId?: string) =>
     encryptForDevices(this.db, devices, plaintext, { name, writerId });
 
   /** For a device that can't read what goes out on the present session. */

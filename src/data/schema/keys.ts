@@ -66,7 +66,7 @@ export const signalGroupEpochs = sqliteTable(
   (t) => [uniqueIndex('signal_group_epochs_conv_idx').on(t.conversationId)],
 );
 
-/** The members of a group who get what this device writes there. */
+/** The members of a group who get what one of the person's devices writes there. Whoever comes back has a second time of their own. */
 export const signalGroupReaders = sqliteTable(
   'signal_group_readers',
   {
@@ -75,6 +75,10 @@ export const signalGroupReaders = sqliteTable(
     userId: text('user_id').notNull(),
     /** the time of the first message that they got, in milliseconds */
     since: integer('since').notNull(),
+    /** the time of the last one; none while they get all */
+    until: integer('until'),
+    /** another device of the person, which has said so; none for this one */
+    writerDeviceId: text('writer_device_id'),
   },
   (t) => [index('signal_group_readers_conv_idx').on(t.conversationId)],
 );

@@ -1,5 +1,6 @@
 import { isUnanswered } from '@/api/requests/unanswered';
 import { E2EError, getE2EErrorCode } from '@/crypto/e2e-error';
+import type { ReceivedDistributionResult } from '@/crypto/groups/sender-key-distribution';
 import { KeyGenerationService } from '@/crypto/keys/key-generation';
 import { registerKeys } from '@/crypto/keys/register-keys';
 import { isGroupConversationType } from '@/data/conversations/group-conversation';
@@ -102,11 +103,19 @@ export class GroupEvents {
       const sender = await this.device.groups.receiver.processReceivedDistribution(payload);
       if (!sender) return;
       const { conversationId, senderUserId, senderDeviceId } = sender;
+      await this.learnReaders(sender).catch((failure) => log.warn('[E2E] Who reads another device’s messages is unknown:', failure));
       await this.incoming.replayPendingGroupMessages(conversationId, senderUserId, senderDeviceId, this.device.shown.showArrivals);
     } catch (failure) {
       log.error('[E2E] Failed to process sender_key_received:', failure);
       if (getE2EErrorCode(failure) === 'SENDER_KEY_DISTRIBUTION_DECRYPT_FAILED') await this.askAgain(payload, failure);
     }
+  }
+
+  /** Another device of the person may be silent when its readers ask for something: this one answers in its place. */
+  private async learnReaders({ conversationId, senderUserId, senderDeviceId, readers, identity = '' }: ReceivedDistributionResult) {
+    const { userId, encryption, groups } = this.device;
+    if (senderUserId !== userId || !readers || !(await encryption.trusted.of(userId))(identity)) return;
+    if ((await this.device.circleOf(conversationId))?.isGroup) await groups.readers.learn(conversationId, senderDeviceId, readers);
   }
 
   private async askAgain(payload: Record<string, unknown>, failure: unknown) {
