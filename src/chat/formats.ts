@@ -14,6 +14,9 @@ export function formatDateFromUnix(seconds: number): string {
   return `${MONTHS[day.getUTCMonth()]} ${day.getUTCDate()}, ${day.getUTCFullYear()}`;
 }
 
+/** A day of this year or of a late one, such as "Jan 2". */
+export const formatDay = (date: Date) => `${MONTHS[date.getMonth()]} ${date.getDate()}`;
+
 export function formatFileSize(bytes: number): string {
   let size = bytes;
   let unit = 0;

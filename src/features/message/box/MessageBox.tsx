@@ -5,7 +5,7 @@ import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { getMessagePreviewText } from '@/chat/message-preview';
 import { useMessageStatus } from '@/chat/message-status';
 import { getParticipantName } from '@/chat/people-names';
-import { useUser } from '@/chat/store/chat-store';
+import { useChatStoreApi, useUser } from '@/chat/store/chat-store';
 import { countBigEmojis } from './emoji-text';
 import { MessageBoxBubble } from './MessageBoxBubble';
 import { MessageBoxContainer } from './MessageBoxContainer';
@@ -21,6 +21,7 @@ import { MessageBoxTimestamp } from './MessageBoxTimestamp';
 import { MessageBoxVoiceMessage } from './MessageBoxVoiceMessage';
 import { MessageBoxContext, SequenceContext, useMessageBoxContext } from './message-box-context';
 import { messageSentence } from './message-sentence';
+import { timesOf } from './message-time';
 import { OWN_PARTS } from './own-parts';
 
 type Props = {
@@ -46,6 +47,7 @@ export function MessageBoxProvider({
   children,
 }: Props & { children: ReactNode }) {
   const currentUserId = useUser()?.id ?? '';
+  const store = useChatStoreApi();
   const own = activeDM?.participants?.find(({ userId }) => userId === currentUserId);
   const isUnasked = Boolean(activeDM && isRequest(activeDM, own)) && written.senderId !== currentUserId;
   const message = useMemo(() => (isUnasked ? inWords(written) : written), [isUnasked, written]);
@@ -55,6 +57,7 @@ export function MessageBoxProvider({
     const isDeleted = Boolean(message.deletedAt);
     const hasMedia = Boolean(message.media?.length) && !isDeleted;
     const senderName = activeDM ? getParticipantName(activeDM, message.senderId) : 'Unknown User';
+    const times = timesOf(message, store.getState().messages[message.conversationId]);
     const status = isCurrentUserMessage && !isDeleted ? delivery : null;
     return {
       message,
@@ -68,12 +71,13 @@ export function MessageBoxProvider({
       hasLinks: Boolean(message.links?.length) && !isDeleted,
       emojiCount: isDeleted || hasMedia || message.forwardCount ? 0 : countBigEmojis(message.content),
       status,
-      sentence: messageSentence({ message, isOwn: isCurrentUserMessage, senderName, status }),
+      sentence: messageSentence({ message, isOwn: isCurrentUserMessage, senderName, status, times }),
+      times,
       isInPortal,
       inThread,
       composerRef,
     };
-  }, [message, activeDM, currentUserId, delivery, isInPortal, inThread, composerRef]);
+  }, [message, activeDM, currentUserId, delivery, isInPortal, inThread, composerRef, store]);
   const sequence = useMemo(() => ({ isFirstInSequence, isLastInSequence }), [isFirstInSequence, isLastInSequence]);
   return (
     <MessageBoxContext value={value}>

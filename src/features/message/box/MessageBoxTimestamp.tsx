@@ -6,18 +6,17 @@ import { MessageStatusIcon } from '@/ui/components/icons/MessageStatusIcon';
 import { QueltText, useTheme } from '@/ui/design';
 import { useMessageBoxContext } from './message-box-context';
 import { roomForFoot } from './message-foot';
-import { formatMessageTime } from './message-time';
 import { useQuietColor } from './use-quiet-color';
 
 /** The foot of a message: when it was written, and how far an own one has come. */
 export function MessageBoxTimestamp({ containerStyle }: { containerStyle?: StyleProp<ViewStyle> }) {
   const box = useMessageBoxContext();
-  const { message, status } = box;
+  const { message, status, times } = box;
   const color = useQuietColor();
   return (
     <View style={[styles.foot, roomForFoot(box) > 0 && styles.beside, containerStyle]}>
       <QueltText Caption2Regular color={color}>
-        {formatMessageTime(message.createdAt)}
+        {times}
       </QueltText>
       {message.isEdited && (
         <QueltText Caption2Regular color={color}>

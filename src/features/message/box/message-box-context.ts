@@ -18,6 +18,8 @@ export type MessageBoxContextValue = {
   hasLinks: boolean;
   /** of a text that is nothing but a few emojis; 0 for any other */
   emojiCount: number;
+  /** when it came, and when it was written if that was another time */
+  times: string;
   /** how far an own message has come */
   status: DeliveryStatus | null;
   /** the whole message as a screen reader says it */

@@ -1,9 +1,11 @@
 import { expect, it } from 'vitest';
 import type { ChatMessage } from '@/chat/chat-message';
 import type { DeliveryStatus } from '@/chat/message-status';
+import { newId } from '@/platform/basics/ids';
 import { groupReactions } from '../reactions/reactions';
 import { countBigEmojis } from './emoji-text';
 import { messageSentence } from './message-sentence';
+import { timesOf } from './message-time';
 
 const createdAt = new Date(2026, 2, 5, 21, 5).toISOString();
 const message = (more: object) => ({ id: 'm', senderId: 'me', conversationId: 'c', createdAt, ...more }) as ChatMessage;
@@ -17,6 +19,21 @@ it.each<[object, DeliveryStatus | null, string]>([
 ])('a screen reader says a message in one sentence: %o', (more, status, sentence) => {
   const one = message(more);
   expect(messageSentence({ message: one, isOwn: one.senderId === 'me', senderName: 'Mara', status })).toBe(sentence);
+});
+
+it('an answer that was put below a later question says when it was written, and a clock that always goes wrong nothing', () => {
+  const at = (hour: number, minute: number) => new Date(2026, 2, 5, hour, minute).getTime();
+  const from = (senderDeviceId: string, written: number, came: number) =>
+    message({ id: newId(written), createdAt: new Date(came).toISOString(), senderDeviceId, content: 'Yes' });
+  const others = [from('slow', at(9, 0), at(9, 12)), from('right', at(9, 0), at(9, 1)), from('right', at(7, 0), at(7, 45))];
+  const read = (answer: ChatMessage) => timesOf(answer, [answer, ...others]);
+  expect(read(from('right', at(10, 1), at(10, 31)))).toBe('10:31 AM, written 10:01 AM');
+  expect(read(from('right', at(-3, 0), at(10, 31)))).toBe('10:31 AM, written Mar 4, 9:00 PM');
+  expect(read(from('slow', at(10, 0), at(10, 12)))).toBe('10:12 AM');
+  const answer = from('new', at(10, 1), at(10, 31));
+  expect(messageSentence({ message: answer, isOwn: false, senderName: 'Jonas', status: null })).toBe(
+    'Jonas: Yes, 10:31 AM, written 10:01 AM',
+  );
 });
 
 it.each([
