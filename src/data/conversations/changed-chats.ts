@@ -3,9 +3,9 @@ import { log } from '@/platform/basics/log';
 import { workQueue } from '@/platform/basics/work-queue';
 
 /** So begin their names. They get another number when they note something else, so that every device makes them anew. */
-const TRIGGERS = 'changed_chats_1_';
+const TRIGGERS = 'changed_chats_2_';
 /** The sync client drops a table with its triggers when an older Mivra doesn't know it: then changes were missed. */
-const ARE_KEPT = `(SELECT count(*) FROM sqlite_master WHERE name LIKE '${TRIGGERS}%') = 24`;
+const ARE_KEPT = `(SELECT count(*) FROM sqlite_master WHERE name LIKE '${TRIGGERS}%') = 27`;
 
 // The ids in the order of their last change, whoever made it: this tab, another one or the server. Whoever reads begins with the last one
 // that they know, which isn't noted twice in a row.

@@ -125,6 +125,9 @@ it('reads again only what has changed, whoever changes it, and misses nothing', 
     'its picture': () => messages.addMediaToMessage('second', 'r', [{ name: 'cat.jpg', type: 'image/jpeg', size: 7 }]),
     'messages of two chats': () => Promise.all([write('third', 'r'), write('third in s', 's')]),
     'a deleted message': () => messages.hardDeleteMessages(['third']),
+    'one that can’t be opened yet': () =>
+      run(`INSERT INTO missing_messages (id, kind, conversation_id, sender_id, created_at, ask_at, refused_by, tries)
+        VALUES ('sealed', 'direct', 't', 'ann', '2099', 1, '[]', 0)`),
     'a chat that is being cleared': () => hideChat(powerSync, 's'),
     'what was read on another device': () =>
       stream('conversation_participants', 't-me', { conversation_id: 't', user_id: 'me', last_read_at: '2099', is_pinned: 1 }),

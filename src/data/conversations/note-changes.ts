@@ -13,6 +13,7 @@ const SOURCES: Record<string, (row: string) => string> = {
   message_read_receipts: byConversation,
   message_media: byConversation,
   passed_over: byConversation,
+  missing_messages: byConversation,
 };
 
 /**

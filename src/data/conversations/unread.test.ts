@@ -44,11 +44,30 @@ it('what others have written since the last reading is unread, and only that', a
   await setReadUntil(powerSync, 'me', 'a', at(3));
   expect(await counts()).toEqual(['b 1']);
 
+  // What has come and can't be opened yet has its sign in the list, until the person has looked in vain.
+  const awaited = { ...missing, refusedBy: [], tries: 0, askAt: 1, createdAt: at(20) };
+  await new MissingMessageStore({ db, powerSync }).keep([
+    { id: 'sealed', ...awaited },
+    { id: 'sealed own', ...awaited, senderId: 'me' },
+    { id: 'lost', ...awaited, askAt: null },
+    { id: 'first', ...awaited, conversationId: 'b' },
+  ]);
+  expect(await counts()).toEqual(['a 1', 'b 2']);
+  await setReadUntil(powerSync, 'me', 'a', '');
+  expect(await counts()).toEqual(['b 2']);
+  for (const [id, chat] of [
+    ['sealed', 'a'],
+    ['first', 'b'],
+  ] as const)
+    await write(id, chat, 'bo', 20);
+  expect(await counts()).toEqual(['a 1', 'b 2']);
+
   const { sql, params } = unreadCounts(powerSync, 'me').toSQL();
   const plan = (await powerSync.getAll<{ detail: string }>(`EXPLAIN QUERY PLAN ${sql}`, params)).map(({ detail }) => detail);
   // Ten thousand unread messages are counted without a look at their rows, or other reads would have to wait.
-  expect(plan.filter((detail) => detail.includes('messages'))).toEqual([
+  expect(plan.filter((detail) => detail.includes('local__messages'))).toEqual([
     expect.stringContaining('COVERING INDEX'),
+    expect.stringContaining('(id=?)'),
     expect.stringContaining('(id=?)'),
   ]);
   expect(plan.filter((detail) => detail.startsWith('SCAN'))).toEqual([]);

@@ -17,7 +17,17 @@ const UNREAD = `FROM messages m WHERE m.conversation_id = p.conversation_id AND 
 const OPENED_LATE = `FROM passed_over o CROSS JOIN messages m ON m.id = o.id
   WHERE o.conversation_id = p.conversation_id AND m.created_at <= ${READ_UNTIL} AND ${FROM_OTHERS}`;
 
-const COUNTS = `SELECT p.conversation_id AS id, (SELECT count(*) ${UNREAD}) + (SELECT count(*) ${OPENED_LATE}) AS count
+/**
+ * Those that have arrived and can't be opened yet: their writers may be away for days. Whoever has looked at the conversation since knows that
+ * nothing is to be read there for now.
+ */
+const AWAITED = `FROM missing_messages m WHERE m.conversation_id = p.conversation_id AND m.kind IN ('direct', 'group')
+  AND m.ask_at IS NOT NULL AND m.sender_id <> p.user_id AND m.created_at > ${READ_UNTIL} AND ${isShown('p.conversation_id', 'm.created_at')}
+  AND NOT EXISTS (SELECT 1 FROM messages WHERE id = m.id UNION ALL SELECT 1 FROM deleted_messages WHERE id = m.id
+    UNION ALL SELECT 1 FROM passed_over WHERE id = m.id)`;
+
+const COUNTS = `SELECT p.conversation_id AS id,
+  (SELECT count(*) ${UNREAD}) + (SELECT count(*) ${OPENED_LATE}) + (SELECT count(*) ${AWAITED}) AS count
   FROM conversation_participants p WHERE p.user_id = ?`;
 
 export type UnreadCount = { id: string; count: number };

@@ -58,8 +58,9 @@ export function useUnreadCounts(userId: string | undefined, known: HomeSnapshot[
   const setRead = useCallback(
     async (conversationId: string) => {
       try {
-        const unread = userId && (await findUnread(powerSync, userId, conversationId));
-        if (unread) await setReadUntil(powerSync, userId, conversationId, unread.last.createdAt);
+        if (!userId) return;
+        const unread = await findUnread(powerSync, userId, conversationId);
+        await setReadUntil(powerSync, userId, conversationId, unread?.last.createdAt ?? '');
       } catch (failure) {
         log.error('Failed to mark a conversation as read:', failure);
       }

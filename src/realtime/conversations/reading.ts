@@ -162,15 +162,13 @@ export class Reading {
   }
 
   private lookAway(conversationId: string) {
-    if (this.inView.has(conversationId)) this.keep(conversationId);
+    if (this.inView.has(conversationId) || this.isLookedAt(conversationId)) this.keep(conversationId);
   }
 
-  /** Stores how far the person has read. */
+  /** Stores how far the person has read, and what they had no way to read. */
   private keep(conversationId: string) {
     const { instance, userId } = this.device;
-    const last = this.last.get(conversationId);
-    if (!last) return;
-    setReadUntil(instance.powerSync, userId, conversationId, last.createdAt).catch((failure) =>
+    setReadUntil(instance.powerSync, userId, conversationId, this.last.get(conversationId)?.createdAt ?? '').catch((failure) =>
       log.warn('[Messages] What was read could not be stored:', failure),
     );
   }
