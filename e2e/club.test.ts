@@ -9,7 +9,7 @@ beforeAll(async () => {
 });
 afterAll(() => world?.close());
 
-const message = ({ page }: Person, text: string) => page.getByRole('article', { name: text });
+const message = ({ page }: Person, text: string | RegExp) => page.getByRole('article', { name: text });
 const back = ({ page }: Person) => page.getByRole('button', { name: 'Back' }).last().click();
 
 async function choose({ page }: Person, option: string) {
@@ -66,6 +66,31 @@ test('a club of an owner, admins, members and guests, one of whom has never sign
   await message(mara, 'Gone in a moment').waitFor({ state: 'detached' });
   await maker.ask('PUT', `/api/conversations/${club.id}`, { auto_delete_messages: null });
   await jonas.page.getByText('Mara turned off that messages delete themselves').waitFor();
+
+  // Whoever is blocked doesn't see here either who is writing.
+  const desk = await signIn(world.server, 'jonas@mivra.example', 'desk');
+  await desk.ask('POST', '/api/contacts', { contact_user_id: lee.id, is_blocked: true });
+  await jonas.page.getByPlaceholder(/^Message /).pressSequentially('Who is');
+  await kim.page.getByLabel('Jonas is typing').waitFor();
+  expect(await lee.page.getByLabel('Jonas is typing').count()).toBe(0);
+  await jonas.page.getByPlaceholder(/^Message /).fill('');
+
+  // A stranger's group rings nobody who hasn't written there.
+  const stranger = await signIn(world.server, undefined, 'stranger');
+  const { body: prize } = await stranger.ask('POST', '/api/conversations', { type: 'group', name: 'You have won', participants: [kim.id] });
+  const ring = () => stranger.ask('POST', '/api/calls/initiate', { conversation_id: prize.id, call_type: 'voice' });
+  const { body: call } = await ring();
+  await back(kim);
+  await open(kim.page, 'You have won');
+  const decline = kim.page.getByRole('button', { name: 'Decline call' });
+  expect(await decline.count()).toBe(0);
+  await stranger.ask('POST', `/api/calls/${call.call_id}/end`);
+  await write(kim.page, 'Who are you?');
+  await message(kim, /Who are you.*sent/).waitFor();
+  await ring();
+  await decline.click();
+  await back(kim);
+  await open(kim.page, 'Rowing club');
 
   // The owner reads whom she leaves it to, and it is somebody who can look after it.
   await choose(mara, 'Leave Chat');
