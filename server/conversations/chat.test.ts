@@ -112,6 +112,19 @@ it('keeps nothing of a message that was deleted for everyone but its name, which
   }
 });
 
+it('tells a friend who has left the chat what is deleted for everyone, and nothing else of it', async () => {
+  const open = (await goOnline(server, mara)).open(chat);
+  await open.joined;
+  for (const id of ['code', 'weather']) await open.push('new:local_message', message(id));
+  const other = await goOnline(server, jonas);
+  const { participants } = (await jonas.ask('GET', `/api/conversations/${chat}`)).body;
+  const place = participants.find(({ user_id }: { user_id: string }) => user_id === jonas.id);
+  await jonas.ask('PUT', `/api/participants/${place.id}`, { status: 'left' });
+  await open.push('message:update', { action: 'edit', message_id: 'weather', content: 'wet' });
+  await open.push('message:update', { action: 'delete', message_ids: ['code'], is_deleted_for_all: true });
+  await soon(() => expect(other.sync.got('message:update')).toMatchObject([{ action: 'delete', messageIds: ['code'] }]));
+});
+
 it('keeps one conversation for two people, which comes back with the next message to who deleted it', async () => {
   const seen = async () => (await jonas.ask('GET', `/api/conversations/${chat}`)).status;
   expect((await jonas.ask('POST', '/api/conversations', { type: 'direct', participants: [mara.id] })).body.id).toBe(chat);

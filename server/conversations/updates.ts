@@ -38,9 +38,8 @@ export function receiveUpdate(services: ConversationServices, channel: Channel, 
   return {};
 }
 
-/** Whoever has left a group since still has what was sent in their time. */
+/** Whoever has left since still has what was sent in their time. */
 function formerReaders({ log, membership }: ConversationServices, channel: Channel, { messageIds }: Input) {
-  if (membership.conversation(channel.id).type === 'direct') return [];
   const numbers = textList(messageIds).flatMap((id) => log.message(id)?.number ?? []);
   return log.readersOf(channel.id, Math.min(...numbers)).filter((userId) => !membership.isIn(channel.id, userId));
 }
