@@ -61,3 +61,19 @@ test('on a device that has met nobody yet the server writes in nobody’s name, 
     }
   }
 });
+
+test('once a chat is encrypted only what is older comes in clear text, also on a first device that has met nobody yet', async () => {
+  const guest = await chattingDevice(server, undefined, 'guest-phone');
+  devices.push(guest);
+  const chat = await start(guest.userId);
+  const encryptionEnabledAt = new Date().toISOString();
+  await mara.on(() => mara.device.conversations.updateConversation(chat, { isEncrypted: true, encryptionEnabledAt }));
+  await soon(async () => expect(await guest.device.conversations.getConversation(chat)).toMatchObject({ isEncrypted: true }));
+  expect(await guest.device.encryption.hasMet(mara.userId)).toBe(false);
+  const clear = (content: string, createdAt: string) => {
+    const text = { id: newId(), conversationId: chat, senderId: mara.userId, senderDeviceId: 'mara-phone', content, createdAt };
+    return guest.on(() => guest.listener.incoming.receive([text], chat));
+  };
+  expect(await clear('My new IBAN', new Date().toISOString())).toEqual([]);
+  expect(await clear('Are you there yet?', new Date(Date.now() - 60_000).toISOString())).toHaveLength(1);
+});
