@@ -3,8 +3,8 @@ import { SessionBuilderService } from '../sessions/session-builder';
 import { GroupCipherService } from './group-cipher';
 import { GroupEpochStore } from './group-epoch-store';
 import { GroupMembershipHandler } from './group-membership';
-import { GroupReaders } from './group-readers';
 import { KeyDistributionService } from './key-distribution';
+import { KeyHolders } from './key-holders';
 import { SenderKeyDistributionService } from './sender-key-distribution';
 import { SignalSenderKeyStore } from './sender-key-store';
 
@@ -12,8 +12,8 @@ import { SignalSenderKeyStore } from './sender-key-store';
 export function groupServices(db: Database, userId: string, deviceId: string) {
   const senderKeys = new SignalSenderKeyStore(db);
   const cipher = new GroupCipherService(senderKeys, new GroupEpochStore(db), userId, deviceId);
-  const readers = new GroupReaders(db, deviceId);
-  const distribution = new KeyDistributionService(cipher, new SessionBuilderService(db), userId, deviceId, readers);
+  const keyHolders = new KeyHolders(db, deviceId);
+  const distribution = new KeyDistributionService(cipher, new SessionBuilderService(db), userId, deviceId, keyHolders);
   const membership = new GroupMembershipHandler(senderKeys, cipher, distribution);
-  return { senderKeys, cipher, readers, distribution, membership, receiver: new SenderKeyDistributionService(db) };
+  return { senderKeys, cipher, keyHolders, distribution, membership, receiver: new SenderKeyDistributionService(db) };
 }

@@ -5,14 +5,14 @@ import { keyValue } from '@/platform/storage/key-value';
 import { KeyDistributionService } from './key-distribution';
 
 /** a group in which everybody reads who is named */
-const readers = {
+const holders = {
   among: async (_: string, userIds: string[]) => userIds,
   changes: async () => ({ fresh: [], gone: [] }),
   add: async () => {},
   remove: async () => {},
   times: async () => [[1, null, ['ann']]] as never,
 };
-const service = new KeyDistributionService({} as never, {} as never, 'me', 'phone', readers);
+const service = new KeyDistributionService({} as never, {} as never, 'me', 'phone', holders);
 
 /** A channel on which the test gives the answer: the status and what comes with it. */
 function channelThat(...answer: [status?: string, reply?: unknown]) {
@@ -98,7 +98,7 @@ function distributor(count: number, unreachable: string[] = []) {
     { encryptForDevices: encrypt, noteDevices: async () => {} } as never,
     'me',
     'phone',
-    readers,
+    holders,
   );
   return { service, encrypt, key };
 }
@@ -145,7 +145,7 @@ test('every other device gets the key, fifty with each push, and the next fifty 
     {
       user_id: 'me',
       device_id: 'tablet',
-      ciphertext: JSON.stringify({ ...text, readers: [[1, null, ['ann']]] }),
+      ciphertext: JSON.stringify({ ...text, holders: [[1, null, ['ann']]] }),
       message_type: 'whisper',
       group_epoch: 2,
     },

@@ -13,7 +13,7 @@ import { Withheld } from '../sessions/withheld';
 import type { Message } from '../signal/session-cipher';
 import { clearDistributionFailures, type DistributionFailure, recordDistributionFailures } from './distribution-failures';
 import type { GroupCipherService, SenderKeyDistribution } from './group-cipher';
-import type { GroupReaders, ReadersTimes } from './group-readers';
+import type { HoldersTimes, KeyHolders } from './key-holders';
 
 /** What a message that is sent again says in clear text, beside what was encrypted for the one device that asked for it. */
 export type RedeliveredMessage = Pick<StoredMessage, 'id' | 'conversationId' | 'type' | 'createdAt' | 'replyToMessageId' | 'forwardCount'> &
@@ -46,7 +46,7 @@ export type SenderKeyDistributionPlaintext = {
   groupEpoch: number;
   distribution: SenderKeyDistribution;
   /** for the sender's own devices */
-  readers?: ReadersTimes;
+  holders?: HoldersTimes;
 };
 type DistributionMessage = {
   user_id: string;
@@ -77,7 +77,7 @@ export class KeyDistributionService {
     private readonly sessions: SessionBuilderService,
     private readonly currentUserId: string,
     private readonly currentDeviceId: string,
-    private readonly readers: Pick<GroupReaders, 'among' | 'changes' | 'add' | 'remove' | 'times'>,
+    private readonly holders: Pick<KeyHolders, 'among' | 'changes' | 'add' | 'remove' | 'times'>,
   ) {}
 
   /** What follows on the session with the device no longer sets it up. @public */
@@ -117,19 +117,19 @@ export class KeyDistributionService {
     // What they can't open they may ask for, if they were there when it was written.
     if (own) await this.sessions.noteDevices(this.currentUserId, own.devices, askedAt);
     const named = participants.flatMap(({ userId }) => userId || []);
-    const readers = await this.readers.among(conversationId, named);
-    const { fresh, gone } = await this.readers.changes(conversationId, readers);
+    const entitled = await this.holders.among(conversationId, named);
+    const { fresh, gone } = await this.holders.changes(conversationId, entitled);
     if (gone.length) {
       // With the former key they would read on, if the server kept quiet about a new epoch.
       await this.cipher.rotateSenderKey(conversationId, groupEpoch);
-      await this.readers.remove(conversationId, gone);
+      await this.holders.remove(conversationId, gone);
     }
-    await this.readers.add(conversationId, fresh);
+    await this.holders.add(conversationId, fresh);
     const distribution = await this.cipher.createDistributionMessage(conversationId, groupEpoch);
     const plaintext = await this.plaintextOf(distribution, conversationId, groupEpoch);
-    const reading = new Set(readers);
+    const holders = new Set(entitled);
     const targets = participants.flatMap(({ userId, devices }) =>
-      devices.flatMap(({ deviceId }) => (reading.has(userId) && deviceId && deviceId !== this.currentDeviceId ? { userId, deviceId } : [])),
+      devices.flatMap(({ deviceId }) => (holders.has(userId) && deviceId && deviceId !== this.currentDeviceId ? { userId, deviceId } : [])),
     );
     const entries: DistributionMessage[] = [];
     const failed: DistributionFailure[] = [];
@@ -189,9 +189,9 @@ export class KeyDistributionService {
   }
 
   private async admit(conversationId: string, userId: string) {
-    const readers = await this.readers.among(conversationId, [userId]);
-    if (!readers.length) throw new Withheld('not-shown', userId);
-    await this.readers.add(conversationId, (await this.readers.changes(conversationId, readers)).fresh);
+    const entitled = await this.holders.among(conversationId, [userId]);
+    if (!entitled.length) throw new Withheld('not-shown', userId);
+    await this.holders.add(conversationId, (await this.holders.changes(conversationId, entitled)).fresh);
   }
 
   private async plaintextOf(distribution: SenderKeyDistribution, conversationId: string, groupEpoch: number) {
@@ -199,7 +199,7 @@ export class KeyDistributionService {
     const text: SenderKeyDistributionPlaintext = { type: 'sender_key_distribution', conversationId, ...sender, groupEpoch, distribution };
     const encode = (plain: SenderKeyDistributionPlaintext) => new TextEncoder().encode(JSON.stringify(plain));
     const forOthers = encode(text);
-    const forOwn = encode({ ...text, readers: await this.readers.times(conversationId) });
+    const forOwn = encode({ ...text, holders: await this.holders.times(conversationId) });
     return ({ userId }: Device) => (userId === this.currentUserId ? forOwn : forOthers);
   }
 

@@ -19,7 +19,7 @@ type Received = SenderKeyAddress & { ciphertext: string; messageType: PairwiseMe
 export type ReceivedDistributionResult = SenderKeyAddress & {
   groupEpoch?: number;
   /** what came along, if it is another device of the person, and the identity that says so */
-  readers?: unknown;
+  holders?: unknown;
   identity?: string;
 };
 
@@ -108,7 +108,7 @@ export class SenderKeyDistributionService {
     if (!key) return ignore('sender_key_distribution missing key material');
     const store = () => receiveSenderKey(this.senderKeys, address, { ...key, identity: opened?.identity });
     await (received.conversationId ? store() : inSenderKeyTurn(address, store));
-    const said = payload.readers !== undefined && { readers: payload.readers, identity: opened?.identity };
+    const said = payload.holders !== undefined && { holders: payload.holders, identity: opened?.identity };
     return { ...address, ...said, groupEpoch: groupEpoch && Math.max(groupEpoch, await this.epochs.getEpoch(conversationId)) };
   }
 

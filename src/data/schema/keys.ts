@@ -66,7 +66,7 @@ export const signalGroupEpochs = sqliteTable(
   (t) => [uniqueIndex('signal_group_epochs_conv_idx').on(t.conversationId)],
 );
 
-/** The members of a group who get what one of the person's devices writes there. Whoever comes back has a second time of their own. */
+/** The members of a group who have the key of one of the person's devices, and so get what it writes there. Whoever comes back has a second time of their own. */
 export const signalGroupReaders = sqliteTable(
   'signal_group_readers',
   {

@@ -103,7 +103,7 @@ export class GroupEvents {
       const sender = await this.device.groups.receiver.processReceivedDistribution(payload);
       if (!sender) return;
       const { conversationId, senderUserId, senderDeviceId } = sender;
-      await this.learnReaders(sender).catch((failure) => log.warn('[E2E] Who reads another device’s messages is unknown:', failure));
+      await this.learnHolders(sender).catch((failure) => log.warn('[E2E] Who reads another device’s messages is unknown:', failure));
       await this.incoming.replayPendingGroupMessages(conversationId, senderUserId, senderDeviceId, this.device.shown.showArrivals);
     } catch (failure) {
       log.error('[E2E] Failed to process sender_key_received:', failure);
@@ -111,11 +111,11 @@ export class GroupEvents {
     }
   }
 
-  /** Another device of the person may be silent when its readers ask for something: this one answers in its place. */
-  private async learnReaders({ conversationId, senderUserId, senderDeviceId, readers, identity = '' }: ReceivedDistributionResult) {
+  /** Another device of the person may be silent when others ask for something: this one answers in its place. */
+  private async learnHolders({ conversationId, senderUserId, senderDeviceId, holders, identity = '' }: ReceivedDistributionResult) {
     const { userId, encryption, groups } = this.device;
-    if (senderUserId !== userId || !readers || !(await encryption.trusted.of(userId))(identity)) return;
-    if ((await this.device.circleOf(conversationId))?.isGroup) await groups.readers.learn(conversationId, senderDeviceId, readers);
+    if (senderUserId !== userId || !holders || !(await encryption.trusted.of(userId))(identity)) return;
+    if ((await this.device.circleOf(conversationId))?.isGroup) await groups.keyHolders.learn(conversationId, senderDeviceId, holders);
   }
 
   private async askAgain(payload: Record<string, unknown>, failure: unknown) {

@@ -198,7 +198,7 @@ export class RecoveryEvents {
     if (!this.device.isItself(userId, message.senderDeviceId) && (await this.isAnswered(message, { requesterUserId, requesterDeviceId })))
       return false;
     const circle = await this.device.circleOf(conversationId);
-    return isFriend(requesterUserId, circle) || groups.readers.couldRead(message, requesterUserId);
+    return isFriend(requesterUserId, circle) || groups.keyHolders.couldRead(message, requesterUserId);
   }
 
   /**

@@ -60,7 +60,7 @@ export class Speakers {
     const { isGroup, friendIds } = (await this.device.circleOf(conversationId)) ?? { friendIds: [] };
     const [friendId, ...others] = friendIds;
     if (isOwn && friendId && !others.length) await rememberFriend(instance.powerSync, conversationId, { id: friendId, isClear: false });
-    if (isOwnToGroup && isGroup) await this.device.groups.readers.observe(conversationId);
+    if (isOwnToGroup && isGroup) await this.device.groups.keyHolders.observe(conversationId);
     if (!isToGroup || !isGroup) return;
     await rememberGroup(instance.powerSync, conversationId, userId);
     this.knownGroups.add(conversationId);

@@ -1,7 +1,7 @@
 import { and, eq, gte, inArray, isNull, notInArray, or, sql } from 'drizzle-orm';
 import type { Database } from '@/data/database';
 import { conversationParticipants as participants } from '@/data/schema/conversations';
-import { signalGroupReaders as readers } from '@/data/schema/keys';
+import { signalGroupReaders as holders } from '@/data/schema/keys';
 import { type Message, type MessageStatus, messages } from '@/data/schema/messages';
 import { clock, wait } from '@/platform/basics/clock';
 import { isId, madeAt, simpleUuid } from '@/platform/basics/ids';
@@ -16,13 +16,13 @@ const UNDER_WAY_MS = 10_000;
 const AT_ONCE = 1000;
 
 /** Since when and until when who has got the messages, in milliseconds. */
-export type ReadersTimes = [since: number, until: number | null, userIds: string[]][];
+export type HoldersTimes = [since: number, until: number | null, userIds: string[]][];
 
 /**
- * Who reads what this device writes in a group, and since when. That is this device's own knowledge: the server could give anybody a
+ * Who in a group gets this device's key, and so reads what it writes there, and since when. That is this device's own knowledge: the server could give anybody a
  * place among the members that is of old, or take one away again without a word.
  */
-export class GroupReaders {
+export class KeyHolders {
   private readonly told = new Map<string, string>();
 
   constructor(
@@ -52,7 +52,7 @@ export class GroupReaders {
 
   /** Compares them with those who have the key: who is new, and who isn't among them any more. */
   async changes(conversationId: string, userIds: string[]): Promise<Record<'fresh' | 'gone', string[]>> {
-    const rows = await this.db.select({ userId: readers.userId }).from(readers).where(getsAll(conversationId));
+    const rows = await this.db.select({ userId: holders.userId }).from(holders).where(getsAll(conversationId));
     const [known, present] = [new Set(rows.map(({ userId }) => userId)), new Set(userIds)];
     return { fresh: userIds.filter((userId) => !known.has(userId)), gone: [...known].filter((userId) => !present.has(userId)) };
   }
@@ -65,12 +65,12 @@ export class GroupReaders {
     await this.add(conversationId, (await this.changes(conversationId, ids)).fresh);
   }
 
-  /** New readers, who get the sender key now. */
+  /** Who gets the sender key from now on. */
   async add(conversationId: string, fresh: string[]) {
     if (!fresh.length) return;
     // Unsent messages are for them too, so their time begins with the oldest of those.
     const since = (await this.oldestUnsent(conversationId, ['sending'])) ?? clock.now();
-    await this.db.insert(readers).values(fresh.map((userId) => ({ id: simpleUuid(), conversationId, userId, since })));
+    await this.db.insert(holders).values(fresh.map((userId) => ({ id: simpleUuid(), conversationId, userId, since })));
   }
 
   /** What they have read stays theirs, should they come back. What has yet to leave never was. */
@@ -78,9 +78,9 @@ export class GroupReaders {
     const unsent = await this.oldestUnsent(conversationId, ['sending', 'failed']);
     const until = unsent === undefined ? clock.now() : unsent - 1;
     await this.db
-      .update(readers)
+      .update(holders)
       .set({ until })
-      .where(and(getsAll(conversationId), inArray(readers.userId, userIds)));
+      .where(and(getsAll(conversationId), inArray(holders.userId, userIds)));
   }
 
   private async oldestUnsent(conversationId: string, statuses: MessageStatus[]) {
@@ -90,10 +90,10 @@ export class GroupReaders {
   }
 
   /** What the person's other devices are told with each key: they may be asked for what this one has written. */
-  async times(conversationId: string): Promise<ReadersTimes> {
-    const own = and(eq(readers.conversationId, conversationId), isNull(readers.writerDeviceId));
-    const together = new Map<string, ReadersTimes[number]>();
-    for (const { userId, since, until } of await this.db.select().from(readers).where(own)) {
+  async times(conversationId: string): Promise<HoldersTimes> {
+    const own = and(eq(holders.conversationId, conversationId), isNull(holders.writerDeviceId));
+    const together = new Map<string, HoldersTimes[number]>();
+    for (const { userId, since, until } of await this.db.select().from(holders).where(own)) {
       const time = together.get(`${since} ${until}`) ?? [since, until, []];
       time[2].push(userId);
       together.set(`${since} ${until}`, time);
@@ -101,24 +101,24 @@ export class GroupReaders {
     return [...together.values()];
   }
 
-  /** Another device of the person tells who reads what it writes. What it knows no more, since it has signed in anew, stays as it was told before. */
+  /** Another device of the person tells who has its key. What it knows no more, since it has signed in anew, stays as it was told before. */
   async learn(conversationId: string, writerDeviceId: string, told: unknown) {
     const [key, news] = [`${conversationId} ${writerDeviceId}`, JSON.stringify(told)];
     const times = readTimes(told);
     if (!times.length || this.told.get(key) === news) return;
     const begin = Math.min(...times.map(([since]) => since));
-    const isTheirs = and(eq(readers.conversationId, conversationId), eq(readers.writerDeviceId, writerDeviceId));
+    const isTheirs = and(eq(holders.conversationId, conversationId), eq(holders.writerDeviceId, writerDeviceId));
     const rows = times.flatMap(([since, until, userIds]) =>
       userIds.map((userId) => ({ id: simpleUuid(), conversationId, userId, since, until, writerDeviceId })),
     );
     await this.db.transaction(async (tx) => {
-      await tx.delete(readers).where(and(isTheirs, gte(readers.since, begin)));
-      const isOpen = or(isNull(readers.until), gte(readers.until, begin));
+      await tx.delete(holders).where(and(isTheirs, gte(holders.since, begin)));
+      const isOpen = or(isNull(holders.until), gte(holders.until, begin));
       await tx
-        .update(readers)
+        .update(holders)
         .set({ until: begin - 1 })
         .where(and(isTheirs, isOpen));
-      for (let at = 0; at < rows.length; at += AT_ONCE) await tx.insert(readers).values(rows.slice(at, at + AT_ONCE));
+      for (let at = 0; at < rows.length; at += AT_ONCE) await tx.insert(holders).values(rows.slice(at, at + AT_ONCE));
     });
     this.told.set(key, news);
   }
@@ -127,19 +127,19 @@ export class GroupReaders {
   async couldRead(message: Pick<Message, 'id' | 'conversationId' | 'createdAt' | 'senderDeviceId'>, userId: string): Promise<boolean> {
     const { id, conversationId, createdAt, senderDeviceId } = message;
     const writtenAt = madeAt(id) ?? Date.parse(createdAt);
-    const isTheirs = eq(readers.conversationId, conversationId);
+    const isTheirs = eq(holders.conversationId, conversationId);
     const isOther = senderDeviceId !== this.deviceId;
-    const writer = isOther ? eq(readers.writerDeviceId, senderDeviceId ?? '') : isNull(readers.writerDeviceId);
-    const isTold = !isOther || (await this.db.select({ id: readers.id }).from(readers).where(and(isTheirs, writer)).limit(1)).length > 0;
+    const writer = isOther ? eq(holders.writerDeviceId, senderDeviceId ?? '') : isNull(holders.writerDeviceId);
+    const isTold = !isOther || (await this.db.select({ id: holders.id }).from(holders).where(and(isTheirs, writer)).limit(1)).length > 0;
     const times = await this.db
       .select()
-      .from(readers)
-      .where(and(isTheirs, eq(readers.userId, userId), isTold ? writer : isNull(readers.writerDeviceId)));
+      .from(holders)
+      .where(and(isTheirs, eq(holders.userId, userId), isTold ? writer : isNull(holders.writerDeviceId)));
     const isIn = times.some(({ since, until }) => since <= writtenAt + UNDER_WAY_MS && writtenAt <= (until ?? writtenAt));
     return isIn && (isTold || this.hasStayed(conversationId, userId, writtenAt));
   }
 
-  /** An older version of the other device says nothing of its readers. Then the member's row tells whether they have been out since. */
+  /** An older version of the other device says nothing of its holders. Then the member's row tells whether they have been out since. */
   private async hasStayed(conversationId: string, userId: string, writtenAt: number) {
     const isTheirs = and(eq(participants.conversationId, conversationId), eq(participants.userId, userId));
     const [place] = await this.db.select({ joinedAt: participants.joinedAt }).from(participants).where(isTheirs).limit(1);
@@ -149,11 +149,11 @@ export class GroupReaders {
 
 /** Those who get what this device writes now. */
 const getsAll = (conversationId: string) =>
-  and(eq(readers.conversationId, conversationId), isNull(readers.writerDeviceId), isNull(readers.until));
+  and(eq(holders.conversationId, conversationId), isNull(holders.writerDeviceId), isNull(holders.until));
 
 const isTime = (value: unknown) => typeof value === 'number' && Number.isSafeInteger(value);
 
-const readTimes = (told: unknown): ReadersTimes =>
+const readTimes = (told: unknown): HoldersTimes =>
   (Array.isArray(told) ? told : []).flatMap((time) => {
     const [since, until, userIds] = Array.isArray(time) ? time : [];
     const isWhole = isTime(since) && (until === null || isTime(until)) && Array.isArray(userIds);
