@@ -137,6 +137,8 @@ export async function startPhone(
   const atOnce = new Set<number>();
   const atEnd: (() => void)[] = [];
   let hasEnded = false;
+  let isOnline = true;
+  const lineListeners = new Set<() => void>();
   let last = 0;
   let isShown = !start.isWoken;
   let hasWindow = !start.isWoken || os === 'ios';
@@ -239,6 +241,11 @@ export async function startPhone(
       settle();
     },
     isShown: () => isShown,
+    isOnline: () => isOnline,
+    onLine(listener) {
+      lineListeners.add(listener);
+      return () => lineListeners.delete(listener);
+    },
     show(state) {
       isShown = state === 'active';
       settle();
@@ -353,6 +360,13 @@ export async function startPhone(
       screen.type(node, text);
     },
     show: host.show,
+    /** Whether nothing of the app runs. */
+    isAsleep: () => isAsleep() || suspended !== undefined,
+    /** Its person goes into a tunnel, or comes out. */
+    setOnline(next: boolean) {
+      isOnline = next;
+      for (const listener of [...lineListeners]) listener();
+    },
     /** Time passes at once: what waits on this phone comes so much sooner. */
     pass(ms: number) {
       for (const timer of [...timers.values()].sort((one, other) => one.due - other.due)) {

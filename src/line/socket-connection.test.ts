@@ -4,6 +4,7 @@ import { readSession } from '@/api/session/session';
 import { DeviceRepository } from '@/data/people/device-repository';
 import { appState } from '@/platform/app/app-state.node';
 import { stayInUse } from '@/platform/app/in-use';
+import { clock } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { settings } from '@/platform/basics/settings';
 import { network } from '@/platform/network/network.node';
@@ -130,6 +131,18 @@ test('a short look at another app keeps the socket, a long one ends it until wor
   end();
   expect(connection.getState()).toMatchObject({ socket: null, connectionStatus: 'disconnected' });
   device.on(() => appState.becomes('active'));
+  await becomes('connected');
+});
+
+test('whose phone has slept through the end of a socket gets a new one at once', async () => {
+  set({});
+  await becomes('connected');
+  const { socket } = connection.getState();
+  device.on(() => appState.becomes('background'));
+  const now = vi.spyOn(clock, 'now').mockReturnValue(Date.now() + 15_000);
+  device.on(() => appState.becomes('active'));
+  now.mockRestore();
+  expect(connection.getState().socket).not.toBe(socket);
   await becomes('connected');
 });
 

@@ -77,6 +77,8 @@ export class SyncConnection {
     const stops = [
       followUse((app) => {
         this.app = app;
+        // Both may be told in one breath: a stream from before then isn't to be trusted.
+        this.mustReconnect ||= app === 'background';
         this.reconcile();
         if (app !== 'active') return;
         triggerTokenRefresh().catch((failure) => log.error('[PowerSync] Token validation failed on app foreground:', failure));

@@ -64,6 +64,9 @@ export type Host = {
   startTask: (name?: string, data?: object) => number;
   endTask: (task: number) => void;
   isShown: () => boolean;
+  isOnline: () => boolean;
+  /** Is told whenever the line comes or goes. Gives back the function that ends the telling. */
+  onLine: (listener: () => void) => () => void;
   /** The app goes out of sight, or comes back. */
   show: (state: 'active' | 'background') => void;
   /** What the system does when the app ends. */

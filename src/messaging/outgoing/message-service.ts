@@ -2,6 +2,7 @@ import type { OwnDevice } from '@/device/own-device';
 import { ExistingMessages } from './existing-messages';
 import { NewMessages } from './new-messages';
 import { Outbox } from './outbox';
+import { sendOutOfSight } from './send-out-of-sight';
 
 export type MessageService = ReturnType<typeof createMessageService>;
 
@@ -9,6 +10,7 @@ export type MessageService = ReturnType<typeof createMessageService>;
 export function createMessageService(device: OwnDevice) {
   const outbox = new Outbox(device);
   const written = new NewMessages(device, outbox);
+  sendOutOfSight(written.countUnsent);
   const existing = new ExistingMessages(device, outbox, written.untilStored);
   const { sendMessage, retryMessage, retryPendingMessages, countUnsent, leavesInClear } = written;
   const { editMessage, deleteMessage, removeMessage, deleteConversationMessages, pinMessage, unpinMessage } = existing;
